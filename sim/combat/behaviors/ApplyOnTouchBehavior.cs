@@ -1,0 +1,57 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Applies the object's effects to whoever it touches.</summary>
+public unsafe partial struct ApplyOnTouchBehavior
+{
+    public void Init(Frame frame) => CreationTime = frame.Tick;
+
+    public void OnTrigger(Frame frame, EntityRef entity, ref ItemData item, EntityRef other, CollisionType type)
+    {
+        if (type != TouchType) return;
+        bool hitsBuildings = (Conditions & BehaviorConditions.Building) != 0;
+        if (other.IsNone && hitsBuildings)
+        {
+            IsApplyBuilding = IsApplyBuilding || ItemData.IsOnWall(frame, entity);
+            if (!IsApplyBuilding) return;
+            item.SetDamage(frame, 0);
+            item.Apply(frame, EntityRef.None, entity);
+            StopTrail(frame, entity, ref item, isSeen: true);
+            return;
+        }
+
+        var unit = frame.Find<CharacterData>(other);
+        if (unit == null || item.IsLockedOnAnother(Conditions, other) || item.IsForOwnerOnly(Conditions, other)
+            || !item.AcceptsKind(Conditions, *unit)) return;
+
+        bool isBuilding = unit->Type is UnitType.Tower or UnitType.Base;
+        if (!item.AcceptsSide(Conditions, *unit) && !(isBuilding && hitsBuildings)) return;
+        if (isBuilding && hitsBuildings) item.SetDamage(frame, 0);
+
+        if ((Conditions & BehaviorConditions.EnemyTeam) != 0 && unit->TeamID != item.TeamID)
+        {
+            var homing = item.HomingTarget(frame);
+            if (!homing.IsNone && homing != item.Owner && homing != other) return;
+        }
+        if ((Conditions & BehaviorConditions.SingleTarget) != 0 && item.Target.IsNone) item.Target = other;
+
+        item.Apply(frame, other, entity);
+        if (frame.Global.Status == GamePlayStatus.Finished) return;
+
+        var abilities = frame.Find<Abilities>(other);
+        StopTrail(frame, entity, ref item, abilities != null && !abilities->IsMagicExemptionControl(frame));
+        if ((Conditions & BehaviorConditions.Destroy) != 0) item.Destroy(frame, entity);
+    }
+
+    /// <summary>A trail that can be taken back ends where it hits.</summary>
+    static void StopTrail(Frame frame, EntityRef entity, ref ItemData item, bool isSeen)
+    {
+        foreach (ref var behavior in frame.Open(item.BehaviorData))
+        {
+            if (behavior.Field != BehaviorData.TRAIL || !behavior.Trail.TakeBack.IsEnabled) continue;
+            behavior.Trail.Stop(frame);
+            if (isSeen) frame.Events.SwitchImage(entity);
+        }
+    }
+}

@@ -1,0 +1,23 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Applies the effects to its target, whatever side that is on, in every tick in which it is near.</summary>
+public unsafe partial struct ApplyWhenCloseBehavior
+{
+    public void Init(EntityRef target, EntityRef owner) =>
+        Target = (Conditions & BehaviorConditions.InitOwnerAsTarget) != 0 ? owner : target;
+
+    public readonly void Update(Frame frame, EntityRef entity, ref ItemData item)
+    {
+        var place = frame.Find<Transform2D>(Target);
+        if (place == null)
+        {
+            item.Destroy(frame, entity);
+            return;
+        }
+        if (FpVec2.Distance(place->Position, frame.Get<Transform2D>(entity).Position) > Distance) return;
+        item.Apply(frame, Target, entity);
+        if ((Conditions & BehaviorConditions.Destroy) != 0) item.Destroy(frame, entity);
+    }
+}

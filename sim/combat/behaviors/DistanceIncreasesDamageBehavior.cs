@@ -1,0 +1,21 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>The longer the object flies, the more it hurts and stuns.</summary>
+public partial struct DistanceIncreasesDamageBehavior
+{
+    public void Init(ref ItemData item) => DamageRange.MinValue *= item.ItemLevel;
+
+    public void Update(Frame frame, ref ItemData item)
+    {
+        Timed += frame.DeltaTime;
+        if (Timed > MaxTime) return;
+        var share = Fp.SafeDiv(frame.DeltaTime, MaxTime);
+        foreach (ref var effect in frame.Open(item.Active))
+        {
+            if (effect.Field == EffectData.STATS) effect.Stats.Value += DamageRange.MinValue * share;
+            if (effect.Field == EffectData.STUNNED) effect.Stunned.StunnedTime += StunnedRange.MaxValue * share;
+        }
+    }
+}

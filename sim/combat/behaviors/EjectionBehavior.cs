@@ -1,0 +1,47 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Bounces from the unit it touches to others around it, the weakest first.</summary>
+public unsafe partial struct EjectionBehavior
+{
+    public void OnTrigger(Frame frame, ref ItemData item, EntityRef other)
+    {
+        if (!frame.Exists(other) || EjectedCount >= MaxEjectionCount) return;
+        var next = GetClosestTarget(frame, ref item, other);
+        if (next.IsNone) return;
+        EjectedCount += 1;
+        TryInstantiateProjectile(frame, ref item, next);
+        frame.Open(item.EjectionApplyEntity).Add(next);
+    }
+
+    /// <summary>The enemy with the least health that has not been hit yet; of equal ones the first by entity.</summary>
+    readonly EntityRef GetClosestTarget(Frame frame, ref ItemData item, EntityRef touched)
+    {
+        if (EjectionRange <= 0) return EntityRef.None;
+        var reached = frame.Open(item.EjectionApplyEntity);
+        var best = EntityRef.None;
+        var least = Fp.Max;
+        var center = frame.Get<Transform2D>(touched).Position;
+        foreach (var hit in frame.Physics.OverlapCircle(center, EjectionRange, -1, QueryKinds.Kinematic | QueryKinds.Dynamic))
+        {
+            var unit = frame.Find<CharacterData>(hit.Entity);
+            if (unit == null || reached.Contains(hit.Entity)) continue;
+            var health = unit->BaseStats.Health.ModifiedValue;
+            if (health > least || health == least && hit.Entity.Index > best.Index) continue;
+            if (Ability.ValidateTarget(frame, item.TeamID, BehaviorConditions.EnemyTeam, hit.Entity)) (best, least) = (hit.Entity, health);
+        }
+        return best;
+    }
+
+    readonly void TryInstantiateProjectile(Frame frame, ref ItemData item, EntityRef target) => new SkillObject
+    {
+        Target = target,
+        Owner = item.Owner,
+        IsOrdinaryAttack = item.IsOrdinaryAttack,
+        IsEquipSkill = item.IsEquipSkill,
+        EquipmentEffectBonus = item.EquipmentEffectBonus,
+        Damage = Value != 0 ? Value : null,
+        Position = frame.Get<Transform2D>(target).Position,
+    }.Spawn(frame, ProjectilePrototype);
+}

@@ -1,0 +1,86 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Homes on a unit, straight or along an arc; without one it flies ahead until its distance is used up.</summary>
+public unsafe partial struct FollowBehavior
+{
+    public void Init(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, EntityRef owner, FpVec2 direction)
+    {
+        ref var body = ref frame.Get<Transform2D>(entity);
+        var from = frame.Find<Transform2D>(owner);
+        if (from != null) body.Position = from->Position;
+
+        Target = (Conditions & BehaviorConditions.InitOwnerAsTarget) != 0 ? owner : target;
+        var goal = frame.Find<Transform2D>(Target);
+        if (goal == null)
+        {
+            Direction = direction;
+            return;
+        }
+        if (!BezierCurve.IsEnabled) return;
+
+        // Neighbours in a volley bulge differently.
+        var chance = frame.Random.Next(0, 2) * Fp.Half;
+        bool odd = item.EntityIndex % 2 != 0;
+        BezierCurve.Start(frame, body.Position, goal->Position, odd ? BezierCurveData.ThreeQuarters : Fp.Half,
+            odd ? BezierCurve.MaxRandomHeight + chance : BezierCurve.MinRandomHeight - chance, Speed);
+    }
+
+    public void Update(Frame frame, EntityRef entity, ref ItemData item)
+    {
+        ref var body = ref frame.Get<Transform2D>(entity);
+        var goal = frame.Find<Transform2D>(Target);
+        if (goal == null)
+        {
+            FlyAhead(frame, entity, ref item, ref body);
+            return;
+        }
+
+        var place = goal->Position;
+        var unit = frame.Find<CharacterData>(Target);
+        if (unit != null)
+        {
+            bool isLost = unit->PlayerState == PlayerState.Disappear && Target != item.Owner;
+            if (isLost || unit->IsDead && FpVec2.Distance(body.Position, place) < Fp.Half)
+            {
+                item.Destroy(frame, entity);
+                return;
+            }
+        }
+        if (BezierCurve.IsEnabled)
+        {
+            BezierCurve.Fly(frame, entity, place);
+            return;
+        }
+        if ((Conditions & BehaviorConditions.Snap) != 0)
+        {
+            body.Position = place;
+            return;
+        }
+
+        var way = place - body.Position;
+        if (unit != null && unit->Type is UnitType.Tower or UnitType.Base)
+        {
+            var rim = frame.Find<PhysicsCollider2D>(Target);
+            if (rim != null) way = way.Normalized * (way.Length - rim->Radius);
+        }
+        var step = Speed * frame.DeltaTime;
+        body.Position = step < way.Length ? body.Position + way.Normalized * step : place;
+        frame.Events.SyncFollow(entity, place, way, Speed, EntityRef.None);
+    }
+
+    void FlyAhead(Frame frame, EntityRef entity, ref ItemData item, ref Transform2D body)
+    {
+        if (Direction == FpVec2.Zero)
+        {
+            item.Destroy(frame, entity);
+            return;
+        }
+        var step = Direction * Speed * frame.DeltaTime;
+        body.Position += step;
+        Distance -= step.Length;
+        if (Distance <= 0) item.Destroy(frame, entity);
+        else frame.Events.SyncFollow(entity, FpVec2.Zero, Direction, Speed, EntityRef.None);
+    }
+}

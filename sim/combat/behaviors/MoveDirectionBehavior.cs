@@ -1,0 +1,91 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Flies straight on, or to a fixed point, straight or along an arc.</summary>
+public unsafe partial struct MoveDirectionBehavior
+{
+    public void Init(Frame frame, EntityRef entity, ref ItemData item, EntityRef owner, EntityRef sourceItemEntity,
+        FpVec2 direction, FpVec2 skillPos)
+    {
+        ref var body = ref frame.Get<Transform2D>(entity);
+        var from = frame.Find<Transform2D>(owner);
+        if (from == null) return;
+
+        body.Position = from->Position;
+        if (direction != FpVec2.Zero)
+        {
+            Direction = direction;
+            body.Position += direction.Normalized * InitOffset;
+            if (AnchorOffset.Length > 0)
+                body.Position += new FpVec2(direction.X <= 0 ? -AnchorOffset.X : AnchorOffset.X, AnchorOffset.Y);
+        }
+        else
+        {
+            Direction = from->Up;
+        }
+
+        if (MoveToFixedPos.IsEnabled)
+        {
+            var life = BezierCurve.IsEnabled ? StartArc(frame, body.Position, skillPos) : StartFlight(frame, ref body, from->Position, skillPos);
+            foreach (ref var behavior in frame.Open(item.BehaviorData))
+                if (behavior.Field == BehaviorData.TIMEDDESTROY) behavior.TimedDestroy.Timeout = life;
+        }
+        frame.Events.SyncFollow(entity, FpVec2.Zero, direction, Speed, sourceItemEntity);
+    }
+
+    Fp StartArc(Frame frame, FpVec2 from, FpVec2 skillPos)
+    {
+        BezierCurve.EndPos = from + skillPos;
+        BezierCurve.Start(frame, from, BezierCurve.EndPos, BezierCurveData.ThreeQuarters, BezierCurve.MinRandomHeight, MoveToFixedPos.Speed);
+        return BezierCurve.Time;
+    }
+
+    Fp StartFlight(Frame frame, ref Transform2D body, FpVec2 from, FpVec2 skillPos)
+    {
+        body.Position = from;
+        ref var flight = ref MoveToFixedPos;
+        flight.MoveDirection = skillPos.Normalized;
+        var distance = skillPos.Length;
+        if (SpeedAttenuation == 0)
+        {
+            flight.Time = Fp.SafeDiv(distance, flight.Speed);
+        }
+        else
+        {
+            var end = FpMath.Sqrt(2 * SpeedAttenuation * distance + flight.Speed * flight.Speed);
+            flight.Time = (end - flight.Speed) / SpeedAttenuation + frame.DeltaTime;
+        }
+        return flight.Time;
+    }
+
+    public void Update(Frame frame, EntityRef entity)
+    {
+        var dt = frame.DeltaTime;
+        StartAttenuationTime -= dt;
+        if (StartAttenuationTime <= 0 && SpeedAttenuation != 0)
+            Attenuate(ref MoveToFixedPos.IsEnabled ? ref MoveToFixedPos.Speed : ref Speed, dt);
+
+        ref var body = ref frame.Get<Transform2D>(entity);
+        if (!MoveToFixedPos.IsEnabled)
+        {
+            body.Position += Direction * Speed * dt;
+            return;
+        }
+        if (BezierCurve.IsEnabled)
+        {
+            BezierCurve.Fly(frame, entity, BezierCurve.EndPos);
+            return;
+        }
+        MoveToFixedPos.Time -= dt;
+        var step = MoveToFixedPos.MoveDirection * MoveToFixedPos.Speed * dt;
+        if (MoveToFixedPos.Time < dt) step = step * FpMath.Max(MoveToFixedPos.Time, 0) / dt;
+        body.Position += step;
+    }
+
+    void Attenuate(ref Fp speed, Fp dt)
+    {
+        speed += SpeedAttenuation * dt;
+        if (speed < 0) speed = SpeedAttenuation = 0;
+    }
+}

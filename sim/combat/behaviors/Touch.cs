@@ -1,0 +1,38 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Whom a skill object may touch: the tests that the contact behaviours share.</summary>
+public unsafe partial struct ItemData
+{
+    static readonly Fp WallRadius = Fp.FromRaw(21845);
+
+    /// <summary>An object with a target of its own passes through everybody else.</summary>
+    public readonly bool IsLockedOnAnother(BehaviorConditions conditions, EntityRef other) =>
+        (conditions & (BehaviorConditions.Destroy | BehaviorConditions.SingleTarget)) != 0 && !Target.IsNone && Target != other;
+
+    public readonly bool IsForOwnerOnly(BehaviorConditions conditions, EntityRef other) =>
+        (conditions & BehaviorConditions.InitOwnerAsTarget) != 0 && other != Owner;
+
+    public readonly bool AcceptsKind(BehaviorConditions conditions, in CharacterData other) =>
+        other.Type == UnitType.Minion ? (conditions & BehaviorConditions.IgnoreMinion) == 0 : CanReach(other.Type);
+
+    public readonly bool AcceptsSide(BehaviorConditions conditions, in CharacterData other) =>
+        (conditions & (other.TeamID == TeamID ? BehaviorConditions.SameTeam : BehaviorConditions.EnemyTeam)) != 0;
+
+    /// <summary>Whom the object homes on; none when it doesn't home.</summary>
+    public readonly EntityRef HomingTarget(Frame frame)
+    {
+        foreach (ref var behavior in frame.Open(BehaviorData))
+            if (behavior.Field == Sim.BehaviorData.FOLLOW) return behavior.Follow.Target;
+        return EntityRef.None;
+    }
+
+    /// <summary>Is there a wall under the object?</summary>
+    public static bool IsOnWall(Frame frame, EntityRef entity)
+    {
+        foreach (var hit in frame.Physics.OverlapCircle(frame.Get<Transform2D>(entity).Position, WallRadius, -1, QueryKinds.All | QueryKinds.Triggers))
+            if (!frame.Exists(hit.Entity)) return true;
+        return false;
+    }
+}

@@ -1,0 +1,150 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Lays a trail of pieces behind its head. The trail can stop, wait and be taken back.</summary>
+public unsafe partial struct TrailBehavior
+{
+    static readonly Fp LongTick = Fp.FromRaw(1966);
+    static readonly Fp TakeBackHaste = Fp.FromRaw(98304);
+
+    public void Init(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, EntityRef owner, FpVec2 direction)
+    {
+        IsApply = false;
+        TakeBack.IsTakeBack = false;
+        Direction = direction;
+        Timed = Rounded(frame, StartInterval);
+        FadeOut.Value = 1;
+
+        var items = frame.Open(item.Items);
+        items.Clear();
+        items.Add(entity);
+
+        if (Chain.IsEnabled)
+        {
+            if (Direction.X < 0) Chain.StartPos.X = -Chain.StartPos.X;
+            var from = frame.Find<Transform2D>(owner);
+            if (from != null) Chain.StartPos += from->Position;
+        }
+        if (Timed <= 0)
+        {
+            TryInstantiateProjectile(frame, entity, ref item, target);
+            Timed = Rounded(frame, Interval);
+        }
+    }
+
+    public void Update(Frame frame, EntityRef entity, ref ItemData item)
+    {
+        var dt = frame.DeltaTime;
+        if (TakeBack.IsEnabled)
+        {
+            UpdateTakeBack(frame, entity, ref item, dt);
+            if (TakeBack.Time <= 0) return;
+        }
+
+        FadeOut.StartTime -= dt;
+        if (Timed <= 0)
+        {
+            TryInstantiateProjectile(frame, entity, ref item, EntityRef.None);
+            Interval = FpMath.Max(MinInterval, Interval + IntervalPerAdd);
+            Timed = Rounded(frame, Interval);
+        }
+        else
+        {
+            Timed -= dt;
+        }
+        if (FadeOut.StartTime < 0)
+        {
+            FadeOut.Value -= FadeOut.Speed * dt;
+            frame.Events.FadeOut(entity, FadeOut.Value);
+        }
+    }
+
+    /// <summary>A contact stops the trail in the next tick.</summary>
+    public void Stop(Frame frame)
+    {
+        IsApply = true;
+        TakeBack.Time = frame.DeltaTime;
+    }
+
+    void UpdateTakeBack(Frame frame, EntityRef entity, ref ItemData item, Fp dt)
+    {
+        TakeBack.Time -= dt;
+        if (TakeBack.Time > 0)
+        {
+            TakeBack.Timer += dt;
+        }
+        else if (TakeBack.Time > -dt)
+        {
+            foreach (var piece in frame.Open(item.Items))
+            {
+                var part = frame.Find<ItemData>(piece);
+                if (part != null) SetSpeed(frame, ref *part, 0);
+            }
+        }
+
+        if (TakeBack.Time <= -TakeBack.StopTime && !TakeBack.IsTakeBack) OnTakeBack(frame, entity, ref item, dt);
+
+        if (TakeBack.Time > 0 && TakeBack.Time <= dt || IsApply && !TakeBack.IsApplyTakeBack)
+        {
+            SetSpeed(frame, ref item, 0);
+            EndTouches(frame, ref item);
+        }
+    }
+
+    void OnTakeBack(Frame frame, EntityRef entity, ref ItemData item, Fp dt)
+    {
+        TakeBack.IsTakeBack = true;
+        var abilities = frame.Find<Abilities>(item.Owner);
+        if (abilities != null) abilities->SetPlayAbilityAnim(frame, item.Owner, TakeBack.Timer / TakeBackHaste + dt);
+        EndTouches(frame, ref item);
+
+        var speed = IsApply && !TakeBack.IsApplyTakeBack ? 0 : TakeBack.Speed;
+        foreach (var piece in frame.Open(item.Items))
+        {
+            var part = frame.Find<ItemData>(piece);
+            if (part == null) continue;
+            SetSpeed(frame, ref *part, speed);
+            foreach (ref var behavior in frame.Open(part->BehaviorData))
+                if (behavior.Field == BehaviorData.TIMEDDESTROY && behavior.TimedDestroy.Timeout > 0)
+                    behavior.TimedDestroy.Timeout = TimeToReturn(behavior.TimedDestroy.Time - behavior.TimedDestroy.Timeout, piece == entity, dt);
+        }
+    }
+
+    readonly Fp TimeToReturn(Fp lived, bool isHead, Fp dt)
+    {
+        if (Chain.IsEnabled) return dt + (lived - TakeBack.StopTime) / TakeBackHaste;
+        return isHead ? (lived - TakeBack.StopTime) / TakeBackHaste - dt : (TakeBack.Timer - lived) / TakeBackHaste;
+    }
+
+    static void SetSpeed(Frame frame, ref ItemData item, Fp speed)
+    {
+        foreach (ref var behavior in frame.Open(item.BehaviorData))
+            if (behavior.Field == BehaviorData.MOVEDIRECTION) behavior.MoveDirection.Speed = speed;
+    }
+
+    /// <summary>From now on the head touches nobody; it may only be ended by a contact.</summary>
+    static void EndTouches(Frame frame, ref ItemData item)
+    {
+        foreach (ref var behavior in frame.Open(item.BehaviorData))
+        {
+            if (behavior.Field == BehaviorData.APPLYONTOUCH) behavior.ApplyOnTouch.Conditions = BehaviorConditions.Destroy;
+            if (behavior.Field == BehaviorData.INSTANTIATEONTOUCH) behavior.InstantiateOnTouch.Conditions = BehaviorConditions.Destroy;
+        }
+    }
+
+    void TryInstantiateProjectile(Frame frame, EntityRef entity, ref ItemData item, EntityRef target)
+    {
+        if (ProjectilePrototype.Id == 0) return;
+        var piece = frame.Create(ProjectilePrototype);
+        frame.Open(item.Items).Add(piece);
+        var order = item.Successor(frame, entity, target);
+        order.Direction = Direction;
+        order.Position = Chain.IsEnabled ? Chain.StartPos : frame.Get<Transform2D>(entity).Position;
+        order.HasFeedback = false;
+        order.SetUp(frame, piece);
+    }
+
+    /// <summary>In long ticks an interval shorter than half of one means a piece in every tick.</summary>
+    static Fp Rounded(Frame frame, Fp interval) => frame.DeltaTime >= LongTick && interval < frame.DeltaTime / 2 ? 0 : interval;
+}

@@ -1,0 +1,45 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Knocks a unit up.</summary>
+public unsafe partial struct AirborneEffect
+{
+    public readonly void Apply(Frame frame, EntityRef target, EntityRef owner)
+    {
+        var unit = Control.Seize(frame, target, DamageType);
+        if (unit == null || unit->PlayerState == PlayerState.Airborne) return;
+
+        var time = GetStateTime(frame);
+        unit->StateTime = FpMath.Max(unit->StateTime, time);
+        unit->PlayerState = PlayerState.Airborne;
+
+        ref var motion = ref unit->Airborne;
+        if (!motion.IsEnabled && Falls(frame))
+        {
+            motion.IsEnabled = true;
+            motion.AirborneGravity = AirborneGravity;
+            motion.AirbornePower = AirbornePower;
+            motion.AirborneTime = (1 - unit->BaseStats.Toughness.ModifiedValue) * AirborneTime;
+        }
+        Control.Count(frame, unit, owner, time);
+    }
+
+    /// <summary>Without gravity nobody would ever land, so nobody takes off.</summary>
+    readonly bool Falls(Frame frame) => AirborneGravity * frame.DeltaTime < 0;
+
+    readonly Fp GetStateTime(Frame frame)
+    {
+        var dt = frame.DeltaTime;
+        Fp speed = AirbornePower, height = speed * dt, flight = 0;
+        if (height <= 0 || !Falls(frame)) return AirborneTime;
+        do
+        {
+            height += speed * dt;
+            speed += AirborneGravity * dt;
+            flight += dt;
+        }
+        while (height > 0);
+        return flight + AirborneTime;
+    }
+}

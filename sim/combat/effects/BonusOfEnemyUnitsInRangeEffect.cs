@@ -1,0 +1,54 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>The more enemies stand around the owner, the harder the object hits. It must be listed before the blow it strengthens.</summary>
+public unsafe partial struct BonusOfEnemyUnitsInRangeEffect
+{
+    public void Init(Frame frame, EntityRef owner, ref ItemData item)
+    {
+        foreach (ref var effect in frame.Open(item.Active))
+        {
+            if (effect.Field != EffectData.STATS || effect.Stats.Type != StatsType.Health) continue;
+            ref var blow = ref effect.Stats;
+            Fp ratio = blow.AttributeBonus.Field == AttributeBonus.PHYSICAL ? blow.AttributeBonus.Physical.Value : 0;
+            InitValue = blow.Value + ratio * Strength(frame, owner);
+            return;
+        }
+    }
+
+    public void Apply(Frame frame, EntityRef owner, EntityRef itemEntity)
+    {
+        var item = frame.Find<ItemData>(itemEntity);
+        if (item == null || !frame.Has<CharacterData>(owner)) return;
+        if (ApplyFrame != frame.Tick)
+        {
+            EnemyCount = GetEnemyUnitsCount(frame, owner);
+            ApplyFrame = frame.Tick;
+        }
+        foreach (ref var effect in frame.Open(item->Active))
+        {
+            if (effect.Field != EffectData.STATS || effect.Stats.Type != StatsType.Health) continue;
+            effect.Stats.Value = InitValue + EnemyCount * (PhysicBonus * Strength(frame, owner));
+            return;
+        }
+    }
+
+    readonly int GetEnemyUnitsCount(Frame frame, EntityRef owner)
+    {
+        int count = 0, team = frame.Get<CharacterData>(owner).TeamID;
+        foreach (var hit in frame.Physics.OverlapCircle(frame.Get<Transform2D>(owner).Position, Range))
+        {
+            var unit = frame.Find<CharacterData>(hit.Entity);
+            if (unit != null && unit->Type is UnitType.Hero or UnitType.Minion
+                && Ability.ValidateTarget(frame, team, BehaviorConditions.EnemyTeam, hit.Entity)) count++;
+        }
+        return count;
+    }
+
+    static Fp Strength(Frame frame, EntityRef owner)
+    {
+        ref var stats = ref frame.Get<CharacterData>(owner).BaseStats;
+        return stats.BaseDamage.ModifiedValue + stats.PhysicalDamage.ModifiedValue;
+    }
+}

@@ -1,0 +1,14 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Makes an ability ready at once.</summary>
+public unsafe partial struct ResetCDEffect
+{
+    public readonly void Apply(Frame frame, EntityRef target)
+    {
+        var abilities = frame.Find<Abilities>(target);
+        var ability = abilities == null ? null : abilities->GetAbility(frame, Type);
+        if (ability != null) ability->TimeControl.Time = 0;
+    }
+}

@@ -1,0 +1,119 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>How much a stat effect amounts to. It is settled once, when its skill object sets out.</summary>
+public unsafe partial struct StatsEffect
+{
+    static readonly Fp EarlyGame = Fp.FromRaw(9830400);
+    const int MostHitsInARow = 9, TowerLead = 100;
+
+    /// <param name="level">by how many levels the effect has grown</param>
+    /// <param name="baseDamage">the owner's base damage: negative, like every damage</param>
+    public void Init(Frame frame, EntityRef owner, EntityRef target, int level, Fp baseDamage, bool isOrdinaryAttack)
+    {
+        switch (Type)
+        {
+            case StatsType.Health when Value <= 0:
+                InitDamage(frame, ref frame.Get<CharacterData>(owner), target, level, baseDamage, isOrdinaryAttack);
+                break;
+            case StatsType.Health:
+                Value += level * AddPerLevel + HealBonus(frame.Get<CharacterData>(owner).BaseStats, baseDamage);
+                break;
+            case StatsType.Shield or StatsType.PhysicalResistance or StatsType.MagicResistance or StatsType.DamageReduction:
+                Value += level * AddPerLevel;
+                break;
+        }
+    }
+
+    void InitDamage(Frame frame, ref CharacterData owner, EntityRef target, int level, Fp baseDamage, bool isOrdinaryAttack)
+    {
+        var victim = frame.Find<CharacterData>(target);
+        if (owner.Type is UnitType.Tower or UnitType.Base && frame.Exists(target))
+        {
+            if (victim != null) InitTowerHit(ref owner, target, victim->Type, level, baseDamage);
+        }
+        else
+        {
+            if (owner.Type == UnitType.Minion)
+            {
+                Value += baseDamage;
+                int lead = frame.Global.TowersTeam0 - frame.Global.TowersTeam1;
+                if (owner.TeamID == 0 && lead > 0 || owner.TeamID == 1 && lead < 0) Value -= TowerLead;
+            }
+            Value += level * AddPerLevel;
+        }
+
+        if (owner.Type == UnitType.Hero) AddAttributeBonus(owner.BaseStats, baseDamage, isOrdinaryAttack);
+        var bonus = owner.BaseStats.DamageBonus.ModifiedValue;
+        if (isOrdinaryAttack && bonus != 0) Value += Value * bonus;
+        if (victim != null) ProtectBuildings(frame, victim->Type, victim->TeamID);
+    }
+
+    /// <summary>A tower hits the same hero harder and harder.</summary>
+    void InitTowerHit(ref CharacterData tower, EntityRef target, UnitType victim, int level, Fp baseDamage)
+    {
+        if (victim == UnitType.Hero)
+        {
+            if (tower.TagTarget != target) (tower.TagTarget, tower.TagCount) = (target, 0);
+            else if (tower.TagCount < MostHitsInARow) tower.TagCount++;
+            var hit = Value + baseDamage + level * AddPerLevel;
+            Value = hit + tower.TagCount * (hit * Fp.Half);
+            return;
+        }
+        if (victim == UnitType.Minion) Value += baseDamage - level * tower.LevelUpStats.BaseDamageAdd;
+        (tower.TagTarget, tower.TagCount) = (EntityRef.None, 0);
+    }
+
+    void AddAttributeBonus(in CharacterStats owner, Fp baseDamage, bool isOrdinaryAttack)
+    {
+        var physical = baseDamage + owner.PhysicalDamage.ModifiedValue;
+        var magic = owner.MagicDamage.ModifiedValue;
+        switch (AttributeBonus.Field)
+        {
+            case Sim.AttributeBonus.MAGIC:
+                Value += Ratio(AttributeBonus.Magic.Value) * magic;
+                if (DamageType == DamageType.Physical && isOrdinaryAttack) Value += physical;
+                break;
+            case Sim.AttributeBonus.PHYSICAL:
+                Value += Ratio(AttributeBonus.Physical.Value) * physical;
+                break;
+            case Sim.AttributeBonus.PHYSICALMAGIC:
+                Value += Ratio(AttributeBonus.PhysicalMagic.PhysicalValue) * physical;
+                Value += Ratio(AttributeBonus.PhysicalMagic.MagicValue) * magic;
+                break;
+            case Sim.AttributeBonus.MAXHEALTH:
+                Value -= Ratio(AttributeBonus.MaxHealth.Value) * owner.Health.MaxValue;
+                break;
+            case Sim.AttributeBonus.TARGETHASLOSTHEALTH:
+                Value -= Ratio(AttributeBonus.TargetHasLostHealth.Value) * (owner.Health.MaxValue - owner.Health.Value);
+                break;
+        }
+    }
+
+    Fp HealBonus(in CharacterStats owner, Fp baseDamage) => AttributeBonus.Field switch
+    {
+        Sim.AttributeBonus.PHYSICAL => -(Ratio(AttributeBonus.Physical.Value) * (baseDamage + owner.PhysicalDamage.ModifiedValue)),
+        Sim.AttributeBonus.TARGETHASLOSTHEALTH =>
+            Ratio(AttributeBonus.TargetHasLostHealth.Value) * (owner.Health.MaxValue - owner.Health.Value),
+        _ => 0,
+    };
+
+    static Fp Ratio(Fp value) => value <= 0 ? 1 : value;
+
+    void ProtectBuildings(Frame frame, UnitType type, int team)
+    {
+        if (type is not (UnitType.Tower or UnitType.Base)) return;
+        ref var match = ref frame.Global;
+        if (match.GameTime < EarlyGame) Value *= Fp.Half;
+        var protection = (type, team) switch
+        {
+            (UnitType.Base, 0) => match.BaseTeam0ProtectDuration,
+            (UnitType.Base, 1) => match.BaseTeam1ProtectDuration,
+            (UnitType.Tower, 0) => match.TowerTeam0ProtectDuration,
+            (UnitType.Tower, 1) => match.TowerTeam1ProtectDuration,
+            _ => 0,
+        };
+        if (protection > 0) Value *= Fp.Half;
+    }
+}

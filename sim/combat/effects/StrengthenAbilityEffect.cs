@@ -1,0 +1,30 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Turns one ability of a unit into its strengthened form.</summary>
+public unsafe partial struct StrengthenAbilityEffect
+{
+    public void Apply(Frame frame, EntityRef target)
+    {
+        var unit = frame.Find<CharacterData>(target);
+        var abilities = frame.Find<Abilities>(target);
+        if (unit == null || abilities == null) return;
+
+        ref var stats = ref unit->BaseStats;
+        AbilityType strengthened;
+        switch (Type)
+        {
+            case AbilityType.Attack: (stats.StrengthenAttack.Modifier, strengthened) = (1, AbilityType.Attack_Strengthen); break;
+            case AbilityType.Skill_1: (stats.StrengthenSkill1.Modifier, strengthened) = (1, AbilityType.Skill_1_Strengthen); break;
+            case AbilityType.Skill_2: (stats.StrengthenSkill2.Modifier, strengthened) = (1, AbilityType.Skill_2_Strengthen); break;
+            case AbilityType.Skill_3: (stats.StrengthenSkill3.Modifier, strengthened) = (1, AbilityType.Skill_3_Strengthen); break;
+            default: return;
+        }
+        var ability = abilities->GetAbility(frame, strengthened);
+        if (ability == null || IsApply) return;
+        IsApply = true;
+        ability->IsApplyStrengtheningAbility = false;
+        ability->IsManyTimesStrengtheningAbility = IsManyTimesStrengtheningAbility;
+    }
+}

@@ -1,0 +1,19 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+public unsafe partial struct StunnedEffect
+{
+    public void Apply(Frame frame, EntityRef target, EntityRef owner)
+    {
+        var unit = Control.Seize(frame, target, DamageType);
+        if (unit == null || IsTriggerOnlyOnce && Applied) return;
+        Applied = true;
+
+        var time = (1 - unit->BaseStats.Toughness.ModifiedValue) * StunnedTime;
+        unit->StateTime = FpMath.Max(unit->StateTime, time);
+        unit->PlayerState = PlayerState.Stunned;
+        frame.Events.Stunned(target, time);
+        Control.Count(frame, unit, owner, time);
+    }
+}

@@ -1,0 +1,24 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Lets the owner dash to the skill object.</summary>
+public unsafe partial struct TriggerAbilityEffect
+{
+    public readonly void Apply(Frame frame, EntityRef owner, EntityRef itemEntity)
+    {
+        var from = frame.Find<Transform2D>(owner);
+        var to = frame.Find<Transform2D>(itemEntity);
+        var abilities = frame.Find<Abilities>(owner);
+        var ability = abilities == null ? null : abilities->GetAbility(frame, Type);
+        if (from == null || to == null || ability == null) return;
+
+        var way = to->Position - from->Position;
+        var time = Fp.SafeDiv(way.Length, MoveSpeed);
+        ref var dash = ref ability->Drift;
+        dash.Distance = way.Length;
+        dash.Direction = way.Normalized;
+        dash.Time = dash.Timed = ability->AnimationTime = time;
+        frame.Events.AbilityTriggered(owner, Type, 0, time, 0, FpVec2.Zero);
+    }
+}

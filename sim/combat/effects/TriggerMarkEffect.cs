@@ -1,0 +1,36 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Uses up the marks of one type on a unit: each sends out skill objects, whoever left it.</summary>
+public unsafe partial struct TriggerMarkEffect
+{
+    public readonly void Apply(Frame frame, EntityRef target, EntityRef owner, in ItemData item)
+    {
+        var unit = frame.Find<CharacterData>(target);
+        if (unit == null) return;
+        var marks = frame.Open(unit->MarkInfos);
+        for (int i = marks.Count - 1; i >= 0; i--)
+        {
+            if (marks[i].MarkType != MarkType) continue;
+            foreach (ref var data in frame.Open(ProjectileDatas)) TryInstantiateProjectile(frame, target, owner, item, data);
+            if (marks[i].TriggerOnce) marks.RemoveAt(i);
+        }
+    }
+
+    static void TryInstantiateProjectile(Frame frame, EntityRef target, EntityRef owner, in ItemData item, in ProjectileData data)
+    {
+        if (data.IsOwnerAsTarget) target = owner;
+        var place = frame.Find<Transform2D>(target);
+        if (place == null) return;
+        new SkillObject
+        {
+            Target = target,
+            Owner = owner,
+            Source = owner,
+            EquipmentEffectBonus = item.EquipmentEffectBonus,
+            ItemLevel = item.ItemLevel,
+            Position = place->Position,
+        }.Spawn(frame, data.ProjectilePrototype);
+    }
+}

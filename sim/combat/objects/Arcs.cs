@@ -1,0 +1,33 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>The curves that skill objects fly along.</summary>
+public partial struct ItemData
+{
+    static readonly Fp Third = Fp.FromRaw(21845);
+
+    /// <summary>The point at <paramref name="t"/> of the arc from a to c that is drawn toward b.</summary>
+    public static FpVec2 GetBezierCurve(Fp t, FpVec2 a, FpVec2 b, FpVec2 c) =>
+        FpVec2.Lerp(FpVec2.Lerp(a, b, t), FpVec2.Lerp(b, c, t), t);
+
+    /// <summary>The point that draws an arc from a to b aside: always upward on the map when <paramref name="rd"/> is positive.</summary>
+    public static FpVec2 GetThirdPointPos(FpVec2 a, FpVec2 b, Fp t, Fp rd)
+    {
+        var n = (a - b).Normalized;
+        var aside = n.X > 0 ? new FpVec2(-n.Y, n.X) : new FpVec2(n.Y, -n.X);
+        return FpVec2.Lerp(a, b, t) + aside * (rd * (FpVec2.Distance(a, b) * Third));
+    }
+
+    /// <summary>Turns heading a toward b by about <paramref name="t"/> degrees at most.</summary>
+    public static FpVec2 ChangeOrientation(Fp t, FpVec2 a, FpVec2 b)
+    {
+        FpVec2 from = a.Normalized, to = b.Normalized;
+        if (from == to) return b;
+        var angle = Degrees(a, b);
+        return angle < t ? b : FpVec2.Lerp(from, to, t / FpMath.Min(angle, 90));
+    }
+
+    /// <summary>The angle between two directions, 0 to 180 degrees.</summary>
+    public static Fp Degrees(FpVec2 a, FpVec2 b) => FpMath.Abs(FpVec2.SignedAngle(a, b)) * FpMath.Rad2Deg;
+}

@@ -1,0 +1,73 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Runs every unit's abilities, then every skill object, and owns the lists of both.</summary>
+public sealed class ItemSystem : GameSystem,
+    ISignalOnTrigger2D, ISignalOnTriggerEnter2D,
+    ISignalOnComponentAdded<ItemData>, ISignalOnComponentRemoved<ItemData>,
+    ISignalOnComponentAdded<Abilities>, ISignalOnComponentRemoved<Abilities>
+{
+    public override void Update(Frame frame)
+    {
+        foreach (var entity in frame.With<Abilities>().Visible()) frame.Get<Abilities>(entity).Update(frame, entity);
+        foreach (var entity in frame.With<ItemData>().Visible()) Update(frame, entity);
+    }
+
+    static unsafe void Update(Frame frame, EntityRef entity)
+    {
+        ref var item = ref frame.Get<ItemData>(entity);
+        if (!item.Initialized) item.Init(frame, entity, EntityRef.None, entity, EntityRef.None, false, 1);
+        item.Update(frame, entity);
+
+        var growing = frame.Find<GrowCollider>(entity);
+        var collider = frame.Find<PhysicsCollider2D>(entity);
+        if (growing != null && collider != null) growing->Update(frame, ref *collider);
+    }
+
+    public void OnTrigger2D(Frame frame, in TriggerInfo2D info) => Touch(frame, info, CollisionType.Trigger);
+
+    public void OnTriggerEnter2D(Frame frame, in TriggerInfo2D info) => Touch(frame, info, CollisionType.TriggerEnter);
+
+    static unsafe void Touch(Frame frame, in TriggerInfo2D info, CollisionType type)
+    {
+        var item = frame.Find<ItemData>(info.Entity);
+        if (item != null) item->OnTrigger(frame, info.Entity, info.Other, type);
+    }
+
+    public void OnAdded(Frame frame, EntityRef entity, ref ItemData item)
+    {
+        item.Items = frame.NewList<EntityRef>();
+        item.LoopApplyTargets = frame.NewList<EntityRef>();
+        item.MMFeedback.MMFeedbackTargets = frame.NewList<EntityRef>();
+        item.EjectionApplyEntity = frame.NewList<EntityRef>();
+    }
+
+    public void OnRemoved(Frame frame, EntityRef entity, ref ItemData item)
+    {
+        foreach (ref var behavior in frame.Open(item.BehaviorData)) behavior.Free(frame);
+        foreach (ref var effect in frame.Open(item.Active))
+            if (effect.Field == EffectData.TRIGGERMARK) frame.Free(ref effect.TriggerMark.ProjectileDatas);
+        item.entityCount.Free(frame);
+
+        frame.Free(ref item.Active);
+        frame.Free(ref item.BehaviorData);
+        frame.Free(ref item.MMFeedback.MMFeedbackTargets);
+        frame.Free(ref item.Items);
+        frame.Free(ref item.LoopApplyTargets);
+        frame.Free(ref item.EjectionApplyEntity);
+    }
+
+    public void OnAdded(Frame frame, EntityRef entity, ref Abilities abilities)
+    {
+        abilities.ReleaseAbilityList = frame.NewList<ReleaseAbilityData>();
+        abilities.TargetInView = frame.NewList<EntityRef>();
+    }
+
+    public void OnRemoved(Frame frame, EntityRef entity, ref Abilities abilities)
+    {
+        frame.Free(ref abilities.ReleaseAbilityList);
+        frame.Free(ref abilities.Abilitys);
+        frame.Free(ref abilities.TargetInView);
+    }
+}

@@ -1,0 +1,164 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+public partial struct EntityCount
+{
+    public void Init(EntityRef target, bool isOrdinaryAttack, FpVec2 direction)
+    {
+        if (Field == MULTIENTITY) multiEntity.Init(target, isOrdinaryAttack, direction);
+    }
+
+    public void Update(Frame frame, EntityRef entity, ref ItemData item)
+    {
+        if (Field == MULTIENTITY) multiEntity.Update(frame, entity, ref item);
+    }
+
+    public void Free(Frame frame)
+    {
+        if (Field != MULTIENTITY) return;
+        frame.Free(ref multiEntity.Datas);
+        frame.Free(ref multiEntity.ProjectilePrototype);
+    }
+}
+
+/// <summary>Fires further skill objects from the one that carries it, shot by shot or in volleys.</summary>
+public partial struct MultiEntity
+{
+    const int ByHealthValue = 2;
+    static readonly Fp SearchRange = Fp.FromRaw(557056);
+
+    public void Init(EntityRef target, bool isOrdinaryAttack, FpVec2 direction)
+    {
+        Direction = direction;
+        Target = target;
+        if (Datas.IsNone || ProjectilePrototype.IsNone) return;
+        Time = StartInterval;
+        IsOrdinaryAttack = isOrdinaryAttack;
+    }
+
+    public void Update(Frame frame, EntityRef entity, ref ItemData item)
+    {
+        Time -= frame.DeltaTime;
+        if (Time > 0 || Datas.IsNone || ProjectilePrototype.IsNone) return;
+        switch (SpreadType)
+        {
+            case SpreadType.None: ShootNext(frame, entity, ref item); break;
+            case SpreadType.Omni: ShootAround(frame, entity, ref item); break;
+            case SpreadType.RocketBarrage: ShootRocket(frame, entity, ref item); break;
+            case SpreadType.FirePouredOut: ShootAtAll(frame, entity, ref item); break;
+        }
+    }
+
+    void ShootNext(Frame frame, EntityRef entity, ref ItemData item)
+    {
+        if (CurIndex < frame.Open(Datas).Count)
+        {
+            ShootSlot(frame, entity, ref item, Target);
+            Time = Interval;
+        }
+        CurIndex += 1;
+    }
+
+    void ShootAround(Frame frame, EntityRef entity, ref ItemData item)
+    {
+        if (CurIndex < ProjectileCount)
+        {
+            Direction = item.FireDirection.Rotated(FpMath.Deg2Rad * (CurIndex * (360 / ProjectileCount)));
+            var slots = frame.Open(Datas);
+            var prototypes = frame.Open(ProjectilePrototype);
+            for (int i = 0; i < Math.Min(prototypes.Count, slots.Count); i++)
+                TryInstantiateProjectile(frame, prototypes[i], entity, ref item, Target, slots[i].pos, slots[i].size);
+            Time = Interval;
+        }
+        CurIndex += 1;
+    }
+
+    /// <summary>Rockets leave in pairs: one at the weakest enemy, one at a random one, then a pause.</summary>
+    void ShootRocket(Frame frame, EntityRef entity, ref ItemData item)
+    {
+        if (CurIndex < frame.Open(Datas).Count)
+        {
+            GetClosestTarget(frame, item.Owner);
+            var found = frame.Scratch.attackRangeHeroes.Count > 0 ? frame.Scratch.attackRangeHeroes : frame.Scratch.attackRangeRefs;
+            EntityRef first = Target, pick = Target;
+            if (found.Count > 0)
+            {
+                first = found[0];
+                pick = found[frame.Random.Next(0, found.Count - 1)];
+            }
+            bool isSecond = CurIndex % 2 != 0;
+            ShootSlot(frame, entity, ref item, isSecond ? pick : first);
+            Time = isSecond ? Interval : frame.DeltaTime * 2;
+        }
+        CurIndex += 1;
+    }
+
+    void ShootAtAll(Frame frame, EntityRef entity, ref ItemData item)
+    {
+        GetClosestTarget(frame, item.Owner);
+        var prototype = frame.Open(ProjectilePrototype)[0];
+        IsOrdinaryAttack = true;
+        TryInstantiateProjectile(frame, prototype, entity, ref item, Target, FpVec2.Zero, 0);
+        IsOrdinaryAttack = false;
+        ShootAt(frame, entity, ref item, prototype, frame.Scratch.attackRangeHeroes);
+        ShootAt(frame, entity, ref item, prototype, frame.Scratch.attackRangeRefs);
+        Time = Interval;
+    }
+
+    readonly void ShootAt(Frame frame, EntityRef entity, ref ItemData item, AssetRefEntityPrototype prototype, List<EntityRef> targets)
+    {
+        foreach (var target in targets)
+            if (target != Target) TryInstantiateProjectile(frame, prototype, entity, ref item, target, FpVec2.Zero, 0);
+    }
+
+    readonly void ShootSlot(Frame frame, EntityRef entity, ref ItemData item, EntityRef target)
+    {
+        var slot = frame.Open(Datas)[(int)CurIndex];
+        var prototypes = frame.Open(ProjectilePrototype);
+        int index = (int)slot.index;
+        if (index < prototypes.Count) TryInstantiateProjectile(frame, prototypes[index], entity, ref item, target, slot.pos, slot.size);
+    }
+
+    /// <summary>Lists the enemies around the owner, the weakest first: all in attackRangeRefs, heroes in attackRangeHeroes too.</summary>
+    readonly void GetClosestTarget(Frame frame, EntityRef owner)
+    {
+        var scratch = frame.Scratch;
+        scratch.attackRangeRefs.Clear();
+        scratch.attackRangeHeroes.Clear();
+        if (!frame.Exists(owner)) return;
+
+        Ability.SearchInRange(frame, owner, SearchRange, IsOrdinaryAttack, BehaviorConditions.EnemyTeam);
+        ref var origin = ref frame.Get<Transform2D>(owner);
+        KeepNear(frame, origin.Position, scratch.entityRefs, scratch.attackRangeRefs);
+        KeepNear(frame, origin.Position, scratch.heroRefs, scratch.attackRangeHeroes);
+        Ability.SortByHealthPercentOrValue(frame, origin, ByHealthValue, scratch.attackRangeRefs);
+        Ability.SortByHealthPercentOrValue(frame, origin, ByHealthValue, scratch.attackRangeHeroes);
+    }
+
+    static void KeepNear(Frame frame, FpVec2 center, List<EntityRef> found, List<EntityRef> near)
+    {
+        foreach (var entity in found)
+            if (frame.Exists(entity) && FpVec2.Distance(frame.Get<Transform2D>(entity).Position, center) < SearchRange) near.Add(entity);
+    }
+
+    readonly void TryInstantiateProjectile(Frame frame, AssetRefEntityPrototype prototype, EntityRef entity, ref ItemData item,
+        EntityRef target, FpVec2 offsetPos, Fp size)
+    {
+        if (prototype.Id == 0) return;
+        var shot = frame.Create(prototype);
+        if ((int)size != 0) frame.Events.ProjectileSize(shot, size, Direction);
+
+        // Slots are laid out for a flight to the right.
+        bool isLeft = Direction.X <= 0;
+        var offset = IsDirectionOffset ? Direction.Normalized * offsetPos.Length : new(isLeft ? -offsetPos.X : offsetPos.X, offsetPos.Y);
+        var order = item.Successor(frame, entity, target);
+        order.Source = EntityRef.None;
+        order.IsOrdinaryAttack = IsOrdinaryAttack;
+        order.AscriptionAbilityLevel = item.AscriptionAbilityLevel;
+        order.EntityIndex = CurIndex;
+        order.Direction = IsStraightAhead ? new(isLeft ? -1 : 1, 0) : Direction;
+        if (IsFixedPosition) order.Position = frame.Get<Transform2D>(entity).Position + offset;
+        order.SetUp(frame, shot);
+    }
+}

@@ -1,0 +1,33 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>A fruit in a side's garden: a hurt hero who touches it ripe eats it.</summary>
+public unsafe partial struct Fruit
+{
+    public void Update(Frame frame, EntityRef entity)
+    {
+        ref var match = ref frame.Global;
+        int towers = frame.Lanes.TowerCount;
+        if (TeamID == 0 && match.TowersTeam0 < towers || TeamID == 1 && match.TowersTeam1 < towers)
+        {
+            frame.Destroy(entity);
+            return;
+        }
+        if (Timed <= 0) return;
+        Timed -= frame.DeltaTime;
+        if (Timed <= 0) frame.Events.ChangeFruitState(entity, FruitState.Grow);
+    }
+
+    public void Pick(Frame frame, EntityRef entity, EntityRef eater)
+    {
+        var hero = frame.Find<CharacterData>(eater);
+        if (Timed > 0 || hero == null || hero->Type != UnitType.Hero) return;
+        ref var health = ref hero->BaseStats.Health;
+        if (health.Value == health.MaxValue) return;
+
+        Timed = CD;
+        frame.Events.ChangeFruitState(entity, FruitState.Shrink);
+        hero->RecoveryEntity = new SkillObject { Target = eater, Owner = eater }.Spawn(frame, ProjectilePrototype);
+    }
+}

@@ -1,0 +1,18 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+public sealed class FruitSystem : GameSystem, ISignalOnTrigger2D
+{
+    public override void Update(Frame frame)
+    {
+        foreach (var entity in frame.With<Fruit>().Visible()) frame.Get<Fruit>(entity).Update(frame, entity);
+    }
+
+    /// <summary>Asked for as long as somebody stands on the fruit, not only when he comes.</summary>
+    public unsafe void OnTrigger2D(Frame frame, in TriggerInfo2D info)
+    {
+        var fruit = frame.Find<Fruit>(info.Entity);
+        if (fruit != null) fruit->Pick(frame, info.Entity, info.Other);
+    }
+}

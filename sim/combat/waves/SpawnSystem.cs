@@ -1,0 +1,25 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Runs the spawners of both sides, and changes the lane that goes without tanks whenever all have been through their waves.</summary>
+public sealed class SpawnSystem : GameSystem, ISignalOnComponentRemoved<Spawner>
+{
+    public override void Update(Frame frame)
+    {
+        bool isComplete = true;
+        foreach (var entity in frame.With<Spawner>().Visible())
+        {
+            ref var spawner = ref frame.Get<Spawner>(entity);
+            spawner.Update(frame, entity);
+            isComplete &= spawner.IsCompleteSpawn;
+        }
+        if (!isComplete) return;
+
+        foreach (var entity in frame.With<Spawner>().Visible()) frame.Get<Spawner>(entity).IsCompleteSpawn = false;
+        ref var lane = ref frame.Global.TankLaneType;
+        lane = lane == LaneType.Up ? LaneType.Down : LaneType.Up;
+    }
+
+    public void OnRemoved(Frame frame, EntityRef entity, ref Spawner spawner) => frame.Free(ref spawner.Waves);
+}
