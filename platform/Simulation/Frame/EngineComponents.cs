@@ -1,0 +1,13 @@
+namespace Velmora.Simulation;
+
+/// <summary>The engine's own components: the first ones in the frames of every game, in this order.</summary>
+static class EngineComponents
+{
+    public static readonly ComponentKind[] All =
+    [
+        ComponentKind.Of<Transform2D>(),
+        ComponentKind.Of<PhysicsCollider2D>(),
+        ComponentKind.Of<NavMeshPathfinder>(),
+        ComponentKind.Of<NavMeshSteeringAgent>(),
+    ];
+}

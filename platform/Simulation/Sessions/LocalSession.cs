@@ -1,0 +1,40 @@
+namespace Velmora.Simulation;
+
+/// <summary>A match on this machine alone: every tick is verified at once.</summary>
+public sealed class LocalSession(MatchSetup setup, params int[] localSlots) : Session(setup)
+{
+    readonly TickInput input = new();
+    readonly Queue<IWire>[] commands = NewQueues(), records = NewQueues();
+    TickClock clock = new(setup.TickRate);
+
+    public override Frame Predicted => Verified;
+    public override IReadOnlyList<int> LocalSlots => localSlots;
+
+    /// <summary>Writes down what each tick gets, for a replay.</summary>
+    public TickLog? Recording { get; init; }
+
+    public override void SendCommand(int slot, IWire command) => commands[slot].Enqueue(command);
+    public override void SendRecord(int slot, IWire record) => records[slot].Enqueue(record);
+
+    protected override void Advance(double seconds)
+    {
+        for (int due = clock.Take(seconds); due > 0; due--) RunTick();
+    }
+
+    /// <summary>Runs one tick, whatever the time.</summary>
+    public void RunTick()
+    {
+        input.Clear();
+        foreach (int slot in localSlots)
+        {
+            ref var given = ref input.Slots[slot];
+            given.Input = PollInput?.Invoke(slot) ?? 0;
+            commands[slot].TryDequeue(out given.Command);
+            records[slot].TryDequeue(out given.Record);
+        }
+        Recording?.Add(input);
+        RunVerified(input);
+    }
+
+    internal static Queue<IWire>[] NewQueues() => [.. Enumerable.Range(0, Frame.MaxPlayers).Select(_ => new Queue<IWire>())];
+}

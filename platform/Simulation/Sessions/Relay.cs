@@ -1,0 +1,59 @@
+namespace Velmora.Simulation;
+
+/// <summary>
+/// Closes the ticks of a match. It alone decides which input, command, record and flags every slot has in a tick:
+/// a later input is dropped, a later command or record moves to the next open tick. It keeps all closed ticks, so
+/// that whoever comes late catches up.
+/// </summary>
+public sealed class Relay(GameRules rules, int absentAfter = 60)
+{
+    const int Ahead = 128;   // inputs may come so many ticks early
+
+    sealed class Seat
+    {
+        public readonly (int Tick, UInt128 Input)[] Early = new (int, UInt128)[Ahead];
+        public readonly Queue<IWire> Commands = new(), Records = new();
+        public UInt128 Received;
+        public int Silent = int.MaxValue, Margin;
+    }
+
+    readonly Seat[] seats = [.. Enumerable.Range(0, Frame.MaxPlayers).Select(_ => new Seat())];
+    readonly TickInput tick = new();
+
+    public TickLog Log { get; } = new(rules);
+
+    /// <summary>The number of the tick that is closed next.</summary>
+    public int Open => Log.Count + 1;
+
+    public void Input(int slot, int number, UInt128 input)
+    {
+        var seat = seats[slot];
+        seat.Margin = number - Open;
+        if (number >= Open && number < Open + Ahead) seat.Early[number % Ahead] = (number, input);
+    }
+
+    public void Command(int slot, IWire command) => seats[slot].Commands.Enqueue(command);
+
+    public void Record(int slot, IWire record) => seats[slot].Records.Enqueue(record);
+
+    /// <summary>How many ticks too early (or late, below 0) a slot's last input came: the client keeps its lead by it.</summary>
+    public int Margin(int slot) => seats[slot].Margin;
+
+    public void Close()
+    {
+        for (int slot = 0; slot < seats.Length; slot++)
+        {
+            var seat = seats[slot];
+            ref var given = ref tick.Slots[slot];
+            var (number, input) = seat.Early[Open % Ahead];
+            bool came = number == Open;
+            if (came) seat.Received = input;
+            seat.Silent = came ? 0 : seat.Silent == int.MaxValue ? int.MaxValue : seat.Silent + 1;
+            given.Input = seat.Received;
+            given.Flags = came ? (byte)0 : seat.Silent < absentAfter ? SlotTick.Repeated : SlotTick.NotPresent;
+            seat.Commands.TryDequeue(out given.Command);
+            seat.Records.TryDequeue(out given.Record);
+        }
+        Log.Add(tick);
+    }
+}

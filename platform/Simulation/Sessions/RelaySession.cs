@@ -1,0 +1,88 @@
+namespace Velmora.Simulation;
+
+/// <summary>A client's way to a relay. Closed ticks come in order, each once; the rest is the network's business.</summary>
+public interface IRelayLink
+{
+    /// <summary>Lets time pass: packets travel.</summary>
+    void Update(double seconds);
+
+    /// <summary>Turns the tick before into the next closed one, or answers false when none has come yet.</summary>
+    bool Receive(TickInput tick);
+
+    void SendInput(int slot, int tick, UInt128 input);
+    void SendCommand(int slot, IWire command);
+    void SendRecord(int slot, IWire record);
+
+    /// <summary>How many ticks before its closing the relay got this client's last input.</summary>
+    int Margin { get; }
+
+    int Ping { get; }
+}
+
+/// <summary>
+/// A match through a relay. Closed ticks run once on the verified frame; what lies beyond is guessed on a copy of it,
+/// from the inputs that the others had last.
+/// </summary>
+public sealed class RelaySession(MatchSetup setup, IRelayLink link, params int[] localSlots) : Session(setup)
+{
+    const int SafeMargin = 2, MostAhead = 60;
+
+    readonly Frame ahead = setup.NewFrame();
+    readonly TickInput closed = new(), guess = new();
+    readonly UInt128[,] sent = new UInt128[128, Frame.MaxPlayers];
+    TickClock clock = new(setup.TickRate);
+    int present;   // the tick that the player sees
+
+    public override Frame Predicted => present > Verified.Tick ? ahead : Verified;
+    public override IReadOnlyList<int> LocalSlots => localSlots;
+    public override int Ping => link.Ping;
+
+    public override void SendCommand(int slot, IWire command) => link.SendCommand(slot, command);
+    public override void SendRecord(int slot, IWire record) => link.SendRecord(slot, record);
+
+    protected override void Advance(double seconds)
+    {
+        link.Update(seconds);
+        int before = Verified.Tick;
+        while (link.Receive(closed)) RunVerified(closed);
+        bool changed = Verified.Tick != before;
+
+        // The lead follows the road to the relay: a little faster when inputs come late, a little slower when early.
+        double speed = link.Margin < SafeMargin ? 1.1 : link.Margin > SafeMargin + 3 ? 0.95 : 1;
+        int target = Math.Clamp(present + clock.Take(seconds * speed), Verified.Tick, Verified.Tick + MostAhead);
+        if (localSlots.Length == 0) target = Verified.Tick;
+        for (int tick = Math.Max(present, Verified.Tick) + 1; tick <= target; tick++) Send(tick);
+        if (changed || present < Verified.Tick)
+        {
+            if (target > Verified.Tick) ahead.CopyFrom(Verified);
+            present = Verified.Tick;
+        }
+        for (; present < target; present++) Predict(present + 1);
+    }
+
+    void Send(int tick)
+    {
+        foreach (int slot in localSlots)
+        {
+            var input = PollInput?.Invoke(slot) ?? 0;
+            sent[tick % 128, slot] = input;
+            link.SendInput(slot, tick, input);
+        }
+    }
+
+    void Predict(int tick)
+    {
+        if (ahead.Tick != tick - 1) ahead.CopyFrom(Verified);
+        guess.CopyFrom(closed);
+        for (int slot = 0; slot < Frame.MaxPlayers; slot++) (guess.Slots[slot].Command, guess.Slots[slot].Record) = (null, null);
+        foreach (int slot in localSlots) (guess.Slots[slot].Input, guess.Slots[slot].Flags) = (sent[tick % 128, slot], 0);
+        ahead.Step(guess, verified: false);
+        Events.Collect(ahead);
+    }
+
+    public override void Dispose()
+    {
+        ahead.Dispose();
+        base.Dispose();
+    }
+}

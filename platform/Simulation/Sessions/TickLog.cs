@@ -1,0 +1,145 @@
+namespace Velmora.Simulation;
+
+/// <summary>
+/// The closed ticks of a match, each as the difference from the one before: a dozen bytes. The same bytes go over the
+/// network and into a recording.
+/// </summary>
+public sealed class TickLog(GameRules rules)
+{
+    const int HasInput = 1, HasFlags = 2, HasCommand = 4, HasRecord = 8;
+
+    readonly List<int> ends = [];
+    readonly TickInput last = new();
+    byte[] bytes = new byte[4096];
+    int used;
+
+    public GameRules Rules => rules;
+
+    public int Count => ends.Count;
+
+    public ReadOnlySpan<byte> this[int tick] => Between(tick, tick + 1);
+
+    public ReadOnlySpan<byte> Between(int from, int to) => bytes.AsSpan(Start(from), Start(to) - Start(from));
+
+    int Start(int tick) => tick == 0 ? 0 : ends[tick - 1];
+
+    public void Add(TickInput tick)
+    {
+        int changed = 0, at = Reserve(2);
+        for (int slot = 0; slot < Frame.MaxPlayers; slot++)
+        {
+            ref var now = ref tick.Slots[slot];
+            ref var before = ref last.Slots[slot];
+            int what = (now.Input != before.Input ? HasInput : 0) | (now.Flags != before.Flags ? HasFlags : 0)
+                     | (now.Command != null ? HasCommand : 0) | (now.Record != null ? HasRecord : 0);
+            if (what == 0) continue;
+            changed |= 1 << slot;
+            Put((byte)what);
+            if ((what & HasInput) != 0) BitConverter.TryWriteBytes(bytes.AsSpan(Reserve(16)), now.Input);
+            if ((what & HasFlags) != 0) Put(now.Flags);
+            if ((what & HasCommand) != 0) PutWire(now.Command!, (byte)CommandType(now.Command!));
+            if ((what & HasRecord) != 0) PutWire(now.Record!, 0);
+        }
+        BitConverter.TryWriteBytes(bytes.AsSpan(at), (ushort)changed);
+        ends.Add(used);
+        last.CopyFrom(tick);
+    }
+
+    /// <summary>Takes over a closed tick that somebody else has written.</summary>
+    public void Add(ReadOnlySpan<byte> tick)
+    {
+        Read(tick, last);
+        tick.CopyTo(bytes.AsSpan(Reserve(tick.Length)));
+        ends.Add(used);
+    }
+
+    /// <summary>Turns the tick before into the one that the bytes hold, and says how many bytes it took.</summary>
+    public int Read(ReadOnlySpan<byte> from, TickInput tick)
+    {
+        int changed = BitConverter.ToUInt16(from), at = 2;
+        for (int slot = 0; slot < Frame.MaxPlayers; slot++)
+        {
+            ref var given = ref tick.Slots[slot];
+            (given.Command, given.Record) = (null, null);
+            if ((changed >> slot & 1) == 0) continue;
+            int what = from[at++];
+            if ((what & HasInput) != 0) { given.Input = BitConverter.ToUInt128(from[at..]); at += 16; }
+            if ((what & HasFlags) != 0) given.Flags = from[at++];
+            if ((what & HasCommand) != 0)
+            {
+                int type = from[at++];
+                if (type >= rules.Commands.Count) throw new InvalidDataException($"no command has the number {type}");
+                given.Command = TakeWire(rules.Commands[type](), from, ref at);
+            }
+            if ((what & HasRecord) != 0)
+            {
+                at++;
+                given.Record = TakeWire(rules.NewRecord(), from, ref at);
+            }
+        }
+        return at;
+    }
+
+    int CommandType(IWire command)
+    {
+        for (int i = 0; i < rules.Commands.Count; i++)
+            if (rules.CommandTypes[i] == command.GetType()) return i;
+        throw new ArgumentException($"{command.GetType().Name} is no command of this game");
+    }
+
+    void PutWire(IWire thing, byte type)
+    {
+        byte[] written = BitStream.Write(thing);
+        Put(type);
+        BitConverter.TryWriteBytes(bytes.AsSpan(Reserve(2)), (ushort)written.Length);
+        written.CopyTo(bytes.AsSpan(Reserve(written.Length)));
+    }
+
+    static IWire TakeWire(IWire thing, ReadOnlySpan<byte> from, ref int at)
+    {
+        int length = BitConverter.ToUInt16(from[at..]);
+        BitStream.Read(thing, from.Slice(at + 2, length));
+        at += 2 + length;
+        return thing;
+    }
+
+    void Put(byte value) => bytes[Reserve(1)] = value;
+
+    int Reserve(int count)
+    {
+        while (used + count > bytes.Length) Array.Resize(ref bytes, bytes.Length * 2);
+        used += count;
+        return used - count;
+    }
+
+    // ---- recordings: the settings of the match, then its ticks
+
+    public void Save(Stream file, byte[] config)
+    {
+        using var writer = new BinaryWriter(file, System.Text.Encoding.UTF8, leaveOpen: true);
+        writer.Write("VELMORA1"u8);
+        writer.Write(config.Length);
+        writer.Write(config);
+        writer.Write(Count);
+        writer.Write(bytes, 0, used);
+    }
+
+    public static TickLog Load(Stream file, GameRules rules, out byte[] config)
+    {
+        using var reader = new BinaryReader(file, System.Text.Encoding.UTF8, leaveOpen: true);
+        if (!reader.ReadBytes(8).AsSpan().SequenceEqual("VELMORA1"u8)) throw new InvalidDataException("this is no recording of a match");
+        config = reader.ReadBytes(reader.ReadInt32());
+        int count = reader.ReadInt32();
+        byte[] rest = reader.ReadBytes((int)(file.Length - file.Position));
+        var log = new TickLog(rules);
+        for (int at = 0; log.Count < count;)
+        {
+            var before = new TickInput();
+            before.CopyFrom(log.last);
+            int length = log.Read(rest.AsSpan(at), before);
+            log.Add(rest.AsSpan(at, length));
+            at += length;
+        }
+        return log;
+    }
+}

@@ -1,0 +1,88 @@
+namespace Velmora.Simulation;
+
+/// <summary>
+/// A road to a relay in this process that delays, loses and re-orders from a seed. As on the real one, each packet down
+/// holds all closed ticks that the client hasn't confirmed, each packet up all inputs not yet closed; commands and
+/// records are sent again until they arrive, in their order.
+/// </summary>
+public sealed class UnsteadyLink(Relay relay, int seed, double delay = 0, double jitter = 0, double loss = 0) : IRelayLink
+{
+    readonly Random random = new(seed);
+    readonly PriorityQueue<Action, (double, int)> travelling = new();
+    readonly List<(int Slot, int Tick, UInt128 Input)> open = [];
+    readonly TickLog received = new(relay.Log.Rules);
+    int packets, read, confirmed;
+    double now, reliableAt, pause;
+
+    public int Margin { get; private set; } = 2;
+    public int Ping => (int)((delay + jitter / 2) * 2000);
+
+    public void Update(double seconds)
+    {
+        now += seconds;
+        while (travelling.TryPeek(out var arrive, out var at) && at.Item1 <= now)
+        {
+            travelling.Dequeue();
+            arrive();
+        }
+        int known = received.Count, last = relay.Log.Count;
+        if (last <= confirmed) return;
+        int from = confirmed;
+        byte[] bytes = relay.Log.Between(from, last).ToArray();
+        int margin = open.Count > 0 ? relay.Margin(open[0].Slot) : Margin;
+        Send(() => Arrive(from, bytes, margin));
+        Send(() => confirmed = Math.Max(confirmed, known));
+    }
+
+    void Arrive(int from, byte[] bytes, int margin)
+    {
+        Margin = margin;
+        if (from > received.Count) return;
+        var tick = new TickInput();
+        for (int at = 0, number = from; at < bytes.Length; number++)
+        {
+            int length = received.Read(bytes.AsSpan(at), tick);
+            if (number == received.Count) received.Add(bytes.AsSpan(at, length));
+            at += length;
+        }
+        open.RemoveAll(i => i.Tick <= received.Count);
+    }
+
+    public bool Receive(TickInput tick)
+    {
+        if (read == received.Count) return false;
+        received.Read(received[read++], tick);
+        return true;
+    }
+
+    public void SendInput(int slot, int tick, UInt128 input)
+    {
+        open.Add((slot, tick, input));
+        var all = open.ToArray();
+        Send(() =>
+        {
+            foreach (var i in all) relay.Input(i.Slot, i.Tick, i.Input);
+        });
+    }
+
+    public void SendCommand(int slot, IWire command) => SendReliably(() => relay.Command(slot, command));
+
+    public void SendRecord(int slot, IWire record) => SendReliably(() => relay.Record(slot, record));
+
+    /// <summary>Cuts the line for a while, as when a player's connection breaks.</summary>
+    public void Interrupt(double seconds) => pause = now + seconds;
+
+    void Send(Action arrive)
+    {
+        if (now < pause || random.NextDouble() < loss) return;
+        travelling.Enqueue(arrive, (now + delay + random.NextDouble() * jitter, packets++));
+    }
+
+    void SendReliably(Action arrive)
+    {
+        double at = Math.Max(now, pause) + delay + random.NextDouble() * jitter;
+        while (random.NextDouble() < loss) at += delay * 2 + 0.05;
+        reliableAt = Math.Max(reliableAt, at);
+        travelling.Enqueue(arrive, (reliableAt, packets++));
+    }
+}

@@ -1,0 +1,59 @@
+using Velmora.Simulation;
+
+namespace Velmora.Simulation.Tests.Toy;
+
+/// <summary>What a player of the toy world does in a tick.</summary>
+[Record]
+public partial struct ToyInput
+{
+    public FpVec2 Push;
+}
+
+[Record]
+public partial struct ToyGlobals
+{
+    public Array10<ToyInput> Inputs;
+    public ListOf<EntityRef> Graves;
+    public int Born, Died, Bumps, Verified;
+}
+
+/// <summary>Something that moves, meets others, gives birth and dies.</summary>
+[Component(1)]
+public partial struct Critter
+{
+    public int Slot;            // who steers it, -1 = nobody
+    public Fp Age, LifeTime;
+    public FpVec2 Speed;
+    public ListOf<int> Met;     // ticks in which it met others
+}
+
+[Event(0)]
+public partial struct EventBorn
+{
+    public EntityRef Critter;
+}
+
+[Event(1, Synced = true)]
+public partial struct EventCounted
+{
+    public int Alive;
+}
+
+public sealed class BirthCommand : IWire
+{
+    public int Count;
+
+    public void Serialize(BitStream stream) => stream.Serialize(ref Count);
+}
+
+public sealed class ToyPlayer : IWire
+{
+    public string? Name;
+    public int Strength = 1;
+
+    public void Serialize(BitStream stream)
+    {
+        stream.Serialize(ref Name);
+        stream.Serialize(ref Strength);
+    }
+}

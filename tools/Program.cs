@@ -1,0 +1,41 @@
+namespace Velmora.Tools;
+
+static class Program
+{
+    static int Main(string[] args)
+    {
+        try
+        {
+            var rest = new Options(args.Skip(1));
+            int code = args.FirstOrDefault() switch
+            {
+                "match" => MatchCommand.Run(rest),
+                "bench" => BenchCommand.Run(rest),
+                "fields" => FieldsCommand.Run(rest),
+                "check" => CheckCommand.Run(rest),
+                null or "help" or "--help" => Help(),
+                var other => throw new UsageException($"velmora can't {other}; it can match, bench, fields, check"),
+            };
+            return code;
+        }
+        catch (UsageException mistake)
+        {
+            Console.Error.WriteLine(mistake.Message);
+            return 2;
+        }
+    }
+
+    static int Help()
+    {
+        Console.WriteLine("""
+            velmora match [--seed N] [--mode NAME] [--bots N] [--heroes 0,3,5,8,9,12] [--level N] [--minutes M]
+                          [--drill TICKS] [--clients N --delay MS --jitter MS --loss PERCENT]
+                          [--record FILE] [--replay FILE] [--dump FILE]
+                                     runs a match without a window, as fast as it can
+            velmora bench            measures what has to be fast
+            velmora fields RECORD    prints the order in which a record goes over the wire
+            velmora check            checks all data of the game
+            """);
+        return 0;
+    }
+}
