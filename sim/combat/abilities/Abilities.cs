@@ -1,0 +1,137 @@
+using System.Runtime.CompilerServices;
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>All abilities of a unit, their cooldown reduction, and the skills that wait for an animation to end.</summary>
+public unsafe partial struct Abilities
+{
+    /// <summary>Cooldown reduction stops here (0.4).</summary>
+    static readonly Fp MaxReduction = Fp.FromRaw(26214);
+
+    /// <summary>For how many ticks a skill stays queued while the hero moves.</summary>
+    const int QueueTime = 30;
+
+    public void Update(Frame frame, EntityRef owner)
+    {
+        ref var unit = ref frame.Get<CharacterData>(owner);
+        if (unit.Type == UnitType.Hero)
+        {
+            ReleaseQueued(frame, owner);
+            UpdateReduction(frame, unit);
+            UpdateStrengthening(frame, unit.BaseStats);
+        }
+        var list = frame.Open(Abilitys);
+        for (int i = 0; i < list.Count; i++)
+        {
+            ref var ability = ref list[i];
+            if (IsAutoAttack && ability.Type == AbilityType.Attack && ability.Data.Field == AbilityData.SKILLSHOT)
+                ability = ref AttackAlone(frame, owner, unit, ref ability);
+            if (ability is { Type: AbilityType.Attack_Strengthen, IsStrengthen: false }) ability.PathFindingTarget = EntityRef.None;
+            ability.Update(frame, owner, ref this, !ability.Type.IsAttack, false);
+        }
+        Recovery.Update(frame, owner, ref this, false, true);
+        if (unit.Type == UnitType.Hero) FindHeroesInView(frame, owner);
+    }
+
+    /// <summary>The ability of a type, or null.</summary>
+    public readonly Ability* GetAbility(Frame frame, AbilityType type)
+    {
+        foreach (ref var ability in frame.Open(Abilitys))
+            if (ability.Type == type) return (Ability*)Unsafe.AsPointer(ref ability);
+        return null;
+    }
+
+    /// <summary>Asks for the next basic attack while there is someone to hit. Gives the ability that strikes: a strengthened one may step in.</summary>
+    ref Ability AttackAlone(Frame frame, EntityRef owner, in CharacterData unit, ref Ability attack)
+    {
+        var strengthened = GetAbility(frame, attack.StrengthenAbilityType);
+        bool isReplaced = attack.IsStrengthen || unit.IsSecondForm;
+        IsAutoAttack = !unit.IsDead && unit.PlayerState is not (PlayerState.Airborne or PlayerState.Stunned)
+            && (isReplaced
+                ? strengthened != null && strengthened->Data.Field == AbilityData.SKILLSHOT
+                    && strengthened->Data.SkillShot.HasAttackTarget(frame, owner, AutoAttackMode)
+                : attack.Data.SkillShot.HasAttackTarget(frame, owner, AutoAttackMode));
+        if (!IsAutoAttack || !attack.TimeControl.Enabled) return ref attack;
+
+        if (isReplaced && strengthened != null && attack.State == AbilityState.Ready && strengthened->State == AbilityState.Ready)
+        {
+            strengthened->OriginalType = AbilityType.Attack;
+            attack = ref *strengthened;
+        }
+        attack.SetEnabled(true);
+        return ref attack;
+    }
+
+    void UpdateReduction(Frame frame, in CharacterData unit)
+    {
+        ref readonly var stats = ref unit.BaseStats;
+        foreach (ref var ability in frame.Open(Abilitys))
+        {
+            if (ability.Type.IsAttack)
+            {
+                ability.ReductionFactor = stats.AttackSpeedAddition.ModifiedValue;
+            }
+            else if (ability.Type is AbilityType.Skill_1 or AbilityType.Skill_2 or AbilityType.Skill_3)
+            {
+                Fp reduction = stats.CDReduction.ModifiedValue;
+                if (ability.TimeControl.GetCd(unit.InputInfo.LevelOf(ability.Type)) > 5) reduction += stats.CalmBoots.ModifiedValue;
+                ability.ReductionFactor = FpMath.Min(reduction, MaxReduction);
+            }
+        }
+        foreach (ref var ability in frame.Open(Abilitys))
+        {
+            if (!ability.Type.IsStrengthened || ability.Type.IsAttack) continue;
+            var skill = GetAbility(frame, ability.Type - (AbilityType.Skill_1_Strengthen - AbilityType.Skill_1));
+            if (skill != null) ability.ReductionFactor = skill->ReductionFactor;
+        }
+    }
+
+    /// <summary>Which basic abilities are replaced by their strengthened form now.</summary>
+    readonly void UpdateStrengthening(Frame frame, in CharacterStats stats)
+    {
+        Strengthen(frame, AbilityType.Attack, AbilityType.Attack_Strengthen, stats.StrengthenAttack.Modifier);
+        Strengthen(frame, AbilityType.Skill_1, AbilityType.Skill_1_Strengthen, stats.StrengthenSkill1.Modifier);
+        Strengthen(frame, AbilityType.Skill_2, AbilityType.Skill_2_Strengthen, stats.StrengthenSkill2.Modifier);
+        Strengthen(frame, AbilityType.Skill_3, AbilityType.Skill_3_Strengthen, stats.StrengthenSkill3.Modifier);
+    }
+
+    readonly void Strengthen(Frame frame, AbilityType type, AbilityType strengthened, Fp modifier)
+    {
+        var form = GetAbility(frame, strengthened);
+        var ability = GetAbility(frame, type);
+        if (form == null || ability == null) return;
+        ability->IsStrengthen = modifier != 0 && (!form->IsApplyStrengtheningAbility || form->IsManyTimesStrengtheningAbility);
+    }
+
+    void FindHeroesInView(Frame frame, EntityRef owner)
+    {
+        if (TargetInView.IsNone) return;
+        var view = frame.Open(TargetInView);
+        view.Clear();
+        var attack = GetAbility(frame, AbilityType.Attack);
+        if (attack == null) return;
+        Fp range = ViewRange(attack) + Fp.Half;
+        if (attack->IsStrengthen) range = ViewRange(GetAbility(frame, AbilityType.Attack_Strengthen));
+        Ability.SearchInRange(frame, owner, range, false, BehaviorConditions.EnemyTeam);
+        foreach (var hero in frame.Scratch.HeroRefs) view.Add(hero);
+        if (!view.Contains(LockTarget)) LockTarget = EntityRef.None;
+    }
+
+    static Fp ViewRange(Ability* ability) =>
+        ability != null && ability->Data.Field == AbilityData.SKILLSHOT ? ability->Data.SkillShot.ViewRange : 0;
+
+    /// <summary>Keeps the rest of the basic attack's cooldown in step with a changed attack speed.</summary>
+    public readonly void RefreshCD(Frame frame, EntityRef owner, Fp lastAttackSpeedAddition)
+    {
+        var attack = GetAbility(frame, AbilityType.Attack);
+        if (attack == null) return;
+        ref var timer = ref attack->TimeControl;
+        ref var unit = ref frame.Get<CharacterData>(owner);
+        Fp left = timer.Time;
+        timer.Reset(false, lastAttackSpeedAddition, AbilityType.Attack, unit);
+        Fp before = timer.Time;
+        timer.Reset(false, unit.BaseStats.AttackSpeedAddition.ModifiedValue, AbilityType.Attack, unit);
+        timer.Time = FpMath.Max(0, left + timer.Time - before);
+    }
+}

@@ -1,0 +1,129 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>
+/// One castable action from tick to tick: it cools down, waits for a target (Ready), commits to it and winds up
+/// (Warming), fires its skill objects and cools down again.
+/// </summary>
+public unsafe partial struct Ability
+{
+    /// <param name="special">any ability but a basic attack and the recovery ability</param>
+    public void Update(Frame frame, EntityRef owner, ref Abilities abilities, bool special, bool isRecovery)
+    {
+        ref var unit = ref frame.Get<CharacterData>(owner);
+        TimeControl.Update(frame);
+        Drift.IntervalControl.Update(frame);
+        if (UnControlled) unit.IsReleaseControl = false;
+        if (IsHideHeroImage) frame.Events.HideHeroImage(owner, AnimationPlayTime > 0);
+        UpdateDrift(frame, owner, ref abilities, !special && !isRecovery);
+        UpdateAnimation(frame, owner, unit, special);
+        if (ProjectilePrototype.Id == 0) return;
+
+        if (unit.IsDead)
+        {
+            frame.Destroy(abilities.Passive.PassiveEffectProjectile);
+            abilities.Passive.IsEnabled = false;
+        }
+        if (IsInterruptEntity && unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned) frame.Destroy(CurrentProjectile);
+        if (IsShield && unit.BaseStats.Shield.Value <= 0) EndShield(frame);
+        if (frame.Exists(CurrentProjectile)) return;
+        CurrentProjectile = EntityRef.None;
+
+        if (IsCancelled(unit, special))
+        {
+            Cancel(frame, owner, unit);
+            return;
+        }
+        if (unit.Type is UnitType.Tower or UnitType.Base) DropDistantTarget(frame, owner);
+
+        if (State == AbilityState.Cooldown)
+        {
+            ResetData();
+            if (!TimeControl.Enabled) return;
+            State = AbilityState.Ready;
+        }
+        if (State == AbilityState.Ready) UpdateReady(frame, owner, ref abilities, special, isRecovery);
+        if (State == AbilityState.Warming) UpdateWarming(frame, owner, ref abilities, special, isRecovery);
+    }
+
+    bool IsCancelled(in CharacterData unit, bool special) =>
+        unit.IsDead || !UnControlled && IsHeld(unit, special) && !IsExemptionControl;
+
+    /// <summary>The state of the caster forbids this: silence holds back skills only.</summary>
+    static bool IsHeld(in CharacterData unit, bool special) =>
+        unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned || special && unit.PlayerState == PlayerState.Silenced;
+
+    /// <summary>The cooldown keeps its time: who is stunned while aiming has lost nothing.</summary>
+    void Cancel(Frame frame, EntityRef owner, in CharacterData unit)
+    {
+        State = AbilityState.Cooldown;
+        if (!CompositeAnimation.IsEnabled || AnimationPlayTime <= 0 || unit.IsSecondForm) return;
+        AnimationPlayTime = 0;
+        CompositeAnimation.State = CompositeAnimationState.End;
+        frame.Events.PlayCompositeAnimation(owner, CompositeAnimationState.End, 0, 0, Type, 0);
+    }
+
+    /// <summary>A broken shield ends its skill object at once, and the animation that goes with it.</summary>
+    void EndShield(Frame frame)
+    {
+        var item = frame.Find<ItemData>(CurrentProjectile);
+        if (item == null || item->BehaviorData.IsNone) return;
+        foreach (ref var behavior in frame.Open(item->BehaviorData))
+            if (behavior.Field == BehaviorData.TIMEDDESTROY && behavior.TimedDestroy.Timeout != behavior.TimedDestroy.Time)
+                behavior.TimedDestroy.Timeout = 0;
+        if (!CompositeAnimation.IsEnabled) return;
+        AnimationPlayTime = 0;
+        CompositeAnimation.State = CompositeAnimationState.Loop;
+    }
+
+    void DropDistantTarget(Frame frame, EntityRef owner)
+    {
+        if (Data.Field != AbilityData.AUTOABILITY || Data.AutoAbility.Target.IsNone) return;
+        foreach (ref readonly var hit in Around(frame, owner, Data.AutoAbility.Range))
+            if (hit.Entity == Data.AutoAbility.Target) return;
+        Data.AutoAbility.Target = EntityRef.None;
+    }
+
+    /// <summary>Withdraws an aim that still waits to be taken up.</summary>
+    public void ResetData() => SetEnabled(false);
+
+    /// <summary>Asks for a cast, or withdraws it. Abilities that find their target alone are never asked.</summary>
+    public void SetEnabled(bool value)
+    {
+        if (Data.Field == AbilityData.SKILLSHOT) Data.SkillShot.Enabled = value;
+        else if (Data.Field == AbilityData.RANGESKILL) Data.RangeSkill.Enabled = value;
+    }
+
+    bool IsRequested => Data.Field switch
+    {
+        AbilityData.SKILLSHOT => Data.SkillShot.Enabled,
+        AbilityData.RANGESKILL => Data.RangeSkill.Enabled,
+        _ => false,
+    };
+
+    void RestartCooldown(Frame frame, EntityRef owner, in CharacterData unit, bool special)
+    {
+        if (!unit.IsCooling || !special) TimeControl.Reset(false, ReductionFactor, Type, unit);
+        frame.Events.ChangesCD(owner, Type, TimeControl.Time);
+    }
+
+    /// <summary>The strengthened ability that took this one's place has fired: this one cools down with it.</summary>
+    public void ReleaseSkill(Frame frame, EntityRef owner)
+    {
+        State = AbilityState.Cooldown;
+        RestartCooldown(frame, owner, frame.Get<CharacterData>(owner), !Type.IsAttack);
+        Target = EntityRef.None;
+        FireDirection = FpVec2.Zero;
+        AnimationPlayTime = 0;
+        if (!IsStrengthenChangeProjectile)
+        {
+            var item = frame.Find<ItemData>(CurrentProjectile);
+            if (item != null) item->Destroy(frame, CurrentProjectile);
+            else frame.Destroy(CurrentProjectile);
+        }
+        if (!CompositeAnimation.IsEnabled) return;
+        CompositeAnimation.State = CompositeAnimationState.End;
+        frame.Events.PlayCompositeAnimation(owner, CompositeAnimationState.End, 0, 0, Type, CompositeLength);
+    }
+}

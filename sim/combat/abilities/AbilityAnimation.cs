@@ -1,0 +1,81 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>The cast's animation: its first part is locked, the rest is free to be cut short.</summary>
+public partial struct Ability
+{
+    /// <summary>By how much attack speed shortens a basic attack's animation and wind-up.</summary>
+    readonly Fp AttackSpeedFactor => Fp.SafeDiv(1, 1 + ReductionFactor / 2);
+
+    readonly bool HasCompositeCooldown => CompositeAnimation.IsEnabled && StrengthenAbilityType != AbilityType.None;
+
+    readonly Fp CompositeLength => StrengthenAbilityType == AbilityType.None ? 0
+        : CompositeAnimation.LoopAnimationTime + CompositeAnimation.StartAnimationTime + CompositeAnimation.EndAnimationTime;
+
+    /// <summary>The length of the free part at the animation's end.</summary>
+    public readonly Fp CalculateAnimationTime()
+    {
+        Fp factor = Type.IsAttack ? AttackSpeedFactor : 1;
+        return FpMath.Max(0, AnimationTime * factor - MinAnimationTime * factor);
+    }
+
+    public readonly bool IsLocked => AnimationPlayTime > 0 && AnimationPlayTime > CalculateAnimationTime();
+
+    /// <summary>The animation holds the caster. Of one in three parts only the first does.</summary>
+    public readonly bool IsAnimationPlay =>
+        IsLocked && (!HasCompositeCooldown || CompositeAnimation.State == CompositeAnimationState.Start);
+
+    public readonly bool IsMovementBlocked => BlockMovement && IsAnimationPlay;
+
+    /// <summary>No control state stops this cast.</summary>
+    public readonly bool IsExemptionControl => IsMagicExemptionControl && IsLocked;
+
+    void UpdateAnimation(Frame frame, EntityRef owner, in CharacterData unit, bool special)
+    {
+        if (AnimationPlayTime > 0) AnimationPlayTime -= frame.DeltaTime;
+        if (AnimationPlayTime > 0 || !CompositeAnimation.IsEnabled) return;
+        if (CompositeAnimation.State == CompositeAnimationState.Start)
+        {
+            AnimationPlayTime = CompositeAnimation.LoopAnimationTime;
+            CompositeAnimation.State = CompositeAnimationState.Loop;
+            frame.Events.PlayCompositeAnimation(owner, CompositeAnimationState.Loop, AnimationPlayTime, HealthBarHeight, Type, CompositeLength);
+        }
+        else if (CompositeAnimation.State == CompositeAnimationState.Loop)
+        {
+            AnimationPlayTime = CompositeAnimation.EndAnimationTime;
+            CompositeAnimation.State = CompositeAnimationState.End;
+            if (HasCompositeCooldown) RestartCooldown(frame, owner, unit, special);
+            State = AbilityState.Cooldown;
+            frame.Events.PlayCompositeAnimation(owner, CompositeAnimationState.End, AnimationPlayTime, 0, Type, CompositeLength);
+        }
+    }
+
+    /// <summary>Sets how long the running animation still lasts; 0 stops it.</summary>
+    internal void PlayOn(Frame frame, EntityRef owner, Fp time)
+    {
+        AnimationPlayTime = time;
+        frame.Events.AbilityTriggered(owner, AbilityType.None, 0, time, AbilityDuration, FpVec2.Zero);
+    }
+
+    void StartAnimation(Frame frame, EntityRef owner, bool special)
+    {
+        if (CompositeAnimation.IsEnabled)
+        {
+            CompositeAnimation.State = CompositeAnimationState.Start;
+            AnimationPlayTime = CompositeAnimation.StartAnimationTime;
+            frame.Events.PlayCompositeAnimation(owner, CompositeAnimationState.Start, AnimationPlayTime, HealthBarHeight, Type, CompositeLength);
+        }
+        else if (special || Type == AbilityType.Attack_Strengthen && Data.Field == AbilityData.SKILLSHOT && Data.SkillShot.IsAttackShift)
+        {
+            AnimationPlayTime = AnimationTime;
+            frame.Events.AbilityTriggered(owner, Type, 0, AnimationTime, AbilityDuration, FireDirection);
+        }
+        else
+        {
+            DelayInstantiateProjectileTime = AttackSpeedFactor * DelayInstantiateProjectile;
+            AnimationPlayTime = AttackSpeedFactor * AnimationTime;
+            frame.Events.AbilityTriggered(owner, Type, ReductionFactor, AnimationPlayTime, AbilityDuration, FireDirection);
+        }
+    }
+}

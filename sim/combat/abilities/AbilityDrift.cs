@@ -1,0 +1,108 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+public partial struct DriftData
+{
+    /// <summary>Points the dash at a place relative to the caster, without starting it.</summary>
+    internal void Aim(in FpVec2 way, Fp time)
+    {
+        Direction = way.Normalized;
+        Distance = way.Length;
+        Time = time;
+    }
+
+    internal void Start(in FpVec2 way, Fp time)
+    {
+        Aim(way, time);
+        Timed = time;
+    }
+}
+
+/// <summary>The dash or jump that an ability may carry.</summary>
+public unsafe partial struct Ability
+{
+    /// <summary>A dash arrives when the ability fires, and takes a tick at least.</summary>
+    readonly Fp DashTime(Frame frame, in FpVec2 way) =>
+        way.Length == 0 ? 0 : FpMath.Max(DelayInstantiateProjectile, frame.DeltaTime);
+
+    void DashToward(Frame frame, EntityRef owner, ref Abilities abilities, EntityRef target)
+    {
+        if (target.IsNone)
+        {
+            Drift.Time = 0;
+            return;
+        }
+        var way = frame.Get<Transform2D>(target).Position - frame.Get<Transform2D>(owner).Position;
+        int side = way.X < 0 ? -1 : 1;
+        way.X -= side * DashGap;
+        Drift.Aim(way, DashTime(frame, way));
+        if (Drift.FaceTarget) Drift.FaceTargetDirection = side;
+        abilities.MoveDirection = side;
+    }
+
+    void StartDrift(in CharacterData unit)
+    {
+        if (!Drift.IsMoveSkillEntityPosition) Drift.Timed = Drift.Time;
+        Drift.StartDriftTimed = Drift.StartDriftTime;
+        Drift.IntervalControl.Reset(false, 0, Type, unit);
+    }
+
+    void UpdateDrift(Frame frame, EntityRef owner, ref Abilities abilities, bool isOrdinaryAttack)
+    {
+        if (Drift.StartDriftTimed > 0)
+        {
+            Drift.StartDriftTimed -= frame.DeltaTime;
+            return;
+        }
+        if (Drift.Distance <= 0 || Drift.Timed <= 0) return;
+
+        Fp speed = Drift.JumpSpeed != 0 ? Drift.JumpSpeed : Fp.SafeDiv(Drift.Distance, Drift.Time);
+        if (Drift.Timed < frame.DeltaTime) speed *= Drift.Timed / frame.DeltaTime;
+        if (Drift.Timed == Drift.Time)
+            Drift.TargetPos = frame.Get<Transform2D>(owner).Position + Drift.Direction * Drift.Distance;
+        UpdatePathFinding(frame, owner, Drift.Direction, speed, Drift.TargetPos, Drift.FaceTargetDirection);
+        Drift.Timed -= frame.DeltaTime;
+
+        if (!Drift.IntervalControl.Enabled || Drift.ProjectilePrototype.Id == 0) return;
+        TryInstantiateProjectile(frame, owner, Target, new(abilities.MoveDirection, 0), FpVec2.Zero,
+            Drift.ProjectilePrototype, out _, isOrdinaryAttack);
+        Drift.IntervalControl.Reset(true, 0, Type, frame.Get<CharacterData>(owner));
+    }
+
+    /// <summary>One step of the dash.</summary>
+    public readonly void UpdatePathFinding(Frame frame, EntityRef owner, FpVec2 direction, Fp maxSpeed,
+        in FpVec2 targetPosition, Fp forcedDirection)
+    {
+        var controller = frame.Find<KCC>(owner);
+        if (controller == null || frame.Assets.Find(controller->Settings) is not { } settings) return;
+        ref var unit = ref frame.Get<CharacterData>(owner);
+        if (unit.IsDead || !IsExemptionControl
+            && unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable)
+        {
+            var steering = frame.Find<NavMeshSteeringAgent>(owner);
+            if (steering != null) steering->Velocity = FpVec2.Zero;
+            controller->Velocity = direction = FpVec2.Zero;
+        }
+        var movement = settings.ComputeRawMovement(frame, owner, direction * maxSpeed, targetPosition);
+        settings.SteerAndMove(frame, owner, movement, maxSpeed, forcedDirection);
+    }
+
+    /// <summary>Moves the caster onto a skill object within one tick.</summary>
+    void MoveOnto(Frame frame, EntityRef owner, EntityRef item)
+    {
+        var body = frame.Find<Transform2D>(item);
+        if (body != null) Drift.Start(body->Position - frame.Get<Transform2D>(owner).Position, frame.DeltaTime);
+    }
+
+    /// <summary>The skill object of a jump flies as long as the caster.</summary>
+    public void OnJumpEvent(Frame frame, EntityRef item)
+    {
+        AnimationPlayTime = AnimationTime + Drift.Timed;
+        frame.Events.JumpEvent(item, Drift.JumpSpeed, Drift.Distance);
+        var data = frame.Find<ItemData>(item);
+        if (data == null) return;
+        foreach (ref var behavior in frame.Open(data->BehaviorData))
+            if (behavior.Field == BehaviorData.TIMEDDESTROY) behavior.TimedDestroy.Timeout = Drift.Timed + frame.DeltaTime;
+    }
+}

@@ -1,0 +1,122 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Warming: the wind-up runs out, the skill objects leave and the cooldown begins.</summary>
+public unsafe partial struct Ability
+{
+    public void UpdateWarming(Frame frame, EntityRef owner, ref Abilities abilities, bool special, bool isRecovery)
+    {
+        DelayInstantiateProjectileTime -= frame.DeltaTime;
+        if (DelayInstantiateProjectileTime > 0) return;
+
+        ref var unit = ref frame.Get<CharacterData>(owner);
+        var prototype = ChoosePrototype(frame, owner, ref abilities.Passive, special, isRecovery);
+        var item = Fire(frame, owner, prototype, !special && !isRecovery);
+        if (!DontWait) CurrentProjectile = item;
+        var inventory = frame.Find<Inventory>(owner);
+        if (special && inventory != null) inventory->IsReleaseSkill = true;
+        unit.BaseStats.Energy.Value -= EnergyRequired;
+        if (!item.IsNone)
+        {
+            if (UnControlled) unit.IsReleaseControl = true;
+            if (CompositeAnimation.IsEnabled) frame.Events.CompositeAnimationDuration(owner, Type, CompositeLength);
+            if (!HasCompositeCooldown) RestartCooldown(frame, owner, unit, special);
+            if (IsJump) OnJumpEvent(frame, item);
+        }
+        if (Type.IsStrengthened) IsApplyStrengtheningAbility = true;
+        State = AbilityState.Cooldown;
+        Target = EntityRef.None;
+        FireDirection = FpVec2.Zero;
+
+        var original = abilities.GetAbility(frame, OriginalType);
+        if (Drift.IsMoveSkillEntityPosition) MoveOnto(frame, owner, original != null ? original->CurrentProjectile : CurrentProjectile);
+        if (original != null) original->ReleaseSkill(frame, owner);
+
+        var passive = frame.Find<PassiveAbility>(owner);
+        if (passive != null) passive->OnFire(frame, Type, unit.Level);
+    }
+
+    /// <summary>A skill may arm the next basic attack, which then fires another object than its own.</summary>
+    AssetRefEntityPrototype ChoosePrototype(Frame frame, EntityRef owner, ref PassiveData passive, bool special, bool isRecovery)
+    {
+        var prototype = ProjectilePrototype;
+        if (SameTeamProjectile is { IsEnabled: true, IsSameTeam: true })
+        {
+            prototype = SameTeamProjectile.SameTeamProjectilePrototype;
+            SameTeamProjectile.IsSameTeam = false;
+        }
+        if (isRecovery) return prototype;
+        if (special && !passive.IsEnabled && passive.PassiveEffectPrototype.Id != 0)
+        {
+            TryInstantiateProjectile(frame, owner, Target, FireDirection, AbilityPosition,
+                passive.PassiveEffectPrototype, out passive.PassiveEffectProjectile, false);
+            passive.IsEnabled = true;
+        }
+        else if (!special && passive.IsEnabled && passive.ProjectilePrototype.Id != 0)
+        {
+            passive.IsEnabled = false;
+            prototype = passive.ProjectilePrototype;
+            frame.Destroy(passive.PassiveEffectProjectile);
+        }
+        return prototype;
+    }
+
+    /// <summary>Sends out the skill objects; gives the last one.</summary>
+    EntityRef Fire(Frame frame, EntityRef owner, AssetRefEntityPrototype prototype, bool isOrdinaryAttack)
+    {
+        var last = EntityRef.None;
+        switch (SpreadType)
+        {
+            case SpreadType.None:
+                TryInstantiateProjectile(frame, owner, Target, FireDirection, AbilityPosition, prototype, out last, isOrdinaryAttack);
+                break;
+            case SpreadType.Omni:
+                for (int i = 0; i < ProjectileCount; i++)
+                    last = FireTurned(frame, owner, prototype, isOrdinaryAttack, Fp.FromRaw(360 / ProjectileCount * FpMath.Deg2Rad.Raw * i));
+                break;
+            case SpreadType.Spread:
+                Fp step = Spread * FpMath.Deg2Rad;
+                last = FireTurned(frame, owner, prototype, isOrdinaryAttack, 0);
+                for (int i = 1; i <= ProjectileCount / 2; i++)
+                {
+                    FireTurned(frame, owner, prototype, isOrdinaryAttack, step * i);
+                    last = FireTurned(frame, owner, prototype, isOrdinaryAttack, step * -i);
+                }
+                break;
+        }
+        return last;
+    }
+
+    EntityRef FireTurned(Frame frame, EntityRef owner, AssetRefEntityPrototype prototype, bool isOrdinaryAttack, Fp angle)
+    {
+        TryInstantiateProjectile(frame, owner, Target, FireDirection.Rotate(angle), FpVec2.Zero, prototype, out var item, isOrdinaryAttack);
+        return item;
+    }
+
+    /// <summary>Spawns one skill object, unless a control state of the caster forbids it.</summary>
+    public void TryInstantiateProjectile(Frame frame, EntityRef owner, EntityRef target, in FpVec2 direction, in FpVec2 skillPosition,
+        AssetRefEntityPrototype prototype, out EntityRef item, bool isOrdinaryAttack)
+    {
+        item = EntityRef.None;
+        ref var unit = ref frame.Get<CharacterData>(owner);
+        if (unit.IsDead || !UnControlled && IsHeld(unit, !isOrdinaryAttack) && !IsExemptionControl) return;
+
+        item = frame.Create(prototype);
+        frame.Events.ProjectileDirection(item, direction);
+        new SkillObject
+        {
+            Target = target,
+            Owner = owner,
+            IsOrdinaryAttack = isOrdinaryAttack,
+            EquipmentEffectBonus = SpecialPassiveEffect == 0 ? 1 : SpecialPassiveEffect,
+            Direction = direction,
+            SkillPosition = skillPosition,
+            IsFixedPosition = IsFixedPosition,
+            IsValidForTower = IsValidForTower,
+            ItemLevel = unit.InputInfo.LevelOf(Type),
+            AscriptionAbilityLevel = unit.InputInfo.LevelOf(AscriptionAbilityType),
+            HasFeedback = true,
+        }.SetUp(frame, item);
+    }
+}

@@ -1,0 +1,170 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Ready: the ability waits until it is asked for, finds its target and commits to it.</summary>
+public unsafe partial struct Ability
+{
+    /// <summary>A hero who moves faster than this doesn't strike at the air.</summary>
+    static readonly Fp MovingSpeed = Fp.FromRaw(3276);
+
+    /// <summary>How far short of its target a dash ends.</summary>
+    const int DashGap = 2;
+
+    public void UpdateReady(Frame frame, EntityRef owner, ref Abilities abilities, bool special, bool isRecovery)
+    {
+        bool isRequested = IsRequested;
+        if (isRequested && !IsFree && Type != AbilityType.Skill_3_Strengthen
+            && abilities.IsPlayAbilityAnim(frame, owner, OriginalType, false))
+        {
+            if (Type != AbilityType.Attack) abilities.AddList(frame, Type);
+            ResetData();
+        }
+        if (abilities.IsPlayAbilityAnim(frame, owner, OriginalType, isRequested) && !IsFree) return;
+
+        FpVec2 direction = default, position = default;
+        EntityRef target = default;
+        bool isFound = Data.Field switch
+        {
+            AbilityData.RANGESKILL => AimArea(frame, owner, abilities, out target, out direction, out position),
+            AbilityData.SKILLSHOT => AimShot(frame, owner, ref abilities, special, isRecovery, out target, out direction),
+            AbilityData.AUTOABILITY => AimAlone(frame, owner, abilities, out target, out direction),
+            _ => false,
+        };
+        if (isFound && AnimationPlayTime <= 0) Release(frame, owner, ref abilities, special, target, direction, position);
+    }
+
+    bool AimAlone(Frame frame, EntityRef owner, in Abilities abilities, out EntityRef target, out FpVec2 direction)
+    {
+        bool isFound = Data.AutoAbility.Update(frame, owner, abilities, out target);
+        direction = isFound ? Toward(frame, owner, target) : FpVec2.Zero;
+        return isFound;
+    }
+
+    bool AimArea(Frame frame, EntityRef owner, in Abilities abilities, out EntityRef target, out FpVec2 direction, out FpVec2 position)
+    {
+        ref var area = ref Data.RangeSkill;
+        bool isFound = area.Update(frame, owner, abilities, out target);
+        position = area.Position;
+        direction = area.Direction;
+        if (!isFound) return false;
+        if (area.IsAttackShift) Drift.Aim(position, DashTime(frame, position));
+        else if (direction == FpVec2.Zero) Drift.Direction = FpVec2.Zero;
+        return true;
+    }
+
+    bool AimShot(Frame frame, EntityRef owner, ref Abilities abilities, bool special, bool isRecovery,
+        out EntityRef target, out FpVec2 direction)
+    {
+        ref var shot = ref Data.SkillShot;
+        direction = FpVec2.Zero;
+        bool go = shot.Update(frame, owner, ref abilities, out target, !special, Type, ref SameTeamProjectile, Drift);
+        if (!target.IsNone) frame.Events.ShowSkillShotTarget(owner, target);
+        var controller = frame.Find<KCC>(owner);
+        if (go && !special && !isRecovery && target.IsNone && controller != null && controller->Velocity.Length >= MovingSpeed)
+            return false;
+
+        if (shot.Directional) direction = shot.Direction;
+        if (shot.IsAttackFollow && go && !IsFollowing(frame, owner, shot.ViewRange)) PathFindingTarget = target;
+        if (frame.Exists(PathFindingTarget) && !Follow(frame, owner, ref abilities, ref go, ref target, ref direction)) return false;
+
+        if (shot.IsAutoFind && go)
+        {
+            go = !target.IsNone;
+            if (go) direction = Toward(frame, owner, target);
+            else ResetData();
+        }
+        if (shot.IsAttackShift && go) DashToward(frame, owner, ref abilities, target);
+        else if (go)
+            Drift.Direction = direction != FpVec2.Zero ? direction.Normalized
+                : abilities.Direction != FpVec2.Zero ? abilities.Direction.Normalized : new(abilities.MoveDirection, 0);
+        if (direction == FpVec2.Zero) direction = new(abilities.MoveDirection, 0);
+        return go;
+    }
+
+    readonly bool IsFollowing(Frame frame, EntityRef owner, Fp viewRange) =>
+        frame.Exists(PathFindingTarget)
+        && FpVec2.Distance(frame.Get<Transform2D>(PathFindingTarget).Position, frame.Get<Transform2D>(owner).Position) <= viewRange;
+
+    /// <summary>Walks until the target is in reach. False when it has died on the way.</summary>
+    bool Follow(Frame frame, EntityRef owner, ref Abilities abilities, ref bool go, ref EntityRef target, ref FpVec2 direction)
+    {
+        ref var followed = ref frame.Get<CharacterData>(PathFindingTarget);
+        var walk = frame.Find<NavMeshPathfinder>(owner);
+        if (followed.IsDead)
+        {
+            if (walk != null) walk->Stop();
+            abilities.EndOfPathFindingTime = 0;
+            PathFindingTarget = EntityRef.None;
+            ResetData();
+            return false;
+        }
+
+        Fp range = Data.SkillShot.AttackRange, reach = range;
+        if (followed.Type is UnitType.Tower or UnitType.Base) reach += frame.Get<PhysicsCollider2D>(PathFindingTarget).BoundingRadius;
+        FpVec2 from = frame.Get<Transform2D>(owner).Position, to = frame.Get<Transform2D>(PathFindingTarget).Position;
+        direction = (to - from).Normalized;
+        if (FpVec2.Distance(from, to) <= reach)
+        {
+            if (walk != null) walk->Stop();
+            abilities.EndOfPathFindingTime = 0;
+            target = PathFindingTarget;
+            PathFindingTarget = EntityRef.None;
+            go = true;
+            return true;
+        }
+
+        int side = to.X < from.X ? -1 : 1;
+        ref var unit = ref frame.Get<CharacterData>(owner);
+        if (unit.IsDead || unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable)
+            abilities.EndOfPathFinding(frame, owner);
+        else if (walk != null)
+            walk->SetTarget(frame, range < 3 ? to - new FpVec2(side * range / 2, 0) : to);
+        abilities.MoveDirection = side;
+        go = false;
+        return true;
+    }
+
+    void Release(Frame frame, EntityRef owner, ref Abilities abilities, bool special,
+        EntityRef target, in FpVec2 direction, in FpVec2 position)
+    {
+        ref var unit = ref frame.Get<CharacterData>(owner);
+        State = AbilityState.Warming;
+        AbilityPosition = position;
+        FireDirection = direction;
+        Target = target;
+        if (direction.X != 0)
+        {
+            abilities.MoveDirection = direction.X < 0 ? -1 : 1;
+            var controller = frame.Find<KCC>(owner);
+            if (controller != null) controller->FaceRight = direction.X > 0;
+        }
+        if (unit.Type == UnitType.Hero && abilities.IsPathFinding(frame, owner)) abilities.EndOfPathFinding(frame, owner);
+        if (unit.Type == UnitType.Minion && !special) DrawMinionDelay(frame, unit.MinionType);
+
+        DelayInstantiateProjectileTime = DelayInstantiateProjectile;
+        StartAnimation(frame, owner, special);
+        StartDrift(unit);
+        abilities.CurReleaseAbilityFrame = frame.Tick;
+        if (IsJump) Drift.Start(position, Fp.SafeDiv(position.Length, Drift.JumpSpeed));
+        if (!Drift.IsSnap) return;
+        if (position == FpVec2.Zero) Drift.Direction = position;
+        else Drift.Start(position, frame.DeltaTime);
+    }
+
+    /// <summary>Minions of a wave don't strike in step.</summary>
+    void DrawMinionDelay(Frame frame, MinionType type)
+    {
+        var (from, to) = type switch
+        {
+            MinionType.Soldier or MinionType.SuperSoldier => (16384, 32768),
+            MinionType.Mage => (3275, 13107),
+            MinionType.Tank => (6553, 21845),
+            _ => default,
+        };
+        if (to > 0) DelayInstantiateProjectile = frame.Random.NextInclusive(Fp.FromRaw(from), Fp.FromRaw(to));
+    }
+
+    static FpVec2 Toward(Frame frame, EntityRef owner, EntityRef target) =>
+        (frame.Get<Transform2D>(target).Position - frame.Get<Transform2D>(owner).Position).Normalized;
+}

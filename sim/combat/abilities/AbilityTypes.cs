@@ -1,0 +1,24 @@
+namespace Velmora.Sim;
+
+public static class AbilityTypes
+{
+    extension(AbilityType type)
+    {
+        /// <summary>A basic attack, strengthened or not; all others count as skills.</summary>
+        public bool IsAttack => type is AbilityType.Attack or AbilityType.Attack_Strengthen;
+
+        public bool IsStrengthened => type is >= AbilityType.Attack_Strengthen and <= AbilityType.Skill_3_Strengthen;
+    }
+}
+
+public partial struct InputInfo
+{
+    /// <summary>The learned level of a skill, which its strengthened form shares; -1 for what isn't learned.</summary>
+    public readonly int LevelOf(AbilityType type) => type switch
+    {
+        AbilityType.Skill_1 or AbilityType.Skill_1_Strengthen => Skill1Level,
+        AbilityType.Skill_2 or AbilityType.Skill_2_Strengthen => Skill2Level,
+        AbilityType.Skill_3 or AbilityType.Skill_3_Strengthen => Skill3Level,
+        _ => -1,
+    };
+}

@@ -1,0 +1,92 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>What a unit's running animations hold back, allow and protect from. The recovery ability counts for none of it.</summary>
+public unsafe partial struct Abilities
+{
+    /// <summary>An animation holds the unit.</summary>
+    public readonly bool IsPlayAbilityAnim(Frame frame, EntityRef owner)
+    {
+        bool isSecondForm = frame.Get<CharacterData>(owner).IsSecondForm;
+        foreach (ref var ability in frame.Open(Abilitys))
+            if (Holds(ability, isSecondForm) && (ability.IsLocked || ability.CompositeAnimation.IsEnabled)) return true;
+        return false;
+    }
+
+    /// <summary>Another ability's animation holds back those of this type. If none does, it may cut the free ends of all.</summary>
+    public readonly bool IsPlayAbilityAnim(Frame frame, EntityRef owner, AbilityType type, bool isResetAnimationTime)
+    {
+        bool isSecondForm = frame.Get<CharacterData>(owner).IsSecondForm;
+        foreach (ref var ability in frame.Open(Abilitys))
+            if (ability.Type != type && Holds(ability, isSecondForm)
+                && (type.IsAttack || ability.IsLocked || ability.CompositeAnimation.IsEnabled)) return true;
+        if (isResetAnimationTime && !type.IsAttack) CutFreeEnds(frame, owner);
+        return false;
+    }
+
+    static bool Holds(in Ability ability, bool isSecondForm) =>
+        ability.AnimationPlayTime > 0 && !ability.NotCalculateAnimationTime && !(isSecondForm && ability.Type == AbilityType.Skill_3);
+
+    /// <summary>An ability blocks movement. If none does, whoever asks is about to move: the free ends are cut.</summary>
+    public readonly bool IsMovementBlocked(Frame frame, EntityRef owner)
+    {
+        foreach (ref var ability in frame.Open(Abilitys))
+            if (ability.IsMovementBlocked) return true;
+        CutFreeEnds(frame, owner);
+        return false;
+    }
+
+    readonly void CutFreeEnds(Frame frame, EntityRef owner)
+    {
+        foreach (ref var ability in frame.Open(Abilitys))
+            if (ability.AnimationPlayTime > 0 && !ability.CompositeAnimation.IsEnabled && ability.AnimationTime != ability.MinAnimationTime)
+                ability.PlayOn(frame, owner, 0);
+    }
+
+    /// <summary>Gives every running animation the same time left.</summary>
+    public readonly void SetPlayAbilityAnim(Frame frame, Fp time, EntityRef owner)
+    {
+        foreach (ref var ability in frame.Open(Abilitys))
+            if (ability.AnimationPlayTime > 0) ability.PlayOn(frame, owner, time);
+    }
+
+    /// <summary>The unit walks toward a target by itself.</summary>
+    public readonly bool IsPathFinding(Frame frame, EntityRef owner)
+    {
+        var walk = frame.Find<NavMeshPathfinder>(owner);
+        return walk != null && walk->IsActive;
+    }
+
+    public readonly void EndOfPathFinding(Frame frame, EntityRef owner)
+    {
+        var walk = frame.Find<NavMeshPathfinder>(owner);
+        if (walk != null) walk->Stop();
+        foreach (ref var ability in frame.Open(Abilitys)) ability.PathFindingTarget = EntityRef.None;
+    }
+
+    delegate bool Test(in Ability ability);
+
+    readonly bool Any(Frame frame, Test test)
+    {
+        foreach (ref var ability in frame.Open(Abilitys))
+            if (test(ability)) return true;
+        return false;
+    }
+
+    public readonly bool IsDrift(Frame frame) => Any(frame, static (in a) => a.Drift.Timed > 0);
+
+    public readonly bool IsInterruptEntity(Frame frame) => Any(frame, static (in a) => a.IsInterruptEntity && a.AnimationPlayTime > 0);
+
+    public readonly bool IsDisableOtherAbility(Frame frame) => Any(frame, static (in a) => a.DisableOtherAbility && a.AnimationPlayTime > 0);
+
+    public readonly bool IsPhysicsExemptionControl(Frame frame) => Any(frame, static (in a) => a.IsPhysicsExemptionControl && a.IsLocked);
+
+    public readonly bool IsMagicExemptionControl(Frame frame) => Any(frame, static (in a) => a.IsMagicExemptionControl && a.IsLocked);
+
+    public readonly bool IsPhysicsImmunity(Frame frame) => Any(frame, static (in a) => a.IsPhysicsImmunity && a.IsLocked);
+
+    public readonly bool IsMagicImmunity(Frame frame) => Any(frame, static (in a) => a.IsMagicImmunity && a.IsLocked);
+
+    public readonly bool IsTrueDamageImmunity(Frame frame) => Any(frame, static (in a) => a.IsTrueDamageImmunity && a.IsLocked);
+}

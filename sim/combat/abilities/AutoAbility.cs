@@ -1,0 +1,109 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Picks the nearest enemy in a circle: how minions, towers and bases attack.</summary>
+public unsafe partial struct AutoAbility
+{
+    /// <summary>For how many ticks a tower hunts a hero who has hit one of its own.</summary>
+    const int Aggression = 35;
+
+    public bool Update(Frame frame, EntityRef owner, in Abilities abilities, out EntityRef target)
+    {
+        ref var unit = ref frame.Get<CharacterData>(owner);
+        bool isBuilding = unit.Type is UnitType.Tower or UnitType.Base;
+        if (isBuilding && FindAggressor(frame, owner, unit.TeamID, out target))
+        {
+            Target = target;
+            return true;
+        }
+        if (TargetIsValid(frame, owner, out bool inRange) && inRange)
+        {
+            target = Target;
+            return true;
+        }
+        // Not all units search anew in the same tick.
+        if (frame.Tick % abilities.ScheduleInterval == owner.Index % abilities.ScheduleInterval
+            && GetClosestTarget(frame, owner, Range, out Target))
+        {
+            target = Target;
+            return true;
+        }
+        if (isBuilding)
+        {
+            unit.TagTarget = EntityRef.None;
+            unit.TagCount = 0;
+        }
+        target = EntityRef.None;
+        return false;
+    }
+
+    /// <summary>An enemy hero in range who has just hit a hero.</summary>
+    readonly bool FindAggressor(Frame frame, EntityRef owner, int team, out EntityRef target)
+    {
+        foreach (ref readonly var hit in Ability.Around(frame, owner, Range))
+        {
+            target = hit.Entity;
+            if (!Ability.ValidateTarget(frame, team, BehaviorConditions.EnemyTeam, target)) continue;
+            ref var enemy = ref frame.Get<CharacterData>(target);
+            if (enemy.Type == UnitType.Hero && frame.Exists(enemy.AttackingHeroTarget)
+                && frame.Tick - enemy.AttackingHeroFrame < Aggression) return true;
+        }
+        target = EntityRef.None;
+        return false;
+    }
+
+    public readonly bool TargetIsValid(Frame frame, EntityRef owner, out bool inRange)
+    {
+        inRange = false;
+        var unit = frame.Find<CharacterData>(Target);
+        if (unit == null || unit->IsDead || unit->Invisible.IsInvisible || unit->PlayerState == PlayerState.Disappear) return false;
+        inRange = Range >= FpVec2.Distance(frame.Get<Transform2D>(owner).Position, frame.Get<Transform2D>(Target).Position);
+        return true;
+    }
+
+    /// <summary>Minions, creatures and buildings come before heroes, the nearest first; tank minions look for a building.</summary>
+    public static bool GetClosestTarget(Frame frame, EntityRef owner, Fp range, out EntityRef target)
+    {
+        target = EntityRef.None;
+        if (range <= 0) return false;
+
+        ref var unit = ref frame.Get<CharacterData>(owner);
+        bool isTank = unit is { Type: UnitType.Minion, MinionType: MinionType.Tank };
+        var building = EntityRef.None;
+        var units = frame.Scratch.EntityRefs;
+        var heroes = frame.Scratch.HeroRefs;
+        units.Clear();
+        heroes.Clear();
+        foreach (ref readonly var hit in Ability.Around(frame, owner, range))
+        {
+            if (!Ability.ValidateTarget(frame, unit.TeamID, BehaviorConditions.EnemyTeam, hit.Entity)) continue;
+            var type = frame.Get<CharacterData>(hit.Entity).Type;
+            if (type == UnitType.Hero) heroes.Add(hit.Entity);
+            else if (isTank && type is UnitType.Tower or UnitType.Base) building = hit.Entity;
+            else units.Add(hit.Entity);
+        }
+        if (!building.IsNone)
+        {
+            target = building;
+            return true;
+        }
+        var candidates = units.Count > 0 ? units : heroes;
+        Ability.SortByDistance(frame, frame.Get<Transform2D>(owner).Position, candidates);
+        if (candidates.Count == 0) return false;
+        target = candidates[0];
+        return true;
+    }
+
+    public void SetInputData(Frame frame, EntityRef target, int teamID)
+    {
+        if (Ability.ValidateTarget(frame, teamID, Conditions, target)) Target = target;
+    }
+
+    public readonly bool HasAttackTarget(Frame frame, out EntityRef target)
+    {
+        bool has = frame.Exists(Target);
+        target = has ? Target : EntityRef.None;
+        return has;
+    }
+}

@@ -1,0 +1,92 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>An area placed at a point within range.</summary>
+public partial struct RangeSkill
+{
+    /// <summary>True when the area was asked for and may be placed.</summary>
+    public bool Update(Frame frame, EntityRef owner, in Abilities abilities, out EntityRef target)
+    {
+        target = EntityRef.None;
+        if (!Enabled) return false;
+        Enabled = false;
+
+        GetClosestTarget(frame, owner, abilities.AutoAttackMode, out target);
+        if (target.IsNone) return !IsCancelIfSkillRangeNoHero && !(IsCancelIfNoTarget && Direction == FpVec2.Zero);
+
+        var way = frame.Get<Transform2D>(target).Position - frame.Get<Transform2D>(owner).Position;
+        if (Direction == FpVec2.Zero)
+        {
+            Direction = way.Normalized;
+            Position = Reach(way);
+        }
+        if (IsCancelIfSkillRangeNoHero)
+        {
+            Direction = way.Normalized;
+            Position = way;
+        }
+        return true;
+    }
+
+    /// <summary>The way to a point, no longer than the area may be thrown.</summary>
+    readonly FpVec2 Reach(in FpVec2 way) => way.Length > AttackRange ? way.Normalized * AttackRange : way;
+
+    public readonly void GetClosestTarget(Frame frame, EntityRef owner, int autoAttackMode, out EntityRef target)
+    {
+        target = EntityRef.None;
+        if (AttackRange <= 0) return;
+        Ability.SearchInRange(frame, owner, AttackRange + SkillRange / 2, false,
+            IsSameTeam ? BehaviorConditions.SameTeam : BehaviorConditions.EnemyTeam);
+
+        var scratch = frame.Scratch;
+        var position = frame.Get<Transform2D>(owner).Position;
+        Order(frame, position, autoAttackMode, scratch.EntityRefs, scratch.AttackRangeRefs, scratch.OutAttackRangeRefs);
+        Order(frame, position, autoAttackMode, scratch.HeroRefs, scratch.AttackRangeHeroes, scratch.OutAttackRangeHeroes);
+
+        if (IsCancelIfSkillRangeNoHero) target = HeroInArea(frame, position);
+        else if (frame.Get<CharacterData>(owner).Type == UnitType.Hero && scratch.AttackRangeHeroes.Count > 0)
+            target = Ability.FirstAlive(frame, scratch.AttackRangeHeroes);
+        else target = Ability.FirstAlive(frame, scratch.AttackRangeRefs);
+    }
+
+    /// <summary>Those in range by health, then those beyond by distance; or all together by health.</summary>
+    readonly void Order(Frame frame, in FpVec2 position, int autoAttackMode, List<EntityRef> found, List<EntityRef> near, List<EntityRef> far)
+    {
+        near.Clear();
+        far.Clear();
+        foreach (var unit in found)
+            (FpVec2.Distance(frame.Get<Transform2D>(unit).Position, position) < AttackRange ? near : far).Add(unit);
+        if (!IsSortTargetAllInView)
+        {
+            Ability.SortByHealthPercentOrValue(frame, position, autoAttackMode, near);
+            Ability.SortByDistance(frame, position, far);
+        }
+        near.AddRange(far);
+        if (IsSortTargetAllInView) Ability.SortByHealthPercentOrValue(frame, position, autoAttackMode, near);
+    }
+
+    readonly EntityRef HeroInArea(Frame frame, in FpVec2 position)
+    {
+        foreach (var hero in frame.Scratch.AttackRangeHeroes)
+            if (Position == FpVec2.Zero
+                || FpVec2.Distance(frame.Get<Transform2D>(hero).Position, position + Position) < SkillRange / 2) return hero;
+        return EntityRef.None;
+    }
+
+    public void SetInputData(in FpVec2 direction, in FpVec2 abilityPosition)
+    {
+        Position = abilityPosition;
+        Direction = direction;
+        Enabled = true;
+    }
+
+    public readonly void GetClosestTargetPos(Frame frame, EntityRef owner, out FpVec2 position)
+    {
+        position = FpVec2.Zero;
+        GetClosestTarget(frame, owner, frame.Get<Abilities>(owner).AutoAttackMode, out var target);
+        if (target.IsNone) return;
+        var from = frame.Get<Transform2D>(owner).Position;
+        position = from + Reach(frame.Get<Transform2D>(target).Position - from);
+    }
+}

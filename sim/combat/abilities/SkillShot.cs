@@ -1,0 +1,162 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>A shot at a found or given target, or where the player aimed: heroes' attacks and most skills.</summary>
+public partial struct SkillShot
+{
+    /// <summary>True when the shot was asked for and may be fired, with or without a target.</summary>
+    public bool Update(Frame frame, EntityRef owner, ref Abilities abilities, out EntityRef target, bool isOrdinaryAttack,
+        AbilityType type, ref SameTeamProjectileData sameTeam, in DriftData drift)
+    {
+        target = EntityRef.None;
+        if (!Enabled) return false;
+        Enabled = false;
+        IsOrdinaryAttack = isOrdinaryAttack;
+        Type = type;
+
+        if (IsAttackFollow || IsAutoFind)
+        {
+            if (!Target.IsNone)
+            {
+                target = Target;
+                if (isOrdinaryAttack) abilities.LockTarget = Target;
+                return true;
+            }
+            if (abilities.IsAttackLockFixed && !abilities.LockTarget.IsNone)
+            {
+                target = abilities.LockTarget;
+                return true;
+            }
+            if (isOrdinaryAttack) abilities.LockTarget = EntityRef.None;
+            Search(frame, owner, abilities.AutoAttackMode, true, out target, ref sameTeam);
+        }
+        else if (IsAttackShift)
+        {
+            Search(frame, owner, abilities.AutoAttackMode, false, out target, ref sameTeam);
+        }
+        else if (Direction == FpVec2.Zero && !(drift.Distance > 0 && Directional && !drift.HasEffect))
+        {
+            GetClosestTarget(frame, owner, abilities.AutoAttackMode, true, out var near, BehaviorConditions.EnemyTeam);
+            if (!near.IsNone)
+                Direction = (frame.Get<Transform2D>(near).Position - frame.Get<Transform2D>(owner).Position).Normalized;
+        }
+        return true;
+    }
+
+    /// <summary>An enemy or, for abilities that also serve friends, an ally.</summary>
+    void Search(Frame frame, EntityRef owner, int autoAttackMode, bool inView, out EntityRef target, ref SameTeamProjectileData sameTeam)
+    {
+        GetClosestTarget(frame, owner, autoAttackMode, inView, out target, BehaviorConditions.EnemyTeam);
+        if (!target.IsNone || !sameTeam.IsEnabled) return;
+        GetClosestTarget(frame, owner, autoAttackMode, true, out target, BehaviorConditions.SameTeam);
+        if (!target.IsNone) sameTeam.IsSameTeam = true;
+    }
+
+    public readonly void GetClosestTarget(Frame frame, EntityRef owner, int autoAttackMode, bool searchInViewRange,
+        out EntityRef target, BehaviorConditions conditions)
+    {
+        target = EntityRef.None;
+        if (AttackRange <= 0 || ViewRange <= 0) return;
+        Ability.SearchInRange(frame, owner, searchInViewRange ? ViewRange : AttackRange, IsOrdinaryAttack, conditions);
+        var scratch = frame.Scratch;
+        if (scratch.EntityRefs.Count == 0) return;
+
+        var position = frame.Get<Transform2D>(owner).Position;
+        var building = SplitByRange(frame, position, out bool isBuildingInRange);
+        Ability.SortByHealthPercentOrValue(frame, position, autoAttackMode, scratch.AttackRangeRefs);
+        Ability.SortByHealthPercentOrValue(frame, position, autoAttackMode, scratch.AttackRangeHeroes);
+        Ability.SortByDistance(frame, position, scratch.OutAttackRangeRefs);
+        Ability.SortByDistance(frame, position, scratch.OutAttackRangeHeroes);
+        if (isBuildingInRange) scratch.AttackRangeRefs.Insert(0, building);
+
+        ref var unit = ref frame.Get<CharacterData>(owner);
+        if (unit.Type != UnitType.Hero)
+        {
+            scratch.AttackRangeRefs.AddRange(scratch.OutAttackRangeRefs);
+            target = Ability.FirstAlive(frame, scratch.AttackRangeRefs);
+            return;
+        }
+        if (IsOrdinaryAttack)
+        {
+            target = Preferred(frame, unit.InputInfo, building);
+            if (!target.IsNone) return;
+        }
+        if (IsViewLockTargetPrior || Type == AbilityType.Attack_Strengthen)
+        {
+            scratch.AttackRangeHeroes.AddRange(scratch.OutAttackRangeHeroes);
+            scratch.AttackRangeRefs.AddRange(scratch.OutAttackRangeRefs);
+        }
+        target = Ability.FirstAlive(frame,
+            scratch.AttackRangeHeroes.Count > 0 ? scratch.AttackRangeHeroes :
+            scratch.AttackRangeRefs.Count > 0 ? scratch.AttackRangeRefs :
+            scratch.OutAttackRangeHeroes.Count > 0 ? scratch.OutAttackRangeHeroes : scratch.OutAttackRangeRefs);
+    }
+
+    /// <summary>Sorts the found units into those within the attack's range and those beyond. Gives the last building among them.</summary>
+    readonly EntityRef SplitByRange(Frame frame, in FpVec2 position, out bool isBuildingInRange)
+    {
+        var scratch = frame.Scratch;
+        scratch.AttackRangeRefs.Clear();
+        scratch.OutAttackRangeRefs.Clear();
+        scratch.AttackRangeHeroes.Clear();
+        scratch.OutAttackRangeHeroes.Clear();
+
+        var building = EntityRef.None;
+        isBuildingInRange = false;
+        foreach (var unit in scratch.EntityRefs)
+        {
+            bool isBuilding = frame.Get<CharacterData>(unit).Type is UnitType.Tower or UnitType.Base;
+            if (isBuilding) building = unit;
+            if (FpVec2.Distance(frame.Get<Transform2D>(unit).Position, position) >= AttackRange) scratch.OutAttackRangeRefs.Add(unit);
+            else if (isBuilding) isBuildingInRange = true;
+            else scratch.AttackRangeRefs.Add(unit);
+        }
+        Fp heroRange = Type.IsAttack ? AttackRange + 1 : AttackRange;
+        foreach (var hero in scratch.HeroRefs)
+            (FpVec2.Distance(frame.Get<Transform2D>(hero).Position, position) < heroRange
+                ? scratch.AttackRangeHeroes : scratch.OutAttackRangeHeroes).Add(hero);
+        return building;
+    }
+
+    /// <summary>What the player's attack-tower and attack-minion buttons ask for.</summary>
+    static EntityRef Preferred(Frame frame, in InputInfo input, EntityRef building)
+    {
+        if (input.IsAttackTowerBase && !building.IsNone) return building;
+        if (!input.IsAttackTowerBase && !input.IsAttackMinion) return EntityRef.None;
+        var minion = FirstMinion(frame, frame.Scratch.AttackRangeRefs);
+        return minion.IsNone ? FirstMinion(frame, frame.Scratch.OutAttackRangeRefs) : minion;
+    }
+
+    static EntityRef FirstMinion(Frame frame, List<EntityRef> units)
+    {
+        foreach (var unit in units)
+            if (frame.Get<CharacterData>(unit).Type == UnitType.Minion) return unit;
+        return EntityRef.None;
+    }
+
+    public readonly bool HasAttackTarget(Frame frame, EntityRef owner, int autoAttackMode)
+    {
+        GetClosestTarget(frame, owner, autoAttackMode, true, out var target, BehaviorConditions.EnemyTeam);
+        return !target.IsNone;
+    }
+
+    public void SetInputData(in FpVec2 direction, EntityRef target, in FpVec2 abilityPosition)
+    {
+        Enabled = true;
+        Target = target;
+        Direction = direction.Normalized;
+        StartPosition = abilityPosition;
+    }
+
+    public readonly void GetClosestTargetPos(Frame frame, EntityRef owner, out FpVec2 position, Fp driftDistance)
+    {
+        position = FpVec2.Zero;
+        ref var abilities = ref frame.Get<Abilities>(owner);
+        var from = frame.Get<Transform2D>(owner).Position;
+        GetClosestTarget(frame, owner, abilities.AutoAttackMode, IsAttackFollow || !IsAutoFind, out var target, BehaviorConditions.EnemyTeam);
+        if (!target.IsNone) position = frame.Get<Transform2D>(target).Position;
+        else if (driftDistance > 0 && abilities.Direction != FpVec2.Zero) position = from + abilities.Direction;
+        if (position == FpVec2.Zero) position = from + new FpVec2(abilities.MoveDirection, 0) * AttackRange;
+    }
+}

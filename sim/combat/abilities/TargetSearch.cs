@@ -1,0 +1,81 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Whom an ability may act on, and who is near: shared by abilities, skill objects, passives and bots.</summary>
+public unsafe partial struct Ability
+{
+    public static bool ValidateTarget(Frame frame, int teamID, BehaviorConditions conditions, EntityRef target)
+    {
+        var unit = frame.Find<CharacterData>(target);
+        if (unit == null || unit->IsDead || unit->PlayerState == PlayerState.Disappear) return false;
+        return unit->TeamID == teamID
+            ? (conditions & BehaviorConditions.SameTeam) != 0
+            : !unit->Invisible.IsInvisible && (conditions & BehaviorConditions.EnemyTeam) != 0;
+    }
+
+    /// <summary>All bodies that touch the circle around an entity: the nearest first, without walls and triggers.</summary>
+    public static ReadOnlySpan<Hit2D> Around(Frame frame, EntityRef entity, Fp range) =>
+        frame.Physics.OverlapCircle(frame.Get<Transform2D>(entity).Position, range, -1, QueryKinds.Kinematic | QueryKinds.Dynamic);
+
+    /// <summary>Fills <c>EntityRefs</c> with the units in range, heroes included, and <c>HeroRefs</c> with the heroes.</summary>
+    public static void SearchInRange(Frame frame, EntityRef owner, Fp range, bool includeBaseTower, BehaviorConditions conditions)
+    {
+        var units = frame.Scratch.EntityRefs;
+        var heroes = frame.Scratch.HeroRefs;
+        units.Clear();
+        heroes.Clear();
+        int team = frame.Get<CharacterData>(owner).TeamID;
+        foreach (ref readonly var hit in Around(frame, owner, range))
+        {
+            if (!ValidateTarget(frame, team, conditions, hit.Entity)) continue;
+            var type = frame.Get<CharacterData>(hit.Entity).Type;
+            if (type == UnitType.Hero) heroes.Add(hit.Entity);
+            if (includeBaseTower || type is not (UnitType.Tower or UnitType.Base)) units.Add(hit.Entity);
+        }
+    }
+
+    public static void SortByHealthPercentOrValue(Frame frame, in FpVec2 origin, int autoAttackMode, List<EntityRef> units)
+    {
+        if (autoAttackMode == (int)AutoAttackPriority.HealthValue) units.HealthValueSort(frame, origin);
+        else units.HealthPercentSort(frame, origin);
+    }
+
+    public static void SortByDistance(Frame frame, in FpVec2 origin, List<EntityRef> units) => units.DistanceSort(frame, origin);
+
+    /// <summary>The first that still exists.</summary>
+    internal static EntityRef FirstAlive(Frame frame, List<EntityRef> units)
+    {
+        foreach (var unit in units)
+            if (frame.Exists(unit)) return unit;
+        return EntityRef.None;
+    }
+
+    /// <summary>Hands the player's aim to the way this ability finds its target.</summary>
+    public void SetInputData(Frame frame, in FpVec2 direction, EntityRef owner, EntityRef target, int teamID, in FpVec2 abilityPosition)
+    {
+        switch (Data.Field)
+        {
+            case AbilityData.AUTOABILITY: Data.AutoAbility.SetInputData(frame, target, teamID); break;
+            case AbilityData.SKILLSHOT: Data.SkillShot.SetInputData(direction, target, abilityPosition); break;
+            case AbilityData.RANGESKILL: Data.RangeSkill.SetInputData(direction, abilityPosition); break;
+        }
+    }
+
+    /// <summary>Where the ability would act if it were cast now, for the view.</summary>
+    public void GetTargetPos(Frame frame, EntityRef owner, out FpVec2 position)
+    {
+        position = default;
+        switch (Data.Field)
+        {
+            case AbilityData.SKILLSHOT: Data.SkillShot.GetClosestTargetPos(frame, owner, out position, Drift.Distance); break;
+            case AbilityData.RANGESKILL: Data.RangeSkill.GetClosestTargetPos(frame, owner, out position); break;
+        }
+    }
+
+    public bool HasAttackTarget(Frame frame, out EntityRef target)
+    {
+        target = EntityRef.None;
+        return Data.Field == AbilityData.AUTOABILITY && Data.AutoAbility.HasAttackTarget(frame, out target);
+    }
+}
