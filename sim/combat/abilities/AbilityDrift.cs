@@ -101,8 +101,6 @@ public unsafe partial struct Ability
         AnimationPlayTime = AnimationTime + Drift.Timed;
         frame.Events.JumpEvent(item, Drift.JumpSpeed, Drift.Distance);
         var data = frame.Find<ItemData>(item);
-        if (data == null) return;
-        foreach (ref var behavior in frame.Open(data->BehaviorData))
-            if (behavior.Field == BehaviorData.TIMEDDESTROY) behavior.TimedDestroy.Timeout = Drift.Timed + frame.DeltaTime;
+        if (data != null) data->SetLife(frame, Drift.Timed + frame.DeltaTime);
     }
 }

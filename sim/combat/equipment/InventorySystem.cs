@@ -1,0 +1,138 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Runs the heroes' equipment and serves them in the shop.</summary>
+public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand,
+    ISignalOnComponentAdded<Inventory>, ISignalOnComponentRemoved<Inventory>
+{
+    /// <summary>What a sale gives back of the price (0.6, a hair under).</summary>
+    static readonly Fp Refund = Fp.FromRaw(39321);
+
+    /// <summary>How many commodities a bot of team 1 buys in a player's first match.</summary>
+    const int BeginnerLimit = 4;
+
+    public override void Update(Frame frame)
+    {
+        foreach (var hero in frame.With<Inventory, CharacterData, PlayerData, Transform2D>())
+        {
+            frame.Get<Inventory>(hero).Update(frame, hero);
+            var player = frame.Get<PlayerData>(hero).Player;
+            if (player.IsNone || frame.GetPlayerCommand(player.Slot) is not ShopCommand command) continue;
+            GuideBeginner(frame, hero);
+            Trade(frame, hero, command.PurchaseEquipment, command.SellEquipment, command.CommodityIndex, command.EquipmentIndex);
+        }
+    }
+
+    static void Trade(Frame frame, EntityRef hero, bool purchase, bool sell, int commodity, int slot)
+    {
+        if (purchase) Purchase(frame, hero, commodity);
+        else if (sell) Sell(frame, hero, slot);
+    }
+
+    static void GuideBeginner(Frame frame, EntityRef hero)
+    {
+        if (frame.Config.MatchModeType != MatchModeType.NoviceGuidance || frame.Get<CharacterData>(hero).TeamID != 0) return;
+        ref var guidance = ref frame.Global.NoviceGuidance;
+        if (!guidance.PurchaseEquipment)
+        {
+            guidance.PurchaseEquipment = true;
+            frame.Events.NoviceGuidanceStep(hero, 1);
+        }
+        if (guidance.KillMinionCount > 3 && !guidance.PurchaseEquipmentAgain)
+        {
+            guidance.PurchaseEquipmentAgain = true;
+            frame.Events.NoviceGuidanceStep(hero, 7);
+        }
+    }
+
+    static void Purchase(Frame frame, EntityRef hero, int index)
+    {
+        if (GetCommodityInfo(frame, index) is not { } info) return;
+        ref var inventory = ref frame.Get<Inventory>(hero);
+        ref var unit = ref frame.Get<CharacterData>(hero);
+        int price = GetSynthesisPrice(frame, hero, info, false);
+        if (unit.Coins < price || price == info.Price && IndexOf(frame.Open(inventory.Items), Inventory.Empty) < 0) return;
+        unit.Coins -= GetSynthesisPrice(frame, hero, info, true);
+        inventory.Add(frame, hero, index);
+        frame.Events.PlayCommonSfx(hero, CommonSfxType.SkillLevelUp);
+    }
+
+    static void Sell(Frame frame, EntityRef hero, int slot)
+    {
+        ref var inventory = ref frame.Get<Inventory>(hero);
+        var items = frame.Open(inventory.Items);
+        if ((uint)slot >= (uint)items.Count || GetCommodityInfo(frame, items[slot].Index) is not { } info) return;
+        inventory.Drop(frame, hero, slot);
+        frame.Get<CharacterData>(hero).Coins += (info.Price * Refund).FloorToInt;
+    }
+
+    /// <summary>How bots buy and sell.</summary>
+    public void ShopCommand(Frame frame, PlayerRef player, bool purchase, bool sell, int commodity, int slot) =>
+        PurchaseOrSell(frame, player, purchase, sell, commodity, slot);
+
+    public static void PurchaseOrSell(Frame frame, PlayerRef player, bool purchase, bool sell, int commodity, int slot)
+    {
+        foreach (var hero in frame.With<Inventory, CharacterData, PlayerData, Transform2D>())
+        {
+            if (frame.Get<PlayerData>(hero).Player != player) continue;
+            if (!purchase || !IsContent(frame, hero)) Trade(frame, hero, purchase, sell, commodity, slot);
+        }
+    }
+
+    /// <summary>In a player's first match the other side's bots stop buying early.</summary>
+    static bool IsContent(Frame frame, EntityRef hero)
+    {
+        if (frame.Config.TotalField != 0 || frame.Get<CharacterData>(hero).TeamID != 1) return false;
+        int held = 0;
+        foreach (ref var item in frame.Open(frame.Get<Inventory>(hero).Items))
+            if (item.Index != Inventory.Empty) held++;
+        return held >= BeginnerLimit;
+    }
+
+    public static CommodityInfo? GetCommodityInfo(Frame frame, int index) =>
+        frame.Assets.Find(frame.Config.ShopInfo)?.GetCommodityInfo(frame, index);
+
+    /// <summary>The first slot with this commodity, or -1.</summary>
+    public static int IndexOf(ListView<Commodity> items, int index)
+    {
+        for (int i = 0; i < items.Count; i++)
+            if (items[i].Index == index) return i;
+        return -1;
+    }
+
+    /// <summary>What is left to pay: held parts of the recipe, and parts of these parts, count with their price.</summary>
+    /// <param name="drop">takes the parts out of their slots</param>
+    public static int GetSynthesisPrice(Frame frame, EntityRef hero, CommodityInfo info, bool drop)
+    {
+        ref var inventory = ref frame.Get<Inventory>(hero);
+        Span<int> owned = stackalloc int[Inventory.MAX_ITEMS];
+        owned.Fill(Inventory.Empty);
+        var items = frame.Open(inventory.Items);
+        for (int i = 0; i < items.Count; i++) owned[i] = items[i].Index;
+
+        int price = info.Price;
+        foreach (int part in info.SynthesisIndexs)
+        {
+            if (part == 0 || GetCommodityInfo(frame, part) is not { } partInfo) continue;
+            price -= Use(frame, hero, partInfo, owned, drop);
+            foreach (int piece in partInfo.SynthesisIndexs)
+                if (GetCommodityInfo(frame, piece) is { } pieceInfo) price -= Use(frame, hero, pieceInfo, owned, drop);
+        }
+        return price;
+    }
+
+    /// <summary>Uses up one copy, if the hero has one, and gives its price.</summary>
+    static int Use(Frame frame, EntityRef hero, CommodityInfo part, Span<int> owned, bool drop)
+    {
+        int at = owned.IndexOf(part.Index);
+        if (at < 0) return 0;
+        owned[at] = Inventory.Empty;
+        if (drop) frame.Get<Inventory>(hero).Drop(frame, hero, at);
+        return part.Price;
+    }
+
+    public void OnAdded(Frame frame, EntityRef entity, ref Inventory inventory) => inventory.OnInit(frame);
+
+    public void OnRemoved(Frame frame, EntityRef entity, ref Inventory inventory) => inventory.OnDestroy(frame);
+}

@@ -1,0 +1,12 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>Ignores a share of physical resistance.</summary>
+    void ArmorBreaking()
+    {
+        Stats.PhysicalPierceThroughPercentage.Modifier += (Fp)0.4;
+    }
+}

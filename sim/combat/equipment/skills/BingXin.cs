@@ -1,0 +1,25 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>A heavy hit cracks the ice around the owner: it hurts and slows his enemies.</summary>
+    void BingXin()
+    {
+        if (!Taken.IsEnabled || -Taken.Amount <= Health * (Fp)0.1) return;
+        timer.Reset();
+        if (!Spawn(0, owner, -(10 * Level + 60))) return;
+        foreach (ref readonly var hit in Ability.Around(frame, owner, 4))
+        {
+            if (!IsEnemy(hit.Entity)) continue;
+            ref var enemy = ref frame.Get<CharacterData>(hit.Entity);
+            if (enemy.Type == UnitType.Hero)
+            {
+                if (enemy.BingXin.IsOpen(frame)) continue;
+                enemy.BingXin.Open(frame, 2);
+            }
+            Spawn(1, hit.Entity);
+        }
+    }
+}

@@ -1,0 +1,12 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>Magic lifesteal.</summary>
+    void Bloodthirsty()
+    {
+        Stats.MagicBloodSucking.Modifier += IsSmall ? (Fp)0.2 : (Fp)0.25;
+    }
+}

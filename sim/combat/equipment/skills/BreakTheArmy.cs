@@ -1,0 +1,14 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly unsafe ref partial struct EquipRun
+{
+    /// <summary>Hits hurt more when the target had less than half its health.</summary>
+    void BreakTheArmy()
+    {
+        if (!Hit.IsEnabled || Victim == null) return;
+        ref var health = ref Victim->BaseStats.Health;
+        if (health.Value - Hit.Amount < health.MaxValue * Fp.Half) SpawnAll(Hit.Target, Hit.Amount * Third);
+    }
+}

@@ -1,0 +1,12 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>Physical power also strengthens magic resistance.</summary>
+    void BreakTheDevil()
+    {
+        Stats.MagicResistance.Modifier += FpMath.Min(-(Stats.PhysicalDamage.ModifiedValue * Fp.FromRaw(39321)), 300);
+    }
+}

@@ -1,0 +1,19 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly unsafe ref partial struct EquipRun
+{
+    /// <summary>Who attacks the owner slows down; nobody does so twice within 3 seconds.</summary>
+    void ColdIron()
+    {
+        var attacker = frame.Find<CharacterData>(Taken.Target);
+        if (!Taken.IsEnabled || attacker == null || attacker->ColdIron.IsOpen(frame)) return;
+        var answered = frame.Open(inventory.ColdIronTargetInfos);
+        foreach (ref var info in answered)
+            if (info.Target == Taken.Target) return;
+        attacker->ColdIron.Open(frame, 3);
+        answered.Add(new() { FrameNumber = frame.Tick, Target = Taken.Target });
+        SpawnAll(Taken.Target);
+    }
+}

@@ -1,0 +1,22 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>One deadly hit is ignored, and nothing hurts for a moment after it.</summary>
+    void DarkCurtain()
+    {
+        if (!unit.ResetFamousKnifeCD)
+        {
+            unit.IsImmuneFatalHurt = true;
+            return;
+        }
+        Fp time = Inventory.IsRemoteHero(frame, owner) ? Fp.Half : 1;
+        unit.IsInvincible = true;
+        unit.InvincibleTime = time;
+        timer.Reset();
+        unit.ResetFamousKnifeCD = false;
+        SpawnAllFor(frame.Exists(Taken.Target) ? Taken.Target : owner, time);   // the ignored hit is in no log
+    }
+}

@@ -1,0 +1,14 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly unsafe ref partial struct EquipRun
+{
+    /// <summary>Basic attacks hurt more, most of all from afar.</summary>
+    void Dawn()
+    {
+        if (!IsBasicHit || Victim == null) return;
+        int damage = IsSmall ? 40 : Inventory.IsRemoteHero(frame, owner) ? 100 : 50;
+        SpawnAll(Hit.Target, -damage * Hit.EquipmentEffectBonus);
+    }
+}

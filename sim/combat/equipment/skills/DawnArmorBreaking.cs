@@ -1,0 +1,13 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>Ignores a share of physical resistance, twice as much from afar.</summary>
+    void DawnArmorBreaking()
+    {
+        Fp share = IsSmall ? (Fp)0.1 : (Fp)0.2;
+        Stats.PhysicalPierceThroughPercentage.Modifier += Inventory.IsRemoteHero(frame, owner) ? share * 2 : share;
+    }
+}

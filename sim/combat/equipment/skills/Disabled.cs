@@ -1,0 +1,14 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>Skills slow the heroes they hit.</summary>
+    void Disabled()
+    {
+        if (!IsSkillHit || !HasHitHero) return;
+        timer.Reset();
+        SpawnAll(Hit.Target);
+    }
+}

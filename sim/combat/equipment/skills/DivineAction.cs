@@ -1,0 +1,14 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>More speed, most of all out of combat.</summary>
+    void DivineAction()
+    {
+        Stats.Speed.Modifier += Third;
+        if (Inventory.IsDisengageBattle(frame, owner)) Stats.Speed.Modifier += (Fp)0.6;
+        Stats.Speed.PassiveModifier = Stats.Speed.Modifier;
+    }
+}

@@ -1,0 +1,14 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>A skill hit tolls around the target.</summary>
+    void Echo()
+    {
+        if (!IsSkillHit) return;
+        timer.Reset();
+        SpawnAll(Hit.Target);
+    }
+}

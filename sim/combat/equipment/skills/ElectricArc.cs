@@ -1,0 +1,19 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly unsafe ref partial struct EquipRun
+{
+    /// <summary>Basic attacks add magic damage; every third lets an arc leap from enemy to enemy.</summary>
+    void ElectricArc()
+    {
+        if (!IsBasicHit || !Spawn(1, Hit.Target, Hit.EquipmentEffectBonus * -(3 * Level + 40))) return;
+        if (Victim == null || Victim->Type is UnitType.Tower or UnitType.Base) return;
+        if (++inventory.OrdinaryAttackCount < 3) return;
+        inventory.OrdinaryAttackCount = 0;
+        var fork = frame.Find<ItemData>(Spawn(0, Hit.Target));
+        if (fork == null) return;
+        foreach (ref var behavior in frame.Open(fork->BehaviorData))
+            if (behavior.Field == BehaviorData.EJECTION) behavior.Ejection.Value = -(15 * Level + 135);
+    }
+}

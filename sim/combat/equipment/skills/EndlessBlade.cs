@@ -1,0 +1,13 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>Critical hits hurt more.</summary>
+    void EndlessBlade()
+    {
+        Stats.CriticalHitEffectMax.Modifier += (Fp)0.4;
+        Stats.CriticalHitEffectMin.Modifier += (Fp)0.4;
+    }
+}

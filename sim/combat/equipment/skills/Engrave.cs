@@ -1,0 +1,17 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>Both attacks grow by 2 % a second while the owner keeps hitting heroes.</summary>
+    void Engrave()
+    {
+        var hits = frame.Open(inventory.CauseDamageFrameNumber);
+        if (hits.Count == 0) return;
+        int seconds = (int)((frame.Tick - hits[0]) * frame.DeltaTime);
+        Fp share = seconds < 9 ? seconds * (Fp)0.02 : 0;
+        Stats.PhysicalDamage.Modifier += Stats.PhysicalDamage.Value * share;
+        Stats.MagicDamage.Modifier += Stats.MagicDamage.Value * share;
+    }
+}

@@ -1,0 +1,22 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>Each hit taken adds to attack and speed, five at most.</summary>
+    void Fearless()
+    {
+        foreach (ref var hit in frame.Open(inventory.SufferDamages))
+        {
+            if (hit.FrameNumber <= frame.Tick - 1) continue;
+            if (inventory.FearlessSufferDamagesNumber < 5) inventory.FearlessSufferDamagesNumber += 1;
+            inventory.FearlessTime = 3;
+        }
+        Fp share = inventory.FearlessSufferDamagesNumber * (Fp)0.02;
+        Stats.PhysicalDamage.Modifier += Stats.PhysicalDamage.Value * share;
+        Stats.MagicDamage.Modifier += Stats.MagicDamage.Value * share;
+        Stats.Speed.Modifier += Stats.Speed.Value * share;
+        Stats.Speed.PassiveModifier = Stats.Speed.Modifier;
+    }
+}

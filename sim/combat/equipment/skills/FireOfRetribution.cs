@@ -1,0 +1,19 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>Burns the enemies around the owner once in a while, minions for double.</summary>
+    void FireOfRetribution()
+    {
+        timer.Reset();
+        Fp damage = -(MaxHealth * (IsSmall ? (Fp)0.01 : (Fp)0.02));
+        foreach (ref readonly var hit in Ability.Around(frame, owner, 3))
+        {
+            if (!IsEnemy(hit.Entity)) continue;
+            bool isMinion = frame.Get<CharacterData>(hit.Entity).Type == UnitType.Minion;
+            if (!Spawn(0, hit.Entity, isMinion && !IsSmall ? damage * 2 : damage)) return;
+        }
+    }
+}

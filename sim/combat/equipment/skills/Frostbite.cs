@@ -1,0 +1,14 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>A skill hit adds magic damage.</summary>
+    void Frostbite()
+    {
+        if (!IsSkillHit) return;
+        timer.Reset();
+        SpawnAll(Hit.Target, -(20 * Level + 120));
+    }
+}

@@ -1,0 +1,23 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly unsafe ref partial struct EquipRun
+{
+    /// <summary>Shakes off control and raises a shield when health runs low.</summary>
+    void MagicShield()
+    {
+        if (Health >= MaxHealth * Third) return;
+        timer.Reset();
+        unit.PlayerState = PlayerState.Normal;
+        unit.StateTime = 0;
+        Fp strength = 500 - (Fp)1.5 * Stats.MagicDamage.ModifiedValue;
+        for (int i = 0; i < skill.Projectiles.Count; i++)
+        {
+            var item = frame.Find<ItemData>(Spawn(i, owner));
+            if (item == null) return;
+            foreach (ref var effect in frame.Open(item->Active))
+                if (effect.Field == EffectData.STATS && effect.Stats.Type == StatsType.Shield) effect.Stats.Value = strength;
+        }
+    }
+}

@@ -1,0 +1,14 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>A skill charges the next basic attack with magic power.</summary>
+    void MagicStrikeHard()
+    {
+        if (!inventory.IsReleaseSkill) return;
+        Charge(StrikeHardType.Magic, 0);
+        inventory.StrikeHard.IsSmallPieces = IsSmall;
+    }
+}

@@ -1,0 +1,14 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly unsafe ref partial struct EquipRun
+{
+    /// <summary>A skill hit ripples out around the target.</summary>
+    void MagicWave()
+    {
+        if (!IsSkillHit || Victim == null) return;
+        timer.Reset();
+        SpawnAll(Hit.Target);
+    }
+}

@@ -1,0 +1,15 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>Heals a little all the time, and well out of combat.</summary>
+    void Recovery()
+    {
+        timer.Reset();
+        bool isCalm = Inventory.IsDisengageBattle(frame, owner);
+        if (isCalm) Spawn(0, owner);
+        if (Health < MaxHealth) Spawn(1, owner, isCalm ? MaxHealth * Fp.FromRaw(1965) : (MaxHealth - Health) * (Fp)0.01 / 2);
+    }
+}

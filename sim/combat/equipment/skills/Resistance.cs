@@ -1,0 +1,14 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>Control lasts less long: what is left of it is shortened once more.</summary>
+    void Resistance()
+    {
+        ref var toughness = ref Stats.Toughness;
+        toughness.Modifier = toughness.ModifiedValue <= 0 ? Fp.FromRaw(23155)
+            : 1 - toughness.Value - Fp.FromRaw(42381) * (1 - toughness.ModifiedValue);
+    }
+}

@@ -1,0 +1,14 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>Each new level heals.</summary>
+    void RewardForBravery()
+    {
+        int last = inventory.CurrentLevel;
+        inventory.CurrentLevel = Level + 1;
+        if (last != 0 && last != Level + 1) SpawnAll(owner, MaxHealth * (Fp)0.2 / 6);
+    }
+}

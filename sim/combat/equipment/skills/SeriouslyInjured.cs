@@ -1,0 +1,12 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>Wounded heroes heal badly.</summary>
+    void SeriouslyInjured()
+    {
+        if (HasHitHero) SpawnAllFor(Hit.Target, Hit.IsOrdinaryAttack ? 3 : (Fp)1.5);
+    }
+}

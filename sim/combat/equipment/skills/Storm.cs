@@ -1,0 +1,16 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly unsafe ref partial struct EquipRun
+{
+    /// <summary>A critical basic attack makes the owner fast.</summary>
+    void Storm()
+    {
+        if (!IsBasicHit || Victim == null || !Victim->IsCriticalHit) return;
+        var item = frame.Find<ItemData>(unit.StormProjectile);
+        if (item != null) item->RestartLife(frame);
+        else if (!frame.Exists(unit.StormProjectile))
+            for (int i = 0; i < skill.Projectiles.Count; i++) unit.StormProjectile = Spawn(i, owner);
+    }
+}

@@ -1,0 +1,14 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>A skill charges the next basic attack with physical power.</summary>
+    void StrikeHard()
+    {
+        if (!inventory.IsReleaseSkill || inventory.StrikeHard.Type == StrikeHardType.Magic) return;
+        Charge(StrikeHardType.Physics, 1);
+        Spawn(0, owner);
+    }
+}

@@ -1,0 +1,12 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>Ignores a share of magic resistance.</summary>
+    void VirtualUnableStaff()
+    {
+        Stats.MagicPierceThroughPercentage.Modifier += (Fp)0.45;
+    }
+}

@@ -1,0 +1,14 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+readonly ref partial struct EquipRun
+{
+    /// <summary>Much damage in a short time heals.</summary>
+    void WarriorGuard()
+    {
+        if (!Taken.IsEnabled || -TakenSince(3, false) <= MaxHealth * (IsSmall ? Fp.FromRaw(26215) : Third)) return;
+        timer.Reset();
+        SpawnAll(owner, (IsSmall ? MaxHealth * Fp.FromRaw(3930) + 60 : MaxHealth * Fp.FromRaw(5240) + 320) / 4);
+    }
+}

@@ -1,0 +1,24 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>How long a skill object still lasts, as other rules may change it.</summary>
+public partial struct ItemData
+{
+    public readonly void SetLife(Frame frame, Fp seconds)
+    {
+        foreach (ref var behavior in frame.Open(BehaviorData))
+            if (behavior.Field == Sim.BehaviorData.TIMEDDESTROY) behavior.TimedDestroy.Timeout = seconds;
+    }
+
+    /// <summary>Begins its life anew.</summary>
+    public readonly void RestartLife(Frame frame)
+    {
+        foreach (ref var behavior in frame.Open(BehaviorData))
+        {
+            if (behavior.Field != Sim.BehaviorData.TIMEDDESTROY) continue;
+            behavior.TimedDestroy.Timeout = behavior.TimedDestroy.Time;
+            return;
+        }
+    }
+}

@@ -1,0 +1,22 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Skills set heroes on fire, also when their caster has fallen.</summary>
+public unsafe partial struct BurningPassive
+{
+    public readonly void Update(Frame frame, EntityRef owner, in PassiveAbility passive)
+    {
+        var burning = frame.Open(BurningProjectiles);
+        foreach (ref var hit in frame.Open(passive.CauseDamages))
+        {
+            var victim = frame.Find<CharacterData>(hit.Target);
+            if (hit.IsOrdinaryAttack || hit.IsEquipSkill || victim == null || victim->Type != UnitType.Hero) continue;
+            var fire = burning.Find(hit.Target);
+            var item = fire == null ? null : frame.Find<ItemData>(*fire);
+            if (item != null) item->RestartLife(frame);
+            else if (fire == null || !frame.Exists(*fire))
+                burning.Set(hit.Target, PassiveAbility.TryInstantiateProjectile(frame, owner, hit.Target, ProjectilePrototype));
+        }
+    }
+}

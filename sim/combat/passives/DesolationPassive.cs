@@ -1,0 +1,69 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Marks enemy heroes who stand alone, and strikes them harder.</summary>
+public unsafe partial struct DesolationPassive
+{
+    /// <summary>How far marks reach, and how near a friend keeps them off.</summary>
+    const int View = 14, Company = 5;
+
+    public void Update(Frame frame, EntityRef owner, in CharacterData unit, in PassiveAbility passive)
+    {
+        if (Timer > 0)
+        {
+            Timer -= frame.DeltaTime;
+        }
+        else
+        {
+            Timer = (Fp)0.1;
+            UpdateMarks(frame, owner, unit.TeamID, frame.Open(passive.MarkEntities));
+        }
+        foreach (ref var hit in frame.Open(passive.CauseDamages))
+        {
+            var victim = frame.Find<CharacterData>(hit.Target);
+            if (!hit.IsOrdinaryAttack || victim == null) continue;
+            if (victim->Type is not (UnitType.Tower or UnitType.Base))
+                Spawn(frame, owner, owner, BloodReturningPrototype, 6 * unit.Level + 36);
+            if (victim->Type == UnitType.Hero && !PassiveAbility.IsExistEnemyHero(frame, hit.Target, Range))
+                Spawn(frame, owner, hit.Target, ProjectilePrototype, Value + AddPerLevel * (unit.Level + 1));
+        }
+    }
+
+    static void Spawn(Frame frame, EntityRef owner, EntityRef target, AssetRefEntityPrototype prototype, Fp damage) =>
+        PassiveAbility.SetEntityDamage(frame, PassiveAbility.TryInstantiateProjectile(frame, owner, target, prototype), damage);
+
+    readonly void UpdateMarks(Frame frame, EntityRef owner, int team, MapView<EntityRef, EntityRef> marks)
+    {
+        var near = frame.Scratch.HeroRefs;
+        near.Clear();
+        foreach (ref readonly var hit in Ability.Around(frame, owner, View))
+            if (PassiveAbility.IsHero(frame, hit.Entity, team, BehaviorConditions.EnemyTeam)) near.Add(hit.Entity);
+
+        for (int i = marks.Count - 1; i >= 0; i--)
+        {
+            var hero = marks.At(i).Key;
+            if (!near.Contains(hero)) Unmark(frame, marks, hero);
+        }
+        foreach (var hero in near)
+        {
+            if (PassiveAbility.IsExistEnemyHero(frame, hero, Company)) Unmark(frame, marks, hero);
+            else if (!marks.Has(hero)) marks.Set(hero, PassiveAbility.TryInstantiateProjectile(frame, owner, hero, MarkPrototype));
+        }
+    }
+
+    static void Unmark(Frame frame, MapView<EntityRef, EntityRef> marks, EntityRef hero)
+    {
+        var mark = marks.Find(hero);
+        if (mark == null) return;
+        frame.Destroy(*mark);
+        marks.Remove(hero);
+    }
+
+    internal static void ClearMarks(Frame frame, in PassiveAbility passive)
+    {
+        var marks = frame.Open(passive.MarkEntities);
+        foreach (ref var pair in marks) frame.Destroy(pair.Value);
+        marks.Clear();
+    }
+}

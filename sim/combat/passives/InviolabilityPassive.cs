@@ -1,0 +1,20 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Answers an attacker, once in 3 seconds.</summary>
+public unsafe partial struct InviolabilityPassive
+{
+    public readonly void Update(Frame frame, EntityRef owner, in PassiveAbility passive)
+    {
+        var target = passive.SufferDamage.Target;
+        var attacker = frame.Find<CharacterData>(target);
+        if (!passive.SufferDamage.IsEnabled || attacker == null || attacker->InviolabilityBuff.IsOpen(frame)) return;
+        var answered = frame.Open(passive.InviolabilityTargetInfos);
+        foreach (ref var info in answered)
+            if (info.Target == target) return;
+        attacker->InviolabilityBuff.Open(frame, 3);
+        answered.Add(new() { FrameNumber = frame.Tick, Target = target });
+        PassiveAbility.TryInstantiateProjectile(frame, owner, target, ProjectilePrototype);
+    }
+}

@@ -1,0 +1,19 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Strengthens all living heroes of the team who are near.</summary>
+public unsafe partial struct MoonBlessPassive
+{
+    public readonly void Update(Frame frame, EntityRef owner)
+    {
+        int team = frame.Get<CharacterData>(owner).TeamID;
+        foreach (ref readonly var hit in Ability.Around(frame, owner, 15))
+        {
+            var hero = frame.Find<CharacterData>(hit.Entity);
+            if (hero == null || hero->IsDead || hero->TeamID != team || hero->Type != UnitType.Hero) continue;
+            ref var stats = ref hero->BaseStats;
+            stats.PhysicalDamage.Modifier += PhysicsDamagePercent * (stats.BaseDamage.Value + stats.PhysicalDamage.ModifiedValue);
+        }
+    }
+}

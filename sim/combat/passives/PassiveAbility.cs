@@ -1,0 +1,81 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>A hero's passive. Each kind has its rule in a file of its own.</summary>
+public unsafe partial struct PassiveAbility
+{
+    public void Init(Frame frame, EntityRef owner)
+    {
+        Initialized = true;
+        if (frame.Has<CharacterData>(owner) && Passive.Field == PassiveAbilityData.TIDEPOWER) Passive.TidePower.Time = Passive.TidePower.Cooldown;
+    }
+
+    public void Update(Frame frame, EntityRef owner)
+    {
+        var unit = frame.Find<CharacterData>(owner);
+        if (unit == null) return;
+        // What has been logged waits for the hero's return.
+        if (unit->IsDead && Passive.Field is not (PassiveAbilityData.BURNING or PassiveAbilityData.BODYOFHOLYLIGHT or PassiveAbilityData.DESOLATION)) return;
+        switch (Passive.Field)
+        {
+            case PassiveAbilityData.REACTIVEARMOR: Passive.ReactiveArmor.Update(frame, ref *unit); break;
+            case PassiveAbilityData.SHOOTERTALENT: Passive.ShooterTalent.Update(ref *unit); break;
+            case PassiveAbilityData.MOONBLESS: Passive.MoonBless.Update(frame, owner); break;
+            case PassiveAbilityData.FIREPOUREDOUT: Passive.FirePouredOut.Update(frame, owner, ref *unit); break;
+            case PassiveAbilityData.GROW: Passive.Grow.Update(frame, owner, ref *unit); break;
+            case PassiveAbilityData.TIDEPOWER: Passive.TidePower.Update(frame, owner); break;
+            case PassiveAbilityData.DOUBLESTRIKE: Passive.DoubleStrike.Update(frame, owner); break;
+            case PassiveAbilityData.BURNING: Passive.Burning.Update(frame, owner, this); break;
+            case PassiveAbilityData.SHADOWPOWER: Passive.ShadowPower.Update(frame, owner, ref *unit, this); break;
+            case PassiveAbilityData.WINDWARD: Passive.Windward.Update(frame, owner, ref *unit); break;
+            case PassiveAbilityData.FANTASYWING: Passive.FantasyWing.Update(ref *unit); break;
+            case PassiveAbilityData.INVIOLABILITY: Passive.Inviolability.Update(frame, owner, this); break;
+            case PassiveAbilityData.POLARICE: Passive.PolarIce.Update(frame, owner); break;
+            case PassiveAbilityData.BODYOFHOLYLIGHT: Passive.BodyOfHolyLight.Update(ref *unit); break;
+            case PassiveAbilityData.DESOLATION when unit->IsDead: DesolationPassive.ClearMarks(frame, this); return;
+            case PassiveAbilityData.DESOLATION: Passive.Desolation.Update(frame, owner, *unit, this); break;
+        }
+        SufferDamage.IsEnabled = false;
+        frame.Open(CauseDamages).Clear();
+        var answered = frame.Open(InviolabilityTargetInfos);
+        Fp since = frame.Tick - frame.TicksOf(3);
+        for (int i = answered.Count - 1; i >= 0; i--)
+            if (answered[i].FrameNumber < since) answered.RemoveAt(i);
+    }
+
+    /// <summary>An ability of the hero has fired.</summary>
+    public void OnFire(Frame frame, AbilityType type, int level)
+    {
+        switch (type, Passive.Field)
+        {
+            case (AbilityType.Attack, PassiveAbilityData.FIREPOUREDOUT): Passive.FirePouredOut.AttackNumber += 1; break;
+            case (AbilityType.Attack, PassiveAbilityData.DOUBLESTRIKE): Passive.DoubleStrike.AttackNumber += 1; break;
+            case (AbilityType.Attack_Strengthen, PassiveAbilityData.TIDEPOWER): Passive.TidePower.Discharge(frame, level); break;
+            case (AbilityType.Attack_Strengthen, PassiveAbilityData.DOUBLESTRIKE): frame.Destroy(Passive.DoubleStrike.Projectile); break;
+            case (AbilityType.Skill_3, PassiveAbilityData.WINDWARD): Passive.Windward.IsRefreshImmediately = true; break;
+        }
+    }
+
+    public static EntityRef TryInstantiateProjectile(Frame frame, EntityRef owner, EntityRef target, AssetRefEntityPrototype prototype) =>
+        new SkillObject { Target = target, Owner = owner, IsPassiveSkill = true }.Put(frame, prototype);
+
+    /// <summary>Sets the damage of a skill object, if it does any.</summary>
+    public static void SetEntityDamage(Frame frame, EntityRef item, Fp damage)
+    {
+        var data = frame.Find<ItemData>(item);
+        if (data != null) data->SetDamage(frame, damage);
+    }
+
+    /// <summary>Another hero of the unit's team stands within range.</summary>
+    public static bool IsExistEnemyHero(Frame frame, EntityRef unit, Fp range)
+    {
+        int team = frame.Get<CharacterData>(unit).TeamID;
+        foreach (ref readonly var hit in Ability.Around(frame, unit, range))
+            if (hit.Entity != unit && IsHero(frame, hit.Entity, team, BehaviorConditions.SameTeam)) return true;
+        return false;
+    }
+
+    internal static bool IsHero(Frame frame, EntityRef other, int team, BehaviorConditions conditions) =>
+        Ability.ValidateTarget(frame, team, conditions, other) && frame.Get<CharacterData>(other).Type == UnitType.Hero;
+}

@@ -1,0 +1,22 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Heavy hits harden the skin: up to eight layers, each with some regeneration, for 4 seconds.</summary>
+public partial struct ReactiveArmorPassive
+{
+    public void Update(Frame frame, ref CharacterData unit)
+    {
+        var hits = frame.Open(unit.SufferDamages);
+        Fp since = frame.Tick - frame.TicksOf(4);
+        if (Time < since) Layers = 0;
+        foreach (int tick in hits)
+        {
+            if (tick < since) continue;
+            if (Layers < 8) Layers += 1;
+            Time = frame.Tick;
+        }
+        hits.Clear();
+        unit.BaseStats.HealthRegen.Modifier += Layers * (2 * unit.Level + 12);
+    }
+}
