@@ -1,0 +1,228 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>One blow, or one dose of healing, on its way to a unit's health.</summary>
+unsafe ref partial struct HealthChange
+{
+    /// <summary>Half of the damage of a kind gets through this much resistance.</summary>
+    const int HalfResistance = 602;
+
+    /// <summary>What takes this much or more is remembered as a heavy hit.</summary>
+    const int HeavyHit = 80, MostHeavyHits = 10;
+
+    static readonly Fp HurtReveals = (Fp)0.75, HurtingReveals = 5;
+
+    readonly Frame frame;
+    readonly EntityRef target, owner;
+    readonly ref CharacterData unit;
+    readonly CharacterData* attacker;   // null: gone, or no unit
+    readonly Abilities* abilities;
+    readonly ref StatsEffect effect;
+    readonly ref readonly ItemData item;
+    Fp amount;
+
+    public HealthChange(Frame frame, EntityRef target, EntityRef owner, ref StatsEffect effect, in ItemData item)
+    {
+        this.frame = frame;
+        this.target = target;
+        this.owner = owner;
+        this.effect = ref effect;
+        this.item = ref item;
+        unit = ref frame.Get<CharacterData>(target);
+        attacker = frame.Find<CharacterData>(owner);
+        abilities = frame.Find<Abilities>(target);
+    }
+
+    readonly ref StatsData Health => ref unit.BaseStats.Health;
+    readonly bool IsDamage => effect.Value < 0;
+    readonly bool IsOfBuilding => attacker != null && attacker->Type is UnitType.Tower or UnitType.Base;
+    readonly bool IsSideEffect => item.IsEquipSkill || item.IsPassiveSkill;
+
+    public void Run()
+    {
+        if (IsDamage && unit.PlayerStateTime.InjuryConvertedToTreatmentTime > 0 && attacker != null && !IsOfBuilding)
+            effect.Value = -effect.Value;
+        if (IsDamage)
+        {
+            if (unit.PlayerState == PlayerState.Invincible || unit.IsInvincible) return;
+            MarkInjury();
+        }
+        Fp multiplier = 1;
+        if (IsDamage && !Resist(out multiplier))
+        {
+            RaiseImmunity();
+            return;
+        }
+        multiplier = effect.Value > 0
+            ? multiplier + multiplier * unit.BaseStats.TreatmentEffectBonus.ModifiedValue
+            : multiplier - multiplier * unit.BaseStats.DamageReduction.ModifiedValue;
+
+        frame.Signals.OnAttack(owner, target);
+        if (IsDamage && attacker != null && unit.IsUnderAttack) MarkAttack();
+        if (!Change(multiplier)) return;
+        frame.Events.ChangesHealth(target, owner, amount, effect.Flags, false, effect.DamageType);
+        if (!AddArmedDamage()) return;
+
+        if (amount < 0)
+        {
+            SuckBlood();
+            var heavy = frame.Open(unit.SufferDamages);
+            if (amount <= -HeavyHit && !unit.SufferDamages.IsNone && heavy.Count < MostHeavyHits) heavy.Add(frame.Tick);
+            LogHit();
+        }
+        CountScore();
+    }
+
+    readonly void MarkInjury()
+    {
+        unit.InjuredFrame = frame.Tick;
+        unit.IsUnderAttack = true;
+        unit.Invisible.InvisibleCD = HurtReveals;
+        unit.IsBackToCity = false;
+        if (attacker != null && attacker->TeamID != unit.TeamID) attacker->Invisible.InvisibleCD = HurtingReveals;
+    }
+
+    readonly void MarkAttack()
+    {
+        attacker->AttackingTarget = target;
+        attacker->AttackingFrame = frame.Tick;
+        if (attacker->Type != UnitType.Hero || unit.Type != UnitType.Hero) return;
+        unit.CollectAttackedHeroInfo(frame, owner);
+        attacker->AttackingHeroTarget = target;
+        attacker->AttackingHeroFrame = frame.Tick;
+    }
+
+    /// <summary>How much of the damage gets through; false for a unit that is immune.</summary>
+    readonly bool Resist(out Fp multiplier)
+    {
+        if (effect.DamageType is DamageType.PercentageMagic or DamageType.PercentagePhysical)
+        {
+            effect.DamageType = effect.DamageType == DamageType.PercentageMagic ? DamageType.Magic : DamageType.Physical;
+            effect.Value *= Health.MaxValue;
+        }
+        multiplier = 1;
+        if (effect.ValueType != StatsValue.Value) return true;
+
+        ref var stats = ref unit.BaseStats;
+        Fp attackShare = item.IsOrdinaryAttack ? 1 - stats.OrdinaryAttackResistance.ModifiedValue : 1;
+        switch (effect.DamageType)
+        {
+            case DamageType.None:
+                multiplier = attackShare * (1 - stats.TrueImmunity.ModifiedValue);
+                return abilities == null || !abilities->IsTrueDamageImmunity(frame);
+            case DamageType.Physical:
+                Fp armour = stats.PhysicalResistance.ModifiedValue;
+                if (IsOfBuilding) armour = 0;
+                else if (attacker != null)
+                    armour = Pierce(armour, attacker->BaseStats.PhysicalPierceThrough,
+                        attacker->BaseStats.PhysicalPierceThroughPercentage, effect.PhysicalPierceThroughPercentage);
+                multiplier = Through(armour) * attackShare * (1 - stats.PhysicalImmunity.ModifiedValue);
+                return abilities == null || stats.PhysicalImmunity.ModifiedValue != 1 && !abilities->IsPhysicsImmunity(frame);
+            case DamageType.Magic:
+                Fp ward = stats.MagicResistance.ModifiedValue;
+                if (attacker != null)
+                    ward = Pierce(ward, attacker->BaseStats.MagicPierceThrough,
+                        attacker->BaseStats.MagicPierceThroughPercentage, effect.MagicPierceThroughPercentage);
+                multiplier = Through(ward) * (1 - stats.MagicImmunity.ModifiedValue);
+                return abilities == null || stats.MagicImmunity.ModifiedValue != 1 && !abilities->IsMagicImmunity(frame);
+            default:
+                return true;
+        }
+    }
+
+    static Fp Pierce(Fp resistance, in StatsData flat, in StatsData share, Fp effectShare) =>
+        FpMath.Max(0, (resistance - flat.ModifiedValue) * (1 - (share.ModifiedValue + effectShare)));
+
+    static Fp Through(Fp resistance) => 1 - Fp.SafeDiv(resistance, resistance + HalfResistance);
+
+    readonly void RaiseImmunity() => frame.Events.ChangesHealth(target, owner, 0, effect.Flags, true, effect.DamageType);
+
+    /// <summary>Changes the health, or the shield in front of it; false if a deadly blow has been kept off.</summary>
+    bool Change(Fp multiplier)
+    {
+        switch (effect.DamageType)
+        {
+            case DamageType.None or DamageType.Physical or DamageType.Magic:
+                unit.IsCriticalHit = false;
+                unit.CriticalHitEffect = 0;
+                if (!IsDamage)
+                {
+                    CharacterData.Apply(frame, ref Health, ref effect, multiplier, out amount);
+                    return true;
+                }
+                RollCriticalHit();
+                Fp damage = -(effect.Value * multiplier);
+                if (unit.IsCriticalHit) damage *= unit.CriticalHitEffect;
+                if (damage > Health.Value && IsSaved()) return false;
+                Strike(multiplier);
+                return true;
+            case DamageType.Percentage:
+                if (IsDamage && Health.Value < -(effect.Value * Health.MaxValue) && IsSaved()) return false;
+                CharacterData.ApplyPercentage(frame, ref Health, ref effect, IsDamage ? 1 : multiplier, out amount, true);
+                return true;
+            default:
+                return true;
+        }
+    }
+
+    /// <summary>Something keeps the unit from a blow that would kill it.</summary>
+    readonly bool IsSaved()
+    {
+        if (unit.IsImmuneFatalHurt)
+        {
+            unit.ResetFamousKnifeCD = true;
+            unit.IsImmuneFatalHurt = false;
+            return true;
+        }
+        if (unit.Type != UnitType.Hero || unit.TeamID != 0 || !frame.IsTutorial) return false;
+        RaiseImmunity();
+        return true;
+    }
+
+    readonly void RollCriticalHit()
+    {
+        if (!item.IsOrdinaryAttack && (effect.TriggerEffect & TriggerEffect.CriticalHit) == 0) return;
+        if (unit.Type is UnitType.Tower or UnitType.Base || attacker == null) return;
+        ref var stats = ref attacker->BaseStats;
+        if (stats.NoCriticalHit.ModifiedValue != 0) return;
+
+        unit.IsCriticalHit = frame.Random.Next((Fp)0, 1) < stats.CriticalHitProbability.ModifiedValue;
+        stats.CriticalHitProbability.Modifier = 0;
+        if (!unit.IsCriticalHit) return;
+        Fp least = FpMath.Min(stats.CriticalHitEffectMin.ModifiedValue, stats.CriticalHitEffectMin.MaxValue);
+        Fp most = FpMath.Min(stats.CriticalHitEffectMax.ModifiedValue, stats.CriticalHitEffectMax.MaxValue);
+        unit.CriticalHitEffect = frame.Random.NextInclusive(least, FpMath.Max(least, most));
+    }
+
+    void Strike(Fp multiplier)
+    {
+        ref var stats = ref unit.BaseStats;
+        if (stats.MagicShield.Value > 0 && effect.DamageType == DamageType.Magic) Break(ref stats.MagicShield, multiplier);
+        else if (stats.Shield.Value > 0) Break(ref stats.Shield, multiplier);
+        else CharacterData.Apply(frame, ref Health, ref effect, multiplier, out amount, unit.IsCriticalHit, unit.CriticalHitEffect);
+    }
+
+    /// <summary>What the shield can't hold reaches the health.</summary>
+    void Break(ref StatsData shield, Fp multiplier)
+    {
+        CharacterData.Apply(frame, ref shield, ref effect, multiplier, out amount, unit.IsCriticalHit, unit.CriticalHitEffect);
+        if (shield.Value >= 0) return;
+        effect.Value = shield.Value;
+        shield.Value = 0;
+        CharacterData.Apply(frame, ref Health, ref effect, 1, out amount);
+    }
+
+    /// <summary>A blow may set off extra damage that the attacker has armed; false if that one has been kept off.</summary>
+    readonly bool AddArmedDamage()
+    {
+        if (!IsDamage || attacker == null || !attacker->AdditionalDamage.IsEnabled || IsSideEffect) return true;
+        if (unit.Type is not (UnitType.Hero or UnitType.Minion)) return true;
+        ref var armed = ref attacker->AdditionalDamage;
+        Fp extra = armed.DamageType == DamageType.Percentage ? -(Health.MaxValue * armed.Value) : armed.Value;
+        if (Health.Value < -extra && IsSaved()) return false;
+        Health.Value += extra;
+        frame.Events.ChangesHealth(target, owner, extra, EffectFlags.Second, false, armed.DamageType);
+        return true;
+    }
+}

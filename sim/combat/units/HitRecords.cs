@@ -1,0 +1,85 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>What a blow gives back to the attacker, and who remembers it.</summary>
+unsafe ref partial struct HealthChange
+{
+    readonly void SuckBlood()
+    {
+        if (attacker == null || attacker->IsDead || unit.Type is not (UnitType.Hero or UnitType.Minion)) return;
+        ref var stats = ref attacker->BaseStats;
+        Fp rate = 0;
+        if (effect.DamageType == DamageType.Magic)
+        {
+            rate = stats.MagicBloodSucking.ModifiedValue;
+            if (effect.Flags == EffectFlags.MultipleShots) rate /= 2;
+        }
+        else if (effect.DamageType == DamageType.Physical && (item.IsOrdinaryAttack || (effect.TriggerEffect & TriggerEffect.Bloodsucking) != 0))
+        {
+            rate = stats.PhysicalBloodSucking.ModifiedValue;
+        }
+        if (rate <= 0) return;
+
+        Fp heal = -(rate * amount);
+        heal += heal * stats.TreatmentEffectBonus.ModifiedValue;
+        heal = FpMath.Min(heal, stats.Health.MaxValue - stats.Health.Value);
+        stats.Health.Value += heal;
+        frame.Events.ChangesHealth(owner, owner, heal, effect.Flags, false, effect.DamageType);
+    }
+
+    /// <summary>Equipment and passives of both sides answer hits that they find here.</summary>
+    readonly void LogHit()
+    {
+        bool isContinuous = (effect.Flags & EffectFlags.Continuous) != 0;
+        var hit = new DamageInfo
+        {
+            DamageType = effect.DamageType,
+            IsEnabled = true,
+            IsOrdinaryAttack = item.IsOrdinaryAttack || (effect.TriggerEffect & TriggerEffect.EquipmentEffect) != 0,
+            Owner = target,
+            Target = owner,
+            Amount = amount,
+            FrameNumber = frame.Tick,
+        };
+        var inventory = frame.Find<Inventory>(target);
+        if (inventory != null && !IsSideEffect)
+        {
+            inventory->SufferDamage = hit;
+            if (!isContinuous && !inventory->SufferDamages.IsNone) frame.Open(inventory->SufferDamages).Add(hit);
+        }
+        var passive = frame.Find<PassiveAbility>(target);
+        if (passive != null && !IsSideEffect) passive->SufferDamage = hit;
+        if (!item.IsEquipSkill && !effect.IsRefractiveDamage) unit.RefractiveDamage = amount;
+
+        if (isContinuous || attacker == null || attacker->BaseStats.NoEquipmentEffect.ModifiedValue != 0) return;
+        (hit.Owner, hit.Target) = (owner, target);
+        inventory = frame.Find<Inventory>(owner);
+        if (inventory != null && !IsSideEffect && (!item.IsOrdinaryAttack || target == item.Target))
+        {
+            inventory->CauseDamage = hit with
+            {
+                EquipmentEffectBonus = effect.EquipmentEffectBonus > 0 ? effect.EquipmentEffectBonus : item.EquipmentEffectBonus,
+            };
+            if (unit.Type == UnitType.Hero && !inventory->CauseDamageFrameNumber.IsNone)
+                frame.Open(inventory->CauseDamageFrameNumber).Add(frame.Tick);
+        }
+        passive = frame.Find<PassiveAbility>(owner);
+        if (passive != null && !item.IsPassiveSkill && !passive->CauseDamages.IsNone)
+            frame.Open(passive->CauseDamages).Add(hit with { IsEquipSkill = item.IsEquipSkill });
+    }
+
+    readonly void CountScore()
+    {
+        var dealt = frame.Find<Score>(owner);
+        var taken = frame.Find<Score>(target);
+        if (dealt == null || taken == null) return;
+        if (amount > 0)
+        {
+            dealt->TotalHeal += amount;
+            return;
+        }
+        dealt->TotalDamage -= amount;
+        taken->TotalSufferDamage -= amount;
+    }
+}

@@ -1,0 +1,134 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>What a new hero starts with, and what units gain by level and by time.</summary>
+public unsafe partial struct CharacterData
+{
+    /// <summary>Levels are counted from 0.</summary>
+    public const int MaxLevel = 14;
+
+    const int StartCoins = 300, IncomeStart = 15;
+
+    static ReadOnlySpan<short> XPOfLevel => [159, 297, 454, 535, 615, 658, 706, 756, 808, 866, 930, 1000, 1080, 1200];
+
+    /// <summary>Up to these times a second brings 2, 3, 4 … points of experience.</summary>
+    static ReadOnlySpan<short> IncomeSteps => [60, 240, 420, 600, 780, 960];
+
+    /// <summary>Sets up a new hero.</summary>
+    public void Init(Frame frame, int slot)
+    {
+        ref var stats = ref BaseStats;
+        Coins = TotalCoins = StartCoins;
+        stats.MagicBloodSucking.MaxValue = stats.PhysicalBloodSucking.MaxValue = stats.CriticalHitProbability.MaxValue = 1;
+        if (stats.CriticalHitEffectMax.Value == 0) stats.CriticalHitEffectMax.Value = 2;
+        if (stats.CriticalHitEffectMin.Value == 0) stats.CriticalHitEffectMin.Value = 2;
+        stats.CriticalHitEffectMax.MaxValue = stats.CriticalHitEffectMin.MaxValue = (Fp)2.5;
+        stats.TreatmentEffectBonus.MaxValue = stats.DamageBonus.MaxValue = stats.DamageReduction.MaxValue = 1;
+        stats.NoCriticalHit.MaxValue = stats.NoEquipmentEffect.MaxValue = 1;
+        stats.PhysicalImmunity.MaxValue = stats.MagicImmunity.MaxValue = stats.TrueImmunity.MaxValue = 1;
+        stats.Shield.MaxValue = 10000;
+        stats.CDReduction.MaxValue = (Fp)0.4;
+        MinSpeed = (Fp)0.75;
+        if (Type == UnitType.Hero) InheritAttributeBonus(frame, slot);
+    }
+
+    /// <summary>Adds what the player's inherited gear gives at each of the fifteen levels: a fifteenth of its totals.</summary>
+    public void InheritAttributeBonus(Frame frame, int slot)
+    {
+        if (frame.GetPlayerData(slot) is not { } gear) return;
+        ref var stats = ref BaseStats;
+        GrowHealth(Share(gear.MaxHealth));
+        stats.HealthRegen.Value += Share(gear.HealthRegen);
+        // Damage is negative, the gear's totals aren't.
+        stats.PhysicalDamage.Value -= Share(gear.PhysicalDamage);
+        stats.MagicDamage.Value -= Share(gear.MagicDamage);
+        stats.PhysicalResistance.Value += Share(gear.PhysicalResistance);
+        stats.MagicResistance.Value += Share(gear.MagicResistance);
+        stats.Speed.Value += Share(gear.Speed / 100);
+        stats.AttackSpeedAddition.Value += Share(gear.AttackSpeedAddition / 100);
+        stats.CDReduction.Value += Share(gear.CDReduction / 100);
+        stats.PhysicalPierceThrough.Value += Share(gear.PhysicalPierceThrough);
+        stats.MagicPierceThrough.Value += Share(gear.MagicPierceThrough);
+        stats.CriticalHitProbability.Value += Share(gear.CriticalHitProbability / 100);
+        stats.CriticalHitEffectMin.Value += Share(gear.CriticalHitEffect);
+        stats.PhysicalBloodSucking.Value += Share(gear.PhysicalBloodSucking / 100);
+        stats.MagicBloodSucking.Value += Share(gear.MagicBloodSucking / 100);
+
+        static Fp Share(Fp total) => total / (MaxLevel + 1);
+    }
+
+    void GrowHealth(Fp more)
+    {
+        ref var health = ref BaseStats.Health;
+        health.MaxValue += more;
+        if (health.ModifiedValue > 0) health.Value = FpMath.Min(health.Value + more, health.MaxValue);
+    }
+
+    /// <summary>The experience that it takes to reach a level from the one before.</summary>
+    public readonly Fp GetLevelXP(int level) =>
+        Type is UnitType.Tower or UnitType.Base ? level > 4 ? 500 : 250
+        : level is >= 1 and <= MaxLevel ? XPOfLevel[level - 1] : XPOfLevel[^1];
+
+    /// <summary>Gains one level at most; what is left over counts for the next.</summary>
+    public void AddXPAndCoin(Frame frame, EntityRef entity, Fp xp, Fp coins)
+    {
+        Coins += coins;
+        TotalCoins += coins;
+
+        Fp needed = GetLevelXP(Level + 1);
+        if (Level >= MaxLevel && XP == needed) return;
+        XP += xp;
+        if (XP < needed) return;
+        if (Level == MaxLevel)
+        {
+            XP = needed;
+            return;
+        }
+        XP -= needed;
+        Level++;
+        LevelXP = GetLevelXP(Level + 1);
+        if (frame.IsTutorial && Type == UnitType.Hero && TeamID == 1)
+        {
+            Level = 0;   // the tutorial's foe never grows
+            XP += needed;
+            return;
+        }
+        LevelUp(frame, entity);
+    }
+
+    void LevelUp(Frame frame, EntityRef entity)
+    {
+        GrowHealth(LevelUpStats.HealthAdd);
+        Grow(ref BaseStats.BaseDamage, LevelUpStats.BaseDamageAdd);
+        Grow(ref BaseStats.PhysicalResistance, LevelUpStats.PhysicalResistanceAdd);
+        Grow(ref BaseStats.MagicResistance, LevelUpStats.MagicResistanceAdd);
+        if (Type != UnitType.Hero) return;
+
+        var player = frame.Find<PlayerData>(entity);
+        if (player != null) InheritAttributeBonus(frame, player->Player.Slot);
+        new SkillObject { Target = entity, Owner = entity }.Spawn(frame, frame.Config.Lvlup);
+        frame.Events.PlayCommonSfx(entity, CommonSfxType.LvlUp);
+    }
+
+    static void Grow(ref StatsData stat, Fp more)
+    {
+        stat.MaxValue += more;
+        stat.Value += more;
+    }
+
+    /// <summary>Everybody who lives earns a little each second: buildings and minions grow by it too.</summary>
+    public void GainedCoinsAndXPOverTime(Frame frame, EntityRef entity)
+    {
+        Fp time = frame.Global.GameTime;
+        if (time <= IncomeStart) return;
+        XPGainedTime += frame.DeltaTime;
+        if (XPGainedTime <= 1) return;
+        XPGainedTime = 0;
+
+        int xp = 2;
+        foreach (short end in IncomeSteps)
+            if (time >= end) xp++;
+        AddXPAndCoin(frame, entity, xp, time < 300 ? 5 : 10);
+    }
+}

@@ -1,0 +1,105 @@
+using System.Diagnostics.CodeAnalysis;
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+public partial struct CharacterStats
+{
+    /// <summary>The stat of a kind. Invisibility is none, and a critical hit's effect lies between two: they have no place here.</summary>
+    [UnscopedRef]
+    public ref StatsData Of(StatsType type)
+    {
+        switch (type)
+        {
+            case StatsType.Health: return ref Health;
+            case StatsType.Energy: return ref Energy;
+            case StatsType.MagicResistance: return ref MagicResistance;
+            case StatsType.PhysicalResistance: return ref PhysicalResistance;
+            case StatsType.Speed: return ref Speed;
+            case StatsType.HealthRegen: return ref HealthRegen;
+            case StatsType.EnergyRegen: return ref EnergyRegen;
+            case StatsType.BaseDamage: return ref BaseDamage;
+            case StatsType.Shield: return ref Shield;
+            case StatsType.AttackSpeedAddition: return ref AttackSpeedAddition;
+            case StatsType.CDReduction: return ref CDReduction;
+            case StatsType.MagicDamage: return ref MagicDamage;
+            case StatsType.PhysicalDamage: return ref PhysicalDamage;
+            case StatsType.PhysicalBloodSucking: return ref PhysicalBloodSucking;
+            case StatsType.MagicBloodSucking: return ref MagicBloodSucking;
+            case StatsType.CriticalHitProbability: return ref CriticalHitProbability;
+            case StatsType.TreatmentEffectBonus: return ref TreatmentEffectBonus;
+            case StatsType.DamageBonus: return ref DamageBonus;
+            case StatsType.NoCriticalHit: return ref NoCriticalHit;
+            case StatsType.NoEquipmentEffect: return ref NoEquipmentEffect;
+            case StatsType.PhysicalImmunity: return ref PhysicalImmunity;
+            case StatsType.MagicImmunity: return ref MagicImmunity;
+            case StatsType.TrueImmunity: return ref TrueImmunity;
+            case StatsType.Toughness: return ref Toughness;
+            case StatsType.DamageReduction: return ref DamageReduction;
+            default: throw new ArgumentOutOfRangeException(nameof(type), type, "no single stat");
+        }
+    }
+}
+
+/// <summary>How an effect changes one number of a unit, and takes the change back.</summary>
+public partial struct CharacterData
+{
+    /// <param name="amount">what the change came to</param>
+    public static void Apply(Frame frame, ref StatsData stat, ref StatsEffect effect, Fp multiplier, out Fp amount,
+        bool isCriticalHit = false, Fp criticalHitEffect = default)
+    {
+        amount = PerTick(frame, effect) * multiplier;
+        if (isCriticalHit) amount *= criticalHitEffect;
+        Add(ref stat, ref effect, ref amount);
+    }
+
+    public static void Apply(Frame frame, ref StatsData stat, ref StatsEffect effect) => Apply(frame, ref stat, ref effect, 1, out _);
+
+    /// <summary>The effect's value is a share of the stat, or of its maximum.</summary>
+    public static void ApplyPercentage(Frame frame, ref StatsData stat, ref StatsEffect effect, Fp multiplier, out Fp amount, bool isMaxValue)
+    {
+        Fp whole = !isMaxValue && effect.Type == StatsType.AttackSpeedAddition ? 1 : multiplier * (isMaxValue ? stat.MaxValue : stat.Value);
+        amount = effect.Value * whole;
+        if ((effect.Flags & EffectFlags.Continuous) != 0) amount *= frame.DeltaTime;
+        Add(ref stat, ref effect, ref amount);
+    }
+
+    static Fp PerTick(Frame frame, in StatsEffect effect) =>
+        (effect.Flags & EffectFlags.Continuous) != 0 ? effect.Value * frame.DeltaTime : effect.Value;
+
+    static void Add(ref StatsData stat, ref StatsEffect effect, ref Fp amount)
+    {
+        effect.Accumulated += amount;
+        switch (effect.ValueType)
+        {
+            case StatsValue.Value:
+                stat.Value += amount;
+                Fp excess = stat.Value - stat.MaxValue;
+                if (excess <= 0) break;
+                amount -= excess;
+                effect.Accumulated -= excess;
+                stat.Value = stat.MaxValue;
+                break;
+            case StatsValue.Max:
+                stat.MaxValue += amount;
+                break;
+            case StatsValue.Modifier:
+                stat.Modifier += amount;
+                if (effect.Type is not (StatsType.AttackSpeedAddition or StatsType.CDReduction)) break;
+                if (stat.ModifiedValue > stat.MaxValue) stat.Modifier = stat.MaxValue - stat.Value;
+                if (effect.Type == StatsType.AttackSpeedAddition && stat.ModifiedValue < 0) stat.Modifier -= stat.ModifiedValue / 2;
+                break;
+        }
+    }
+
+    public static void DeApply(ref StatsData stat, in StatsEffect effect)
+    {
+        if ((effect.Flags & EffectFlags.Restore) == 0) return;
+        switch (effect.ValueType)
+        {
+            case StatsValue.Value: stat.Value = FpMath.Min(stat.Value - effect.Accumulated, stat.MaxValue); break;
+            case StatsValue.Max: stat.MaxValue -= effect.Accumulated; break;
+            case StatsValue.Modifier: stat.Modifier -= effect.Accumulated; break;
+        }
+    }
+}

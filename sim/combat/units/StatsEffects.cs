@@ -1,0 +1,132 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>The one way in which effects change what a unit can do and take.</summary>
+public unsafe partial struct CharacterData
+{
+    const int TopSpeed = 10;
+
+    /// <summary>A slow beyond 40 % counts half.</summary>
+    static readonly Fp FullSlow = Fp.FromRaw(26215);
+
+    /// <param name="owner">who is credited; he may be gone</param>
+    /// <param name="effect">what it keeps count of is written back: give each target a copy</param>
+    /// <param name="revert">the effect ends: what it lent is taken back</param>
+    public void ApplyStatsEffect(Frame frame, EntityRef entity, EntityRef owner, ref StatsEffect effect, in ItemData item, bool revert)
+    {
+        if (Type is UnitType.Tower or UnitType.Base && TeamID == 0 && frame.IsTutorial) return;
+        if (revert)
+        {
+            TakeBack(effect);
+            return;
+        }
+        if (IsDead) return;
+        if (effect.Type == StatsType.Health) new HealthChange(frame, entity, owner, ref effect, item).Run();
+        else ChangeStat(frame, entity, ref effect, item.IsOrdinaryAttack);
+        if (IsDead) Die(frame, entity, owner);
+    }
+
+    void TakeBack(in StatsEffect effect)
+    {
+        if (effect.Type is StatsType.Invisibility or StatsType.CriticalHitProbability or StatsType.CriticalHitEffect) return;
+        ref var stat = ref BaseStats.Of(effect.Type);
+        bool isHealth = effect.Type == StatsType.Health;
+        if (isHealth && effect.ValueType == StatsValue.Value && IsDead) return;
+        bool wasDead = IsDead;
+        DeApply(ref stat, effect);
+        // Nobody dies of something that only ends.
+        if (isHealth && IsDead && !wasDead) stat.Value += 1 - stat.ModifiedValue;
+        if (effect.Type == StatsType.Shield && stat.Value < 0) stat.Value = 0;
+    }
+
+    void ChangeStat(Frame frame, EntityRef entity, ref StatsEffect effect, bool isOrdinaryAttack)
+    {
+        bool isShare = effect.DamageType == DamageType.Percentage;
+        switch (effect.Type)
+        {
+            case StatsType.Invisibility:
+                Invisible.IsInvisible = true;
+                break;
+            case StatsType.CriticalHitProbability or StatsType.CriticalHitEffect:
+                break;
+            case StatsType.Speed:
+                ChangeSpeed(frame, entity, ref effect, isOrdinaryAttack);
+                break;
+            case StatsType.AttackSpeedAddition:
+                ChangeAttackSpeed(frame, entity, ref effect, isShare);
+                break;
+            case StatsType.TreatmentEffectBonus:
+                ref var healing = ref BaseStats.TreatmentEffectBonus.Modifier;
+                if (healing >= 0 || effect.Value > 0) healing += effect.Value * (1 + healing);
+                break;
+            case StatsType.Toughness:
+                ChangeToughness(ref effect);
+                break;
+            case StatsType.PhysicalDamage when isShare:
+                ref var damage = ref BaseStats.PhysicalDamage;
+                damage.Value += BaseStats.BaseDamage.Value;
+                ApplyPercentage(frame, ref damage, ref effect, 1, out _, false);
+                damage.Value -= BaseStats.BaseDamage.Value;
+                break;
+            case StatsType.MagicResistance or StatsType.PhysicalResistance when isShare:
+                ApplyPercentage(frame, ref BaseStats.Of(effect.Type), ref effect, 1, out _, false);
+                break;
+            case StatsType.Energy or StatsType.HealthRegen or StatsType.EnergyRegen or StatsType.BaseDamage
+                or StatsType.PhysicalBloodSucking or StatsType.MagicBloodSucking or StatsType.DamageBonus
+                or StatsType.NoCriticalHit or StatsType.NoEquipmentEffect when isShare:
+                ApplyPercentage(frame, ref BaseStats.Of(effect.Type), ref effect, 1, out _, true);
+                break;
+            case StatsType.Energy or StatsType.HealthRegen or StatsType.EnergyRegen or StatsType.BaseDamage
+                or StatsType.MagicResistance or StatsType.PhysicalResistance when effect.DamageType > DamageType.Percentage:
+                break;
+            default:
+                Apply(frame, ref BaseStats.Of(effect.Type), ref effect);
+                break;
+        }
+    }
+
+    void ChangeAttackSpeed(Frame frame, EntityRef entity, ref StatsEffect effect, bool isShare)
+    {
+        ref var speed = ref BaseStats.AttackSpeedAddition;
+        Fp before = speed.ModifiedValue;
+        if (isShare) ApplyPercentage(frame, ref speed, ref effect, 1, out _, false);
+        else Apply(frame, ref speed, ref effect);
+
+        var abilities = frame.Find<Abilities>(entity);
+        if (effect.HasRefreshAttackSpeed || abilities == null) return;
+        abilities->RefreshCD(frame, entity, before);
+        effect.HasRefreshAttackSpeed = true;
+    }
+
+    /// <summary>Toughness of two sources stacks like two sieves.</summary>
+    void ChangeToughness(ref StatsEffect effect)
+    {
+        ref var toughness = ref BaseStats.Toughness;
+        Fp value = effect.Value, now = toughness.ModifiedValue;
+        if (effect.ValueType == StatsValue.Value) toughness.Value = effect.Accumulated = value;
+        else if (effect.ValueType == StatsValue.Modifier)
+            toughness.Modifier = now <= 0 ? value : 1 - toughness.Value - (1 - value) * (1 - now);
+    }
+
+    void ChangeSpeed(Frame frame, EntityRef entity, ref StatsEffect effect, bool isOrdinaryAttack)
+    {
+        var abilities = frame.Find<Abilities>(entity);
+        if (effect.Value < 0 && abilities != null
+            && (isOrdinaryAttack ? abilities->IsPhysicsExemptionControl(frame) : abilities->IsMagicExemptionControl(frame))) return;
+
+        ref var speed = ref BaseStats.Speed;
+        effect.Value += effect.Attenuation * frame.DeltaTime;
+        Fp share = PerTick(frame, effect);
+        if (effect.DamageType != DamageType.Percentage) share = Fp.SafeDiv(share, speed.Value);
+        if (SpeedBonus < 0 && share < 0) share = (1 + SpeedBonus) * (1 + share) - 1;
+        else share += SpeedBonus;
+        SpeedBonus = share;
+
+        Fp change = share * speed.Value, limit = -(speed.Value * FullSlow);
+        if (change < limit) change = limit + (change - limit) / 2;
+        speed.Modifier = change + speed.PassiveModifier;
+        if (speed.ModifiedValue < MinSpeed) speed.Modifier = MinSpeed - speed.Value;
+        else if (speed.ModifiedValue > TopSpeed) speed.Modifier = TopSpeed - speed.Value;
+    }
+}

@@ -1,0 +1,53 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Towers and bases show the player of this machine how far they reach. In the tutorial that is the hero of team 0.</summary>
+public unsafe partial struct CharacterData
+{
+    /// <summary>The warning begins this far outside the range.</summary>
+    const int WarningRing = 2;
+
+    public readonly void SearchPlayerInTowerBaseRange(Frame frame, EntityRef entity)
+    {
+        if (Type is not (UnitType.Tower or UnitType.Base)) return;
+        var abilities = frame.Find<Abilities>(entity);
+        if (abilities == null || frame.Tick % abilities->ScheduleInterval != entity.Index % abilities->ScheduleInterval) return;
+        if (IsDead)
+        {
+            frame.Events.ShowRangeCircle(entity, EntityRef.None, 0, false, false, false);
+            frame.Events.ShowPushTowerButtonHighlight(entity, false);
+            return;
+        }
+        var attack = abilities->GetAbility(frame, AbilityType.Attack);
+        if (attack == null || attack->Data.Field != AbilityData.AUTOABILITY) return;
+        Fp range = attack->Data.AutoAbility.Range;
+        var victim = attack->Data.AutoAbility.Target;
+
+        var hero = FindPlayer(frame, entity, range);
+        if (!hero.IsNone)
+        {
+            bool isAttacked = hero == victim;
+            if (isAttacked && frame.IsTutorial) frame.TakeStep(ref frame.Global.NoviceGuidance.LeaveTowerAttackRange, hero, 12);
+            frame.Events.ShowRangeCircle(entity, hero, range, false, true, !isAttacked);
+            frame.Events.ShowPushTowerButtonHighlight(entity, true);
+            return;
+        }
+        frame.Events.ShowPushTowerButtonHighlight(entity, false);
+        hero = FindPlayer(frame, entity, range + WarningRing);
+        bool isBusy = !victim.IsNone && victim != hero;
+        if (!hero.IsNone && !isBusy && frame.IsTutorial) frame.TakeStep(ref frame.Global.NoviceGuidance.CarefulTower, hero, 11);
+        frame.Events.ShowRangeCircle(entity, hero, range, !hero.IsNone, false, !hero.IsNone && isBusy);
+    }
+
+    readonly EntityRef FindPlayer(Frame frame, EntityRef entity, Fp range)
+    {
+        foreach (ref readonly var hit in Ability.Around(frame, entity, range))
+        {
+            var player = frame.Find<PlayerData>(hit.Entity);
+            if (player == null || !Ability.ValidateTarget(frame, TeamID, BehaviorConditions.EnemyTeam, hit.Entity)) continue;
+            if (frame.IsTutorial ? frame.Get<CharacterData>(hit.Entity).TeamID == 0 : frame.IsLocal(player->Player.Slot)) return hit.Entity;
+        }
+        return EntityRef.None;
+    }
+}

@@ -1,0 +1,139 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>A unit's timers, motion in the air, regeneration and respawn, tick by tick.</summary>
+public unsafe partial struct CharacterData
+{
+    /// <summary>Healing of more than this a second is shown.</summary>
+    const int ShownRegen = 50;
+
+    public void Update(Frame frame, EntityRef entity)
+    {
+        frame.Events.CharacterState(entity, IsDead, Type);
+        UpdateTimers(frame.DeltaTime);
+        if (!IsDead)
+        {
+            Regenerate(frame, entity);
+            ClearModifiers();
+            GainedCoinsAndXPOverTime(frame, entity);
+        }
+        else if (!StayDead(frame, entity))
+        {
+            return;
+        }
+        IsTeleport = !ResetTeleport;
+        ResetTeleport = true;
+
+        SearchPlayerInTowerBaseRange(frame, entity);
+        UpdateMinionsNavigationState(frame, entity);
+    }
+
+    /// <summary>Asks for an instant placement: the view jumps instead of gliding.</summary>
+    public void ForceTeleport() => ResetTeleport = false;
+
+    static void CountDown(ref Fp time, Fp passed)
+    {
+        if (time > 0) time -= passed;
+    }
+
+    void UpdateTimers(Fp passed)
+    {
+        if (StateTime > 0) StateTime -= passed;
+        else PlayerState = PlayerState.Normal;
+
+        if (PlayerStateTime.SilencedTime > 0)
+        {
+            if (PlayerState == PlayerState.Normal) (PlayerState, StateTime) = (PlayerState.Silenced, PlayerStateTime.SilencedTime);
+            PlayerStateTime.SilencedTime -= passed;
+        }
+        CountDown(ref PlayerStateTime.InjuryConvertedToTreatmentTime, passed);
+        CountDown(ref PlayerStateTime.DamageConvertedToTreatmentTime, passed);
+
+        if (InvincibleTime > 0) InvincibleTime -= passed;
+        else IsInvincible = false;
+
+        CountDown(ref BackToCityTime, passed);
+        CountDown(ref Invisible.InvisibleCD, passed);
+        if (Airborne.IsEnabled) Fly(ref Airborne, passed);
+
+        if (!AdditionalDamage.IsEnabled) return;
+        if (AdditionalDamage.Time > 0) AdditionalDamage.Time -= passed;
+        else AdditionalDamage.IsEnabled = false;
+    }
+
+    /// <summary>Up, a moment at the top, and down again.</summary>
+    static void Fly(ref AirborneData air, Fp passed)
+    {
+        Fp rise = air.AirbornePower * passed;
+        if (rise < 0 && air.AirborneTime > 0)
+        {
+            air.AirborneTime -= passed;
+            return;
+        }
+        air.AirborneY += rise;
+        if (air.AirborneY <= 0) (air.IsEnabled, air.AirborneY) = (false, 0);
+        air.AirbornePower += air.AirborneGravity * passed;
+    }
+
+    /// <summary>False once nothing is left of the unit.</summary>
+    bool StayDead(Frame frame, EntityRef entity)
+    {
+        StateTime = 0;
+        PlayerState = PlayerState.Normal;
+        IsBackToCity = false;
+        BackToCityTime = 0;
+        TimeSinceCooldown += frame.DeltaTime;
+        Cooldown -= frame.DeltaTime;
+        IsSecondForm = false;
+        if (Cooldown > 0) return true;
+        if (Type == UnitType.Hero) SpawnHero(frame, entity);
+        if (Type != UnitType.Minion) return true;
+        frame.Destroy(entity);
+        return false;
+    }
+
+    void Regenerate(Frame frame, EntityRef entity)
+    {
+        ref var energy = ref BaseStats.Energy;
+        energy.Value = FpMath.Min(energy.MaxValue, energy.Value + BaseStats.EnergyRegen.ModifiedValue * frame.DeltaTime);
+
+        ref var health = ref BaseStats.Health;
+        Fp gain = BaseStats.HealthRegen.ModifiedValue * frame.DeltaTime;
+        gain += gain * BaseStats.TreatmentEffectBonus.ModifiedValue;
+        if (gain < 0 || health.Value == health.MaxValue) gain = 0;
+        health.Value += gain;
+        if (gain > ShownRegen * frame.DeltaTime)
+            frame.Events.ChangesHealth(entity, entity, gain, EffectFlags.Continuous, false, DamageType.Physical);
+        health.Value = FpMath.Min(health.Value, health.MaxValue);
+        BaseStats.Shield.Value = FpMath.Min(BaseStats.Shield.Value, BaseStats.Shield.MaxValue);
+    }
+
+    /// <summary>
+    /// From here on the modifiers hold what effects, equipment and passives add anew in this tick. The critical chance
+    /// lasts until it has been rolled, and the immunity to true damage until its effect takes it back.
+    /// </summary>
+    void ClearModifiers()
+    {
+        ref var stats = ref BaseStats;
+        stats.MagicResistance.ViewModifier = stats.MagicResistance.Modifier;
+        stats.PhysicalDamage.ViewModifier = stats.PhysicalDamage.Modifier;
+        stats.PhysicalResistance.ViewModifier = stats.PhysicalResistance.Modifier;
+
+        SpeedBonus = 0;
+        stats.Speed.PassiveModifier = 0;
+        stats.BaseDamage.Modifier = stats.MagicDamage.Modifier = stats.PhysicalDamage.Modifier = 0;
+        stats.Energy.Modifier = stats.EnergyRegen.Modifier = stats.Health.Modifier = stats.HealthRegen.Modifier = 0;
+        stats.MagicResistance.Modifier = stats.PhysicalResistance.Modifier = stats.OrdinaryAttackResistance.Modifier = 0;
+        stats.AttackSpeedAddition.Modifier = stats.CDReduction.Modifier = stats.CalmBoots.Modifier = stats.Speed.Modifier = 0;
+        stats.StrengthenAttack.Modifier = stats.StrengthenSkill1.Modifier = 0;
+        stats.StrengthenSkill2.Modifier = stats.StrengthenSkill3.Modifier = 0;
+        stats.Shield.Modifier = stats.MagicShield.Modifier = stats.TreatmentEffectBonus.Modifier = 0;
+        stats.MagicBloodSucking.Modifier = stats.PhysicalBloodSucking.Modifier = 0;
+        stats.MagicPierceThrough.Modifier = stats.MagicPierceThroughPercentage.Modifier = 0;
+        stats.PhysicalPierceThrough.Modifier = stats.PhysicalPierceThroughPercentage.Modifier = 0;
+        stats.DamageBonus.Modifier = stats.NoCriticalHit.Modifier = stats.NoEquipmentEffect.Modifier = 0;
+        stats.PhysicalImmunity.Modifier = stats.MagicImmunity.Modifier = stats.DamageReduction.Modifier = 0;
+        stats.CriticalHitEffectMin.Modifier = stats.CriticalHitEffectMax.Modifier = stats.Toughness.Modifier = 0;
+    }
+}
