@@ -192,7 +192,7 @@ unsafe ref partial struct HealthChange
         if (!unit.IsCriticalHit) return;
         Fp least = FpMath.Min(stats.CriticalHitEffectMin.ModifiedValue, stats.CriticalHitEffectMin.MaxValue);
         Fp most = FpMath.Min(stats.CriticalHitEffectMax.ModifiedValue, stats.CriticalHitEffectMax.MaxValue);
-        unit.CriticalHitEffect = frame.Random.NextInclusive(least, FpMath.Max(least, most));
+        unit.CriticalHitEffect = frame.Random.NextInclusive(least, most);
     }
 
     void Strike(Fp multiplier)

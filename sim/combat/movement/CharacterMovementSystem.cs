@@ -1,0 +1,114 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Runs every unit's update, and moves those that walk by themselves: minions, and heroes on their way to a target.</summary>
+public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnComponentAdded<CharacterData>,
+    ISignalOnComponentRemoved<CharacterData>, ISignalOnNavMeshMoveAgent, ISignalOnNavMeshWaypointReached
+{
+    /// <summary>How far ahead a minion looks that still walks to a fallen tower.</summary>
+    const int Ahead = 10;
+
+    public override void Update(Frame frame)
+    {
+        foreach (var entity in frame.With<CharacterData>().Visible()) frame.Get<CharacterData>(entity).Update(frame, entity);
+    }
+
+    public void OnAdded(Frame frame, EntityRef entity, ref CharacterData unit)
+    {
+        unit.AttackedHeroInfos = frame.NewList<AttackedHeroInfo>();
+        unit.MarkInfos = frame.NewList<MarkInfo>();
+        unit.SufferDamages = frame.NewList<int>();
+    }
+
+    public void OnRemoved(Frame frame, EntityRef entity, ref CharacterData unit)
+    {
+        frame.Free(ref unit.DroppablePrototypes);
+        frame.Free(ref unit.AttackedHeroInfos);
+        frame.Free(ref unit.MarkInfos);
+        frame.Free(ref unit.SufferDamages);
+    }
+
+    public void OnNavMeshMoveAgent(Frame frame, EntityRef entity, FpVec2 desiredDirection)
+    {
+        var proxy = CharacterProxy.Resolve(frame, entity);
+        if (proxy.CharacterData == null || proxy.KCC == null || proxy.Transform == null) return;
+        if (proxy.Abilities != null) proxy.Abilities->IsMovementBlocked(frame, entity);   // cuts the free ends of its animations
+        if (proxy.CharacterData->IsHalted(frame, proxy.Abilities))
+        {
+            proxy.KCC->Stop(frame, entity);
+            desiredDirection = FpVec2.Zero;
+        }
+        if (proxy.CharacterData->Type == UnitType.Minion && desiredDirection != FpVec2.Zero) KeepLane(frame, proxy);
+
+        if (frame.Assets.Find(proxy.KCC->Settings) is not { } settings) return;
+        var movement = settings.ComputeRawMovement(frame, entity, desiredDirection);
+        proxy.KCC->MaxSpeed = proxy.CharacterData->BaseStats.Speed.ModifiedValue;
+        var steering = frame.Find<NavMeshSteeringAgent>(entity);
+        if (steering != null) steering->Velocity = proxy.KCC->Velocity;
+        settings.SteerAndMove(frame, entity, movement);
+        CheckMinionStuckMovement(frame, proxy, desiredDirection);
+    }
+
+    static FpVec2 LaneTarget(Frame frame, in CharacterProxy proxy, FpVec2 from) => frame.LanePaths.GetTarget(from.X, from.Y,
+        proxy.CharacterData->TeamID, frame.Global.TowersTeam0, frame.Global.TowersTeam1,
+        proxy.MinionAI != null ? proxy.MinionAI->LaneType : LaneType.Up);
+
+    /// <summary>Gives a minion its next goal when it stands, or when the tower that it walks to has fallen.</summary>
+    static void KeepLane(Frame frame, in CharacterProxy proxy)
+    {
+        if (proxy.Agent == null) return;
+        var position = proxy.Transform->Position;
+        if (proxy.KCC->Velocity == FpVec2.Zero)
+        {
+            proxy.Agent->SetTarget(frame, LaneTarget(frame, proxy, position));
+            return;
+        }
+        bool isLeft = proxy.CharacterData->TeamID == 0;
+        int enemy = isLeft ? 1 : 0, left = isLeft ? frame.Global.TowersTeam1 : frame.Global.TowersTeam0;
+        var lanes = frame.LanePaths;
+        var next = lanes.GetTowerPoint(enemy, left);
+        for (int tower = 2; tower >= 1; tower--)
+        {
+            var point = lanes.GetTowerPoint(enemy, tower);
+            if (proxy.Agent->Target.X != point.X || next == point) continue;
+            proxy.Agent->SetTarget(frame, LaneTarget(frame, proxy, position + new FpVec2(isLeft ? Ahead : -Ahead, 0)));
+            return;
+        }
+    }
+
+    /// <summary>A minion that turns back and forth is stuck: it goes round on the outside of its lane.</summary>
+    public static void CheckMinionStuckMovement(Frame frame, in CharacterProxy proxy, in FpVec2 direction)
+    {
+        const int window = 10, mostFlips = 3, detour = 2;
+        if (proxy.CharacterData->Type != UnitType.Minion || proxy.KCC->Velocity == FpVec2.Zero) return;
+        ref var history = ref proxy.CharacterData->MinionHistoryMovement;
+        if (frame.Tick - history.HistoryFrameNumber > window)
+        {
+            history = new() { HistoryFrameNumber = frame.Tick, LastDesiredDirection = direction };
+            return;
+        }
+        if (FpVec2.Angle(history.LastDesiredDirection, direction) * FpMath.Rad2Deg > 160) history.FlipTimes++;
+        history.LastDesiredDirection = direction;
+        if (history.FlipTimes < mostFlips) return;
+        history.HistoryFrameNumber = frame.Tick;
+        history.FlipTimes = 0;
+        bool isUp = proxy.MinionAI == null || proxy.MinionAI->LaneType == LaneType.Up;
+        if (proxy.Agent != null) proxy.Agent->SetTarget(frame, proxy.Transform->Position + new FpVec2(0, isUp ? detour : -detour));
+    }
+
+    public void OnNavMeshWaypointReached(Frame frame, EntityRef entity, FpVec2 waypoint, WaypointFlags flags, ref bool resetAgent)
+    {
+        if ((flags & WaypointFlags.Target) == 0) return;
+        var proxy = CharacterProxy.Resolve(frame, entity);
+        if (proxy.Type is ProxyType.Minion or ProxyType.NPC && proxy.Agent != null && proxy.Transform != null)
+        {
+            proxy.Agent->SetTarget(frame, LaneTarget(frame, proxy, proxy.Transform->Position));
+            resetAgent = false;
+        }
+        else if (proxy.KCC != null)
+        {
+            proxy.KCC->Velocity = FpVec2.Zero;
+        }
+    }
+}

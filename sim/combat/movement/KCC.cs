@@ -1,0 +1,16 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+public unsafe partial struct KCC
+{
+    /// <summary>Takes a unit's speed and its way from it.</summary>
+    internal void Stop(Frame frame, EntityRef entity)
+    {
+        Velocity = FpVec2.Zero;
+        var steering = frame.Find<NavMeshSteeringAgent>(entity);
+        if (steering != null) steering->Velocity = FpVec2.Zero;
+        var agent = frame.Find<NavMeshPathfinder>(entity);
+        if (agent != null) agent->Stop();
+    }
+}

@@ -1,0 +1,202 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>What follows when a unit falls: the match may end, somebody is credited and paid, a hero leaves the field.</summary>
+public unsafe partial struct CharacterData
+{
+    const string Defeated = "DEFEATED";
+
+    /// <summary>How long buildings are protected after one of their side has fallen.</summary>
+    const int TowerProtection = 12, BaseProtection = 16;
+
+    /// <summary>The side that gains by this unit's fall.</summary>
+    readonly int Opponent => TeamID == 0 ? 1 : 0;
+
+    /// <param name="killer">the owner of the deadly effect; he may be gone</param>
+    void Die(Frame frame, EntityRef entity, EntityRef killer)
+    {
+        SpawnDroppable(frame, entity);
+        if (TeamBase) frame.Signals.GameEnded(Opponent);
+
+        var unit = frame.Find<CharacterData>(killer);
+        if (Type == UnitType.Tower)
+        {
+            if (unit != null) frame.Events.KillMessage(killer, entity, unit->TeamID, Defeated);
+            LoseTower(frame);
+        }
+        if (unit != null) Reward(frame, entity, killer, unit);
+        if (frame.Has<PlayerData>(entity)) Kill(frame, entity);
+    }
+
+    public readonly void SpawnDroppable(Frame frame, EntityRef entity)
+    {
+        if (DroppablePrototypes.IsNone) return;
+        var objects = frame.Open(DroppablePrototypes);
+        int index = frame.Random.Next(0, objects.Count);
+        if (index < objects.Count) new SkillObject { Owner = entity }.Spawn(frame, objects[index]);
+    }
+
+    readonly void LoseTower(Frame frame)
+    {
+        ref var match = ref frame.Global;
+        ref int left = ref TeamID == 0 ? ref match.TowersTeam0 : ref match.TowersTeam1;
+        if (left < 1) return;
+        left--;
+        if (left > 0)
+        {
+            (TeamID == 0 ? ref match.TowerTeam0ProtectDuration : ref match.TowerTeam1ProtectDuration) = TowerProtection;
+            return;
+        }
+        if (frame.Config.MatchModeType == MatchModeType.Solo) frame.Signals.GameEnded(Opponent);
+        (TeamID == 0 ? ref match.BaseTeam0ProtectDuration : ref match.BaseTeam1ProtectDuration) = BaseProtection;
+        frame.Signals.UnleashSuperMinions(Opponent);
+    }
+
+    void Reward(Frame frame, EntityRef entity, EntityRef killer, CharacterData* unit)
+    {
+        // Neutral killers work for the other side.
+        int side = unit->TeamID is 0 or 1 ? unit->TeamID : Opponent;
+        ApplyScoreAndXP(frame, killer, frame.Find<Score>(killer), ref frame.Global.TeamScores[side], out Fp xp, out Fp coins);
+        if (Type == UnitType.Hero)
+        {
+            unit->ContinuousKillingOrContinuousDeath = Math.Max(0, unit->ContinuousKillingOrContinuousDeath) + 1;
+            ContinuousKillingOrContinuousDeath = Math.Min(0, ContinuousKillingOrContinuousDeath) - 1;
+        }
+
+        var credited = Credit(frame, entity, killer, unit, xp, ref coins);
+        if (Type == UnitType.Hero && !credited.IsNone) AssistXP(frame, credited, entity, Fp.FromRaw(xp.Raw >> 2), Fp.FromRaw(coins.Raw >> 2));
+        if (Type == UnitType.Tower) PayForTower(frame, entity, killer, unit->TeamID);
+        Announce(frame, entity, killer, credited);
+        if (Type == UnitType.Minion)
+            MinionXP(frame, killer, entity, Fp.FromRaw(3 * xp.Raw >> 2), unit->TeamID, Fp.FromRaw(3 * coins.Raw >> 2));
+    }
+
+    /// <summary>Pays the hero who gets the credit: the killer, or who last hit a hero that something else has felled.</summary>
+    readonly EntityRef Credit(Frame frame, EntityRef entity, EntityRef killer, CharacterData* unit, Fp xp, ref Fp coins)
+    {
+        if (unit->Type == UnitType.Hero)
+        {
+            ref var scores = ref frame.Global.TeamScores;
+            if (Type == UnitType.Hero && scores[0].HeroKills + scores[1].HeroKills == 1) coins += FirstKill;
+            Pay(frame, entity, killer, unit, xp, coins);
+            if (Type == UnitType.Minion && TeamID == 1) frame.CountMinion(killer, ref *unit);
+            return killer;
+        }
+        if (Type != UnitType.Hero) return EntityRef.None;
+        var hero = GetLastAttackHero(frame, killer);
+        var data = frame.Find<CharacterData>(hero);
+        if (data == null) return EntityRef.None;
+        var score = frame.Find<Score>(hero);
+        if (score != null)
+        {
+            score->HeroKills++;
+            score->HeroContinuousKills++;
+        }
+        Pay(frame, entity, hero, data, xp, coins);
+        return hero;
+    }
+
+    readonly void Announce(Frame frame, EntityRef entity, EntityRef killer, EntityRef credited)
+    {
+        if (!credited.IsNone) frame.Events.KillEnemy(credited, entity);
+        if (Type != UnitType.Hero) return;
+        if (!credited.IsNone) SpawnTrophy(frame, AbilityType.Killing, credited, entity);
+        var winner = credited.IsNone ? killer : credited;
+        var unit = frame.Find<CharacterData>(winner);
+        if (unit != null) frame.Events.KillMessage(winner, entity, unit->TeamID, Defeated);
+    }
+
+    /// <summary>Some heroes have an ability that answers their kills or assists.</summary>
+    static void SpawnTrophy(Frame frame, AbilityType type, EntityRef hero, EntityRef victim)
+    {
+        var abilities = frame.Find<Abilities>(hero);
+        var ability = abilities == null ? null : abilities->GetAbility(frame, type);
+        if (ability == null) return;
+        var order = ability->KillingTargetAsOwner ? new SkillObject { Target = hero, Owner = victim } : new SkillObject { Owner = hero };
+        order.Spawn(frame, ability->ProjectilePrototype);
+    }
+
+    /// <summary>Takes a dead hero out of play until his time has run out.</summary>
+    public void Kill(Frame frame, EntityRef entity)
+    {
+        Cooldown = FpMath.Min(frame.Global.GameTime / 20 + 7, 50);
+        var collider = frame.Find<PhysicsCollider2D>(entity);
+        if (collider != null) collider->IsTrigger = true;
+        var abilities = frame.Find<Abilities>(entity);
+        if (abilities != null)
+        {
+            foreach (ref var ability in frame.Open(abilities->Abilitys)) ability.ResetData();
+            abilities->IsAutoAttack = false;
+            abilities->EndOfPathFinding(frame, entity);
+            frame.Open(abilities->ReleaseAbilityList).Clear();
+        }
+        var controller = frame.Find<KCC>(entity);
+        if (controller != null) controller->Velocity = FpVec2.Zero;
+        var score = frame.Find<Score>(entity);
+        if (score != null)
+        {
+            score->Deaths++;
+            score->HeroContinuousKills = 0;
+            if (frame.Config.MatchModeType == MatchModeType.Solo && score->Deaths >= SoloLives) frame.Signals.GameEnded(Opponent);
+        }
+        frame.Open(MarkInfos).Clear();
+        var passive = frame.Find<PassiveAbility>(entity);
+        if (passive == null) return;
+        if (passive->Passive.Field == PassiveAbilityData.TIDEPOWER)
+        {
+            ref var tide = ref passive->Passive.TidePower;
+            tide.Time = tide.Cooldown;
+            tide.StateActive = false;
+        }
+        else if (passive->Passive.Field == PassiveAbilityData.POLARICE)
+        {
+            frame.Destroy(passive->Passive.PolarIce.Projectile);
+        }
+    }
+
+    /// <summary>In a match of one against one the third death loses.</summary>
+    const int SoloLives = 3;
+
+    /// <summary>Puts a hero on his start, alive and well: at the beginning and after each death.</summary>
+    public void SpawnHero(Frame frame, EntityRef entity)
+    {
+        PlaceAtSpawn(frame, entity);
+        var collider = frame.Find<PhysicsCollider2D>(entity);
+        if (collider != null) collider->IsTrigger = false;
+
+        bool isLeft = TeamID == 0;
+        var abilities = frame.Find<Abilities>(entity);
+        if (abilities != null)
+        {
+            foreach (ref var ability in frame.Open(abilities->Abilitys)) ability.ResetData();
+            abilities->MoveDirection = isLeft ? 1 : -1;
+            abilities->Direction = new(abilities->MoveDirection, 0);
+        }
+        var controller = frame.Find<KCC>(entity);
+        if (controller != null) controller->FaceRight = isLeft;
+
+        Cooldown = TimeSinceCooldown = 0;
+        BaseStats.Health.Value = BaseStats.Health.MaxValue;
+        BaseStats.Energy.Value = BaseStats.Energy.MaxValue;
+        frame.Events.OnRevive(entity);
+    }
+
+    public void PlaceAtSpawn(Frame frame, EntityRef entity)
+    {
+        var body = frame.Find<Transform2D>(entity);
+        var player = frame.Find<PlayerData>(entity);
+        if (body == null || player == null) return;
+        body->Position = frame.LanePaths.GetHeroSpawnPoint(TeamID, (int)player->Index);
+        ForceTeleport();
+    }
+
+    public static void ResetCd(Frame frame, EntityRef hero, AbilityType type)
+    {
+        var abilities = frame.Find<Abilities>(hero);
+        if (abilities == null) return;
+        var ability = abilities->GetAbility(frame, type);
+        if (ability != null) ability->TimeControl.Time = 0;
+        abilities->IsAutoAttack = false;
+    }
+}

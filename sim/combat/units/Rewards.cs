@@ -1,0 +1,140 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Experience and gold for a fallen unit, and who has a share in them.</summary>
+public unsafe partial struct CharacterData
+{
+    /// <summary>A hit counts for this many ticks.</summary>
+    const int CreditTime = 599;
+
+    const int FirstKill = 100, Bounty = 200, StreakBounty = 25, LeastStreakBounty = -185, MostStreakBounty = 350;
+    const int TowerCoins = 100, LastTowerCoins = 200, MinionShareRange = 12;
+
+    static ReadOnlySpan<short> HeroXP => [65, 85, 120, 130, 145, 155, 170, 200, 230, 280, 305, 330, 385, 435, 500];
+
+    public static Fp GetHeroKilledXP(int level) => (uint)level < HeroXP.Length ? HeroXP[level] : 0;
+
+    static void Pay(Frame frame, EntityRef victim, EntityRef hero, CharacterData* unit, Fp xp, Fp coins)
+    {
+        unit->AddXPAndCoin(frame, hero, xp, coins);
+        frame.Events.AddCoin(victim, hero, coins);
+    }
+
+    /// <summary>What this unit's fall is worth; counts it for the killer and his team.</summary>
+    public readonly void ApplyScoreAndXP(Frame frame, EntityRef killer, Score* score, ref Score team, out Fp xp, out Fp coins)
+    {
+        xp = coins = 0;
+        Score none = default;
+        ref var own = ref score == null ? ref none : ref *score;
+        switch (Type)
+        {
+            case UnitType.Minion:
+                own.MinionKills++;
+                team.MinionKills++;
+                xp = 60;
+                coins = MinionCoins(frame.Global.GameTime);
+                break;
+            case UnitType.Tower:
+                own.TowerKills++;
+                team.TowerKills++;
+                break;
+            case UnitType.NPC:
+                own.NPCKills++;
+                team.NPCKills++;
+                xp = coins = 100;
+                break;
+            case UnitType.Hero:
+                own.HeroKills++;
+                own.HeroContinuousKills++;
+                team.HeroKills++;
+                xp = GetHeroKilledXP(Level);
+                coins = Bounty + Math.Clamp(StreakBounty * ContinuousKillingOrContinuousDeath, LeastStreakBounty, MostStreakBounty);
+                break;
+            case UnitType.Base:
+                own.BaseKill = true;
+                break;
+        }
+    }
+
+    readonly Fp MinionCoins(Fp time) => MinionType switch
+    {
+        MinionType.Soldier => 100,
+        MinionType.Tank => time < 240 ? 30 : 150,
+        MinionType.SuperSoldier => time < 480 ? 100 : time >= 720 ? 150 : 110 + 10 * ((time - 480) / 60).FloorToInt,
+        _ => 80,
+    };
+
+    /// <summary>Remembers who has hit this hero.</summary>
+    public readonly void CollectAttackedHeroInfo(Frame frame, EntityRef attacker)
+    {
+        if (AttackedHeroInfos.IsNone) return;
+        var infos = frame.Open(AttackedHeroInfos);
+        foreach (ref var info in infos)
+            if (info.AttackedHero == attacker)
+            {
+                info.AttackedFrame = frame.Tick;
+                return;
+            }
+        infos.Add(new() { AttackedFrame = frame.Tick, AttackedHero = attacker });
+    }
+
+    /// <summary>The hero who hit this one last, apart from the killer; none if it was too long ago.</summary>
+    public readonly EntityRef GetLastAttackHero(Frame frame, EntityRef killer)
+    {
+        var last = EntityRef.None;
+        int latest = frame.Tick - CreditTime - 1;
+        var infos = frame.Open(AttackedHeroInfos);
+        for (int i = infos.Count - 1; i >= 0; i--)
+        {
+            if (infos[i].AttackedHero == killer || infos[i].AttackedFrame <= latest) continue;
+            latest = infos[i].AttackedFrame;
+            last = infos[i].AttackedHero;
+        }
+        return last;
+    }
+
+    public readonly void AssistXP(Frame frame, EntityRef credited, EntityRef entity, Fp xp, Fp coins)
+    {
+        var infos = frame.Open(AttackedHeroInfos);
+        for (int i = infos.Count - 1; i >= 0; i--)
+        {
+            var hero = infos[i].AttackedHero;
+            if (hero == credited || frame.Tick - infos[i].AttackedFrame > CreditTime) continue;
+            var score = frame.Find<Score>(hero);
+            if (score != null) score->HeroAssists++;
+            var unit = frame.Find<CharacterData>(hero);
+            if (unit != null) Pay(frame, entity, hero, unit, xp, coins);
+            SpawnTrophy(frame, AbilityType.Assist, hero, entity);
+        }
+    }
+
+    /// <summary>Every hero of the winning side earns something by a tower, most of all the one who felled it.</summary>
+    readonly void PayForTower(Frame frame, EntityRef entity, EntityRef killer, int team)
+    {
+        ref var match = ref frame.Global;
+        int left = TeamID == 0 ? match.TowersTeam0 : match.TowersTeam1;
+        foreach (var hero in frame.With<PlayerData, CharacterData>())
+        {
+            ref var unit = ref frame.Get<CharacterData>(hero);
+            int coins = unit.TeamID != team ? 0 : left > 0 ? TowerCoins : LastTowerCoins;
+            if (hero == killer) coins += TowerCoins;
+            unit.AddXPAndCoin(frame, hero, 0, coins);
+            frame.Events.AddCoin(entity, hero, coins);
+            if (frame.IsTutorial && unit.TeamID == 0) frame.TakeStep(ref match.NoviceGuidance.DestroyTower, hero, 10);
+        }
+    }
+
+    /// <summary>Whoever stands near a falling minion has his share.</summary>
+    public readonly void MinionXP(Frame frame, EntityRef killer, EntityRef entity, Fp xp, int team, Fp coins)
+    {
+        if (!frame.Has<Transform2D>(entity)) return;
+        foreach (ref readonly var hit in Ability.Around(frame, entity, MinionShareRange))
+        {
+            var unit = frame.Find<CharacterData>(hit.Entity);
+            if (unit == null || hit.Entity == killer || unit->TeamID != team || unit->Type != UnitType.Hero || unit->IsDead) continue;
+            Pay(frame, entity, hit.Entity, unit, xp, coins);
+            frame.CountMinion(hit.Entity, ref *unit);
+        }
+    }
+}
