@@ -1,0 +1,68 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Bots think here, before their heroes are steered like everybody else's; hits and pins are passed on to them.</summary>
+public sealed unsafe partial class HeroMovementSystem : ISignalOnAttack, ISignalOnPinnedMessage
+{
+    static void UpdateBot(Frame frame, in Hero hero)
+    {
+        ref var unit = ref hero.Unit;
+        if (unit.AiStartMoveTime == 0) unit.AiStartMoveTime = frame.Random.Next(2, 9);
+        if (unit.SurrenderTime == 0) unit.SurrenderTime = DrawSurrenderTime(frame);
+        if (!hero.Player.AITakeover || frame.Global.GameTime <= unit.AiStartMoveTime || !frame.Has<HFSMAgent>(hero.Entity)) return;
+
+        if (hero.Player.IsAiDisable) hero.Abilities.IsAutoAttack = false;
+        else HFSM.Update(frame, hero.Entity);
+        var bot = frame.Find<AiConfig>(hero.Entity);
+        if (bot != null)
+        {
+            frame.SetPlayerInput(hero.Slot, bot->Input);
+            bot->Input.Clear();
+        }
+        if (!VoteOf(frame, unit.TeamID).IsSurrender) return;
+        if (unit.SurrenderTime > 0) unit.SurrenderTime -= frame.DeltaTime;
+        if (unit.SurrenderTime > 0) return;
+        unit.SurrenderTime = DrawSurrenderTime(frame);
+        SurrenderVote(frame, hero.Entity, unit, hero.Player, true, false);
+    }
+
+    static Fp DrawSurrenderTime(Frame frame) => frame.Random.Next(3, 10);
+
+    public void OnAttack(Frame frame, EntityRef origin, EntityRef target)
+    {
+        var unit = frame.Find<CharacterData>(target);
+        if (unit == null || !frame.Has<CharacterData>(origin)) return;
+        switch (unit->Type)
+        {
+            case UnitType.Minion when frame.Has<MinionAI>(origin):
+                FpVec2 a = frame.Get<Transform2D>(origin).Position, b = frame.Get<Transform2D>(target).Position;
+                frame.Global.FarmingCellCenter = new(Fp.FromRaw(a.X.Raw + b.X.Raw >> 1), Fp.FromRaw(a.Y.Raw + b.Y.Raw >> 1));
+                break;
+            case UnitType.Tower or UnitType.Base:
+                frame.Signals.OnPinnedMessage(PinedMessageType.Defend, frame.Get<Transform2D>(target).Position, unit->TeamID);
+                break;
+            case UnitType.Hero when frame.Has<HFSMAgent>(target):
+                if (frame.Has<PlayerData>(origin)) HFSM.TriggerEvent(frame, target, "OnDamageFromHero");
+                else if (frame.Has<MinionAI>(origin)) HFSM.TriggerEvent(frame, target, "OnDamageFromMinion");
+                break;
+        }
+    }
+
+    public void OnPinnedMessage(Frame frame, PinedMessageType type, FpVec2 position, int teamID)
+    {
+        if (teamID is 0 or 1)
+        {
+            if (type == PinedMessageType.Defend) frame.Global.DefendLocations[teamID] = position;
+            else if (type == PinedMessageType.Attack) frame.Global.AttackLocations[teamID] = position;
+        }
+        CommunicatePinToAI(frame, type, teamID);
+    }
+
+    public static void CommunicatePinToAI(Frame frame, PinedMessageType type, int teamID)
+    {
+        foreach (var entity in frame.With<HFSMAgent, CharacterData>())
+            if (frame.Get<CharacterData>(entity).TeamID == teamID)
+                HFSM.TriggerEvent(frame, entity, type == PinedMessageType.Attack ? "OnTagAttack" : "OnTagDefend");
+    }
+}

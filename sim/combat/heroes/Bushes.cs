@@ -1,0 +1,31 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Who stands in a bush can't be seen, except by enemies who stand in the same one.</summary>
+public sealed unsafe partial class HeroMovementSystem : ISignalOnTriggerEnter2D, ISignalOnTrigger2D
+{
+    public void OnTriggerEnter2D(Frame frame, in TriggerInfo2D info)
+    {
+        if (frame.Has<Grass>(info.Entity) && frame.Has<PlayerData>(info.Other))
+            frame.Get<CharacterData>(info.Other).Invisible.InvisibleCD = Fp.Half;
+    }
+
+    public void OnTrigger2D(Frame frame, in TriggerInfo2D info)
+    {
+        if (!frame.Has<Grass>(info.Entity) || !frame.Has<PlayerData>(info.Other)) return;
+        ref var unit = ref frame.Get<CharacterData>(info.Other);
+        ref var hiding = ref unit.Invisible;
+        unit.InTheGrass = true;
+        hiding.InvisibleColliderIndex = info.Entity.Index;
+        if (hiding.InvisibleCD <= 0) hiding.IsInvisible = true;
+
+        foreach (var other in frame.With<Transform2D, PlayerData, CharacterData, Abilities>().Visible())
+        {
+            ref var enemy = ref frame.Get<CharacterData>(other);
+            if (enemy.TeamID == unit.TeamID || !enemy.InTheGrass || enemy.Invisible.InvisibleColliderIndex != info.Entity.Index) continue;
+            hiding.IsInvisible = enemy.Invisible.IsInvisible = false;
+            hiding.InvisibleCD = enemy.Invisible.InvisibleCD = 1;
+        }
+    }
+}

@@ -1,0 +1,81 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>A held button aims an ability, a released one casts it.</summary>
+readonly unsafe ref partial struct Hero
+{
+    const int Skill3 = 3, Attack = 4, AimingTicks = 4;
+
+    /// <summary>The ability behind a button, or null: skills have to be learned first.</summary>
+    Ability* OfButton(int button) => button switch
+    {
+        Attack => Abilities.GetAbility(frame, AbilityType.Attack),
+        >= 1 and <= Skill3 when Unit.InputInfo.LevelOf(AbilityType.Attack + button) >= 1 =>
+            Abilities.GetAbility(frame, AbilityType.Attack + button),
+        _ => null,
+    };
+
+    /// <summary>The strengthened form that stands in for an ability now, or null.</summary>
+    Ability* FormOf(Ability* ability) =>
+        ability->IsStrengthen || Unit.IsSecondForm ? Abilities.GetAbility(frame, ability->StrengthenAbilityType) : null;
+
+    public void Aim(in Input input)
+    {
+        int button = input.curPressedSkillId;
+        var ability = OfButton(button);
+        if (ability == null) return;
+        var form = FormOf(ability);
+        if (form != null && form->State == AbilityState.Ready)
+        {
+            ability = form;
+            if (button == Attack) frame.Open(Abilities.ReleaseAbilityList).Clear();
+        }
+        ability->GetTargetPos(frame, Entity, out var position);
+        bool isDash = ability->Drift.Distance > 0 && !ability->Drift.HasEffect;
+        var way = input.Direction != 0 ? input.direction : new(Abilities.MoveDirection, 0);
+        frame.Events.SkillData(Entity, ability->Data, position, isDash, way);
+        if (button != Attack && !Abilities.IsPlayAbilityAnim(frame, Entity))
+            frame.Events.AbilityTriggeredPre(Entity, ability->Type, AimingTicks * frame.DeltaTime);
+    }
+
+    public void Cast(in Input input)
+    {
+        var target = FindLocked(input.LockHeroId - 1);
+        if (!target.IsNone) Abilities.LockTarget = target;
+
+        int button = input.skillId;
+        if (button is < 1 or > Attack) return;
+        Abilities.IsAutoAttack = button == Attack;
+        var ability = OfButton(button);
+        if (ability == null) return;
+        Unit.IsBackToCity = false;
+
+        var form = FormOf(ability);
+        if (form != null && IsReady(button, ability, form))
+        {
+            form->OriginalType = ability->Type;
+            ability = form;
+        }
+        if (button != Attack && !(ability->Data.Field == AbilityData.SKILLSHOT && ability->Data.SkillShot.IsAutoFind))
+            Abilities.EndOfPathFinding(frame, Entity);
+
+        var aim = input.abilityDirection;
+        var direction = aim.SqrLength > 1 ? aim.Normalized : aim;
+        ability->SetInputData(frame, direction, Entity, target, Unit.TeamID, aim * input.AbilityDistance);
+    }
+
+    bool IsReady(int button, Ability* ability, Ability* form) => button switch
+    {
+        Attack => ability->State == AbilityState.Ready && form->State == AbilityState.Ready,
+        Skill3 => form->State == AbilityState.Ready,
+        _ => form->State == AbilityState.Ready || Unit.IsSecondForm,
+    };
+
+    /// <summary>Only an enemy who can be seen may be locked.</summary>
+    EntityRef FindLocked(int slot)
+    {
+        var hero = HeroMovementSystem.GetHeroEntity(frame, slot);
+        return Ability.ValidateTarget(frame, Unit.TeamID, BehaviorConditions.EnemyTeam, hero) ? hero : EntityRef.None;
+    }
+}

@@ -1,0 +1,90 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Makes the heroes of players and bots when play starts, and exchanges one in practice.</summary>
+public sealed unsafe partial class HeroMovementSystem : ISignalCreateBots, ISignalOnPlayerDataSet
+{
+    public static void CreateHero(Frame frame, AssetRefEntityPrototype prototype, int slot, int teamID, bool ai, int index,
+        in QString64 nickname, in QString64 userId)
+    {
+        var entity = frame.Create(prototype);
+        if (entity.IsNone) return;
+        ref var player = ref frame.Get<PlayerData>(entity);
+        player.Player = PlayerRef.Of(slot);
+        player.AITakeover = ai;
+        player.Index = index;
+        player.Nickname = nickname;
+        player.UserId = userId;
+
+        ref var unit = ref frame.Get<CharacterData>(entity);
+        unit.TeamID = teamID;
+        unit.Level = 0;
+        unit.XP = 0;
+        unit.LevelXP = unit.GetLevelXP(1);
+        unit.Init(frame, slot);
+        unit.SpawnHero(frame, entity);
+        if (frame.Has<HFSMAgent>(entity)) HFSM.Init(frame, entity);
+
+        frame.Events.PlayerActive(player.Player, entity, teamID);
+        frame.Global.ActivePlayerCount++;
+    }
+
+    public void CreateBots(Frame frame)
+    {
+        int left = 0, right = 0, taken = 0;
+        for (int slot = 0; slot < frame.PlayerCount; slot++)
+        {
+            if (frame.GetPlayerData(slot) is not { } record) continue;
+            CreateHero(frame, slot, record, record.TeamID == 0 ? left : right);
+            taken |= 1 << slot;
+            if (record.TeamID == 0) left++;
+            else if (record.TeamID == 1) right++;
+        }
+        CreateBots(frame, frame.Global.AIPlayersTeamA, left, ref taken);
+        CreateBots(frame, frame.Global.AIPlayersTeamB, right, ref taken);
+    }
+
+    /// <summary>Fills a team up. Each bot takes the lowest slot that nobody has.</summary>
+    static void CreateBots(Frame frame, ListOf<RuntimePlayerData> bots, int index, ref int taken)
+    {
+        foreach (ref var bot in frame.Open(bots))
+        {
+            if (index >= frame.Config.TeamSize) return;
+            int slot = System.Numerics.BitOperations.TrailingZeroCount(~taken);
+            if (slot >= frame.PlayerCount)
+            {
+                Log.Error("a bot finds no free slot in this match");
+                return;
+            }
+            taken |= 1 << slot;
+            CreateHero(frame, bot.HeroPrototype, slot, bot.TeamID, true, index++, bot.Nickname, bot.UserId);
+        }
+    }
+
+    static void CreateHero(Frame frame, int slot, RuntimePlayer record, int index) => CreateHero(frame, HeroOf(frame, record), slot,
+        record.TeamID, false, index, QString64.Cut(record.Nickname), QString64.Cut(record.UserId));
+
+    /// <summary>What a client sends may be no hero at all: then he gets the one of his index, or the first.</summary>
+    static AssetRefEntityPrototype HeroOf(Frame frame, RuntimePlayer record)
+    {
+        var heroes = frame.Config.BotPrototypes;
+        if (Array.IndexOf(heroes, record.HeroPrototype) >= 0) return record.HeroPrototype;
+        return heroes[(uint)record.HeroIndex < heroes.Length ? record.HeroIndex : 0];
+    }
+
+    public void OnPlayerDataSet(Frame frame, int slot)
+    {
+        if (frame.Global.Status != GamePlayStatus.Game || !frame.Config.Playground) return;
+        if (frame.GetPlayerData(slot) is not { } record) return;
+        int index = 0;
+        foreach (var entity in frame.With<PlayerData>())
+        {
+            ref var player = ref frame.Get<PlayerData>(entity);
+            if (player.Player.Slot != slot) continue;
+            index = (int)player.Index;
+            frame.Destroy(entity);
+        }
+        CreateHero(frame, slot, record, index);
+    }
+}

@@ -1,0 +1,113 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Turns what players and bots ask for into what their heroes do.</summary>
+public sealed unsafe partial class HeroMovementSystem : GameSystem
+{
+    /// <summary>Who gives no sign for so long is warned, and his idle time counted.</summary>
+    const int IdleTime = 30;
+
+    public override void Update(Frame frame)
+    {
+        ref var match = ref frame.Global;
+        if (match.Status == GamePlayStatus.Finished) return;
+        Lapse(ref match.SurrenderDataTeam0, match.GameTime);
+        Lapse(ref match.SurrenderDataTeam1, match.GameTime);
+        UpdateTowerBaseProtectDuration(frame);
+        // Before the commands: a vote has to know how many may take part.
+        if (match.PlayersTeamACount == 0 && match.PlayersTeamBCount == 0) CountTeams(frame);
+        InputCommand(frame);
+        foreach (var entity in frame.With<Transform2D, KCC, PlayerData, CharacterData, Abilities, Score>().Visible())
+            UpdateHero(frame, new(frame, entity));
+    }
+
+    void UpdateHero(Frame frame, in Hero hero)
+    {
+        UpdateBot(frame, hero);
+        var entity = hero.Entity;
+        ref var unit = ref hero.Unit;
+        ref var input = ref hero.Input;
+        if (frame.GetPlayerCommand(hero.Slot) is PinnedMessage pin)
+        {
+            frame.Signals.OnPinnedMessage(pin.Type, pin.Position, unit.TeamID);
+            frame.Events.Pin(hero.Player.Player, unit.TeamID, pin.Type, pin.Position);
+        }
+        hero.UpdateRecall();
+        if (!frame.Config.IsSpawnMinion) ClearMinion(frame);
+
+        unit.InputInfo.IsAttackMinion = input.IsAttackMinion == 1;
+        unit.InputInfo.IsAttackTowerBase = input.IsAttackTowerBase == 1;
+        if (unit.InputInfo.IsAttackMinion || unit.InputInfo.IsAttackTowerBase) hero.Abilities.LockTarget = EntityRef.None;
+        if (unit.IsUnderAttack)
+        {
+            unit.IsUnderAttack = false;
+            frame.Destroy(hero.Abilities.Recovery.CurrentProjectile);
+            frame.Destroy(unit.RecoveryEntity);
+        }
+        if (!unit.IsDead)
+        {
+            UpdateIdleTime(frame, hero, input);
+            hero.Aim(input);
+            hero.Cast(input);
+        }
+        if (input.cancelSkillId != 0) frame.Events.CancelSkill(entity, input.cancelSkillId - 1);
+        hero.Steer(ref input);
+    }
+
+    static void UpdateIdleTime(Frame frame, in Hero hero, in Input input)
+    {
+        ref Fp idle = ref hero.Unit.HangUpCheckTime;
+        if (input.Direction != 0 || input.skillId != 0)
+        {
+            idle = 0;
+            return;
+        }
+        idle += frame.DeltaTime;
+        if (idle > IdleTime) frame.Get<Score>(hero.Entity).HangUpTime += frame.DeltaTime;
+        if (idle >= IdleTime - frame.DeltaTime && idle < IdleTime) frame.Events.HangUpPrompt(hero.Player.UserId);
+    }
+
+    static void CountTeams(Frame frame)
+    {
+        foreach (var entity in frame.With<PlayerData, CharacterData>())
+        {
+            if (frame.Get<CharacterData>(entity).TeamID == 0) frame.Global.PlayersTeamACount++;
+            else frame.Global.PlayersTeamBCount++;
+        }
+    }
+
+    public static void UpdateTowerBaseProtectDuration(Frame frame)
+    {
+        ref var match = ref frame.Global;
+        Fp passed = frame.DeltaTime;
+        if (match.TowerTeam0ProtectDuration > 0) match.TowerTeam0ProtectDuration -= passed;
+        if (match.TowerTeam1ProtectDuration > 0) match.TowerTeam1ProtectDuration -= passed;
+        if (match.BaseTeam0ProtectDuration > 0) match.BaseTeam0ProtectDuration -= passed;
+        if (match.BaseTeam1ProtectDuration > 0) match.BaseTeam1ProtectDuration -= passed;
+    }
+
+    /// <summary>The hero of a player's slot, or none.</summary>
+    public static EntityRef GetHeroEntity(Frame frame, int slot)
+    {
+        if (slot < 0) return EntityRef.None;
+        foreach (var entity in frame.With<PlayerData>())
+            if (frame.Get<PlayerData>(entity).Player.Slot == slot) return entity;
+        return EntityRef.None;
+    }
+
+    public static bool IsEnemyExistRange(Frame frame, EntityRef owner, in CharacterData unit, int range)
+    {
+        foreach (ref readonly var hit in Ability.Around(frame, owner, range))
+        {
+            var other = frame.Find<CharacterData>(hit.Entity);
+            if (other != null && hit.Entity != owner && other->TeamID != unit.TeamID) return true;
+        }
+        return false;
+    }
+
+    public static void ClearMinion(Frame frame)
+    {
+        foreach (var entity in frame.With<Transform2D, CharacterData, MinionAI>().Visible()) frame.Destroy(entity);
+    }
+}

@@ -1,0 +1,117 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>What players ask for beside steering: one command a tick each.</summary>
+public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillCommand
+{
+    static readonly Fp Forever = 999999;
+
+    const int PracticeCoins = 1000;
+
+    public void InputCommand(Frame frame)
+    {
+        foreach (var entity in frame.With<Transform2D, KCC, PlayerData, CharacterData, Abilities>().Visible())
+        {
+            var hero = new Hero(frame, entity);
+            switch (frame.GetPlayerCommand(hero.Slot))
+            {
+                case PracticeSettingCommand command: Practise(frame, hero, command); break;
+                case InputMessageCommand command: Say(frame, hero, command); break;
+                case SettingsCommand command: Set(hero, command); break;
+                case OptionSkillCommand command: Do(frame, hero, command); break;
+                case SurrenderCommand command: Surrender(frame, hero, command); break;
+                case NoviceGuidanceCommand when frame.IsTutorial:
+                    frame.Signals.GameEnded(hero.Unit.TeamID);
+                    FellBase(frame, 1);
+                    break;
+                case RaiseCommand command: Raise(frame, hero, command); break;
+            }
+        }
+    }
+
+    static void Practise(Frame frame, in Hero hero, PracticeSettingCommand command)
+    {
+        if (frame.Config.MatchModeType is not (MatchModeType.Practice or MatchModeType.NoviceGuidance)) return;
+        ref var unit = ref hero.Unit;
+        unit.IsInvincible = command.IsInvincible;
+        unit.InvincibleTime = command.IsInvincible ? Forever : 0;
+        unit.IsCooling = command.IsCooling;
+        if (command.IsCooling)
+            foreach (ref var ability in frame.Open(hero.Abilities.Abilitys))
+                if (!ability.Type.IsAttack) ability.TimeControl.Time = 0;
+        if (command.IsLevelUp) unit.AddXPAndCoin(frame, hero.Entity, unit.GetLevelXP(unit.Level + 1), 0);
+        if (command.IsResetLevel) unit.ResetLevel();
+        if (command.IsAddCoins) unit.Coins += PracticeCoins;
+        foreach (var other in frame.With<PlayerData>())
+            if (other != hero.Entity) frame.Get<PlayerData>(other).IsAiDisable = command.IsAiDisable;
+    }
+
+    static void Say(Frame frame, in Hero hero, InputMessageCommand command)
+    {
+        if (!frame.IsVerified || !command.IsEnabled) return;
+        frame.Events.MessageBroadcast(hero.Entity, new()
+        {
+            Index = command.Index,
+            TeamType = command.TeamType,
+            Type = command.Type,
+            IsEnabled = command.IsEnabled,
+            Content = QString64.Cut(command.Content),
+        });
+    }
+
+    static void Set(in Hero hero, SettingsCommand command)
+    {
+        if (command.AutoAttackMode != 0) hero.Abilities.AutoAttackMode = command.AutoAttackMode;
+        if (command.AttackLockFixed != 0) hero.Abilities.IsAttackLockFixed = command.AttackLockFixed == 1;
+    }
+
+    static void Do(Frame frame, in Hero hero, OptionSkillCommand command)
+    {
+        if (!Do(frame, hero, command.BackToCity, command.Recovery)) return;
+        if (!frame.IsVerified || command.LevelUpSkillId < 1) return;
+        if (hero.Unit.TeamID == 0 && frame.IsTutorial)
+            frame.TakeStep(ref frame.Global.NoviceGuidance.LearningSkill, hero.Entity, 2);
+        if (hero.Unit.HasSkillPoint && hero.Unit.LevelUpSkill(command.LevelUpSkillId))
+            frame.Events.PlayCommonSfx(hero.Entity, CommonSfxType.SkillLevelUp);
+    }
+
+    /// <summary>False if the recall was refused: then the rest of the wish is dropped too.</summary>
+    static bool Do(Frame frame, in Hero hero, bool backToCity, bool recovery)
+    {
+        if (backToCity && !hero.Recall()) return false;
+        if (!recovery) return true;
+        ref var ability = ref hero.Abilities.Recovery;
+        ability.SetInputData(frame, FpVec2.Zero, hero.Entity, EntityRef.None, hero.Unit.TeamID, FpVec2.Zero);
+        if (ability.TimeControl.Enabled) frame.Events.PlayCommonSfx(hero.Entity, CommonSfxType.Recovery);
+        return true;
+    }
+
+    /// <summary>A bot's wish. Bots learn skills without counting points.</summary>
+    public void OptionSkillCommand(Frame frame, PlayerRef player, bool backToCity, bool recovery, Fp levelUpSkillId)
+    {
+        var entity = GetHeroEntity(frame, player.Slot);
+        if (entity.IsNone) return;
+        var hero = new Hero(frame, entity);
+        if (!Do(frame, hero, backToCity, recovery) || !frame.IsVerified || levelUpSkillId < 1) return;
+        hero.Unit.LevelUpSkill((int)levelUpSkillId);
+        frame.Events.PlayCommonSfx(entity, CommonSfxType.SkillLevelUp);
+    }
+
+    /// <summary>The players' cash is divided by the stakes: only the steps that the panel offers count.</summary>
+    static void Raise(Frame frame, in Hero hero, RaiseCommand command)
+    {
+        ref Fp stake = ref hero.Player.RaiseCount;
+        if (frame.Config.MatchModeType != MatchModeType.LadderMatching) return;
+        if (command.RaiseCount != stake + 100 && command.RaiseCount != stake + 200 && command.RaiseCount != stake + 500) return;
+        stake = command.RaiseCount;
+        frame.Events.Raise(hero.Entity, stake);
+    }
+
+    /// <param name="level">counted from 1</param>
+    public static void GetCurMaxSkillLevel(int level, out int skill1Max, out int skill2Max, out int skill3Max)
+    {
+        skill1Max = skill2Max = CharacterData.MaxSkillLevel(level - 1, 1);
+        skill3Max = CharacterData.MaxSkillLevel(level - 1, 3);
+    }
+}

@@ -1,0 +1,37 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>The way home by magic: it takes a while and breaks when the hero moves, casts or is hurt.</summary>
+readonly unsafe ref partial struct Hero
+{
+    static readonly Fp RecallTime = (Fp)5.5;
+
+    /// <summary>False if the hero can't begin one now. While one runs, another is ignored.</summary>
+    public bool Recall()
+    {
+        if (Unit.IsBackToCity) return true;
+        if (Abilities.IsPathFinding(frame, Entity) || Unit.PlayerState == PlayerState.Stunned) return false;
+        Unit.IsBackToCity = true;
+        Unit.BackToCityTime = RecallTime;
+        Abilities.IsAutoAttack = false;
+        var effect = new SkillObject { Target = Entity, Owner = Entity }.Spawn(frame, frame.Config.Recall);
+        frame.Destroy(Abilities.RecallProjectile);
+        Abilities.RecallProjectile = effect;
+        frame.Events.PlayCommonSfx(Entity, CommonSfxType.Recall);
+        return true;
+    }
+
+    public void UpdateRecall()
+    {
+        if (!Unit.IsBackToCity && Unit.BackToCityTime > 0)
+        {
+            frame.Destroy(Abilities.RecallProjectile);
+            frame.Events.StopRecallSfx(Entity);
+            Unit.BackToCityTime = 0;
+        }
+        if (!Unit.IsBackToCity || Unit.BackToCityTime > 0) return;
+        Unit.IsBackToCity = false;
+        Unit.PlaceAtSpawn(frame, Entity);
+    }
+}

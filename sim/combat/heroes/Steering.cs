@@ -1,0 +1,78 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>The stick moves the hero. While he walks to a target by himself, it takes over after a moment.</summary>
+readonly unsafe ref partial struct Hero
+{
+    static readonly Fp RightAngle = Fp.FromRaw(102944), TurnBackRange = (Fp)3.5, TurnBackGrace = (Fp)0.2, ShortGrace = (Fp)0.25;
+
+    /// <summary>How near an enemy has to be for the tutorial to say that walking has been learnt.</summary>
+    const int TutorialRange = 8;
+
+    public void Steer(ref Input input)
+    {
+        // The order matters: whoever may move cuts the free end of his animations.
+        if (input.Direction == 0 || Unit.IsDead || Abilities.IsMovementBlocked(frame, Entity)
+            || Unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable) input.Direction = 0;
+        else Unit.IsBackToCity = false;
+
+        if (input.Direction != 0)
+        {
+            if (Unit.TeamID == 0 && frame.IsTutorial && !frame.Global.NoviceGuidance.Move
+                && HeroMovementSystem.IsEnemyExistRange(frame, Entity, Unit, TutorialRange))
+                frame.TakeStep(ref frame.Global.NoviceGuidance.Move, Entity, 3);
+            TakeOver(ref input);
+        }
+
+        bool isDrifting = Abilities.IsDrift(frame), isWalking = Abilities.IsPathFinding(frame, Entity);
+        if (isDrifting && isWalking) Unit.IsBackToCity = false;
+        var direction = input.direction;
+        if (!isDrifting && !isWalking) Step(direction);
+
+        Abilities.Direction = direction;
+        if (direction == FpVec2.Zero) return;
+        Abilities.MoveDirection = direction.X < 0 ? -1 : 1;
+        frame.Get<KCC>(Entity).MaxSpeed = Unit.BaseStats.Speed.ModifiedValue;
+    }
+
+    void TakeOver(ref Input input)
+    {
+        ref Fp grace = ref Abilities.EndOfPathFindingTime;
+        if (Abilities.IsPathFinding(frame, Entity))
+        {
+            var way = frame.Get<NavMeshPathfinder>(Entity).Target - frame.Get<Transform2D>(Entity).Position;
+            Fp distance = way.Length;
+            if (grace <= 0)
+                grace = distance < 5 ? Fp.Half : distance < 7 ? frame.Random.NextInclusive(ShortGrace, Fp.Half) : 0;
+            if (FpVec2.Angle(input.direction, way) >= RightAngle)
+            {
+                if (distance > TurnBackRange) grace = 0;
+                else if (grace > TurnBackGrace) grace = frame.Random.NextInclusive(0, TurnBackGrace);
+            }
+        }
+        if (grace > 0) grace -= frame.DeltaTime;
+        if (grace > 0)
+        {
+            input.Direction = 0;
+            return;
+        }
+        Abilities.IsAutoAttack = false;
+        Abilities.EndOfPathFinding(frame, Entity);
+    }
+
+    void Step(in FpVec2 direction)
+    {
+        ref var controller = ref frame.Get<KCC>(Entity);
+        controller.MaxSpeed = Unit.BaseStats.Speed.ModifiedValue;
+        var steering = frame.Find<NavMeshSteeringAgent>(Entity);
+        if (steering != null && steering->Velocity != FpVec2.Zero)
+        {
+            steering->Velocity = FpVec2.Zero;   // he has just been walking by himself
+            return;
+        }
+        if (frame.Assets.Find(controller.Settings) is not { } settings) return;
+        var movement = settings.ComputeRawMovement(frame, Entity, direction);
+        settings.SteerAndMove(frame, Entity, movement);
+    }
+}

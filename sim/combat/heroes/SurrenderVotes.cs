@@ -1,0 +1,75 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>A side gives up when all of its heroes agree.</summary>
+public sealed unsafe partial class HeroMovementSystem
+{
+    const int VoteTime = 120, Seats = 3;
+    const int NotVoted = -1, Agreed = 1, Refused = 2;
+
+    static void Lapse(ref SurrenderData vote, Fp time)
+    {
+        if (vote.IsSurrender && time - vote.SurrenderTime > VoteTime) vote.IsSurrender = false;
+    }
+
+    static ref SurrenderData VoteOf(Frame frame, int team) =>
+        ref team == 0 ? ref frame.Global.SurrenderDataTeam0 : ref frame.Global.SurrenderDataTeam1;
+
+    static void Surrender(Frame frame, in Hero hero, SurrenderCommand command)
+    {
+        ref var vote = ref VoteOf(frame, hero.Unit.TeamID);
+        if (command.IsSurrender && !vote.IsSurrender)
+        {
+            for (int seat = 0; seat < Seats; seat++) vote.Players[seat] = vote.Results[seat] = NotVoted;
+            vote.IsSurrender = true;
+            vote.SurrenderTime = frame.Global.GameTime;
+            vote.SurrenderTeam = hero.Unit.TeamID;
+            Cast(ref vote, (int)hero.Player.Index, Agreed);
+        }
+        if (vote.IsSurrender) SurrenderVote(frame, hero.Entity, hero.Unit, hero.Player, command.IsAgree, command.IsRefuse);
+    }
+
+    /// <summary>A vote once cast doesn't change.</summary>
+    static void Cast(ref SurrenderData vote, int seat, int result)
+    {
+        if (seat is < 0 or >= Seats || vote.Players[seat] != NotVoted) return;
+        vote.Players[seat] = seat;
+        vote.Results[seat] = result;
+    }
+
+    public static void SurrenderVote(Frame frame, EntityRef hero, in CharacterData unit, in PlayerData player, bool isAgree, bool isRefuse)
+    {
+        ref var match = ref frame.Global;
+        int team = unit.TeamID;
+        ref var vote = ref VoteOf(frame, team);
+        int seat = (int)player.Index;
+        if (isAgree) Cast(ref vote, seat, Agreed);
+        if (isRefuse) Cast(ref vote, seat, Refused);
+
+        bool isUnanimous = true, isComplete = true;
+        int voters = Math.Min(team == 0 ? match.PlayersTeamACount : match.PlayersTeamBCount, Seats);
+        for (int i = 0; i < voters; i++)
+        {
+            isUnanimous &= vote.Results[i] == Agreed;
+            isComplete &= vote.Results[i] != NotVoted;
+        }
+        if (isComplete) vote.IsSurrender = false;
+        if (isUnanimous)
+        {
+            frame.Events.SurrenderMessage(team);
+            frame.Signals.GameEnded(team == 0 ? 1 : 0);
+            if (frame.Config.MatchModeType != MatchModeType.Solo) FellBase(frame, team);
+        }
+        frame.Events.Surrender(hero, team);
+    }
+
+    static void FellBase(Frame frame, int team)
+    {
+        foreach (var entity in frame.With<TowerData, CharacterData>().Visible())
+        {
+            ref var unit = ref frame.Get<CharacterData>(entity);
+            if (unit.TeamBase && unit.TeamID == team) unit.BaseStats.Health.Value = 0;
+        }
+    }
+}
