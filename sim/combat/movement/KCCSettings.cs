@@ -36,10 +36,9 @@ public unsafe partial class KCCSettings
 
         if (IsFree(frame, entity, targetPosition)) return movement;
         var step = direction * controller->Acceleration * (frame.DeltaTime * frame.DeltaTime);
-        var way = frame.Physics.Line(position, position + step);
-        if (way.IsEmpty || way[0].Distance > FpVec2.Distance(position, targetPosition)) return movement;
-        foreach (ref readonly var contact in way)
-            if (Resolve(frame, entity, position, contact, true, true, ref movement)) break;
+        Fp distance = FpVec2.Distance(position, targetPosition);
+        foreach (ref readonly var contact in frame.Physics.Line(position, position + step))
+            if (contact.Distance > distance || Resolve(frame, entity, position, contact, true, true, ref movement)) break;
         return movement;
     }
 

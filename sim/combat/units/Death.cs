@@ -163,7 +163,11 @@ public unsafe partial struct CharacterData
     {
         PlaceAtSpawn(frame, entity);
         var collider = frame.Find<PhysicsCollider2D>(entity);
-        if (collider != null) collider->IsTrigger = false;
+        if (collider != null)
+        {
+            collider->IsTrigger = false;
+            collider->Reports = ContactReports.Stay;   // bushes go by it
+        }
 
         bool isLeft = TeamID == 0;
         var abilities = frame.Find<Abilities>(entity);
