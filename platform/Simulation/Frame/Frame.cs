@@ -64,6 +64,7 @@ public sealed unsafe partial class Frame : IDisposable
 
     internal byte* GlobalsMemory => block + layout.Globals;
     internal ref ulong OpenRegions => ref head->Regions;
+    internal ref ListOf<int> Contacts => ref head->Contacts;
     internal IReadOnlyList<ComponentKind> Kinds => layout.Kinds;
 
     // ---- lists
@@ -125,7 +126,7 @@ public sealed unsafe partial class Frame : IDisposable
     }
 
     // It happens alike on all clients, so the match goes on.
-    void Fault(object system, Exception fault) => Log.Error($"{system.GetType().Name} in tick {Tick}: {fault}");
+    internal void Fault(object system, Exception fault) => Log.Error($"{system.GetType().Name} in tick {Tick}: {fault}");
 
     // ---- ticks
 
@@ -146,6 +147,7 @@ public sealed unsafe partial class Frame : IDisposable
     {
         head->Tick++;
         IsVerified = verified;
+        Physics.Forget();
         Raised.Clear();
         for (int slot = 0; slot < head->PlayerCount; slot++)
         {

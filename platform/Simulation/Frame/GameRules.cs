@@ -27,6 +27,9 @@ public abstract class GameRules
     /// <summary>Lists that the rules work with during a tick: not part of the state.</summary>
     public virtual object? CreateScratch() => null;
 
+    /// <summary>The ground that the match is played on.</summary>
+    public virtual MapAsset? FindMap(Frame frame) => null;
+
     /// <summary>Makes the map's entities, before the first tick and before any system starts.</summary>
     public virtual void Populate(Frame frame) { }
 }

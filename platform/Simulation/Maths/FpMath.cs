@@ -31,7 +31,8 @@ public static class FpMath
     }
 
     // Angles and ratios have 30 bits behind the point in here; between the steps of a table runs a straight line.
-    const int Fine = 30, Steps = 1024;
+    internal const int Fine = 30;
+    const int Steps = 1024;
     const long Quarter = 1686629713;            // a right angle
 
     // No entry lies so near to a half that two machines could round it differently.
@@ -49,6 +50,13 @@ public static class FpMath
     {
         long step = at >> 20, part = at & (1 << 20) - 1;
         return table[step] + ((table[step + 1] - table[step]) * part >> 20);
+    }
+
+    /// <summary>What part of a whole this is, 0 to 1. Both may be as long as products.</summary>
+    internal static long Ratio(long part, long whole)
+    {
+        int excess = Math.Max(0, 31 - BitOperations.LeadingZeroCount((ulong)whole));
+        return (part >> excess << Fine) / (whole >> excess);
     }
 
     public static Fp Sin(Fp angle) => SinFine(angle.Raw << Fine - Fp.Bits);
@@ -75,8 +83,7 @@ public static class FpMath
     {
         long width = Math.Abs(x), height = Math.Abs(y), longer = Math.Max(width, height), shorter = Math.Min(width, height);
         if (longer == 0) return Fp.Zero;
-        int excess = Math.Max(0, 31 - BitOperations.LeadingZeroCount((ulong)longer));
-        long angle = Between(angles, (shorter >> excess << Fine) / (longer >> excess));
+        long angle = Between(angles, Ratio(shorter, longer));
         if (height > width) angle = Quarter - angle;
         if (x < 0) angle = 2 * Quarter - angle;
         if (y < 0) angle = -angle;

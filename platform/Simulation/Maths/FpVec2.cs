@@ -21,7 +21,7 @@ public record struct FpVec2
 
     public readonly Fp SqrLength => Dot(this, this);
 
-    public readonly Fp Length => new((long)FpMath.Root((ulong)(X.Raw * X.Raw + Y.Raw * Y.Raw)));
+    public readonly Fp Length => new((long)FpMath.Root((ulong)FullDot(this, this)));
 
     /// <summary>The same direction with length 1; zero stays zero.</summary>
     public readonly FpVec2 Normalized
@@ -45,21 +45,23 @@ public record struct FpVec2
         return new(X * cos - Y * sin, X * sin + Y * cos);
     }
 
-    public static Fp Dot(FpVec2 a, FpVec2 b) => new(a.X.Raw * b.X.Raw + a.Y.Raw * b.Y.Raw >> Fp.Bits);
+    public static Fp Dot(FpVec2 a, FpVec2 b) => new(FullDot(a, b) >> Fp.Bits);
 
     /// <summary>Positive when b lies counter-clockwise of a.</summary>
-    public static Fp Cross(FpVec2 a, FpVec2 b) => new(a.X.Raw * b.Y.Raw - a.Y.Raw * b.X.Raw >> Fp.Bits);
+    public static Fp Cross(FpVec2 a, FpVec2 b) => new(FullCross(a, b) >> Fp.Bits);
+
+    // With all 32 bits behind the point: no rounding decides on which side of a line something lies.
+    internal static long FullDot(FpVec2 a, FpVec2 b) => a.X.Raw * b.X.Raw + a.Y.Raw * b.Y.Raw;
+    internal static long FullCross(FpVec2 a, FpVec2 b) => a.X.Raw * b.Y.Raw - a.Y.Raw * b.X.Raw;
 
     public static Fp Distance(FpVec2 a, FpVec2 b) => (a - b).Length;
     public static Fp SqrDistance(FpVec2 a, FpVec2 b) => (a - b).SqrLength;
 
     /// <summary>The way from one direction to another in radians, counter-clockwise positive.</summary>
-    public static Fp SignedAngle(FpVec2 from, FpVec2 to) => FpMath.Atan2(
-        from.X.Raw * to.Y.Raw - from.Y.Raw * to.X.Raw, from.X.Raw * to.X.Raw + from.Y.Raw * to.Y.Raw);
+    public static Fp SignedAngle(FpVec2 from, FpVec2 to) => FpMath.Atan2(FullCross(from, to), FullDot(from, to));
 
     /// <summary>The angle between two directions, 0 to pi.</summary>
-    public static Fp Angle(FpVec2 a, FpVec2 b) => FpMath.Atan2(
-        Math.Abs(a.X.Raw * b.Y.Raw - a.Y.Raw * b.X.Raw), a.X.Raw * b.X.Raw + a.Y.Raw * b.Y.Raw);
+    public static Fp Angle(FpVec2 a, FpVec2 b) => FpMath.Atan2(Math.Abs(FullCross(a, b)), FullDot(a, b));
 
     public static FpVec2 Lerp(FpVec2 a, FpVec2 b, Fp t) => a + (b - a) * FpMath.Clamp01(t);
 

@@ -1,0 +1,76 @@
+namespace Velmora.Simulation;
+
+/// <summary>Asks the agents to move. While it is switched off, nobody walks by himself.</summary>
+public sealed class NavigationSystem : GameSystem
+{
+    public override void Update(Frame frame) => frame.Navigation.MoveAgents();
+}
+
+/// <summary>The ways of a frame and those who walk on them.</summary>
+public sealed class NavMesh
+{
+    const int TicksBetweenLooks = 30;
+
+    readonly Frame frame;
+    WayFinder? finder;
+
+    internal NavMesh(Frame frame) => this.frame = frame;
+
+    /// <summary>Opens or closes a region of the mesh.</summary>
+    public void SetRegion(int gate, bool open)
+    {
+        if (open) frame.OpenRegions |= 1UL << gate;
+        else frame.OpenRegions &= ~(1UL << gate);
+    }
+
+    internal void MoveAgents()
+    {
+        foreach (var entity in frame.With<Transform2D, NavMeshPathfinder>().Visible())
+        {
+            ref var agent = ref frame.Get<NavMeshPathfinder>(entity);
+            if (!agent.IsActive)
+            {
+                agent.KnowsWay = false;
+                continue;
+            }
+            // Now and then, each at his own time: others may have pushed him off his way.
+            if ((frame.Tick + entity.Index) % TicksBetweenLooks == 0) agent.KnowsWay = false;
+            var position = frame.Get<Transform2D>(entity).Position;
+            LookForWay(ref agent, position);
+            if (FpVec2.Distance(position, agent.Waypoint) <= WayFinder.Near)
+            {
+                Arrive(entity, ref agent);
+                if (!agent.IsActive || !frame.Exists(entity)) continue;
+                LookForWay(ref agent, position);
+            }
+            foreach (var system in frame.Receivers<ISignalOnNavMeshMoveAgent>())
+                try
+                {
+                    system.OnNavMeshMoveAgent(frame, entity, (agent.Waypoint - position).Normalized);
+                }
+                catch (Exception fault)
+                {
+                    frame.Fault(system, fault);
+                }
+        }
+    }
+
+    void LookForWay(ref NavMeshPathfinder agent, FpVec2 position)
+    {
+        if (agent.KnowsWay) return;
+        agent.KnowsWay = true;
+        agent.Goal = agent.Target;
+        finder ??= new(frame.Map.Ways);
+        agent.Waypoint = finder.NextCorner(position, ref agent.Goal, frame.OpenRegions);
+    }
+
+    void Arrive(EntityRef entity, ref NavMeshPathfinder agent)
+    {
+        agent.KnowsWay = false;
+        var waypoint = agent.Waypoint;
+        bool isGoal = waypoint == agent.Goal, reset = isGoal;
+        foreach (var system in frame.Receivers<ISignalOnNavMeshWaypointReached>())
+            system.OnNavMeshWaypointReached(frame, entity, waypoint, isGoal ? WaypointFlags.Target : WaypointFlags.None, ref reset);
+        if (isGoal && reset) agent.Stop();
+    }
+}

@@ -1,0 +1,82 @@
+namespace Velmora.Simulation;
+
+/// <summary>Something that a search has found.</summary>
+public readonly struct Hit2D
+{
+    /// <summary>
+    /// When the search starts inside something solid, the point that it hits lies so far behind it, seen from the nearest
+    /// way out. Whoever is pushed away from that point gets out.
+    /// </summary>
+    internal const int Behind = 1 << 10;
+
+    const int Wall = Frame.MaxEntities, Trigger = 1 << 16;
+
+    readonly int distance, fromX, fromY, wayX, wayY, what;
+
+    internal Hit2D(in Body body, long distance, long fromX, long fromY, long wayX, long wayY)
+        : this(body.Entity.Index | (body.IsTrigger ? Trigger : 0), distance, fromX, fromY, wayX, wayY) => Entity = body.Entity;
+
+    internal Hit2D(int outline, long distance, FpVec2 from, FpVec2 way)
+        : this(Wall + outline, distance, from.X.Raw, from.Y.Raw, way.X.Raw, way.Y.Raw) { }
+
+    Hit2D(int what, long distance, long fromX, long fromY, long wayX, long wayY)
+    {
+        this.what = what;
+        this.distance = (int)distance;
+        (this.fromX, this.fromY) = ((int)fromX, (int)fromY);
+        (this.wayX, this.wayY) = ((int)wayX, (int)wayY);
+    }
+
+    /// <summary>None for a wall.</summary>
+    public EntityRef Entity { get; }
+
+    /// <summary>Which of the map's outlines was hit, or -1 for a body.</summary>
+    public int Static => Number < Wall ? -1 : Number - Wall;
+
+    public bool IsTrigger => (what & Trigger) != 0;
+
+    /// <summary>From the middle of a circle, or the start of a line, to the point: 0 when that lies inside.</summary>
+    public Fp Distance => new(distance);
+
+    /// <summary>The nearest point of what was hit; for a line, where it enters.</summary>
+    public FpVec2 Point => new FpVec2(new(fromX), new(fromY)) - Normal * new Fp(Math.Max(distance, Behind));
+
+    /// <summary>From the point back to where the search started, with length 1.</summary>
+    public FpVec2 Normal => -new FpVec2(new(wayX), new(wayY)).Normalized;
+
+    int Number => what & Trigger - 1;
+
+    internal bool IsBefore(in Hit2D other) =>
+        distance < other.distance || distance == other.distance && Number < other.Number;
+}
+
+/// <summary>The hits of all searches of a tick, one after the other, each search's in order.</summary>
+sealed class HitList
+{
+    Hit2D[] hits = new Hit2D[1024];
+    int start, end;
+
+    public void Clear() => start = end = 0;
+
+    public void Begin() => start = end;
+
+    public void Add(in Hit2D hit)
+    {
+        if (end == hits.Length) Grow();
+        int at = end++;
+        for (; at > start && hit.IsBefore(hits[at - 1]); at--) hits[at] = hits[at - 1];
+        hits[at] = hit;
+    }
+
+    public ReadOnlySpan<Hit2D> Found => hits.AsSpan(start, end - start);
+
+    // Earlier results stay where they are, for those who still read them.
+    void Grow()
+    {
+        var larger = new Hit2D[hits.Length * 2];
+        Found.CopyTo(larger);
+        hits = larger;
+        end -= start;
+        start = 0;
+    }
+}
