@@ -1,27 +1,43 @@
+using System.Runtime.InteropServices;
+
 namespace Velmora.Simulation;
 
 /// <summary>
 /// What an entity starts with: an image of each of its components with their lists. The data are read into it once;
 /// making an entity copies it.
 /// </summary>
-public sealed unsafe class EntityPrototype : Asset
+/// <param name="heap">Where the images' lists lie: one heap for all prototypes.</param>
+public sealed unsafe class EntityPrototype(Heap heap) : Asset
 {
-    readonly List<Part> parts = [];
+    readonly List<(ComponentKind Kind, nint Image)> parts = [];
 
-    internal sealed class Part(ComponentKind kind, byte* component, ListImage[] lists)
+    /// <summary>The image of a component, made of zeros when it is new, to be filled.</summary>
+    public byte* Add(ComponentKind kind)
     {
-        public readonly ComponentKind Kind = kind;
-        public readonly byte* Component = component;
-        public readonly ListImage[] Lists = lists;
+        if (Find(kind) is var there && there != null) return there;
+        byte* image = (byte*)NativeMemory.AllocZeroed((nuint)kind.Size);
+        parts.Add((kind, (nint)image));
+        return image;
     }
+
+    public byte* Find(ComponentKind kind)
+    {
+        foreach (var part in parts)
+            if (part.Kind == kind) return (byte*)part.Image;
+        return null;
+    }
+
+    public T* Find<T>() where T : unmanaged, IRecord => (T*)Find(ComponentKind.Of<T>());
+
+    public ListView<T> Open<T>(ListOf<T> list) where T : unmanaged => new(heap, list.Handle);
 
     internal void Materialize(Frame frame, EntityRef entity)
     {
-        foreach (var part in parts)
+        foreach (var (kind, image) in parts)
         {
-            byte* component = frame.Place(part.Kind, entity);
-            Buffer.MemoryCopy(part.Component, component, part.Kind.Size, part.Kind.Size);
-            foreach (var list in part.Lists) list.CopyTo(frame.Heap, component);
+            byte* component = frame.Place(kind, entity);
+            Buffer.MemoryCopy((byte*)image, component, kind.Size, kind.Size);
+            kind.Shape.CopyLists(heap, frame.Heap, component);
         }
         frame.RaiseAdded(entity);
     }

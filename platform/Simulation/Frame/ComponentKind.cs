@@ -6,6 +6,7 @@ public abstract unsafe class ComponentKind
     public abstract Type Type { get; }
     public abstract int Size { get; }
     public string Name => Type.Name;
+    public Shape Shape => field ??= Shape.Of(Type);
 
     /// <summary>The same in every process: components are numbered by one explicit list, never by first use.</summary>
     public int Number { get; internal set; } = -1;

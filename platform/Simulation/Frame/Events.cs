@@ -38,7 +38,7 @@ sealed unsafe class EventBuffer
         {
             T* data = (T*)(at + sizeof(Head));
             *data = e;
-            *(Head*)at = new() { Id = T.Id, Size = size, Synced = T.IsSynced ? 1 : 0, Hash = Shape.Of(typeof(T)).Hash((byte*)data) };
+            *(Head*)at = new() { Id = T.Id, Size = size, Synced = T.IsSynced ? 1 : 0, Hash = Shape.Of<T>().Hash((byte*)data) };
         }
         used += size;
     }

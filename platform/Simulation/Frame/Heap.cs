@@ -12,12 +12,14 @@ public readonly unsafe struct Heap
 {
     const int Classes = 96, Unit = 16, EndOfChain = -1;
 
+#pragma warning disable CS0649 // the heap starts as zeros
     struct Head
     {
         public ListHead Nothing;              // handle 0 opens as an empty list
-        public int Top, Size, Retired, Pad;   // first unused byte, end of the memory, chain of lists freed in this tick
+        public int Top, Size, Retired;        // first unused byte, end of the memory, chain of lists freed in this tick
         public fixed int Free[Classes];       // chains of free blocks by size; the chain lies in the blocks themselves
     }
+#pragma warning restore CS0649
 
     internal struct ListHead
     {
@@ -30,6 +32,8 @@ public readonly unsafe struct Heap
     Heap(Head* head) => this.head = head;
 
     byte* Base => (byte*)head;
+
+    public bool IsNone => head == null;
 
     /// <summary>Bytes in use from the start of the memory: what a copy has to take along.</summary>
     public int Used => head->Top;

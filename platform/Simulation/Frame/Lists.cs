@@ -32,7 +32,7 @@ public readonly unsafe ref struct ListView<T> where T : unmanaged
 
     public ref T this[int index] => ref *(T*)heap.At(handle, index);
 
-    public ref T Add(in T item)
+    public ref T Add(scoped in T item)
     {
         T copy = item;                       // the item may itself lie in this list
         ref T place = ref *(T*)heap.Append(handle);
@@ -40,7 +40,7 @@ public readonly unsafe ref struct ListView<T> where T : unmanaged
         return ref place;
     }
 
-    public void Insert(int index, in T item)
+    public void Insert(int index, scoped in T item)
     {
         Add(item);
         T last = this[Count - 1];

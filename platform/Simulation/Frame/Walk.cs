@@ -19,7 +19,12 @@ public unsafe ref struct EntityWalk
     internal EntityWalk(Frame frame, ulong* a, ulong* b, ulong* c, ulong* d, ulong* e, ulong* f)
     {
         this.frame = frame;
-        (this.a, this.b, this.c, this.d, this.e, this.f) = (a, b, c, d, e, f);
+        this.a = a;
+        this.b = b;
+        this.c = c;
+        this.d = d;
+        this.e = e;
+        this.f = f;
         words = frame.Top + 63 >> 6;
         word = -1;
         for (int w = 0; w < words; w++) there[w] = a[w] & b[w] & c[w] & d[w] & e[w] & f[w];

@@ -1,0 +1,115 @@
+using System.Collections.Immutable;
+using System.Linq;
+using System.Text;
+using Microsoft.CodeAnalysis;
+using Microsoft.CodeAnalysis.CSharp.Syntax;
+
+namespace Velmora.Generator;
+
+/// <summary>
+/// Writes for each record the table of its fields, from which everything else is derived, for each union its shared
+/// bytes and accessors, and for each event the operation that raises it.
+/// </summary>
+[Generator]
+public sealed class RecordGenerator : IIncrementalGenerator
+{
+    const string Prefix = "Velmora.Simulation.";
+
+    public void Initialize(IncrementalGeneratorInitializationContext context)
+    {
+        foreach (string kind in new[] { "Record", "Component", "Union", "Event" })
+            context.RegisterSourceOutput(
+                context.SyntaxProvider.ForAttributeWithMetadataName(
+                    Prefix + kind + "Attribute",
+                    (node, _) => node is StructDeclarationSyntax,
+                    (found, _) => (Name: FileName(found), Text: Write(found, kind))),
+                (output, made) => output.AddSource(made.Name, made.Text));
+    }
+
+    static string FileName(GeneratorAttributeSyntaxContext found) => found.TargetSymbol.Name + ".Record.g.cs";
+
+    static string Write(GeneratorAttributeSyntaxContext found, string kind)
+    {
+        var type = (INamedTypeSymbol)found.TargetSymbol;
+        var code = new StringBuilder("#nullable enable\nusing System.Diagnostics.CodeAnalysis;\nusing System.Runtime.InteropServices;\nusing Velmora.Simulation;\n\n");
+        code.Append("namespace ").Append(type.ContainingNamespace.ToDisplayString()).Append(";\n\n");
+        if (kind == "Union") WriteUnion(code, type);
+        else WriteRecord(code, type, kind == "Event" ? found.Attributes[0] : null);
+        return code.ToString();
+    }
+
+    static void WriteRecord(StringBuilder code, INamedTypeSymbol type, AttributeData? raised)
+    {
+        var fields = type.GetMembers().OfType<IFieldSymbol>().Where(f => !f.IsStatic && !f.IsConst).ToArray();
+        code.Append("unsafe partial struct ").Append(type.Name).Append(raised != null ? " : IRecord, IFrameEvent" : " : IRecord").Append("\n{\n");
+        code.Append("    static readonly Shape shape = Shape.Record<").Append(type.Name).Append(">(Members());\n\n");
+        code.Append("    static Shape IRecord.Shape => shape;\n\n");
+        code.Append("    static Member[] Members()\n    {\n        ").Append(type.Name).Append(" r = default;\n        byte* at = (byte*)&r;\n        return\n        [\n");
+        foreach (var field in fields)
+            code.Append("            new(\"").Append(field.Name).Append("\", (int)((byte*)&r.").Append(Escape(field.Name)).Append(" - at), ").Append(ShapeOf(field.Type)).Append("),\n");
+        code.Append("        ];\n    }\n");
+        if (raised != null)
+        {
+            bool synced = raised.NamedArguments.Any(a => a.Key == "Synced" && a.Value.Value is true);
+            code.Append("\n    static int IFrameEvent.Id => ").Append(raised.ConstructorArguments[0].Value).Append(";\n");
+            code.Append("    static bool IFrameEvent.IsSynced => ").Append(synced ? "true" : "false").Append(";\n");
+        }
+        code.Append("}\n");
+        if (raised == null) return;
+
+        string name = type.Name.StartsWith("Event") ? type.Name.Substring(5) : type.Name;
+        code.Append("\nstatic partial class EventRaising\n{\n    public static void ").Append(name).Append("(this in Events events");
+        foreach (var field in fields) code.Append(", ").Append(Full(field.Type)).Append(' ').Append(Lower(field.Name));
+        code.Append(") =>\n        events.Frame.Raise(new ").Append(type.Name).Append(" { ");
+        code.Append(string.Join(", ", fields.Select(f => Escape(f.Name) + " = " + Lower(f.Name)))).Append(" });\n}\n");
+    }
+
+    static void WriteUnion(StringBuilder code, INamedTypeSymbol type)
+    {
+        var members = type.GetMembers().OfType<IPropertySymbol>().Where(p => p.ReturnsByRef && p.IsPartialDefinition).ToArray();
+        code.Append("[StructLayout(LayoutKind.Explicit)]\nunsafe partial struct ").Append(type.Name).Append(" : IRecord\n{\n");
+        code.Append("    [FieldOffset(0)] int field;\n");
+        foreach (var member in members)
+            code.Append("    [FieldOffset(8)] ").Append(Full(member.Type)).Append(" _").Append(member.Name).Append(";\n");
+        code.Append("\n    /// <summary>The number of the active member, 0 = none.</summary>\n    public readonly int Field => field;\n\n");
+        for (int i = 0; i < members.Length; i++)
+            code.Append("    public const int ").Append(members[i].Name.ToUpperInvariant()).Append(" = ").Append(i + 1).Append(";\n");
+        foreach (var member in members)
+        {
+            string tag = member.Name.ToUpperInvariant();
+            code.Append("\n    [UnscopedRef]\n    public partial ref ").Append(Full(member.Type)).Append(' ').Append(member.Name).Append("\n    {\n        get\n        {\n");
+            code.Append("            if (field != ").Append(tag).Append(")\n            {\n                _").Append(member.Name).Append(" = default;\n                field = ").Append(tag).Append(";\n            }\n");
+            code.Append("            return ref _").Append(member.Name).Append(";\n        }\n    }\n");
+        }
+        code.Append("\n    static readonly Shape shape = Shape.Union<").Append(type.Name).Append(">(\n    [\n");
+        foreach (var member in members)
+            code.Append("        new(\"").Append(member.Name).Append("\", 8, ").Append(ShapeOf(member.Type)).Append("),\n");
+        code.Append("    ]);\n\n    static Shape IRecord.Shape => shape;\n}\n");
+    }
+
+    static string ShapeOf(ITypeSymbol type)
+    {
+        string full = Full(type);
+        if (type is INamedTypeSymbol { TypeKind: TypeKind.Enum } e)
+            return "Shape." + (e.EnumUnderlyingType!.SpecialType == SpecialType.System_Int64 ? "Flags" : "Enum") + "<" + full + ">()";
+        if (type is INamedTypeSymbol { IsGenericType: true } g && g.ContainingNamespace.ToDisplayString() + "." == Prefix)
+        {
+            var a = g.TypeArguments;
+            if (g.Name == "ListOf") return "Shape.List<" + Full(a[0]) + ">(" + ShapeOf(a[0]) + ")";
+            if (g.Name == "MapOf") return "Shape.Map<" + Full(a[0]) + ", " + Full(a[1]) + ">(" + ShapeOf(a[0]) + ", " + ShapeOf(a[1]) + ")";
+            if (g.Name == "AssetRef") return "Shape.Asset<" + Full(a[0]) + ">()";
+            if (g.Name.StartsWith("Array")) return "Shape.Array<" + full + ">(" + g.Name.Substring(5) + ", " + ShapeOf(a[0]) + ")";
+        }
+        return "Shape.Of<" + full + ">()";
+    }
+
+    static string Full(ITypeSymbol type) => type.ToDisplayString(SymbolDisplayFormat.FullyQualifiedFormat);
+
+    static string Escape(string name) => name == "params" || name == "event" ? "@" + name : name;
+
+    static string Lower(string name)
+    {
+        string lower = char.ToLowerInvariant(name[0]) + name.Substring(1);
+        return lower is "type" or "owner" ? lower : "@" + lower;
+    }
+}

@@ -1,0 +1,37 @@
+namespace Velmora.Simulation;
+
+/// <summary>A record of the frame: declared once as a plain struct, everything else is derived.</summary>
+[AttributeUsage(AttributeTargets.Struct)]
+public sealed class RecordAttribute : Attribute;
+
+/// <summary>A record that entities carry; the number is its place in the game's list.</summary>
+[AttributeUsage(AttributeTargets.Struct)]
+public sealed class ComponentAttribute(int order) : Attribute
+{
+    public int Order => order;
+}
+
+/// <summary>One of several records in the same bytes; the members are numbered from 1 in their order.</summary>
+[AttributeUsage(AttributeTargets.Struct)]
+public sealed class UnionAttribute : Attribute;
+
+/// <summary>Something that the rules tell the client.</summary>
+[AttributeUsage(AttributeTargets.Struct)]
+public sealed class EventAttribute(int id) : Attribute
+{
+    public int Id => id;
+
+    /// <summary>Raised on verified ticks only.</summary>
+    public bool Synced { get; set; }
+}
+
+public interface IRecord
+{
+    static abstract Shape Shape { get; }
+}
+
+/// <summary>The way to the operations that raise events; the generator makes one for each.</summary>
+public readonly struct Events(Frame frame)
+{
+    public Frame Frame => frame;
+}
