@@ -22,8 +22,7 @@ public unsafe partial struct EjectionBehavior
         var reached = frame.Open(item.EjectionApplyEntity);
         var best = EntityRef.None;
         var least = Fp.Max;
-        var center = frame.Get<Transform2D>(touched).Position;
-        foreach (var hit in frame.Physics.OverlapCircle(center, EjectionRange, -1, QueryKinds.Kinematic | QueryKinds.Dynamic))
+        foreach (ref readonly var hit in Ability.Around(frame, touched, EjectionRange))
         {
             var unit = frame.Find<CharacterData>(hit.Entity);
             if (unit == null || reached.Contains(hit.Entity)) continue;

@@ -48,7 +48,7 @@ public unsafe partial struct TimedDestroyBehavior
     readonly void TryInstantiateProjectile(Frame frame, EntityRef entity, ref ItemData item, EntityRef target,
         AssetRefEntityPrototype prototype, bool isOwnerAsTarget)
     {
-        if (prototype.Id == 0) return;
+        if (prototype.IsNone) return;
         var created = frame.Create(prototype);
         frame.Events.ProjectileDirection(created, Direction);
         var order = item.Successor(frame, entity, target, isOwnerAsTarget);

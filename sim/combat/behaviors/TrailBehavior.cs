@@ -135,7 +135,7 @@ public unsafe partial struct TrailBehavior
 
     void TryInstantiateProjectile(Frame frame, EntityRef entity, ref ItemData item, EntityRef target)
     {
-        if (ProjectilePrototype.Id == 0) return;
+        if (ProjectilePrototype.IsNone) return;
         var piece = frame.Create(ProjectilePrototype);
         frame.Open(item.Items).Add(piece);
         var order = item.Successor(frame, entity, target);

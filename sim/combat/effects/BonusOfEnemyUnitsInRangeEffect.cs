@@ -37,7 +37,7 @@ public unsafe partial struct BonusOfEnemyUnitsInRangeEffect
     readonly int GetEnemyUnitsCount(Frame frame, EntityRef owner)
     {
         int count = 0, team = frame.Get<CharacterData>(owner).TeamID;
-        foreach (var hit in frame.Physics.OverlapCircle(frame.Get<Transform2D>(owner).Position, Range))
+        foreach (ref readonly var hit in Ability.Around(frame, owner, Range))
         {
             var unit = frame.Find<CharacterData>(hit.Entity);
             if (unit != null && unit->Type is UnitType.Hero or UnitType.Minion

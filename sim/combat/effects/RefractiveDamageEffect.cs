@@ -27,7 +27,7 @@ public unsafe partial struct RefractiveDamageEffect
         var center = frame.Get<Transform2D>(owner).Position;
         bool showsFx = frame.Tick - ApplyTime > TicksBetweenFx;
         IsFxApplied = false;
-        foreach (var hit in frame.Physics.OverlapCircle(center, Range))
+        foreach (ref readonly var hit in Ability.Around(frame, owner, Range))
         {
             var target = hit.Entity;
             var unit = frame.Find<CharacterData>(target);

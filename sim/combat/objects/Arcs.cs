@@ -29,5 +29,5 @@ public partial struct ItemData
     }
 
     /// <summary>The angle between two directions, 0 to 180 degrees.</summary>
-    public static Fp Degrees(FpVec2 a, FpVec2 b) => FpMath.Abs(FpVec2.SignedAngle(a, b)) * FpMath.Rad2Deg;
+    public static Fp Degrees(FpVec2 a, FpVec2 b) => FpVec2.Angle(a, b) * FpMath.Rad2Deg;
 }

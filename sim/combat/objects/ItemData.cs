@@ -133,8 +133,7 @@ public unsafe partial struct ItemData
         }
         else if (MMFeedback.Range > 0)
         {
-            var center = frame.Get<Transform2D>(entity).Position;
-            foreach (var hit in frame.Physics.OverlapCircle(center, MMFeedback.Range, -1, QueryKinds.Kinematic | QueryKinds.Dynamic))
+            foreach (ref readonly var hit in Ability.Around(frame, entity, MMFeedback.Range))
                 if (frame.Exists(hit.Entity)) targets.Add(hit.Entity);
         }
         frame.Events.PlayMMFeedback(entity);

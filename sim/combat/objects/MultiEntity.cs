@@ -25,7 +25,7 @@ public partial struct EntityCount
 /// <summary>Fires further skill objects from the one that carries it, shot by shot or in volleys.</summary>
 public partial struct MultiEntity
 {
-    const int ByHealthValue = 2;
+    const int ByHealthValue = (int)AutoAttackPriority.HealthValue;
     static readonly Fp SearchRange = Fp.FromRaw(557056);
 
     public void Init(EntityRef target, bool isOrdinaryAttack, FpVec2 direction)
@@ -64,7 +64,7 @@ public partial struct MultiEntity
     {
         if (CurIndex < ProjectileCount)
         {
-            Direction = item.FireDirection.Rotated(FpMath.Deg2Rad * (CurIndex * (360 / ProjectileCount)));
+            Direction = item.FireDirection.Rotate(FpMath.Deg2Rad * (CurIndex * (360 / ProjectileCount)));
             var slots = frame.Open(Datas);
             var prototypes = frame.Open(ProjectilePrototype);
             for (int i = 0; i < Math.Min(prototypes.Count, slots.Count); i++)
@@ -129,9 +129,9 @@ public partial struct MultiEntity
         if (!frame.Exists(owner)) return;
 
         Ability.SearchInRange(frame, owner, SearchRange, IsOrdinaryAttack, BehaviorConditions.EnemyTeam);
-        ref var origin = ref frame.Get<Transform2D>(owner);
-        KeepNear(frame, origin.Position, scratch.entityRefs, scratch.attackRangeRefs);
-        KeepNear(frame, origin.Position, scratch.heroRefs, scratch.attackRangeHeroes);
+        var origin = frame.Get<Transform2D>(owner).Position;
+        KeepNear(frame, origin, scratch.entityRefs, scratch.attackRangeRefs);
+        KeepNear(frame, origin, scratch.heroRefs, scratch.attackRangeHeroes);
         Ability.SortByHealthPercentOrValue(frame, origin, ByHealthValue, scratch.attackRangeRefs);
         Ability.SortByHealthPercentOrValue(frame, origin, ByHealthValue, scratch.attackRangeHeroes);
     }
@@ -145,7 +145,7 @@ public partial struct MultiEntity
     readonly void TryInstantiateProjectile(Frame frame, AssetRefEntityPrototype prototype, EntityRef entity, ref ItemData item,
         EntityRef target, FpVec2 offsetPos, Fp size)
     {
-        if (prototype.Id == 0) return;
+        if (prototype.IsNone) return;
         var shot = frame.Create(prototype);
         if ((int)size != 0) frame.Events.ProjectileSize(shot, size, Direction);
 

@@ -33,7 +33,7 @@ public unsafe struct SkillObject()
     /// <summary>Gives none for an empty prototype.</summary>
     public readonly EntityRef Spawn(Frame frame, AssetRefEntityPrototype prototype)
     {
-        if (prototype.Id == 0) return EntityRef.None;
+        if (prototype.IsNone) return EntityRef.None;
         var entity = frame.Create(prototype);
         SetUp(frame, entity);
         return entity;
