@@ -1,3 +1,4 @@
+using System.Runtime.InteropServices;
 using System.Text;
 
 namespace Velmora.Simulation;
@@ -26,9 +27,22 @@ public static class AssetId
 }
 
 /// <summary>Everything that the data describe, by id. Filled before the match and only read in it, by all its frames.</summary>
-public sealed class Assets
+public sealed unsafe class Assets
 {
+    const int HeapSize = 16 << 20;   // pages that nobody touches cost nothing
+
     readonly Dictionary<long, Asset> byId = [];
+    void* memory;
+
+    /// <summary>Holds the components of all prototypes with their lists.</summary>
+    internal Heap Heap
+    {
+        get
+        {
+            if (memory == null) Heap.Format((byte*)(memory = NativeMemory.AllocZeroed(HeapSize)), HeapSize);
+            return Heap.At((byte*)memory);
+        }
+    }
 
     public T Add<T>(string name, T asset) where T : Asset
     {
@@ -44,4 +58,6 @@ public sealed class Assets
     public T? Find<T>(string name) where T : class => byId.GetValueOrDefault(AssetId.Of(name)) as T;
 
     public IEnumerable<T> All<T>() where T : Asset => byId.Values.OfType<T>();
+
+    ~Assets() => NativeMemory.Free(memory);
 }

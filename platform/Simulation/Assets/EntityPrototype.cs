@@ -1,44 +1,61 @@
-using System.Runtime.InteropServices;
-
 namespace Velmora.Simulation;
 
 /// <summary>
 /// What an entity starts with: an image of each of its components with their lists. The data are read into it once;
 /// making an entity copies it.
 /// </summary>
-/// <param name="heap">Where the images' lists lie: one heap for all prototypes.</param>
-public sealed unsafe class EntityPrototype(Heap heap) : Asset
+public sealed unsafe class EntityPrototype(Assets assets) : Asset
 {
-    readonly List<(ComponentKind Kind, nint Image)> parts = [];
+    readonly record struct Part(ComponentKind Kind, Shape Shape, int Image);   // a list with one element on the heap of the assets
 
-    /// <summary>The image of a component, made of zeros when it is new, to be filled.</summary>
-    public byte* Add(ComponentKind kind)
-    {
-        if (Find(kind) is var there && there != null) return there;
-        byte* image = (byte*)NativeMemory.AllocZeroed((nuint)kind.Size);
-        parts.Add((kind, (nint)image));
-        return image;
-    }
+    readonly List<Part> parts = [];
 
-    public byte* Find(ComponentKind kind)
+    internal bool IsFilled { get; set; }
+
+    /// <summary>The component as the data have it, or null. Only who reads the data may change it.</summary>
+    public T* Find<T>() where T : unmanaged
     {
         foreach (var part in parts)
-            if (part.Kind == kind) return (byte*)part.Image;
+            if (part.Kind.Type == typeof(T)) return (T*)ImageOf(part);
         return null;
     }
 
-    public T* Find<T>() where T : unmanaged, IRecord => (T*)Find(ComponentKind.Of<T>());
+    public ListView<T> Open<T>(ListOf<T> list) where T : unmanaged => new(assets.Heap, list.Handle);
 
-    public ListView<T> Open<T>(ListOf<T> list) where T : unmanaged => new(heap, list.Handle);
+    /// <summary>Takes over all components of another one. Lists are shared: nobody changes them in place.</summary>
+    public void StartFrom(EntityPrototype other)
+    {
+        foreach (var part in other.parts)
+            Buffer.MemoryCopy(other.ImageOf(part), ImageOf(Get(part.Kind)), part.Kind.Size, part.Kind.Size);
+    }
+
+    /// <summary>Reads a component; what the data don't name stays as it is.</summary>
+    public void Fill(IDataReader reader, ComponentKind kind, DataNode data)
+    {
+        var part = Get(kind);
+        part.Shape.Fill(reader, assets.Heap, ImageOf(part), data);
+    }
 
     internal void Materialize(Frame frame, EntityRef entity)
     {
-        foreach (var (kind, image) in parts)
+        foreach (var part in parts)
         {
-            byte* component = frame.Place(kind, entity);
-            Buffer.MemoryCopy((byte*)image, component, kind.Size, kind.Size);
-            kind.Shape.CopyLists(heap, frame.Heap, component);
+            byte* component = frame.Place(part.Kind, entity);
+            Buffer.MemoryCopy(ImageOf(part), component, part.Kind.Size, part.Kind.Size);
+            part.Shape.CopyLists(assets.Heap, frame.Heap, component);
         }
         frame.RaiseAdded(entity);
     }
+
+    Part Get(ComponentKind kind)
+    {
+        foreach (var old in parts)
+            if (old.Kind == kind) return old;
+        var part = new Part(kind, Shape.Of(kind.Type), assets.Heap.New(kind.Size, 1));
+        assets.Heap.Append(part.Image);
+        parts.Add(part);
+        return part;
+    }
+
+    byte* ImageOf(Part part) => assets.Heap.At(part.Image, 0);
 }
