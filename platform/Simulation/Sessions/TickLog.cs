@@ -25,7 +25,8 @@ public sealed class TickLog(GameRules rules)
 
     public void Add(TickInput tick)
     {
-        int changed = 0, at = Reserve(2);
+        int changed = 0, at = used;
+        Reserve(2);
         for (int slot = 0; slot < Frame.MaxPlayers; slot++)
         {
             ref var now = ref tick.Slots[slot];
@@ -35,7 +36,7 @@ public sealed class TickLog(GameRules rules)
             if (what == 0) continue;
             changed |= 1 << slot;
             Put((byte)what);
-            if ((what & HasInput) != 0) BitConverter.TryWriteBytes(bytes.AsSpan(Reserve(16)), now.Input);
+            if ((what & HasInput) != 0) BitConverter.TryWriteBytes(Reserve(16), now.Input);
             if ((what & HasFlags) != 0) Put(now.Flags);
             if ((what & HasCommand) != 0) PutWire(now.Command!, (byte)CommandType(now.Command!));
             if ((what & HasRecord) != 0) PutWire(now.Record!, 0);
@@ -49,7 +50,7 @@ public sealed class TickLog(GameRules rules)
     public void Add(ReadOnlySpan<byte> tick)
     {
         Read(tick, last);
-        tick.CopyTo(bytes.AsSpan(Reserve(tick.Length)));
+        tick.CopyTo(Reserve(tick.Length));
         ends.Add(used);
     }
 
@@ -91,8 +92,8 @@ public sealed class TickLog(GameRules rules)
     {
         byte[] written = BitStream.Write(thing);
         Put(type);
-        BitConverter.TryWriteBytes(bytes.AsSpan(Reserve(2)), (ushort)written.Length);
-        written.CopyTo(bytes.AsSpan(Reserve(written.Length)));
+        BitConverter.TryWriteBytes(Reserve(2), (ushort)written.Length);
+        written.CopyTo(Reserve(written.Length));
     }
 
     static IWire TakeWire(IWire thing, ReadOnlySpan<byte> from, ref int at)
@@ -103,13 +104,13 @@ public sealed class TickLog(GameRules rules)
         return thing;
     }
 
-    void Put(byte value) => bytes[Reserve(1)] = value;
+    void Put(byte value) => Reserve(1)[0] = value;
 
-    int Reserve(int count)
+    Span<byte> Reserve(int count)
     {
         while (used + count > bytes.Length) Array.Resize(ref bytes, bytes.Length * 2);
         used += count;
-        return used - count;
+        return bytes.AsSpan(used - count, count);
     }
 
     // ---- recordings: the settings of the match, then its ticks

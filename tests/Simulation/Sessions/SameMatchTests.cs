@@ -1,0 +1,111 @@
+using Velmora.Simulation.Tests.Toy;
+
+namespace Velmora.Simulation.Tests.Sessions;
+
+/// <summary>Whatever happens on the way, every client lives through the same match.</summary>
+public class SameMatchTests
+{
+    const int Ticks = 20_000;
+
+    [Fact]
+    public void The_drill_leaves_no_trace()
+    {
+        var random = new Random(5);
+        using var drill = new Drill(ToyWorld.Setup(1), 12, 2, ToyWorld.Anything);
+        using var straight = ToyWorld.Setup(1).FirstFrame();
+        var input = new TickInput();
+        for (int tick = 1; tick <= 3000; tick++)
+        {
+            for (int slot = 0; slot < ToyWorld.Players; slot++) input.Slots[slot] = ToyWorld.Anything(random, slot);
+            drill.RunTick(input);
+            straight.Step(input, verified: true);
+            Assert.True(drill.Frame.Checksum() == straight.Checksum(), $"tick {tick}: {drill.Frame.Difference(straight)}");
+        }
+    }
+
+    [Fact]
+    public void Clients_on_a_bad_network_agree_with_a_straight_run()
+    {
+        var rules = new ToyWorld();
+        var relay = new Relay(rules);
+        var sums = new List<ulong>[ToyWorld.Players];
+        var clients = new RelaySession[ToyWorld.Players];
+        int shown = 0, cancelled = 0;
+        for (int i = 0; i < clients.Length; i++)
+        {
+            var random = new Random(i);
+            var mine = sums[i] = [];
+            clients[i] = new(ToyWorld.Setup(9), new UnsteadyLink(relay, i, delay: 0.04, jitter: 0.05, loss: 0.1), i)
+            {
+                PollInput = slot => ToyWorld.Anything(random, slot).Input,
+            };
+            clients[i].TickClosed += frame => mine.Add(frame.Checksum());
+            clients[i].Events.Subscribe<EventBorn>(this, _ => shown++, _ => cancelled++);
+        }
+
+        var others = new Random(77);
+        for (int tick = 0; tick < Ticks; tick++)
+        {
+            relay.Close();
+            for (int i = 0; i < clients.Length; i++)
+            {
+                var wish = ToyWorld.Anything(others, i);
+                if (wish.Command != null) clients[i].SendCommand(i, wish.Command);
+                if (wish.Record != null) clients[i].SendRecord(i, wish.Record);
+                clients[i].Update(1 / 60.0);
+            }
+        }
+        for (int i = 0; i < 600; i++) foreach (var client in clients) client.Update(1 / 60.0);
+
+        using var straight = ToyWorld.Setup(9).FirstFrame();
+        var input = new TickInput();
+        for (int tick = 0; tick < Ticks; tick++)
+        {
+            relay.Log.Read(relay.Log[tick], input);
+            straight.Step(input, verified: true);
+            ulong sum = straight.Checksum();
+            foreach (var mine in sums) Assert.Equal(sum, mine[tick]);
+        }
+        // Every birth was shown once to each client, apart from those that were taken back.
+        Assert.Equal(clients.Sum(client => client.Predicted.Globals<ToyGlobals>().Born - 200), shown - cancelled);
+        Assert.True(cancelled > 0);
+        foreach (var client in clients) client.Dispose();
+    }
+
+    [Fact]
+    public void A_saved_frame_and_a_recording_give_the_match_back()
+    {
+        var random = new Random(3);
+        var setup = ToyWorld.Setup(4);
+        using var session = new LocalSession(setup, 0, 1, 2)
+        {
+            Recording = new(setup.Rules),
+            PollInput = slot => ToyWorld.Anything(random, slot).Input,
+        };
+        for (int tick = 0; tick < 500; tick++)
+        {
+            if (tick % 20 == 0) session.SendRecord(tick % 3, new ToyPlayer { Name = "cat", Strength = tick });
+            session.RunTick();
+        }
+
+        using var loaded = setup.NewFrame();
+        loaded.Load(session.Verified.Save());
+        Assert.Null(session.Verified.Difference(loaded));
+        Assert.Equal(session.Verified.Dump(), loaded.Dump());
+
+        using var file = new MemoryStream();
+        session.Recording.Save(file, [1, 2, 3]);
+        file.Position = 0;
+        using var replay = new ReplaySession(setup, TickLog.Load(file, setup.Rules, out var config));
+        while (!replay.IsOver) replay.RunTick();
+        Assert.Equal([1, 2, 3], config);
+        Assert.Equal(session.Verified.Checksum(), replay.Verified.Checksum());
+
+        var input = new TickInput();
+        session.Verified.Step(input, verified: true);
+        loaded.Step(input, verified: true);
+        Assert.Equal(session.Verified.Checksum(), loaded.Checksum());
+        loaded.Globals<ToyGlobals>().Bumps++;
+        Assert.StartsWith("globals.Bumps", session.Verified.Difference(loaded));
+    }
+}
