@@ -68,17 +68,17 @@ public sealed class RecordGenerator : IIncrementalGenerator
     {
         var members = type.GetMembers().OfType<IPropertySymbol>().Where(p => p.ReturnsByRef && p.IsPartialDefinition).ToArray();
         code.Append("[StructLayout(LayoutKind.Explicit)]\nunsafe partial struct ").Append(type.Name).Append(" : IRecord\n{\n");
-        code.Append("    [FieldOffset(0)] int field;\n");
+        code.Append("    [FieldOffset(0)] int tag;\n");
         foreach (var member in members)
             code.Append("    [FieldOffset(8)] ").Append(Full(member.Type)).Append(" _").Append(member.Name).Append(";\n");
-        code.Append("\n    /// <summary>The number of the active member, 0 = none.</summary>\n    public readonly int Field => field;\n\n");
+        code.Append("\n    /// <summary>The number of the active member, 0 = none.</summary>\n    public readonly int Field => tag;\n\n");
         for (int i = 0; i < members.Length; i++)
             code.Append("    public const int ").Append(members[i].Name.ToUpperInvariant()).Append(" = ").Append(i + 1).Append(";\n");
         foreach (var member in members)
         {
-            string tag = member.Name.ToUpperInvariant();
-            code.Append("\n    [UnscopedRef]\n    public partial ref ").Append(Full(member.Type)).Append(' ').Append(member.Name).Append("\n    {\n        get\n        {\n");
-            code.Append("            if (field != ").Append(tag).Append(")\n            {\n                _").Append(member.Name).Append(" = default;\n                field = ").Append(tag).Append(";\n            }\n");
+            string name = member.Name.ToUpperInvariant();
+            code.Append("\n    public partial ref ").Append(Full(member.Type)).Append(' ').Append(member.Name).Append("\n    {\n        get\n        {\n");
+            code.Append("            if (tag != ").Append(name).Append(")\n            {\n                _").Append(member.Name).Append(" = default;\n                tag = ").Append(name).Append(";\n            }\n");
             code.Append("            return ref _").Append(member.Name).Append(";\n        }\n    }\n");
         }
         code.Append("\n    static readonly Shape shape = Shape.Union<").Append(type.Name).Append(">(\n    [\n");

@@ -25,9 +25,9 @@ public sealed unsafe partial class Frame : IDisposable
         Rules = rules;
         this.layout = layout;
         Assets = assets;
-        Config = config;
+        Settings = config;
         systems = new(rules.CreateSystems());
-        Scratch = rules.CreateScratch();
+        Working = rules.CreateScratch();
         block = (byte*)NativeMemory.AlignedAlloc((nuint)layout.Total, 4096);
         NativeMemory.Clear(block, (nuint)layout.Heap);
         head = (FrameHead*)block;
@@ -41,10 +41,10 @@ public sealed unsafe partial class Frame : IDisposable
     public Assets Assets { get; }
 
     /// <summary>The match's settings: one copy for all its frames.</summary>
-    public object Config { get; }
+    public object Settings { get; }
 
     /// <summary>Working lists of the rules: not part of the state.</summary>
-    public object? Scratch { get; }
+    public object? Working { get; }
 
     public Heap Heap { get; }
     public Physics2D Physics { get; }

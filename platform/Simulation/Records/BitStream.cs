@@ -1,3 +1,4 @@
+using System.Runtime.CompilerServices;
 using System.Text;
 
 namespace Velmora.Simulation;
@@ -54,6 +55,14 @@ public sealed class BitStream
     public void Serialize(ref bool value) => value = Bits(value ? 1UL : 0, 1) != 0;
     public void Serialize(ref byte value) => value = (byte)Bits(value, 8);
     public void Serialize(ref int value) => value = (int)Bits((uint)value, 32);
+
+    /// <summary>An enumeration as 32 bits.</summary>
+    public void SerializeEnum<T>(ref T value) where T : unmanaged, Enum
+    {
+        int number = Unsafe.BitCast<T, int>(value);
+        Serialize(ref number);
+        value = Unsafe.BitCast<int, T>(number);
+    }
 
     public void Serialize(ref long value)
     {

@@ -1,0 +1,14 @@
+global using AssetRefAiHeroConfig = Velmora.Simulation.AssetRef<Velmora.Sim.AiHeroConfig>;
+global using AssetRefAudioPlaybackData = Velmora.Simulation.AssetRef<Velmora.Sim.AudioPlaybackData>;
+global using AssetRefBlackboardInitializer = Velmora.Simulation.AssetRef<Velmora.Sim.AIBlackboardInitializer>;
+global using AssetRefCommodityInfo = Velmora.Simulation.AssetRef<Velmora.Sim.CommodityInfo>;
+global using AssetRefEntityPrototype = Velmora.Simulation.AssetRef<Velmora.Simulation.EntityPrototype>;
+global using AssetRefInheritConfig = Velmora.Simulation.AssetRef<Velmora.Sim.InheritConfig>;
+global using AssetRefInheritInfo = Velmora.Simulation.AssetRef<Velmora.Sim.InheritInfoAsset>;
+global using AssetRefKCCSettings = Velmora.Simulation.AssetRef<Velmora.Sim.KCCSettings>;
+global using AssetRefLanePaths = Velmora.Simulation.AssetRef<Velmora.Sim.LanePaths>;
+global using AssetRefMap = Velmora.Simulation.AssetRef<Velmora.Simulation.MapAsset>;
+global using AssetRefMinionInfo = Velmora.Simulation.AssetRef<Velmora.Sim.MinionInfo>;
+global using AssetRefPlayerInfo = Velmora.Simulation.AssetRef<Velmora.Sim.PlayerInfo>;
+global using AssetRefShopInfo = Velmora.Simulation.AssetRef<Velmora.Sim.ShopInfo>;
+global using AssetRefTowerInfo = Velmora.Simulation.AssetRef<Velmora.Sim.TowerInfo>;

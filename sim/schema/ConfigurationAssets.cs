@@ -1,0 +1,93 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>What the rules know of the map beside its ground: spawn points, lanes, towers, super minions.</summary>
+public sealed partial class LanePaths : Asset
+{
+    public Fp OpenGankTime = 180;
+    public Fp OpenSecretTime = 60;
+    public Fp MinDetectionRadius = 1;
+    public int gridSize = 4;
+    public int cellSize = 8;
+    public FpVec2[] Team0SpawnPoints = [];
+    public FpVec2[] Team1SpawnPoints = [];
+    public FpVec2[] CellTargetsTeam0Up = [];
+    public FpVec2[] CellTargetsTeam0Down = [];
+    public FpVec2[] CellTargetsTeam1Up = [];
+    public FpVec2[] CellTargetsTeam1Down = [];
+    public FpVec2[] CellTargetsNPCs = [];
+    public FpVec2[] TowerPointsTeam0 = [];
+    public FpVec2[] TowerPointsTeam1 = [];
+    public int TowerCount = 2;
+    public AssetRefEntityPrototype[] Team0SuperMinions = [];
+    public AssetRefEntityPrototype[] Team1SuperMinions = [];
+}
+
+public sealed partial class ShopInfo : Asset
+{
+    public AssetRefCommodityInfo[] ShopInfos = [];
+}
+
+/// <summary>A piece of equipment as the shop sells it.</summary>
+public sealed partial class CommodityInfo : Asset
+{
+    public int Index = -1;
+    public new string Name = "";
+    public int Price;
+    public string Detailed = "";
+    public CommodityType Type = CommodityType.Defense;
+    public string ComposableIndexs = "";
+    public string SynthesisIndex = "";
+
+    /// <summary>The pieces that it is built from.</summary>
+    public int[] SynthesisIndexs = [];
+    public CommodityData[] Datas = [];
+    public EquipSkill[] EquipSkills = [];
+}
+
+public struct CommodityData
+{
+    public StatsType ValueType;
+    public Fp Value;
+}
+
+public sealed partial class EquipSkill
+{
+    public int SkillId;
+    public bool IsUnique;
+
+    /// <summary>The weaker form that a cheaper piece carries.</summary>
+    public bool IsSmallPieces;
+    public EquipSkillName EquipSkillName;
+    public CooldownBehavior Cd;
+    public EquipSkillTriggerType TriggerType;
+    public AssetRefEntityPrototype[] Projectiles = [];
+}
+
+/// <summary>How hard each hero hits, as bots judge it.</summary>
+public sealed partial class AiHeroConfig : Asset
+{
+    public Hero[] Heros = [];
+
+    public struct Hero
+    {
+        public string Name;
+        public Fp DamageAttack, DamageSkill1, DamageSkill2, DamageSkill3;
+    }
+}
+
+public sealed class PlayerInfo : Asset
+{
+    public string Nickname = "";
+    public string HeroName = "";
+}
+
+public sealed class MinionInfo : Asset;
+
+public sealed class TowerInfo : Asset;
+
+public sealed class AudioPlaybackData : Asset;
+
+/// <summary>What a bot's blackboard starts with.</summary>
+public sealed partial class AIBlackboardInitializer : Asset;

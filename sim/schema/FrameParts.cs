@@ -1,0 +1,42 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>What this game adds to a frame.</summary>
+public static class FrameParts
+{
+    extension(Frame frame)
+    {
+        /// <summary>The match's record beside its entities.</summary>
+        public ref Globals Global => ref frame.Globals<Globals>();
+
+        public RuntimeConfig Config => (RuntimeConfig)frame.Settings;
+        public Signals Signals => new(frame);
+        public Events Events => new(frame);
+
+        /// <summary>Lists to work with; empty what you use first.</summary>
+        public MatchScratch Scratch => (MatchScratch)frame.Working!;
+
+        /// <summary>A player's newest record.</summary>
+        public RuntimePlayer? GetPlayerData(int slot) => (RuntimePlayer?)frame.GetRecord(slot);
+
+        public void SetPlayerData(int slot, RuntimePlayer player) => frame.SetRecord(slot, player);
+
+        public ref Input GetPlayerInput(int player)
+        {
+            if ((uint)player >= Frame.MaxPlayers) throw new ArgumentOutOfRangeException(nameof(player));
+            return ref frame.Globals<Globals>().input[player];
+        }
+
+        public void SetPlayerInput(int player, in Input input) => frame.GetPlayerInput(player) = input;
+    }
+}
+
+/// <summary>Working memory of searches: never part of the state.</summary>
+public sealed class MatchScratch
+{
+    public readonly List<EntityRef> EntityRefs = [], HeroRefs = [], AttackRangeRefs = [], OutAttackRangeRefs = [], AttackRangeHeroes = [], OutAttackRangeHeroes = [];
+    public readonly List<EntityRef> EnemyHeros = [], EnemyMinions = [];
+    public readonly List<int> InventorySkillIds = [], InventoryDamageHistoryIndexes = [], LevelUpSkillIds = [];
+    public readonly Dictionary<EntityRef, Fp> HeroNearbyEnemies = [];
+}

@@ -1,0 +1,69 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>The settings of one match. Whoever starts it makes them; every client gets this one copy.</summary>
+public sealed class RuntimeConfig : IWire
+{
+    public int Seed;
+    public AssetRefMap Map;
+    public long SimulationConfig;
+    public Fp LobbyTime = 3;
+
+    /// <summary>The prototype of each hero, for people and bots alike; a hero's index is its place here.</summary>
+    public AssetRefEntityPrototype[] BotPrototypes = [];
+    public string?[] BotName = [];
+    public bool Playground;
+    public int TeamSize;
+    public AssetRefEntityPrototype Lvlup;
+    public AssetRefEntityPrototype Recall;
+    public bool IsSpawnMinion = true;
+    public AssetRefShopInfo ShopInfo;
+    public MatchModeType MatchModeType;
+    public int MatchLevel;
+    public GameNetMode GameNetMode;
+    public bool IsFillAi;
+    public Fp ConfirmTime = 30;
+    public Fp PlayersCount = 1;
+    public Fp AiPlayerCount;
+    public bool IsClone;
+
+    /// <summary>Matches that the starter has played: newcomers meet easy bots.</summary>
+    public Fp TotalField;
+    public string? LanguagesCode = "en";
+
+    public byte[] ToByteArray() => BitStream.Write(this);
+
+    public static RuntimeConfig FromByteArray(ReadOnlySpan<byte> bytes) => BitStream.Read(new RuntimeConfig(), bytes);
+
+    public void Serialize(BitStream stream)
+    {
+        stream.Serialize(ref Seed);
+        stream.Serialize(ref Map);
+        stream.Serialize(ref SimulationConfig);
+        SerializeUserData(stream);
+    }
+
+    public void SerializeUserData(BitStream stream)
+    {
+        stream.Serialize(ref TeamSize);
+        stream.Serialize(ref Playground);
+        stream.Serialize(ref LobbyTime);
+        stream.Serialize(ref Lvlup);
+        stream.Serialize(ref Recall);
+        stream.Serialize(ref IsSpawnMinion);
+        stream.Serialize(ref ShopInfo);
+        stream.SerializeEnum(ref MatchModeType);
+        stream.Serialize(ref MatchLevel);
+        stream.SerializeEnum(ref GameNetMode);
+        stream.Serialize(ref IsFillAi);
+        stream.Serialize(ref ConfirmTime);
+        stream.Serialize(ref PlayersCount);
+        stream.Serialize(ref AiPlayerCount);
+        stream.Serialize(ref IsClone);
+        stream.Serialize(ref TotalField);
+        stream.Serialize(ref LanguagesCode);
+        stream.Serialize(ref BotPrototypes);
+        stream.Serialize(ref BotName);
+    }
+}
