@@ -4,12 +4,12 @@ namespace Velmora.Simulation;
 /// A match as the client sees it, wherever its ticks come from: this machine, a relay, a recording.
 /// The client draws <see cref="Predicted"/>, decides by <see cref="Verified"/>, and hears <see cref="Events"/>.
 /// </summary>
-public abstract class Session(MatchSetup setup) : IDisposable
+public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisposable
 {
     public MatchSetup Setup => setup;
 
     /// <summary>The last tick that is the same for everybody.</summary>
-    public Frame Verified { get; protected set; } = setup.FirstFrame();
+    public Frame Verified { get; } = setup.FirstFrame(localSlots);
 
     /// <summary>What the player sees: ahead of the verified frame, or the same one when nothing has to be guessed.</summary>
     public abstract Frame Predicted { get; }
@@ -20,7 +20,7 @@ public abstract class Session(MatchSetup setup) : IDisposable
     public event Action<Frame>? TickClosed;
 
     /// <summary>The slots that this client steers; empty for those who only watch.</summary>
-    public virtual IReadOnlyList<int> LocalSlots => [];
+    public IReadOnlyList<int> LocalSlots => localSlots;
 
     /// <summary>Asked once for each tick and local slot.</summary>
     public Func<int, UInt128>? PollInput { get; set; }
@@ -36,6 +36,7 @@ public abstract class Session(MatchSetup setup) : IDisposable
     /// <summary>Runs the ticks that are due after so much time, then hands out their events.</summary>
     public void Update(double seconds)
     {
+        Verified.LocalSlots = Predicted.LocalSlots = LocalSlots;
         Advance(seconds);
         Events.Deliver();
     }
