@@ -19,15 +19,15 @@ public static class FpMath
 
     public static Fp Sqrt(Fp a) =>
         a.Raw <= 0 ? Fp.Zero
-        : a.Raw < 1L << 47 ? new((long)Root((ulong)a.Raw << 16))
-        : new((long)Root((ulong)a.Raw) << 8);
+        : a.Raw < 1L << 47 ? new(Root(a.Raw << 16))
+        : new(Root(a.Raw) << 8);
 
-    /// <summary>The whole root of a number below 2^63.</summary>
-    internal static ulong Root(ulong n)
+    /// <summary>The whole root of a whole number.</summary>
+    internal static long Root(long n)
     {
-        ulong root = (ulong)Math.Sqrt(n);       // may be off by one: mended, it is the same everywhere
+        long root = (long)Math.Sqrt(n);         // may be off by one: mended, it is the same everywhere
         if (root * root > n) return root - 1;
-        return (root + 1) * (root + 1) <= n ? root + 1 : root;
+        return n - root * root > 2 * root ? root + 1 : root;
     }
 
     // Angles and ratios have 30 bits behind the point in here; between the steps of a table runs a straight line.

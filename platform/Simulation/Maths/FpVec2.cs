@@ -21,7 +21,7 @@ public record struct FpVec2
 
     public readonly Fp SqrLength => Dot(this, this);
 
-    public readonly Fp Length => new((long)FpMath.Root((ulong)FullDot(this, this)));
+    public readonly Fp Length => new(FpMath.Root(FullDot(this, this)));
 
     /// <summary>The same direction with length 1; zero stays zero.</summary>
     public readonly FpVec2 Normalized
@@ -33,7 +33,7 @@ public record struct FpVec2
             // Brought to thirty bits first: short vectors keep their direction, long ones don't overflow.
             int room = BitOperations.LeadingZeroCount(size) - 34;
             long x = room > 0 ? X.Raw << room : X.Raw >> -room, y = room > 0 ? Y.Raw << room : Y.Raw >> -room;
-            long length = (long)FpMath.Root((ulong)(x * x + y * y));
+            long length = FpMath.Root(x * x + y * y);
             return new(new((x << Fp.Bits) / length), new((y << Fp.Bits) / length));
         }
     }

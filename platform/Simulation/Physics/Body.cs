@@ -47,7 +47,7 @@ readonly struct Body
         long square = wayX * wayX + wayY * wayY, most = reach + radius;
         distance = 0;
         if (square > most * most) return false;
-        distance = Math.Max(0, (long)FpMath.Root((ulong)square) - radius);
+        distance = Math.Max(0, FpMath.Root(square) - radius);
         if (square == 0) wayY = Fp.RawOne;
         return true;
     }
@@ -71,7 +71,7 @@ readonly struct Body
             long square = x * x + y * y;
             distance = 0;
             if (square > reach * reach) return false;
-            distance = (long)FpMath.Root((ulong)square);
+            distance = FpMath.Root(square);
         }
         (wayX, wayY) = (x * cos - y * sin >> Fp.Bits, x * sin + y * cos >> Fp.Bits);
         return true;
@@ -93,7 +93,7 @@ readonly struct Body
         long along = toX * directionX + toY * directionY >> Fp.Bits, aside = toX * directionY - toY * directionX >> Fp.Bits;
         distance = 0;
         if (along < 0 || Math.Abs(aside) > radius) return false;
-        distance = along - (long)FpMath.Root((ulong)(radius * radius - aside * aside));
+        distance = along - FpMath.Root(radius * radius - aside * aside);
         return distance <= length;
     }
 

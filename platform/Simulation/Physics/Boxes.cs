@@ -1,4 +1,6 @@
 using System.Numerics;
+using System.Runtime.CompilerServices;
+using System.Runtime.InteropServices;
 using System.Runtime.Intrinsics;
 
 namespace Velmora.Simulation;
@@ -6,12 +8,12 @@ namespace Velmora.Simulation;
 /// <summary>Many upright boxes, of which a search compares eight at a time. Without vectors it finds the same ones.</summary>
 sealed class Boxes
 {
-    const int Width = 8;
+    const int Width = 8, Left = 0, Bottom = Width, Right = 2 * Width, Top = 3 * Width, Mark = 4 * Width, Row = 5 * Width;
 
     // Raw numbers; more than thirty bits are cut off, far beyond any map.
     const int Far = 1 << 30;
 
-    int[] left = new int[Width], bottom = new int[Width], right = new int[Width], top = new int[Width], marks = new int[Width];
+    int[] rows = new int[Row];      // eight boxes in each: all left sides, then all bottoms and so on
 
     public int Count { get; private set; }
 
@@ -20,72 +22,72 @@ sealed class Boxes
     /// <param name="mark">Bits that a search must allow, all of them, to find this box.</param>
     public void Add(long left, long bottom, long right, long top, int mark)
     {
-        if (Count % Width == 0) Grow();
-        this.left[Count] = Cut(left);
-        this.bottom[Count] = Cut(bottom);
-        this.right[Count] = Cut(right);
-        this.top[Count] = Cut(top);
-        marks[Count++] = mark;
+        int row = Count / Width * Row, column = Count % Width;
+        if (row == rows.Length) Array.Resize(ref rows, row * 2);
+        if (column == 0) rows.AsSpan(row, Width).Fill(int.MaxValue);    // the rest of a row lies where no search reaches
+        var box = rows.AsSpan(row + column, Mark + 1);
+        box[Mark] = mark;
+        box[Top] = Cut(top);
+        box[Right] = Cut(right);
+        box[Bottom] = Cut(bottom);
+        box[Left] = Cut(left);
+        Count++;
     }
 
-    // The rest of the last eight lies where no search reaches.
-    void Grow()
-    {
-        if (Count == left.Length)
-        {
-            Array.Resize(ref left, Count * 2);
-            Array.Resize(ref bottom, Count * 2);
-            Array.Resize(ref right, Count * 2);
-            Array.Resize(ref top, Count * 2);
-            Array.Resize(ref marks, Count * 2);
-        }
-        left.AsSpan(Count, Width).Fill(int.MaxValue);
-    }
-
-    static int Cut(long raw) => (int)Math.Clamp(raw, -Far, Far);
+    static int Cut(long raw) => (int)Math.Max(-Far, Math.Min(raw, Far));
 
     public Search Overlapping(long left, long bottom, long right, long top, int allowed) =>
         new(this, Cut(left), Cut(bottom), Cut(right), Cut(top), ~allowed);
 
     public ref struct Search
     {
-        readonly Boxes boxes;
-        readonly Vector256<int> left, bottom, right, top, refused;
-        int at;
-        uint found;
+        readonly ReadOnlySpan<int> rows;
+        readonly int left, bottom, right, top, refused;
+        int next, before;
+        ulong found;
 
         internal Search(Boxes boxes, int left, int bottom, int right, int top, int refused)
         {
-            this.boxes = boxes;
-            this.left = Vector256.Create(left);
-            this.bottom = Vector256.Create(bottom);
-            this.right = Vector256.Create(right);
-            this.top = Vector256.Create(top);
-            this.refused = Vector256.Create(refused);
-            at = -Width;
+            rows = boxes.rows.AsSpan(0, (boxes.Count + Width - 1) / Width * Row);
+            (this.left, this.bottom, this.right, this.top, this.refused) = (left, bottom, right, top, refused);
         }
 
         public readonly Search GetEnumerator() => this;
 
         public int Current { get; private set; }
 
+        [MethodImpl(MethodImplOptions.AggressiveInlining)]
         public bool MoveNext()
         {
-            while (found == 0)
-            {
-                at += Width;
-                if (at >= boxes.Count) return false;
-                found = (Vector256.LessThanOrEqual(Eight(boxes.left), right)
-                    & Vector256.GreaterThanOrEqual(Eight(boxes.right), left)
-                    & Vector256.LessThanOrEqual(Eight(boxes.bottom), top)
-                    & Vector256.GreaterThanOrEqual(Eight(boxes.top), bottom)
-                    & Vector256.Equals(Eight(boxes.marks) & refused, Vector256<int>.Zero)).ExtractMostSignificantBits();
-            }
-            Current = at + BitOperations.TrailingZeroCount(found);
+            if (found == 0 && !Compare()) return false;
+            Current = before + BitOperations.TrailingZeroCount(found);
             found &= found - 1;
             return true;
         }
 
-        readonly Vector256<int> Eight(int[] of) => Vector256.LoadUnsafe(ref of[at]);
+        // Goes on, sixty-four boxes at once, until some overlap.
+        bool Compare()
+        {
+            Vector256<int> left = Vector256.Create(this.left), bottom = Vector256.Create(this.bottom),
+                right = Vector256.Create(this.right), top = Vector256.Create(this.top), refused = Vector256.Create(this.refused);
+            while (next < rows.Length)
+            {
+                before = next / Row * Width;
+                ulong bits = 0;
+                for (int i = 0; i < 64 && next < rows.Length; i += Width, next += Row)
+                {
+                    ref int row = ref Unsafe.Add(ref MemoryMarshal.GetReference(rows), next);
+                    var apart = Vector256.GreaterThan(Vector256.LoadUnsafe(ref row, Left), right)
+                        | Vector256.GreaterThan(left, Vector256.LoadUnsafe(ref row, Right))
+                        | Vector256.GreaterThan(Vector256.LoadUnsafe(ref row, Bottom), top)
+                        | Vector256.GreaterThan(bottom, Vector256.LoadUnsafe(ref row, Top));
+                    var allowed = Vector256.Equals(Vector256.LoadUnsafe(ref row, Mark) & refused, Vector256<int>.Zero);
+                    bits |= (ulong)Vector256.AndNot(allowed, apart).ExtractMostSignificantBits() << i;
+                }
+                found = bits;
+                if (bits != 0) return true;
+            }
+            return false;
+        }
     }
 }

@@ -75,7 +75,8 @@ public sealed partial class Physics2D
             ref var collider = ref frame.Get<PhysicsCollider2D>(entity);
             if (!collider.Enabled) continue;
             if (boxes.Count == bodies.Length) Array.Resize(ref bodies, boxes.Count * 2);
-            var body = bodies[boxes.Count] = new(entity, frame.Get<Transform2D>(entity), collider);
+            ref var body = ref bodies[boxes.Count];
+            body = new(entity, frame.Get<Transform2D>(entity), collider);
             body.Bounds(out long width, out long height);
             var kinds = (QueryKinds)(1 << (int)collider.Kind) | (collider.IsTrigger ? QueryKinds.Triggers : 0);
             boxes.Add(body.X - width, body.Y - height, body.X + width, body.Y + height, Mark(1 << collider.Layer, kinds));

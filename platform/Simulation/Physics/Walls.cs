@@ -11,6 +11,10 @@ public sealed class Walls
     readonly Wall[] walls;
     readonly Boxes boxes = new();
 
+    // Squares of ground, one unit wide, that have no wall within one more unit. Most units stand on one.
+    readonly bool[,] open = new bool[0, 0];
+    readonly int left, bottom;
+
     public Walls(FpVec2[][] outlines)
     {
         walls = [.. outlines.SelectMany((outline, number) => Trace(number, Directed(outline, outlines)))];
@@ -19,6 +23,21 @@ public sealed class Walls
             FpVec2 a = wall.From, b = a + wall.Way;
             boxes.Add(FpMath.Min(a.X, b.X).Raw, FpMath.Min(a.Y, b.Y).Raw, FpMath.Max(a.X, b.X).Raw, FpMath.Max(a.Y, b.Y).Raw, 0);
         }
+        if (walls.Length == 0) return;
+        (left, bottom) = (walls.Min(w => w.From.X).FloorToInt, walls.Min(w => w.From.Y).FloorToInt);
+        var squares = new bool[walls.Max(w => w.From.X).CeilToInt - left, walls.Max(w => w.From.Y).CeilToInt - bottom];
+        for (int x = 0; x < squares.GetLength(0); x++)
+            for (int y = 0; y < squares.GetLength(1); y++)
+                squares[x, y] = IsGround(new(left + x, bottom + y)) && !AnyWall(left + x - 1, bottom + y - 1, 3);
+        open = squares;
+    }
+
+    bool AnyWall(Fp x, Fp y, Fp size) => boxes.Overlapping(x.Raw, y.Raw, (x + size).Raw, (y + size).Raw, 0).MoveNext();
+
+    bool IsOpen(FpVec2 point)
+    {
+        int x = point.X.FloorToInt - left, y = point.Y.FloorToInt - bottom;
+        return (uint)x < (uint)open.GetLength(0) && (uint)y < (uint)open.GetLength(1) && open[x, y];
     }
 
     static IEnumerable<Wall> Trace(int number, FpVec2[] points)
@@ -55,7 +74,8 @@ public sealed class Walls
 
     public bool IsGround(FpVec2 point)
     {
-        bool ground = walls.Length == 0;
+        if (walls.Length == 0 || IsOpen(point)) return true;
+        bool ground = false;
         foreach (int i in boxes.Overlapping(point.X.Raw, point.Y.Raw, point.X.Raw, long.MaxValue, 0))
             ground ^= IsAbove(walls[i].From, walls[i].Way, point);
         return ground;
@@ -64,6 +84,7 @@ public sealed class Walls
     /// <summary>The walls within reach; from inside something solid, the nearest way out.</summary>
     internal void Near(FpVec2 point, Fp reach, HitList hits)
     {
+        if (reach <= Fp.One && IsOpen(point)) return;
         if (!IsGround(point))
         {
             hits.Add(WayOut(point));
