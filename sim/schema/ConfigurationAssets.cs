@@ -26,7 +26,7 @@ public sealed partial class LanePaths : Asset
 
 public sealed partial class ShopInfo : Asset
 {
-    public AssetRefCommodityInfo[] ShopInfos = [];
+    public List<AssetRefCommodityInfo> ShopInfos = [];
 }
 
 /// <summary>A piece of equipment as the shop sells it.</summary>
@@ -41,9 +41,9 @@ public sealed partial class CommodityInfo : Asset
     public string SynthesisIndex = "";
 
     /// <summary>The pieces that it is built from.</summary>
-    public int[] SynthesisIndexs = [];
-    public CommodityData[] Datas = [];
-    public EquipSkill[] EquipSkills = [];
+    public List<int> SynthesisIndexs = [];
+    public List<CommodityData> Datas = [];
+    public List<EquipSkill> EquipSkills = [];
 }
 
 public struct CommodityData
@@ -62,7 +62,7 @@ public sealed partial class EquipSkill
     public EquipSkillName EquipSkillName;
     public CooldownBehavior Cd;
     public EquipSkillTriggerType TriggerType;
-    public AssetRefEntityPrototype[] Projectiles = [];
+    public List<AssetRefEntityPrototype> Projectiles = [];
 }
 
 /// <summary>How hard each hero hits, as bots judge it.</summary>

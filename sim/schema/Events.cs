@@ -266,8 +266,7 @@ public partial struct EventKillMessage
     public EntityRef Owner;
     public EntityRef Target;
     public int TeamID;
-
-    public readonly string Text => "DEFEATED";
+    public QString64 Text;
 }
 
 [Event(35)]

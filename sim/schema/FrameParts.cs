@@ -11,6 +11,7 @@ public static class FrameParts
         public ref Globals Global => ref frame.Globals<Globals>();
 
         public RuntimeConfig Config => (RuntimeConfig)frame.Settings;
+        public LanePaths LanePaths => (LanePaths)frame.Map.UserAsset!;
         public Signals Signals => new(frame);
         public Events Events => new(frame);
 

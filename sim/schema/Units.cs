@@ -67,6 +67,9 @@ public partial struct CharacterData
     public EntityRef StormProjectile;
     public bool IsSecondForm;
     public Fp RefractiveDamage;
+
+    /// <summary>The one test of who is dead, here and on the screens.</summary>
+    public readonly bool IsDead => BaseStats.Health.ModifiedValue <= 0;
 }
 
 [Record]

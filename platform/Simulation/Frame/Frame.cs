@@ -100,11 +100,6 @@ public sealed unsafe partial class Frame : IDisposable
 
     public IWire? GetPlayerCommand(int slot) => commands[slot];
 
-    /// <summary>Whether this client steers a slot: only for what it is shown, never for what happens.</summary>
-    public bool IsLocal(int slot) => Array.IndexOf(LocalSlots, slot) >= 0;
-
-    internal int[] LocalSlots { get; set; } = [];
-
     public int GetPlayerInputFlags(int slot) => flags[slot];
 
     /// <summary>The slots that this client steers. They may decide which events it hears, and nothing else.</summary>

@@ -1,14 +1,13 @@
 namespace Velmora.Simulation;
 
 /// <summary>A match on this machine alone: every tick is verified at once.</summary>
-public sealed class LocalSession(MatchSetup setup, params int[] localSlots) : Session(setup)
+public sealed class LocalSession(MatchSetup setup, params int[] localSlots) : Session(setup, localSlots)
 {
     readonly TickInput input = new();
     readonly Queue<IWire>[] commands = NewQueues(), records = NewQueues();
     TickClock clock = new(setup.TickRate);
 
     public override Frame Predicted => Verified;
-    public override IReadOnlyList<int> LocalSlots => localSlots;
 
     /// <summary>Writes down what each tick gets, for a replay.</summary>
     public TickLog? Recording { get; init; }
@@ -25,7 +24,7 @@ public sealed class LocalSession(MatchSetup setup, params int[] localSlots) : Se
     public void RunTick()
     {
         input.Clear();
-        foreach (int slot in localSlots)
+        foreach (int slot in LocalSlots)
         {
             ref var given = ref input.Slots[slot];
             given.Input = PollInput?.Invoke(slot) ?? 0;

@@ -6,12 +6,12 @@ public sealed record MatchSetup(GameRules Rules, Assets Assets, object Config, i
     readonly Layout layout = new(Rules);
 
     /// <summary>An empty frame of this match, to copy into.</summary>
-    public Frame NewFrame() => new(Rules, layout, Assets, Config);
+    public Frame NewFrame(params int[] localSlots) => new(Rules, layout, Assets, Config) { LocalSlots = localSlots };
 
     /// <summary>The match as it is before its first tick.</summary>
-    public Frame FirstFrame()
+    public Frame FirstFrame(params int[] localSlots)
     {
-        var frame = NewFrame();
+        var frame = NewFrame(localSlots);
         frame.Start(Seed, Players, TickRate);
         return frame;
     }

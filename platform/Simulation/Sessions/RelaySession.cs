@@ -23,18 +23,17 @@ public interface IRelayLink
 /// A match through a relay. Closed ticks run once on the verified frame; what lies beyond is guessed on a copy of it,
 /// from the inputs that the others had last.
 /// </summary>
-public sealed class RelaySession(MatchSetup setup, IRelayLink link, params int[] localSlots) : Session(setup)
+public sealed class RelaySession(MatchSetup setup, IRelayLink link, params int[] localSlots) : Session(setup, localSlots)
 {
     const int SafeMargin = 2, MostAhead = 60;
 
-    readonly Frame ahead = setup.NewFrame();
+    readonly Frame ahead = setup.NewFrame(localSlots);
     readonly TickInput closed = new(), guess = new();
     readonly UInt128[,] sent = new UInt128[128, Frame.MaxPlayers];
     TickClock clock = new(setup.TickRate);
     int present;   // the tick that the player sees
 
     public override Frame Predicted => present > Verified.Tick ? ahead : Verified;
-    public override IReadOnlyList<int> LocalSlots => localSlots;
     public override int Ping => link.Ping;
 
     public override void SendCommand(int slot, IWire command) => link.SendCommand(slot, command);
@@ -50,7 +49,7 @@ public sealed class RelaySession(MatchSetup setup, IRelayLink link, params int[]
         // The lead follows the road to the relay: a little faster when inputs come late, a little slower when early.
         double speed = link.Margin < SafeMargin ? 1.1 : link.Margin > SafeMargin + 3 ? 0.95 : 1;
         int target = Math.Clamp(present + clock.Take(seconds * speed), Verified.Tick, Verified.Tick + MostAhead);
-        if (localSlots.Length == 0) target = Verified.Tick;
+        if (LocalSlots.Count == 0) target = Verified.Tick;
         for (int tick = Math.Max(present, Verified.Tick) + 1; tick <= target; tick++) Send(tick);
         if (changed || present < Verified.Tick)
         {
@@ -62,7 +61,7 @@ public sealed class RelaySession(MatchSetup setup, IRelayLink link, params int[]
 
     void Send(int tick)
     {
-        foreach (int slot in localSlots)
+        foreach (int slot in LocalSlots)
         {
             var input = PollInput?.Invoke(slot) ?? 0;
             sent[tick % 128, slot] = input;
@@ -75,7 +74,7 @@ public sealed class RelaySession(MatchSetup setup, IRelayLink link, params int[]
         if (ahead.Tick != tick - 1) ahead.CopyFrom(Verified);
         guess.CopyFrom(closed);
         for (int slot = 0; slot < Frame.MaxPlayers; slot++) (guess.Slots[slot].Command, guess.Slots[slot].Record) = (null, null);
-        foreach (int slot in localSlots) (guess.Slots[slot].Input, guess.Slots[slot].Flags) = (sent[tick % 128, slot], 0);
+        foreach (int slot in LocalSlots) (guess.Slots[slot].Input, guess.Slots[slot].Flags) = (sent[tick % 128, slot], 0);
         ahead.Step(guess, verified: false);
         Events.Collect(ahead);
     }

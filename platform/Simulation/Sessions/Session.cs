@@ -36,7 +36,6 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     /// <summary>Runs the ticks that are due after so much time, then hands out their events.</summary>
     public void Update(double seconds)
     {
-        Verified.LocalSlots = Predicted.LocalSlots = LocalSlots;
         Advance(seconds);
         Events.Deliver();
     }

@@ -1,0 +1,36 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+public partial struct Input
+{
+    const long RawDegreesOfRadian = 3754936, RawTwoDegrees = 2286;
+
+    /// <summary>The stick, decoded from its byte.</summary>
+    public FpVec2 direction
+    {
+        readonly get => ConvertDirectionGet(Direction);
+        set => Direction = ConvertDirectionSet(value);
+    }
+
+    public readonly FpVec2 abilityDirection => ConvertDirectionGet(AbilityDirection);
+
+    /// <summary>Forgets what is wished for this tick. What is held or cancelled stays.</summary>
+    public void Clear()
+    {
+        Direction = skillId = AbilityDirection = 0;
+        AbilityDistance = 0;
+        IsAttackMinion = IsAttackTowerBase = LockHeroId = 0;
+    }
+
+    /// <summary>A direction in one byte: 0 for none, else steps of two degrees from straight up, to the left.</summary>
+    public static byte ConvertDirectionSet(FpVec2 direction)
+    {
+        if (direction == FpVec2.Zero) return 0;
+        long degrees = FpVec2.SignedAngle(FpVec2.Up, direction).Raw * RawDegreesOfRadian >> 16;
+        return (byte)((degrees + (360 << 16)) % (360 << 16) / (2 << 16) + 1);
+    }
+
+    public static FpVec2 ConvertDirectionGet(byte direction) =>
+        direction == 0 ? FpVec2.Zero : FpVec2.Up.Rotate(Fp.FromRaw((direction - 1) * RawTwoDegrees));
+}
