@@ -53,8 +53,8 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
         frame.Events.MessageBroadcast(hero.Entity, new()
         {
             Index = command.Index,
-            TeamType = command.TeamType,
-            Type = command.Type,
+            TeamType = (int)command.TeamType,
+            Type = (int)command.Type,
             IsEnabled = command.IsEnabled,
             Content = QString64.Cut(command.Content),
         });

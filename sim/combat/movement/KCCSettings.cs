@@ -3,8 +3,23 @@ using Velmora.Simulation;
 namespace Velmora.Sim;
 
 /// <summary>Moves a unit along walls and round towers: first look what stands in the way, then take the step.</summary>
-public unsafe partial class KCCSettings
+public sealed unsafe class KCCSettings : Asset
 {
+    /// <summary>Of the circle in which the controller looks for contacts.</summary>
+    public Fp Radius = Fp.Half;
+
+    /// <summary>How many contacts count in one step.</summary>
+    public int MaxContacts = 2;
+
+    /// <summary>Up to this depth a unit may stand in something; twice as deep, it is pushed out at once.</summary>
+    public Fp AllowedPenetration = (Fp)0.1;
+
+    public Fp CorrectionSpeed = 10;
+
+    // Carried along; the controller goes by the unit's own values.
+    public Fp BaseSpeed = 2, Acceleration = 10;
+    public bool Debug;
+
     static readonly Fp RightAngle = Fp.FromRaw(102943), NoTangent = Fp.FromRaw(7);
 
     /// <summary>Layers of units that nobody runs into.</summary>

@@ -5,8 +5,6 @@ namespace Velmora.Sim;
 /// <summary>What follows when a unit falls: the match may end, somebody is credited and paid, a hero leaves the field.</summary>
 public unsafe partial struct CharacterData
 {
-    const string Defeated = "DEFEATED";
-
     /// <summary>How long buildings are protected after one of their side has fallen.</summary>
     const int TowerProtection = 12, BaseProtection = 16;
 
@@ -22,7 +20,7 @@ public unsafe partial struct CharacterData
         var unit = frame.Find<CharacterData>(killer);
         if (Type == UnitType.Tower)
         {
-            if (unit != null) frame.Events.KillMessage(killer, entity, unit->TeamID, Defeated);
+            if (unit != null) frame.Events.KillMessage(killer, entity, unit->TeamID);
             LoseTower(frame);
         }
         if (unit != null) Reward(frame, entity, killer, unit);
@@ -104,7 +102,7 @@ public unsafe partial struct CharacterData
         if (!credited.IsNone) SpawnTrophy(frame, AbilityType.Killing, credited, entity);
         var winner = credited.IsNone ? killer : credited;
         var unit = frame.Find<CharacterData>(winner);
-        if (unit != null) frame.Events.KillMessage(winner, entity, unit->TeamID, Defeated);
+        if (unit != null) frame.Events.KillMessage(winner, entity, unit->TeamID);
     }
 
     /// <summary>Some heroes have an ability that answers their kills or assists.</summary>
