@@ -27,6 +27,21 @@ public sealed partial class LanePaths : Asset
 public sealed partial class ShopInfo : Asset
 {
     public List<AssetRefCommodityInfo> ShopInfos = [];
+
+    Dictionary<int, CommodityInfo>? byIndex;
+
+    /// <summary>Looked up for every piece of every hero in every tick. Of two with the same index the first counts.</summary>
+    public CommodityInfo? GetCommodityInfo(Frame frame, int index)
+    {
+        if (byIndex == null)
+        {
+            var found = new Dictionary<int, CommodityInfo>();
+            foreach (var reference in ShopInfos)
+                if (frame.Assets.Find(reference) is { } info) found.TryAdd(info.Index, info);
+            byIndex = found;
+        }
+        return byIndex.GetValueOrDefault(index);
+    }
 }
 
 /// <summary>A piece of equipment as the shop sells it.</summary>

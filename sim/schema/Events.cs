@@ -266,7 +266,8 @@ public partial struct EventKillMessage
     public EntityRef Owner;
     public EntityRef Target;
     public int TeamID;
-    public QString64 Text;
+
+    public readonly string Text => "DEFEATED";
 }
 
 [Event(35)]

@@ -38,6 +38,6 @@ public sealed class MatchScratch
 {
     public readonly List<EntityRef> EntityRefs = [], HeroRefs = [], AttackRangeRefs = [], OutAttackRangeRefs = [], AttackRangeHeroes = [], OutAttackRangeHeroes = [];
     public readonly List<EntityRef> EnemyHeros = [], EnemyMinions = [];
-    public readonly List<int> InventorySkillIds = [], InventoryDamageHistoryIndexes = [], LevelUpSkillIds = [];
+    public readonly List<int> InventorySkillIds = [], InventoryDamageHistoryIndexes = [], LevelUpSkillIds = [], UsedNames = [];
     public readonly Dictionary<EntityRef, Fp> HeroNearbyEnemies = [];
 }

@@ -16,6 +16,7 @@ public sealed unsafe partial class Frame : IDisposable
     readonly Layout layout;
     readonly SystemList systems;
     readonly IWire?[] records = new IWire?[MaxPlayers];
+    readonly IWire?[] replaced = new IWire?[MaxPlayers];
     readonly IWire?[] commands = new IWire?[MaxPlayers];
     readonly byte[] flags = new byte[MaxPlayers];
     bool disposed;
@@ -98,6 +99,9 @@ public sealed unsafe partial class Frame : IDisposable
 
     public void SetRecord(int slot, IWire? record) => records[slot] = record;
 
+    /// <summary>The record that the one which arrived in this tick has taken the place of.</summary>
+    public IWire? GetReplacedRecord(int slot) => replaced[slot];
+
     public IWire? GetPlayerCommand(int slot) => commands[slot];
 
     public int GetPlayerInputFlags(int slot) => flags[slot];
@@ -164,6 +168,7 @@ public sealed unsafe partial class Frame : IDisposable
             ref var given = ref input.Slots[slot];
             flags[slot] = given.Flags;
             commands[slot] = given.Command;
+            replaced[slot] = records[slot];
             if (given.Record != null) records[slot] = given.Record;
             Rules.SetInput(this, slot, given.Input);
         }

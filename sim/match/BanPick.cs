@@ -1,0 +1,102 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Ladder matches: the teams choose in turns of 1, 2, 2 and 1 players.</summary>
+public sealed unsafe partial class LobbySystem
+{
+    static void RunBanPick(Frame frame)
+    {
+        if (!frame.IsVerified) return;
+        ref var global = ref frame.Global;
+        if (global.BanPickTime > 0)
+        {
+            global.BanPickTime -= frame.DeltaTime;
+            var seats = frame.Open(global.CallbackPlayers);
+            for (int slot = 0; slot < frame.PlayerCount; slot++)
+            {
+                if (!seats.Has(slot) || frame.GetPlayerData(slot) is not { IsBanPick: true } player) continue;
+                player = player with { BanPickTime = global.BanPickTime };
+                frame.SetPlayerData(slot, player);
+                ref var seat = ref seats[slot];
+                if (global.BanPickTime < HelpTime && !seat.Lock) HelpSelectionHero(frame, slot, player, seat.HeroIndex);
+            }
+            return;
+        }
+        int done = frame.Open(global.CompleteBanPickPlayer).Count;
+        if (done != global.ConfirmStartGameCount && global.GameTime < LastStep) NextStep(frame, done);
+        else EnterPrepare(frame);
+    }
+
+    static void NextStep(Frame frame, int done)
+    {
+        ref var global = ref frame.Global;
+        if (done is 1 or 3 or 5) global.BanPickStep = done == 1 ? 2 : done == 3 ? 3 : 4;
+        global.BanPickTime = StepTime;
+        BanPick(frame);
+    }
+
+    /// <summary>Marks the players whose turn it is.</summary>
+    static void BanPick(Frame frame)
+    {
+        int step = (int)frame.Global.BanPickStep, team0 = 0, team1 = 0;
+        for (int slot = 0; slot < frame.PlayerCount; slot++)
+        {
+            if (frame.GetPlayerData(slot) is not { } player) continue;
+            bool isTurn = player.TeamID == 0
+                ? (step, team0++) is (1, 0) or (3, 1 or 2)
+                : (step, team1++) is (2, 0 or 1) or (4, 2);
+            frame.SetPlayerData(slot, player with { IsBanPick = isTurn, BanPickTime = isTurn ? StepTime : 0 });
+        }
+    }
+
+    /// <summary>Ends the turn of a player who has not locked: his choice stands, or he gets a hero of his that is still free.</summary>
+    static void HelpSelectionHero(Frame frame, int slot, RuntimePlayer player, int hero)
+    {
+        ref var global = ref frame.Global;
+        if (hero < 0)
+        {
+            Span<int> pool = stackalloc int[MostHeroes];
+            int count = 0;
+            var seats = frame.Open(global.CallbackPlayers);
+            if (seats.Find(slot) is var own && own != null)
+                foreach (int owned in frame.Open(own->UnLockHero))
+                    if (count < MostHeroes) pool[count++] = owned;
+            foreach (ref var seat in seats) Take(pool, ref count, seat.Value.HeroIndex);
+            foreach (int given in frame.Open(global.HelpSelectedHeroIndexes)) Take(pool, ref count, given);
+            if (count == 0)
+            {
+                // All his heroes are taken: the turn ends without one, and he gets any when the lobby closes.
+                frame.SetPlayerData(slot, player with { IsBanPick = false, BanPickTime = 0 });
+                CompleteTurn(frame, slot);
+                return;
+            }
+            hero = pool[frame.Random.Next(0, count)];
+            frame.Open(global.HelpSelectedHeroIndexes).Add(hero);
+            player = WithHero(frame, player, hero);
+            frame.SetPlayerData(slot, player);
+        }
+        var locked = frame.Open(global.LockedPlayers);
+        if (locked.Has(slot)) return;
+        player = player with { Lock = true, IsBanPick = false, BanPickTime = 0 };
+        frame.SetPlayerData(slot, player);
+        frame.Events.BPConfirmHero(QString64.Cut(player.UserId), hero);
+        CompleteTurn(frame, slot);
+        AddLockedPlayer(frame, slot, frame.GetPlayerData(slot)!);
+    }
+
+    static void CompleteTurn(Frame frame, int slot)
+    {
+        var complete = frame.Open(frame.Global.CompleteBanPickPlayer);
+        if (!complete.Contains(slot)) complete.Add(slot);
+        if (complete.Count == frame.Global.ConfirmStartGameCount) EnterPrepare(frame);
+        else if (complete.Count is 1 or 3 or 5) NextStep(frame, complete.Count);
+    }
+
+    static void AddLockedPlayer(Frame frame, int slot, RuntimePlayer player) =>
+        frame.Open(frame.Global.LockedPlayers).Set(slot, new()
+        {
+            HeroIndex = player.HeroIndex, IsBanPick = player.IsBanPick, HeroPrototype = player.HeroPrototype,
+            BanPickTime = player.BanPickTime, HeroName = QString64.Cut(player.HeroName), Lock = true,
+        });
+}

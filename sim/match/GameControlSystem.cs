@@ -1,0 +1,32 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Clears what bushes set anew in each tick, and ends the match.</summary>
+public sealed class GameControlSystem : GameSystem, ISignalGameEnded
+{
+    public override void Update(Frame frame)
+    {
+        foreach (var entity in frame.With<PlayerData, CharacterData>().Visible())
+        {
+            ref var unit = ref frame.Get<CharacterData>(entity);
+            unit.InTheGrass = false;
+            unit.Invisible.IsInvisible = false;
+            unit.Invisible.InvisibleColliderIndex = -1;
+        }
+    }
+
+    public void GameEnded(Frame frame, int victoriousTeam)
+    {
+        ref var global = ref frame.Global;
+        if (global.Status == GamePlayStatus.Finished) return;
+        global.Status = GamePlayStatus.Finished;
+        foreach (var entity in frame.With<Transform2D, KCC>()) frame.Get<KCC>(entity).Velocity = FpVec2.Zero;
+        foreach (var entity in frame.With<Transform2D, ItemData>()) frame.Destroy(entity);
+        frame.Disable<GameplaySystems>();
+        frame.Disable<NavigationSystem>();
+        frame.Events.GameEnded(victoriousTeam);
+        frame.Free(ref global.AIPlayersTeamA);
+        frame.Free(ref global.AIPlayersTeamB);
+    }
+}

@@ -1,0 +1,220 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Which hero each seat gets. A hero is named by his index in the settings' list, -1 is none.</summary>
+public sealed partial class LobbySystem
+{
+    const int MostHeroes = 256;
+
+    static ReadOnlySpan<int> SecondStep => [5, 0, 6, 9, 10, 3, 15, 8];
+    static ReadOnlySpan<int> BeginnersFriends => [2, 6, 0, 3];
+    static ReadOnlySpan<int> BeginnersFoes => [18, 4, 19, 12, 20];
+
+    static bool IsHero(Frame frame, int index) =>
+        index >= 0 && index < frame.Config.BotPrototypes.Length && index < frame.Config.BotName.Length;
+
+    /// <summary>A record comes from another client: heroes that don't exist count as none.</summary>
+    static RuntimePlayer Checked(Frame frame, RuntimePlayer player) =>
+        player.HeroIndex == -1 || IsHero(frame, player.HeroIndex) ? player : player with { HeroIndex = -1, Lock = false };
+
+    static RuntimePlayer WithHero(Frame frame, RuntimePlayer player, int hero) => !IsHero(frame, hero) ? player : player with
+    {
+        HeroIndex = hero, HeroName = frame.Config.BotName[hero], HeroPrototype = frame.Config.BotPrototypes[hero],
+    };
+
+    static void GiveHero(Frame frame, ref RuntimePlayerData seat, int hero)
+    {
+        if (!IsHero(frame, hero)) return;
+        seat.HeroIndex = hero;
+        seat.HeroName = QString64.Cut(frame.Config.BotName[hero]);
+        seat.HeroPrototype = frame.Config.BotPrototypes[hero];
+    }
+
+    static RuntimePlayerData SeatOf(Frame frame, RuntimePlayer player)
+    {
+        var owned = frame.NewList<int>();
+        foreach (int hero in player.UnLockHero ?? [])
+            if (IsHero(frame, hero) && frame.Open(owned).Count < MostHeroes) frame.Open(owned).Add(hero);
+        return new()
+        {
+            HeroIndex = player.HeroIndex, TeamID = player.TeamID, AI = player.AI, ClickToMove = player.ClickToMove,
+            IsBanPick = player.IsBanPick, Lock = player.Lock, UnLockHero = owned, HeroPrototype = player.HeroPrototype,
+            BanPickTime = player.BanPickTime, HeroName = QString64.Cut(player.HeroName),
+            Nickname = QString64.Cut(player.Nickname), UserId = QString64.Cut(player.UserId),
+        };
+    }
+
+    // ---- pools
+
+    static int GeneralPool(Frame frame, Span<int> pool, bool withAll)
+    {
+        int count = 0;
+        for (int hero = 0; hero < Math.Min(frame.Config.BotPrototypes.Length, pool.Length); hero++)
+            if (withAll || hero is not (16 or 18 or 19 or 20)) pool[count++] = hero;
+        return count;
+    }
+
+    static int Fill(Span<int> pool, ReadOnlySpan<int> heroes)
+    {
+        heroes.CopyTo(pool);
+        return heroes.Length;
+    }
+
+    static void Take(Span<int> pool, ref int count, int hero)
+    {
+        int at = pool[..count].IndexOf(hero);
+        if (at < 0) return;
+        pool[(at + 1)..count].CopyTo(pool[at..]);
+        count--;
+    }
+
+    static int Draw(Frame frame, Span<int> pool, ref int count)
+    {
+        if (count == 0) return -1;
+        int hero = pool[frame.Random.Next(0, count)];
+        Take(pool, ref count, hero);
+        return hero;
+    }
+
+    // ---- bots
+
+    static void SetAiPlayer(Frame frame)
+    {
+        ref var global = ref frame.Global;
+        for (int i = 0; i < 3; i++) global.AiPlayersTeamAHeroIndex[i] = global.AiPlayersTeamBHeroIndex[i] = -1;
+        frame.Scratch.UsedNames.Clear();
+        for (int team = 0; team < 2; team++)
+        {
+            int people = 0;
+            for (int slot = 0; slot < frame.PlayerCount; slot++)
+                if (frame.GetPlayerData(slot)?.TeamID == team) people++;
+            var seats = frame.Open(team == 0 ? global.AIPlayersTeamA : global.AIPlayersTeamB);
+            for (; people < Math.Min(frame.Config.TeamSize, 3); people++)
+                seats.Add(new() { HeroIndex = -1, TeamID = team, AI = true, Nickname = QString64.Cut(AIUserData.GetNick(frame)) });
+        }
+    }
+
+    static void ChangeAIHeroSelect(Frame frame, int team, int position, bool isFixed)
+    {
+        ref var global = ref frame.Global;
+        var config = frame.Config;
+        Span<int> pool = stackalloc int[MostHeroes];
+        bool matched = config.MatchModeType is MatchModeType.Matching or MatchModeType.AIMatching;
+        int count = matched && config.TotalField < 3 ? Fill(pool, team == 0 ? BeginnersFriends : BeginnersFoes)
+            : matched && config.MatchLevel == 2 ? Fill(pool, SecondStep)
+            : GeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice);
+        foreach (ref var seat in frame.Open(global.CallbackPlayers)) Take(pool, ref count, seat.Value.HeroIndex);
+        foreach (ref var bot in frame.Open(global.AIPlayersTeamA)) Take(pool, ref count, bot.HeroIndex);
+        foreach (ref var bot in frame.Open(global.AIPlayersTeamB)) Take(pool, ref count, bot.HeroIndex);
+        if ((uint)position > 2) return;
+        ref bool isLocked = ref (team == 0 ? ref global.AiPlayersTeamALock[position] : ref global.AiPlayersTeamBLock[position]);
+        ref int chosen = ref (team == 0 ? ref global.AiPlayersTeamAHeroIndex[position] : ref global.AiPlayersTeamBHeroIndex[position]);
+        if (isLocked || count == 0) return;
+        int hero = Draw(frame, pool, ref count);
+        if (chosen == -1 || !isFixed) chosen = hero;
+        else isLocked = true;
+    }
+
+    static void UpdateAiPlayers(Frame frame)
+    {
+        ref var global = ref frame.Global;
+        Update(frame, global.AIPlayersTeamA, global.AiPlayersTeamAHeroIndex, global.AiPlayersTeamALock);
+        Update(frame, global.AIPlayersTeamB, global.AiPlayersTeamBHeroIndex, global.AiPlayersTeamBLock);
+
+        static void Update(Frame frame, ListOf<RuntimePlayerData> seats, in Array3<int> heroes, in Array3<bool> locks)
+        {
+            int i = 0;
+            foreach (ref var seat in frame.Open(seats))
+            {
+                if (heroes[i] != -1)
+                {
+                    GiveHero(frame, ref seat, heroes[i]);
+                    seat.Lock = locks[i];
+                }
+                i++;
+            }
+        }
+    }
+
+    // ---- the end of the lobby
+
+    /// <summary>Nobody goes into the match without a hero.</summary>
+    static void DetectPlayerHeroes(Frame frame)
+    {
+        ref var global = ref frame.Global;
+        var config = frame.Config;
+        Span<int> pool = stackalloc int[MostHeroes], friends = stackalloc int[MostHeroes], foes = stackalloc int[MostHeroes];
+        int count = GeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice || config.IsClone), friendCount = 0, foeCount = 0;
+        if (config.MatchModeType == MatchModeType.Matching)
+            if (config.TotalField < 3) (friendCount, foeCount) = (Fill(friends, BeginnersFriends), Fill(foes, BeginnersFoes));
+            else if (config.MatchLevel == 2) count = Fill(pool, SecondStep);
+
+        foreach (ref var bot in frame.Open(global.AIPlayersTeamA))
+        {
+            Take(pool, ref count, bot.HeroIndex);
+            Take(friends, ref friendCount, bot.HeroIndex);
+        }
+        foreach (ref var bot in frame.Open(global.AIPlayersTeamB))
+        {
+            Take(pool, ref count, bot.HeroIndex);
+            Take(foes, ref foeCount, bot.HeroIndex);
+        }
+        var seats = frame.Open(global.CallbackPlayers);
+        for (int slot = 0; slot < frame.PlayerCount; slot++)
+        {
+            if (frame.GetPlayerData(slot) is not { } player || player.HeroIndex == -1) continue;
+            if (seats.Has(slot)) Take(pool, ref count, seats[slot].HeroIndex);
+            frame.SetPlayerData(slot, player with { Lock = true });
+            if (player.TeamID == 0) Take(friends, ref friendCount, player.HeroIndex);
+            else Take(foes, ref foeCount, player.HeroIndex);
+        }
+        for (int slot = 0; slot < frame.PlayerCount; slot++)
+            if (frame.GetPlayerData(slot) is { HeroIndex: -1 } player)
+                frame.SetPlayerData(slot, WithHero(frame, player, Draw(frame, pool, ref count)));
+
+        bool areBeginners = config.MatchModeType == MatchModeType.Matching && config.TotalField == 0;
+        foreach (ref var bot in frame.Open(global.AIPlayersTeamA))
+            if (bot.HeroIndex == -1) GiveHero(frame, ref bot, areBeginners ? Draw(frame, friends, ref friendCount) : Draw(frame, pool, ref count));
+        foreach (ref var bot in frame.Open(global.AIPlayersTeamB))
+            if (bot.HeroIndex == -1) GiveHero(frame, ref bot, areBeginners ? Draw(frame, foes, ref foeCount) : Draw(frame, pool, ref count));
+    }
+
+    /// <summary>Clone mode: a hero whom two of a team have chosen, else one of their choices, for the whole team.</summary>
+    static void ConfirmCloneHeroes(Frame frame)
+    {
+        if (!frame.Config.IsClone) return;
+        Span<int> all = stackalloc int[MostHeroes], choices = stackalloc int[2 * Frame.MaxPlayers];
+        int count = GeneralPool(frame, all, withAll: true), count0 = 0, count1 = 0;
+        var team0 = choices[..Frame.MaxPlayers];
+        var team1 = choices[Frame.MaxPlayers..];
+        for (int slot = 0; slot < frame.PlayerCount; slot++)
+        {
+            if (frame.GetPlayerData(slot) is not { } player) continue;
+            int hero = player.HeroIndex != -1 ? player.HeroIndex : all[frame.Random.Next(0, count)];
+            if (player.TeamID == 0) team0[count0++] = hero;
+            else team1[count1++] = hero;
+        }
+        Decide(frame, 0, team0[..count0]);
+        Decide(frame, 1, team1[..count1]);
+
+        static void Decide(Frame frame, int team, ReadOnlySpan<int> choices)
+        {
+            if (choices.Length == 0) return;
+            int hero = choices[frame.Random.Next(0, choices.Length)];
+            for (int i = 1; i < choices.Length; i++)
+                if (choices[..i].Contains(choices[i]))
+                {
+                    hero = choices[i];
+                    break;
+                }
+            for (int slot = 0; slot < frame.PlayerCount; slot++)
+            {
+                if (frame.GetPlayerData(slot) is not { } player || player.TeamID != team) continue;
+                var skin = player.HeroIndex == hero ? player.HeroPrototype : frame.Config.BotPrototypes[hero];
+                frame.SetPlayerData(slot, WithHero(frame, player, hero) with { HeroPrototype = skin, Lock = true });
+                frame.Events.ConfirmCloneHero(PlayerRef.Of(slot), hero);
+            }
+        }
+    }
+}

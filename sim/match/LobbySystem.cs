@@ -1,0 +1,173 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Everything before play: confirmations, the choice of heroes, bots for empty seats, five seconds to breathe.</summary>
+public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
+{
+    static readonly Fp PrepareTime = 5, BotFillTime = (Fp)0.2, TutorialTime = Fp.SafeDiv(1, 3), StepTime = 20, HelpTime = 1, LastStep = 80;
+
+    public override void OnInit(Frame frame)
+    {
+        ref var global = ref frame.Global;
+        global.Status = NeedsConfirmation(frame) ? GamePlayStatus.ConfirmStartGame : GamePlayStatus.Lobby;
+        frame.Disable<GameplaySystems>();
+        frame.Disable<GameControlSystem>();
+        frame.Disable<NavigationSystem>();
+        global.TowersTeam0 = global.TowersTeam1 = frame.LanePaths.TowerCount;
+        global.ChangeAiHeroSelectRandomTime = frame.Random.Next((Fp)1.5, 3);
+        global.AIPlayersTeamA = frame.NewList<RuntimePlayerData>();
+        global.AIPlayersTeamB = frame.NewList<RuntimePlayerData>();
+        global.CompleteBanPickPlayer = frame.NewList<int>();
+        global.CallbackPlayers = frame.NewMap<int, RuntimePlayerData>();
+        global.LockedPlayers = frame.NewMap<int, RuntimePlayerData>();
+        global.HelpSelectedHeroIndexes = frame.NewList<int>();
+    }
+
+    static bool NeedsConfirmation(Frame frame) =>
+        frame.Config.MatchModeType is MatchModeType.Matching or MatchModeType.Qualifying or MatchModeType.LadderMatching;
+
+    public override void Update(Frame frame)
+    {
+        ref var global = ref frame.Global;
+        global.GameTime += frame.DeltaTime;
+        if (global.Status == GamePlayStatus.Prepare)
+        {
+            if (global.GameTime > PrepareTime) StartGame(frame);
+        }
+        else if (global.isBanPick) RunBanPick(frame);
+        else RunSelection(frame);
+    }
+
+    static void RunSelection(Frame frame)
+    {
+        ref var global = ref frame.Global;
+        var config = frame.Config;
+        if (NeedsConfirmation(frame))
+        {
+            if (config.AiPlayerCount + global.ConfirmStartGameCount < config.PlayersCount) return;
+            if (global.Status == GamePlayStatus.ConfirmStartGame)
+            {
+                global.GameTime = 0;
+                global.Status = GamePlayStatus.Lobby;
+                global.BanPickStep = 1;
+                global.BanPickTime = StepTime;
+                global.isBanPick = config.MatchModeType == MatchModeType.LadderMatching;
+                BanPick(frame);
+            }
+        }
+        for (int slot = 0; slot < frame.PlayerCount; slot++)
+            if (frame.GetPlayerCommand(slot) is StartImmediately)
+            {
+                LeaveSelection(frame);
+                return;
+            }
+        if (global.GameTime >= config.LobbyTime) LeaveSelection(frame);
+        if (global.GameTime >= TutorialTime && frame.IsTutorial) SetUpTutorial(frame);
+        if (config.IsClone && config.LobbyTime - global.GameTime is var left && left > 0 && left <= frame.DeltaTime) ConfirmCloneHeroes(frame);
+        if (!config.IsFillAi || global.GameTime <= BotFillTime) return;
+        if (global.GameTime <= BotFillTime + frame.DeltaTime) SetAiPlayer(frame);
+        else if (global.Status == GamePlayStatus.Lobby && global.ChangeAiHeroSelectRandomTime != 0)
+        {
+            ChangeBotHeroes(frame);
+            UpdateAiPlayers(frame);
+        }
+    }
+
+    /// <summary>Whoever starts so early that the bots have no seats yet gets them now.</summary>
+    static void LeaveSelection(Frame frame)
+    {
+        if (frame.Config.IsFillAi && frame.Global.GameTime <= BotFillTime + frame.DeltaTime) SetAiPlayer(frame);
+        EnterPrepare(frame);
+    }
+
+    static void EnterPrepare(Frame frame)
+    {
+        frame.Global.GameTime = 0;
+        DetectPlayerHeroes(frame);
+        frame.Global.Status = GamePlayStatus.Prepare;
+    }
+
+    static void SetUpTutorial(Frame frame)
+    {
+        for (int slot = 0; slot < frame.PlayerCount; slot++)
+            if (frame.GetPlayerData(slot) is { HeroIndex: -1 } player) frame.SetPlayerData(slot, WithHero(frame, player, 0));
+        foreach (ref var bot in frame.Open(frame.Global.AIPlayersTeamB))
+        {
+            GiveHero(frame, ref bot, 18);
+            bot.Lock = true;
+        }
+        EnterPrepare(frame);
+        foreach (var entity in frame.With<TowerData, CharacterData>().Visible())
+        {
+            ref var unit = ref frame.Get<CharacterData>(entity);
+            unit.BaseStats.Health.Value = unit.BaseStats.Health.MaxValue = unit.TeamID == 0 ? 1_000_000 : 1000;
+        }
+    }
+
+    static void ChangeBotHeroes(Frame frame)
+    {
+        if (frame.Config.MatchModeType == MatchModeType.Practice)
+        {
+            ChangeAIHeroSelect(frame, 1, 0, true);
+            return;
+        }
+        ref var global = ref frame.Global;
+        Fp period = global.ChangeAiHeroSelectRandomTime, time = global.GameTime;
+        Fp point = 2 + FpMath.Floor((time - 2) / period) * period;
+        if (point >= time || time > point + frame.DeltaTime) return;
+
+        int bots0 = frame.Open(global.AIPlayersTeamA).Count, bots1 = frame.Open(global.AIPlayersTeamB).Count;
+        bool changes = bots0 + bots1 > 0;
+        int team = bots0 > 0 && bots1 > 0 ? frame.Random.Next(0, 2) : bots0 > 0 ? 0 : 1;
+        int index = changes ? frame.Random.Next(0, team == 0 ? bots0 : bots1) : 0;
+        bool isFixed = frame.Random.Next(Fp.Zero, 1) < Fp.SafeDiv(time, frame.Config.LobbyTime);
+        if (changes) ChangeAIHeroSelect(frame, team, index, isFixed);
+    }
+
+    public void OnPlayerDataSet(Frame frame, int slot)
+    {
+        if (frame.GetPlayerData(slot) is not { } player) return;
+        player = Checked(frame, player);
+        ref var global = ref frame.Global;
+        // Clients send their record again unchanged, after coming back for example: that is no further confirmation.
+        if (player.IsConfirmStartGame && frame.GetReplacedRecord(slot) is not RuntimePlayer { IsConfirmStartGame: true }) global.ConfirmStartGameCount++;
+
+        var seats = frame.Open(global.CallbackPlayers);
+        if (seats.Has(slot)) frame.Free(ref seats[slot].UnLockHero);
+        seats.Set(slot, SeatOf(frame, player));
+
+        var locked = frame.Open(global.LockedPlayers);
+        if (locked.Has(slot))
+        {
+            ref var choice = ref locked[slot];
+            if (choice.Lock && !player.Lock)
+                player = player with
+                {
+                    Lock = true, HeroIndex = choice.HeroIndex, BanPickTime = choice.BanPickTime, IsBanPick = choice.IsBanPick,
+                    HeroPrototype = choice.HeroPrototype,
+                };
+            frame.SetPlayerData(slot, player);
+            return;
+        }
+        frame.SetPlayerData(slot, player);
+        if (!frame.IsVerified || !global.isBanPick || !player.Lock || frame.Open(global.CompleteBanPickPlayer).Contains(slot)) return;
+        frame.SetPlayerData(slot, player with { IsBanPick = false, BanPickTime = 0 });
+        CompleteTurn(frame, slot);
+    }
+
+    void StartGame(Frame frame)
+    {
+        if (!frame.IsVerified) return;
+        frame.Disable<LobbySystem>();
+        frame.Enable<GameplaySystems>();
+        frame.Enable<GameControlSystem>();
+        frame.Enable<NavigationSystem>();
+        frame.Global.Status = GamePlayStatus.Game;
+        frame.Global.GameTime = 0;
+        frame.Global.FarmingCellCenter = new(-10, 5);
+        DetectPlayerHeroes(frame);
+        frame.Signals.CreateBots();
+        frame.Events.GameStarted();
+    }
+}

@@ -1,0 +1,48 @@
+using System.Runtime.CompilerServices;
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>This game, as the engine sees it.</summary>
+public sealed class MatchRules : GameRules
+{
+    public override IReadOnlyList<ComponentKind> Components { get; } =
+    [
+        ComponentKind.Of<Abilities>(),
+        ComponentKind.Of<AiConfig>(),
+        ComponentKind.Of<CharacterData>(),
+        ComponentKind.Of<Fruit>(),
+        ComponentKind.Of<Grass>(),
+        ComponentKind.Of<GrowCollider>(),
+        ComponentKind.Of<HFSMAgent>(),
+        ComponentKind.Of<Inventory>(),
+        ComponentKind.Of<ItemData>(),
+        ComponentKind.Of<KCC>(),
+        ComponentKind.Of<MinionAI>(),
+        ComponentKind.Of<MovablePassage>(),
+        ComponentKind.Of<PassiveAbility>(),
+        ComponentKind.Of<PlayerData>(),
+        ComponentKind.Of<Score>(),
+        ComponentKind.Of<Spawner>(),
+        ComponentKind.Of<TowerData>(),
+    ];
+
+    public override Type Globals => typeof(Globals);
+    public override int GlobalsSize => Unsafe.SizeOf<Globals>();
+
+    public override IReadOnlyList<Func<IWire>> Commands { get; } =
+    [
+        () => new InputMessageCommand(), () => new NoviceGuidanceCommand(), () => new PracticeSettingCommand(),
+        () => new RaiseCommand(), () => new SettingsCommand(), () => new OptionSkillCommand(), () => new ShopCommand(),
+        () => new PinnedMessage(), () => new StartImmediately(), () => new SurrenderCommand(),
+    ];
+
+    public override IWire NewRecord() => new RuntimePlayer();
+    public override GameSystem[] CreateSystems() => SystemSetup.CreateSystems();
+    public override object CreateScratch() => new MatchScratch();
+
+    public override void SetInput(Frame frame, int slot, UInt128 input) =>
+        frame.SetPlayerInput(slot, Unsafe.BitCast<UInt128, Input>(input));
+
+    public override MapAsset? FindMap(Frame frame) => frame.Assets.Find(frame.Config.Map);
+}
