@@ -45,7 +45,7 @@ public unsafe partial struct Abilities
     }
 
     /// <summary>Gives every running animation the same time left.</summary>
-    public readonly void SetPlayAbilityAnim(Frame frame, Fp time, EntityRef owner)
+    public readonly void SetPlayAbilityAnim(Frame frame, EntityRef owner, Fp time)
     {
         foreach (ref var ability in frame.Open(Abilitys))
             if (ability.AnimationPlayTime > 0) ability.PlayOn(frame, owner, time);
