@@ -1,0 +1,11 @@
+using Velmora.Screen.Drawing;
+
+namespace Velmora.Client.Gallery;
+
+/// <summary>One screen alone, filled with the samples of its table.</summary>
+sealed class GalleryScene(string screen, string? state) : Scene
+{
+    protected override void OnCreate() => Root.Add(App.Screens.Build(screen, state, samples: true));
+
+    protected override void OnDraw(Painter painter) => painter.Fill(Root.Place, Colours.Parse("#4E8F4C"));
+}

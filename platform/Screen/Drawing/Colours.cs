@@ -1,0 +1,18 @@
+using System.Globalization;
+
+namespace Velmora.Screen.Drawing;
+
+public static class Colours
+{
+    /// <summary>#RRGGBB or #RRGGBBAA, ready for drawing: colours carry their alpha in all four channels.</summary>
+    public static Color Parse(string text)
+    {
+        if (text.Length is not (7 or 9) || text[0] != '#' || !uint.TryParse(text.AsSpan(1), NumberStyles.HexNumber, CultureInfo.InvariantCulture, out uint v))
+            throw new FormatException($"\"{text}\" is no colour: write #RRGGBB or #RRGGBBAA");
+        if (text.Length == 7) v = v << 8 | 255;
+        return Color.FromNonPremultiplied((int)(v >> 24), (int)(v >> 16 & 255), (int)(v >> 8 & 255), (int)(v & 255));
+    }
+
+    public static Color Times(this Color a, Color b) =>
+        new((byte)(a.R * b.R / 255), (byte)(a.G * b.G / 255), (byte)(a.B * b.B / 255), (byte)(a.A * b.A / 255));
+}

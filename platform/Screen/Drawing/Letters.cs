@@ -1,0 +1,28 @@
+using Velmora.Screen.Text;
+
+namespace Velmora.Screen.Drawing;
+
+public sealed partial class Painter
+{
+    /// <summary>A letter on its line. It stands on whole pixels, or a quarter of one where letters are narrow, unless it is in motion.</summary>
+    internal void Letter(Glyphs glyphs, Face face, int rune, Vector2 at, float size, float outline, float motion, Color colour)
+    {
+        int pixels = (int)MathF.Round(size * K);
+        if (pixels < 1) return;
+        at *= K;
+        bool still = Math.Abs(motion - 1) < .001f;
+        float x = MathF.Floor(at.X), part = at.X - x;
+        int shift = still && rune < 0x2e80 ? (int)(part * 4) : 0;
+        var glyph = glyphs.Get(face, rune, pixels, outline * K, shift);
+        if (glyph.Picture is not { } picture) return;
+        if (still)
+        {
+            if (rune >= 0x2e80) x = MathF.Round(at.X);
+            float left = x + glyph.At.X, top = MathF.Round(at.Y) + glyph.At.Y;
+            Quad(picture.Texture, left, top, left + picture.Size.X, top + picture.Size.Y, picture.Uv, colour, colour);
+            return;
+        }
+        Vector2 from = at + glyph.At * motion, to = from + picture.Size * motion;
+        Quad(picture.Texture, from.X, from.Y, to.X, to.Y, picture.Uv, colour, colour);
+    }
+}

@@ -1,0 +1,155 @@
+using Microsoft.Xna.Framework.Graphics;
+using Velmora.Screen.Looks;
+using Velmora.Screen.Pictures;
+using Velmora.Screen.Puppets;
+using Velmora.Screen.Text;
+
+namespace Velmora.Screen.Drawing;
+
+/// <summary>
+/// Draws pictures, colours and text in canvas units. Everything becomes quads that are collected as long as they use
+/// the same texture; any quad may be turned, stretched and skewed, and coloured at each corner.
+/// </summary>
+public sealed partial class Painter : IDisposable
+{
+    const int Most = 4096;
+
+    readonly GraphicsDevice device;
+    readonly SpriteEffect effect;
+    readonly RasterizerState clipped = new() { CullMode = CullMode.None, ScissorTestEnable = true };
+    readonly VertexPositionColorTexture[] corners = new VertexPositionColorTexture[Most * 4];
+    readonly short[] order = new short[Most * 6];
+    readonly Stack<Box> clips = new();
+    Texture2D? texture;
+    int quads;
+    Box clip;
+
+    public Painter(GraphicsDevice device, LookBook book)
+    {
+        this.device = device;
+        Book = book;
+        var atlas = Atlas = book.Atlas;
+        Glyphs = new(atlas);
+        Parts = new(atlas);
+        effect = new(device);
+        for (int i = 0; i < Most; i++)
+            for (int j = 0; j < 6; j++) order[i * 6 + j] = (short)(i * 4 + (j switch { 0 => 0, 1 => 1, 2 => 2, 3 => 2, 4 => 1, _ => 3 }));
+    }
+
+    public Atlas Atlas { get; }
+    public LookBook Book { get; }
+    internal Glyphs Glyphs { get; }
+
+    /// <summary>The pictures of puppets.</summary>
+    public PartPictures Parts { get; }
+
+    /// <summary>Pixels of a canvas unit.</summary>
+    public float K { get; private set; } = 1;
+
+    /// <summary>How often the graphics card was called for the last picture, and with how many quads.</summary>
+    public int Calls { get; private set; }
+    public int Quads { get; private set; }
+
+    public void Begin(float k)
+    {
+        K = k;
+        Calls = Quads = 0;
+        clip = new(0, 0, device.Viewport.Width, device.Viewport.Height);
+        clips.Clear();
+        Open();
+    }
+
+    public void End() => Flush();
+
+    void Open()
+    {
+        device.BlendState = BlendState.AlphaBlend;
+        device.DepthStencilState = DepthStencilState.None;
+        device.RasterizerState = clipped;
+        device.SamplerStates[0] = SamplerState.LinearClamp;
+        device.ScissorRectangle = new((int)clip.X, (int)clip.Y, (int)clip.Width, (int)clip.Height);
+    }
+
+    void Flush()
+    {
+        if (quads == 0) return;
+        effect.CurrentTechnique.Passes[0].Apply();
+        device.Textures[0] = texture;
+        device.DrawUserIndexedPrimitives(PrimitiveType.TriangleList, corners, 0, quads * 4, order, 0, quads * 2);
+        Calls++;
+        Quads += quads;
+        quads = 0;
+    }
+
+    /// <summary>From now on only what lies in this box is seen, until <see cref="PopClip"/>.</summary>
+    public void PushClip(Box box)
+    {
+        Flush();
+        clips.Push(clip);
+        float x = MathF.Round(box.X * K), y = MathF.Round(box.Y * K);
+        clip = clip.Meet(new(x, y, MathF.Round(box.Right * K) - x, MathF.Round(box.Bottom * K) - y));
+        device.ScissorRectangle = new((int)clip.X, (int)clip.Y, (int)clip.Width, (int)clip.Height);
+    }
+
+    public void PopClip()
+    {
+        Flush();
+        clip = clips.Pop();
+        device.ScissorRectangle = new((int)clip.X, (int)clip.Y, (int)clip.Width, (int)clip.Height);
+    }
+
+    /// <summary>Some of this box lies in the window and in the clip.</summary>
+    public bool Sees(Box box) => !clip.Meet(box * K).IsEmpty;
+
+    Span<VertexPositionColorTexture> Next(Texture2D of)
+    {
+        if (texture != of || quads == Most) { Flush(); texture = of; }
+        return corners.AsSpan(quads++ * 4, 4);
+    }
+
+    static void Put(ref VertexPositionColorTexture v, float x, float y, float u, float w, Color colour)
+    {
+        v.Position = new(x, y, 0);
+        v.TextureCoordinate = new(u, w);
+        v.Color = colour;
+    }
+
+    /// <summary>A part of a texture in a box of pixels.</summary>
+    void Quad(Texture2D of, float x, float y, float right, float bottom, Vector4 uv, Color top, Color low)
+    {
+        var v = Next(of);
+        Put(ref v[0], x, y, uv.X, uv.Y, top);
+        Put(ref v[1], right, y, uv.Z, uv.Y, top);
+        Put(ref v[2], x, bottom, uv.X, uv.W, low);
+        Put(ref v[3], right, bottom, uv.Z, uv.W, low);
+    }
+
+    /// <summary>A picture of which each unit square (0..1, 0..1) is carried by the matrix into canvas units.</summary>
+    public void Picture(Picture picture, in Matrix3x2 to, Color colour)
+    {
+        float x = to.M31 * K, y = to.M32 * K, ax = to.M11 * K, ay = to.M12 * K, bx = to.M21 * K, by = to.M22 * K;
+        float left = x + Math.Min(0, ax) + Math.Min(0, bx), top = y + Math.Min(0, ay) + Math.Min(0, by);
+        if (left > clip.Right || top > clip.Bottom || left + Math.Abs(ax) + Math.Abs(bx) < clip.X || top + Math.Abs(ay) + Math.Abs(by) < clip.Y) return;
+        var v = Next(picture.Texture);
+        var uv = picture.Uv;
+        Put(ref v[0], x, y, uv.X, uv.Y, colour);
+        Put(ref v[1], x + ax, y + ay, uv.Z, uv.Y, colour);
+        Put(ref v[2], x + bx, y + by, uv.X, uv.W, colour);
+        Put(ref v[3], x + ax + bx, y + ay + by, uv.Z, uv.W, colour);
+    }
+
+    /// <summary>A picture in a box; its edges fall on whole pixels, so it stays sharp.</summary>
+    public void Picture(Picture picture, Box box, Color colour, bool flip = false)
+    {
+        float x = MathF.Round(box.X * K), y = MathF.Round(box.Y * K), right = MathF.Round(box.Right * K), bottom = MathF.Round(box.Bottom * K);
+        var uv = picture.Uv;
+        if (flip) (uv.X, uv.Z) = (uv.Z, uv.X);
+        Quad(picture.Texture, x, y, right, bottom, uv, colour, colour);
+    }
+
+    public void Dispose()
+    {
+        effect.Dispose();
+        clipped.Dispose();
+    }
+}

@@ -1,0 +1,154 @@
+using SkiaSharp;
+using Velmora.Screen.Pictures;
+
+namespace Velmora.Screen.Drawing;
+
+/// <summary>Shapes made of pictures: nine patches, pies, and plain or shaded boxes with round corners.</summary>
+public sealed partial class Painter
+{
+    readonly Dictionary<int, Picture> discs = [];
+    readonly Dictionary<(int, int), Picture> rings = [];
+
+    /// <summary>Corners keep their size, edges and middle stretch. <paramref name="slice"/>: margins in canvas units.</summary>
+    public void Nine(Picture picture, Box box, Vector4 slice, float density, Color colour)
+    {
+        float shrink = Math.Min(1, Math.Min(box.Width / (slice.X + slice.Z), box.Height / (slice.Y + slice.W)));
+        Vector4 cut = slice * density, edge = slice * shrink * K;
+        float x = MathF.Round(box.X * K), y = MathF.Round(box.Y * K), right = MathF.Round(box.Right * K), bottom = MathF.Round(box.Bottom * K);
+        Span<float> xs = [x, x + MathF.Round(edge.X), right - MathF.Round(edge.Z), right], ys = [y, y + MathF.Round(edge.Y), bottom - MathF.Round(edge.W), bottom];
+        var uv = picture.Uv;
+        float u = (uv.Z - uv.X) / picture.Size.X, v = (uv.W - uv.Y) / picture.Size.Y;
+        Span<float> us = [uv.X, uv.X + cut.X * u, uv.Z - cut.Z * u, uv.Z], vs = [uv.Y, uv.Y + cut.Y * v, uv.W - cut.W * v, uv.W];
+        for (int row = 0; row < 3; row++)
+            for (int col = 0; col < 3; col++)
+                if (xs[col + 1] > xs[col] && ys[row + 1] > ys[row])
+                    Quad(picture.Texture, xs[col], ys[row], xs[col + 1], ys[row + 1], new(us[col], vs[row], us[col + 1], vs[row + 1]), colour, colour);
+    }
+
+    /// <summary>The share of a picture between two angles, in turns clockwise from the top.</summary>
+    public void Pie(Picture picture, Box box, float from, float to, Color colour)
+    {
+        if (to <= from) return;
+        var uv = picture.Uv;
+        Vector2 middle = box.Middle * K, half = box.Size * K / 2;
+        (Vector2 At, Vector2 Uv) Rim(float turn)
+        {
+            var d = new Vector2(MathF.Sin(turn * MathF.Tau), -MathF.Cos(turn * MathF.Tau));
+            d /= Math.Max(Math.Abs(d.X), Math.Abs(d.Y));
+            return (middle + d * half, new(float.Lerp(uv.X, uv.Z, .5f + d.X / 2), float.Lerp(uv.Y, uv.W, .5f + d.Y / 2)));
+        }
+        var centre = new Vector2(uv.X + uv.Z, uv.Y + uv.W) / 2;
+        for (float at = from; at < to;)
+        {
+            float corner = MathF.Floor((at - .125f) * 4 + 1.0001f) / 4 + .125f, next = Math.Min(to, corner);
+            var (a, b) = (Rim(at), Rim(next));
+            var v = Next(picture.Texture);
+            Put(ref v[0], middle.X, middle.Y, centre.X, centre.Y, colour);
+            Put(ref v[1], a.At.X, a.At.Y, a.Uv.X, a.Uv.Y, colour);
+            Put(ref v[2], b.At.X, b.At.Y, b.Uv.X, b.Uv.Y, colour);
+            v[3] = v[1];                                   // the second triangle has no area
+            at = next;
+        }
+    }
+
+    /// <summary>The left share of a picture; below zero the right one.</summary>
+    public void Part(Picture picture, Box box, float share, Color colour)
+    {
+        share = Math.Clamp(share, -1, 1);
+        float from = share < 0 ? 1 + share : 0, to = share < 0 ? 1 : share;
+        float left = MathF.Round(box.X * K), wide = MathF.Round(box.Right * K) - left;
+        var uv = picture.Uv;
+        Quad(picture.Texture, left + wide * from, MathF.Round(box.Y * K), left + wide * to, MathF.Round(box.Bottom * K),
+            new(float.Lerp(uv.X, uv.Z, from), uv.Y, float.Lerp(uv.X, uv.Z, to), uv.W), colour, colour);
+    }
+
+    /// <summary>Dims a box but for a circle. <paramref name="circle"/>: x, y and radius inside the box.</summary>
+    public void Hole(Box box, ReadOnlySpan<float> circle, Color colour)
+    {
+        float r = circle[2];
+        var at = new Box(box.X + circle[0] - r, box.Y + circle[1] - r, r * 2, r * 2);
+        Fill(box with { Height = at.Y - box.Y }, colour);
+        Fill(new(box.X, at.Y, at.X - box.X, at.Height), colour);
+        Fill(new(at.Right, at.Y, box.Right - at.Right, at.Height), colour);
+        Fill(new(box.X, at.Bottom, box.Width, box.Bottom - at.Bottom), colour);
+        Picture(Frame((int)MathF.Round(r * K)), at, colour);
+    }
+
+    public void Fill(Box box, Color colour, float radius = 0) => Fill(box, [colour], radius);
+
+    /// <summary>A box whose colours run from top to bottom, with round corners.</summary>
+    public void Fill(Box box, ReadOnlySpan<Color> colours, float radius = 0)
+    {
+        float x = MathF.Round(box.X * K), y = MathF.Round(box.Y * K), right = MathF.Round(box.Right * K), bottom = MathF.Round(box.Bottom * K);
+        if (right <= x || bottom <= y) return;
+        float r = MathF.Min(MathF.Round(radius * K), MathF.Floor(Math.Min(right - x, bottom - y) / 2));
+        var disc = Disc((int)r);
+        var uv = disc.Uv;
+        float um = (uv.X + uv.Z) / 2, vm = (uv.Y + uv.W) / 2, high = bottom - y;
+        Span<float> ys = stackalloc float[colours.Length + 3];
+        int rows = 0;
+        ys[rows++] = y;
+        if (r > 0) ys[rows++] = y + r;
+        for (int i = 1; i < colours.Length - 1; i++)
+            if (y + high * i / (colours.Length - 1) is var stop && stop > ys[rows - 1] && stop < bottom - r) ys[rows++] = stop;
+        if (r > 0) ys[rows++] = bottom - r;
+        ys[rows] = bottom;
+        for (int i = 0; i < rows; i++)
+        {
+            float from = ys[i], to = ys[i + 1];
+            if (to <= from) continue;
+            Color top = Shade(colours, (from - y) / high), low = Shade(colours, (to - y) / high);
+            bool first = r > 0 && i == 0, last = r > 0 && i == rows - 1;
+            float v0 = first ? uv.Y : vm, v1 = last ? uv.W : vm;
+            if (!first && !last) { Quad(disc.Texture, x, from, right, to, new(um, vm, um, vm), top, low); continue; }
+            Quad(disc.Texture, x, from, x + r, to, new(uv.X, v0, um, v1), top, low);
+            if (right - r > x + r) Quad(disc.Texture, x + r, from, right - r, to, new(um, v0, um, v1), top, low);
+            Quad(disc.Texture, right - r, from, right, to, new(um, v0, uv.Z, v1), top, low);
+        }
+    }
+
+    static Color Shade(ReadOnlySpan<Color> colours, float at)
+    {
+        float step = at * (colours.Length - 1);
+        int i = Math.Min((int)step, colours.Length - 1);
+        return i + 1 < colours.Length ? Color.Lerp(colours[i], colours[i + 1], step - i) : colours[i];
+    }
+
+    /// <summary>What is left of a clock's face or, with <paramref name="thick"/>, of its rim: clockwise up to the top.</summary>
+    public void Clock(Box box, float share, Color colour, float thick = 0)
+    {
+        int side = (int)MathF.Round(box.Width * K);
+        Pie(thick > 0 ? Ring(side, (int)MathF.Max(1, MathF.Round(thick * K))) : Disc(side / 2), box, thick > 0 ? 0 : 1 - share, thick > 0 ? share : 1, colour);
+    }
+
+    /// <summary>A white disc, or a white box for radius 0.</summary>
+    Picture Disc(int radius) => discs.TryGetValue(radius, out var disc) ? disc : discs[radius] = Atlas.Draw(Math.Max(2, radius * 2), Math.Max(2, radius * 2), canvas =>
+    {
+        using var white = new SKPaint { IsAntialias = true, Color = SKColors.White };
+        if (radius == 0) canvas.DrawRect(0, 0, 2, 2, white); else canvas.DrawCircle(radius, radius, radius, white);
+    });
+
+    Picture Ring(int side, int thick) => rings.TryGetValue((side, thick), out var ring) ? ring : rings[(side, thick)] = Atlas.Draw(side, side, canvas =>
+    {
+        using var white = new SKPaint { IsAntialias = true, Color = SKColors.White, Style = SKPaintStyle.Stroke, StrokeWidth = thick };
+        canvas.DrawCircle(side / 2f, side / 2f, (side - thick) / 2f, white);
+    });
+
+    /// <summary>A white square without its disc.</summary>
+    Picture Frame(int radius) => rings.TryGetValue((radius, -1), out var frame) ? frame : rings[(radius, -1)] = Atlas.Draw(radius * 2, radius * 2, canvas =>
+    {
+        using var white = new SKPaint { IsAntialias = true, Color = SKColors.White };
+        using var clear = new SKPaint { IsAntialias = true, BlendMode = SKBlendMode.DstOut };
+        canvas.DrawRect(0, 0, radius * 2, radius * 2, white);
+        canvas.DrawCircle(radius, radius, radius, clear);
+    });
+
+    /// <summary>The atlas was emptied.</summary>
+    internal void Forget()
+    {
+        discs.Clear();
+        rings.Clear();
+        Glyphs.Clear();
+        Parts.Clear();
+    }
+}

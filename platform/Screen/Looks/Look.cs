@@ -1,0 +1,81 @@
+using System.Globalization;
+using Velmora.Screen.Drawing;
+
+namespace Velmora.Screen.Looks;
+
+public enum LookKind { None, Piece, Still, Fill, Clock, Ticks, Pips, Hole }
+
+/// <summary>
+/// What a widget shows, as the tables write it: "btn_gold" is a piece of the widget sheets, "item/1201" or
+/// "cat/baozhu:walk:4" a picture, "fill/#2C1B52 #1C0F34" colours, "pie/0.6 #1A0C2EB8" a clock's face.
+/// </summary>
+public sealed class Look
+{
+    static readonly Dictionary<string, Look> known = [];
+    static readonly Color shade = Colours.Parse("#1A0C2EB8");
+
+    public static Look None { get; } = new("");
+
+    public static Look Of(string text)
+    {
+        if (text.Length == 0) return None;
+        lock (known) return known.TryGetValue(text, out var look) ? look : known[text] = new(text);
+    }
+
+    Look(string text)
+    {
+        Text = text;
+        int slash = text.IndexOf('/');
+        (Family, Rest) = slash < 0 ? ("", text) : (text[..slash], text[(slash + 1)..]);
+        Kind = text == "" ? LookKind.None : Family switch
+        {
+            "" => Rest switch { "ticks" => LookKind.Ticks, "pips" => LookKind.Pips, _ => LookKind.Piece },
+            "fill" => LookKind.Fill, "pie" => LookKind.Clock, "hole" => LookKind.Hole, _ => LookKind.Still
+        };
+        var words = Rest.Split(' ', StringSplitOptions.RemoveEmptyEntries);
+        if (Kind is LookKind.Clock or LookKind.Hole) Numbers = [.. words.Where(w => w[0] != '#').Select(w => float.Parse(w, CultureInfo.InvariantCulture))];
+        if (Kind is LookKind.Clock or LookKind.Hole or LookKind.Fill) Colors = [.. words.Where(w => w[0] == '#').Select(Colours.Parse)];
+        if (Kind == LookKind.Clock && Colors.Length == 0) Colors = [shade];
+    }
+
+    public string Text { get; }
+    public LookKind Kind { get; }
+
+    /// <summary>What stands before the slash, and what behind it.</summary>
+    public string Family { get; }
+    public string Rest { get; }
+    public float[] Numbers { get; } = [];
+    public Color[] Colors { get; } = [];
+}
+
+/// <summary>What a table adds to a look. Lengths are canvas units.</summary>
+public sealed record LookDetail
+{
+    public static LookDetail None { get; } = new();
+
+    /// <summary>Radius of round corners; of skill pictures the share of their width.</summary>
+    public float? Round { get; init; }
+
+    /// <summary>Colours behind a face or a bust.</summary>
+    public string? Back { get; init; }
+    public bool Grey { get; init; }
+    public bool NoShadow { get; init; }
+
+    /// <summary>Thickness of a ring in place of a full clock's face.</summary>
+    public float Ring { get; init; }
+
+    /// <summary>How many marks a bar has, and how many of them are lit.</summary>
+    public float Of { get; init; } = 5;
+    public float Filled { get; init; }
+
+    /// <summary>Of a bust: width of the cat that shows, height of its eyes, shift to the side.</summary>
+    public float Wide { get; init; } = 330;
+    public float Eyes { get; init; } = .56f;
+    public float Shift { get; init; }
+    public float Blur { get; init; }
+
+    /// <summary>The part of a picture's width in the middle.</summary>
+    public float Focus { get; init; } = .5f;
+    public float Zoom { get; init; }
+    public bool Foe { get; init; }
+}

@@ -1,0 +1,90 @@
+using SkiaSharp;
+using Velmora.Screen.Pictures;
+using Velmora.Screen.Puppets;
+
+namespace Velmora.Screen.Looks;
+
+/// <summary>Finds the picture of a look in the size in which it is shown, and draws it when it is new.</summary>
+public sealed class LookBook(ArtFiles files, PuppetFiles puppets, Atlas atlas)
+{
+    static readonly string[] sheets = ["ui/ui", "ui/icons", "ui/pieces", "ui/match"];
+
+    readonly Stills stills = new(files, puppets);
+    readonly Dictionary<(string, int, int, LookDetail), Picture> drawn = [];
+    Dictionary<string, Part>? pieces;
+
+    /// <summary>Changes when all pictures have to be asked for again.</summary>
+    public int Edition { get; private set; }
+    public Atlas Atlas => atlas;
+
+    /// <summary>A widget or icon of the sheets; null when there is none of this name.</summary>
+    public Part? Piece(string name) => (pieces ??= Read()).GetValueOrDefault(name);
+
+    Dictionary<string, Part> Read()
+    {
+        var found = new Dictionary<string, Part>();
+        foreach (var sheet in sheets)
+            if (files.Exists(sheet)) foreach (var part in files.Apart(sheet).Parts) if (part.Rect != null) found[part.Id] = part;
+        return found;
+    }
+
+    /// <summary>A look as one picture of this size in pixels; null when the art has none.</summary>
+    /// <param name="pixels">pixels of a canvas unit in it</param>
+    public Picture? Get(Look look, int width, int height, float pixels, LookDetail detail)
+    {
+        var key = (look.Text, width, height, detail);
+        if (drawn.TryGetValue(key, out var picture)) return picture;
+        if (look.Kind == LookKind.Piece)
+            return Piece(look.Rest) is { } piece ? drawn[key] = atlas.Draw(width, height, canvas => Draw(canvas, piece, width, height, pixels)) : null;
+        if (!stills.Knows(look)) return null;
+        return drawn[key] = atlas.Draw(width, height, canvas =>
+        {
+            canvas.Scale(pixels);
+            stills.Draw(canvas, look, SKRect.Create(width / pixels, height / pixels), detail, pixels, this);
+        });
+    }
+
+    /// <summary>A piece in its own size, to be stretched as a nine patch.</summary>
+    public Picture Whole(Part piece, float pixels)
+    {
+        var size = piece.Rect!.Value.Size * pixels;
+        var key = (piece.Id, -(int)MathF.Round(size.X), -(int)MathF.Round(size.Y), LookDetail.None);
+        return drawn.TryGetValue(key, out var picture) ? picture
+            : drawn[key] = atlas.Draw(-key.Item2, -key.Item3, canvas => Cell(canvas, piece.Picture, piece.Rect.Value, new(0, 0, -key.Item2, -key.Item3)));
+    }
+
+    internal static void Draw(SKCanvas canvas, Part piece, float width, float height, float pixels)
+    {
+        var rect = piece.Rect!.Value;
+        if (piece.Slice is not { } s || Math.Abs(width - rect.Width * pixels) < 1 && Math.Abs(height - rect.Height * pixels) < 1)
+        {
+            Cell(canvas, piece.Picture, rect, new(0, 0, width, height));
+            return;
+        }
+        float k = Math.Min(pixels, Math.Min(width / (s.X + s.Z), height / (s.Y + s.W)));
+        Span<float> fromX = [rect.X, rect.X + s.X, rect.Right - s.Z, rect.Right], fromY = [rect.Y, rect.Y + s.Y, rect.Bottom - s.W, rect.Bottom];
+        Span<float> toX = [0, s.X * k, width - s.Z * k, width], toY = [0, s.Y * k, height - s.W * k, height];
+        for (int row = 0; row < 3; row++)
+            for (int col = 0; col < 3; col++)
+                Cell(canvas, piece.Picture, new(fromX[col], fromY[row], fromX[col + 1] - fromX[col], fromY[row + 1] - fromY[row]),
+                    new(toX[col], toY[row], toX[col + 1], toY[row + 1]));
+    }
+
+    static void Cell(SKCanvas canvas, SKPicture picture, Box from, SKRect to)
+    {
+        if (from.IsEmpty || to.Width <= 0 || to.Height <= 0) return;
+        canvas.Save();
+        canvas.ClipRect(to);
+        canvas.Translate(to.Left, to.Top);
+        canvas.Scale(to.Width / from.Width, to.Height / from.Height);
+        canvas.Translate(-from.X, -from.Y);
+        canvas.DrawPicture(picture);
+        canvas.Restore();
+    }
+
+    internal void Forget()
+    {
+        drawn.Clear();
+        Edition++;
+    }
+}

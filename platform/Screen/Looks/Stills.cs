@@ -1,0 +1,134 @@
+using System.Globalization;
+using SkiaSharp;
+using Velmora.Screen.Pictures;
+using Velmora.Screen.Puppets;
+
+namespace Velmora.Screen.Looks;
+
+/// <summary>Draws looks that are no widgets: cats standing still, portraits, wares, skills, scenes.</summary>
+sealed class Stills(ArtFiles files, PuppetFiles puppets)
+{
+    static readonly SKColorFilter grey = SKColorFilter.CreateColorMatrix([.3f, .5f, .2f, 0, 0, .3f, .5f, .2f, 0, 0, .3f, .5f, .25f, 0, 0, 0, 0, 0, 1, 0]);
+
+    public bool Knows(Look look) => look.Family switch
+    {
+        "item" => files.Exists("items/" + look.Rest), "rank" => files.Exists("ranks/rank_" + look.Rest), "skill" => files.Exists("icons/" + look.Rest),
+        "scene" => files.Exists("scenes/" + look.Rest), "cat" or "face" or "bust" or "avatar" => puppets.Exists("puppets/" + look.Rest.Split(':')[0]),
+        "fx" => puppets.Exists("fx/" + look.Rest.Split(':')[0]), _ => false
+    };
+
+    /// <param name="box">in canvas units</param>
+    public void Draw(SKCanvas canvas, Look look, SKRect box, LookDetail detail, float pixels, LookBook book)
+    {
+        switch (look.Family)
+        {
+            case "item": Fit(canvas, "items/" + look.Rest, box, detail); break;
+            case "rank": Fit(canvas, "ranks/rank_" + look.Rest, box, detail); break;
+            case "skill":
+                Round(canvas, box, box.Width * (detail.Round ?? .15f));
+                Fit(canvas, "icons/" + look.Rest, box, detail);
+                break;
+            case "cat":                                                    // stands on the middle of the lower edge, 500 units high
+                var words = look.Rest.Split(':');
+                canvas.Translate(box.MidX, box.Bottom);
+                Pose(canvas, "puppets/" + words[0], words.Length > 1 ? words[1] : "idle", words.Length > 2 ? Number(words[2]) : 0, box.Height / 500, !detail.NoShadow);
+                break;
+            case "fx":                                                     // its ground point in the middle
+                var fx = look.Rest.Split(':');
+                canvas.Translate(box.MidX, box.MidY);
+                Pose(canvas, $"fx/{fx[0]}{(detail.Foe ? "!" : "")}", fx[1], Number(fx[2]), detail.Zoom > 0 ? detail.Zoom : .5f, true);
+                break;
+            case "face": Face(canvas, look.Rest, box, detail); break;
+            case "avatar":
+                Face(canvas, look.Rest, SKRect.Inflate(box, -box.Width * .09f, -box.Width * .09f), detail);
+                if (book.Piece("portrait_ring") is { } ring) LookBook.Draw(canvas, ring, box.Width, box.Height, 1);
+                break;
+            case "bust":                                                   // head and shoulders, cut to the box
+                Round(canvas, box, detail.Round ?? 16);
+                if (detail.Back is { } back) Fill(canvas, box, back);
+                float scale = box.Width / detail.Wide;
+                canvas.Translate(box.MidX + detail.Shift, box.Top + box.Height * detail.Eyes + 285 * scale);
+                Pose(canvas, "puppets/" + look.Rest, "idle", 0, scale, false);
+                break;
+            case "scene": Scene(canvas, "scenes/" + look.Rest, box, detail, pixels); break;
+        }
+    }
+
+    void Face(SKCanvas canvas, string cat, SKRect box, LookDetail detail)
+    {
+        float radius = box.Width / 2;
+        canvas.Save();
+        Round(canvas, box, radius);
+        Fill(canvas, box, detail.Back ?? "#FFD98A #F0806A");
+        canvas.Translate(box.MidX, box.MidY + 1.95f * radius);
+        Pose(canvas, "puppets/" + cat, "idle", 0, radius / 127, false);
+        canvas.Restore();
+    }
+
+    void Pose(SKCanvas canvas, string name, string sequence, float frame, float scale, bool shadow)
+    {
+        canvas.Scale(scale);
+        foreach (ref readonly var part in puppets.Get(name).Pose(sequence).At(frame, shadow))
+        {
+            var m = part.To;
+            canvas.Save();
+            canvas.Concat(new SKMatrix(m.M11, m.M21, m.M31, m.M12, m.M22, m.M32, 0, 0, 1));
+            if (part.Alpha < .997f) { using var pale = new SKPaint { Color = SKColors.White.WithAlpha((byte)(part.Alpha * 255)) }; canvas.SaveLayer(pale); }
+            canvas.DrawPicture(part.Part.Picture);
+            if (part.Alpha < .997f) canvas.Restore();
+            canvas.Restore();
+        }
+    }
+
+    void Fit(SKCanvas canvas, string file, SKRect box, LookDetail detail)
+    {
+        var art = files.Whole(file);
+        float k = Math.Min(box.Width / art.Size.X, box.Height / art.Size.Y);
+        canvas.Translate(box.MidX - art.Size.X * k / 2, box.MidY - art.Size.Y * k / 2);
+        canvas.Scale(k);
+        if (!detail.Grey) { canvas.DrawPicture(art.Picture); return; }
+        using var pale = new SKPaint { ColorFilter = grey };
+        canvas.SaveLayer(pale);
+        canvas.DrawPicture(art.Picture);
+        canvas.Restore();
+    }
+
+    // A scene covers its box. What is out of focus is drawn small first, or it would take seconds.
+    void Scene(SKCanvas canvas, string file, SKRect box, LookDetail detail, float pixels)
+    {
+        var art = files.Whole(file);
+        float cover = Math.Max(box.Width / art.Size.X, box.Height / art.Size.Y);
+        canvas.Translate(box.MidX - art.Size.X * cover / 2, box.MidY - art.Size.Y * cover / 2);
+        canvas.Scale(cover);
+        if (detail.Blur == 0) { canvas.DrawPicture(art.Picture); return; }
+        float small = 1 / Math.Min(detail.Blur, 8);
+        using var sharp = SKSurface.Create(new SKImageInfo((int)(art.Size.X * small), (int)(art.Size.Y * small), SKColorType.Rgba8888, SKAlphaType.Premul));
+        sharp.Canvas.Scale(small);
+        sharp.Canvas.DrawPicture(art.Picture);
+        using var image = sharp.Snapshot();
+        using var blur = SKImageFilter.CreateBlur(detail.Blur * small * .6f, detail.Blur * small * .6f, SKShaderTileMode.Clamp);
+        using var paint = new SKPaint { ImageFilter = blur };
+        using var soft = SKSurface.Create(new SKImageInfo(image.Width, image.Height, SKColorType.Rgba8888, SKAlphaType.Premul));
+        soft.Canvas.DrawImage(image, 0, 0, new SKSamplingOptions(SKFilterMode.Linear), paint);
+        using var done = soft.Snapshot();
+        canvas.DrawImage(done, SKRect.Create(art.Size.X, art.Size.Y), new SKSamplingOptions(SKCubicResampler.Mitchell));
+    }
+
+    static void Round(SKCanvas canvas, SKRect box, float radius)
+    {
+        if (radius <= 0) return;
+        using var shape = new SKRoundRect(box, radius);
+        canvas.ClipRoundRect(shape, antialias: true);
+    }
+
+    static void Fill(SKCanvas canvas, SKRect box, string colours)
+    {
+        var list = colours.Split(' ').Select(SKColor.Parse).ToArray();
+        using var paint = new SKPaint { Color = list[0] };
+        using var shader = list.Length > 1 ? SKShader.CreateLinearGradient(new(0, box.Top), new(0, box.Bottom), list, SKShaderTileMode.Clamp) : null;
+        paint.Shader = shader;
+        canvas.DrawRect(box, paint);
+    }
+
+    static float Number(string text) => float.Parse(text, CultureInfo.InvariantCulture);
+}

@@ -1,0 +1,63 @@
+namespace Velmora.Screen.Motion;
+
+/// <summary>
+/// Values that move by themselves: <c>Tweens.Run(panel, .2f, t => panel.Scale = .92f + .08f * t, Ease.OutBack)</c>.
+/// A tween ends with its owner; <see cref="Kill"/> drops all of one owner where they stand.
+/// </summary>
+public sealed class Tweens
+{
+    readonly List<Tween> running = [];
+
+    /// <param name="step">gets the eased share, from 0 to 1; some eases overshoot</param>
+    /// <param name="wait">seconds before it begins</param>
+    public Tween Run(object owner, float seconds, Action<float> step, Ease ease = Ease.Out, float wait = 0, Action? then = null)
+    {
+        var tween = new Tween(owner, Math.Max(seconds, 1e-5f), step, ease, wait, then);
+        running.Add(tween);
+        if (wait <= 0) step(ease.At(0));
+        return tween;
+    }
+
+    public void Kill(object owner)
+    {
+        foreach (var t in running) if (t.Owner == owner) t.Kill();
+    }
+
+    public bool IsRunning(object owner) => running.Exists(t => t.Owner == owner && t.IsRunning);
+
+    public void Update(float time)
+    {
+        int kept = 0;
+        for (int i = 0; i < running.Count; i++)
+        {
+            running[i].Advance(time);
+            if (running[i].IsRunning) running[kept++] = running[i];
+        }
+        running.RemoveRange(kept, running.Count - kept);
+    }
+}
+
+public sealed class Tween(object owner, float seconds, Action<float> step, Ease ease, float wait, Action? then)
+{
+    float at = -Math.Max(0, wait);
+
+    public object Owner => owner;
+    public bool IsRunning { get; private set; } = true;
+
+    /// <summary>Stops where it is; what should follow does not.</summary>
+    public void Kill() => IsRunning = false;
+
+    /// <summary>Jumps to its end, and what should follow does.</summary>
+    public void Complete() => Advance(seconds - at);
+
+    internal void Advance(float time)
+    {
+        if (!IsRunning) return;
+        at += time;
+        if (at < 0) return;
+        bool done = at >= seconds;
+        if (done) IsRunning = false;
+        step(done ? ease.At(1) : ease.At(at / seconds));
+        if (done) then?.Invoke();
+    }
+}

@@ -1,0 +1,27 @@
+namespace Velmora.Screen;
+
+/// <summary>A rectangle with y down: its upper left corner and its size.</summary>
+public readonly record struct Box(float X, float Y, float Width, float Height)
+{
+    public Box(Vector2 at, Vector2 size) : this(at.X, at.Y, size.X, size.Y) { }
+
+    public float Right => X + Width;
+    public float Bottom => Y + Height;
+    public Vector2 At => new(X, Y);
+    public Vector2 Size => new(Width, Height);
+    public Vector2 Middle => new(X + Width / 2, Y + Height / 2);
+    public bool IsEmpty => Width <= 0 || Height <= 0;
+
+    public bool Contains(Vector2 point) => point.X >= X && point.Y >= Y && point.X < Right && point.Y < Bottom;
+
+    /// <summary>Smaller by this much at each edge.</summary>
+    public Box Inside(float left, float top, float right, float bottom) => new(X + left, Y + top, Width - left - right, Height - top - bottom);
+
+    public Box Meet(Box other)
+    {
+        float x = Math.Max(X, other.X), y = Math.Max(Y, other.Y);
+        return new(x, y, Math.Max(0, Math.Min(Right, other.Right) - x), Math.Max(0, Math.Min(Bottom, other.Bottom) - y));
+    }
+
+    public static Box operator *(Box box, float k) => new(box.X * k, box.Y * k, box.Width * k, box.Height * k);
+}

@@ -1,0 +1,229 @@
+using Velmora.Screen.Drawing;
+using Velmora.Screen.Scenes;
+
+namespace Velmora.Screen.Nodes;
+
+/// <summary>
+/// One piece of the widget tree. Lengths are canvas units: the root is at least 1920 x 1080, with x to the right and
+/// y down. A node lies at a point of its parent (<see cref="Anchor"/>), with a point of its own (<see cref="Pivot"/>),
+/// <see cref="At"/> away from there. The whole tree is laid out before every picture, so any field may change at any
+/// time and nothing has to be told.
+/// </summary>
+public class Node
+{
+    readonly List<Node> kids = [];
+    List<Component>? components;
+
+    /// <summary>The names by which code finds this node; a node may have several.</summary>
+    public string[] Ids = [];
+    public Vector2 Anchor = new(.5f), Pivot = new(.5f), At, Size;
+
+    /// <summary>Per direction 1 when the node grows with its parent; <see cref="Drawn"/> is the parent's size for which it was placed.</summary>
+    public Vector2 Grow;
+
+    /// <summary>The size for which the places of the kids were written. Zero: the size it has.</summary>
+    public Vector2 Drawn;
+
+    /// <summary>Hidden nodes and all in them are neither placed, drawn, touched nor updated.</summary>
+    public bool Visible = true;
+
+    /// <summary>A disabled node still takes its touches, but does nothing with them.</summary>
+    public bool Enabled = true;
+
+    /// <summary>Takes the touches inside it.</summary>
+    public bool Solid;
+
+    /// <summary>Draws and takes touches only inside its own box.</summary>
+    public bool Clip;
+
+    /// <summary>For the whole subtree, about the pivot. The layout of neighbours does not see them.</summary>
+    public float Alpha = 1, Scale = 1;
+
+    /// <summary>A lasting scale, as tables have it. Unlike <see cref="Scale"/> it is not for motion: texts and pictures are made anew for it.</summary>
+    public float Zoom = 1;
+
+    public string Name => Ids.Length > 0 ? Ids[0] : "";
+    public Node? Parent { get; private set; }
+    public IReadOnlyList<Node> Kids => kids;
+    public Scene? Scene { get; internal set; }
+    public bool IsDestroyed { get; private set; }
+
+    /// <summary>What the last layout found: place and size in the window, in canvas units; the scales and alpha of all parents with its own.</summary>
+    public Box Place { get; private set; }
+    public float TotalScale { get; private set; } = 1;
+    public float TotalZoom { get; private set; } = 1;
+    public float TotalAlpha { get; private set; } = 1;
+
+    /// <summary>It and all its parents are visible and it has not been destroyed.</summary>
+    public bool IsShown
+    {
+        get
+        {
+            for (var n = this; n != null; n = n.Parent) if (!n.Visible || n.IsDestroyed) return false;
+            return true;
+        }
+    }
+
+    /// <summary>It and all its parents are enabled.</summary>
+    public bool IsActive
+    {
+        get
+        {
+            for (var n = this; n != null; n = n.Parent) if (!n.Enabled) return false;
+            return true;
+        }
+    }
+
+    public T Add<T>(T kid) where T : Node => Insert(kids.Count, kid);
+
+    public T Insert<T>(int index, T kid) where T : Node
+    {
+        if (kid.Parent != null)
+        {
+            if (kid.Parent == this && kids.IndexOf(kid) < index) index--;
+            kid.Parent.kids.Remove(kid);
+        }
+        kid.Parent = this;
+        kids.Insert(index, kid);
+        if (Scene != kid.Scene) kid.Enter(Scene);
+        return kid;
+    }
+
+    /// <summary>Takes it out of its parent; it can be added elsewhere.</summary>
+    public void Remove()
+    {
+        Parent?.kids.Remove(this);
+        Parent = null;
+        if (Scene != null) Enter(null);
+    }
+
+    /// <summary>Removes it for good: its components end, its tweens and delayed calls are dropped.</summary>
+    public void Destroy()
+    {
+        if (IsDestroyed) return;
+        var scene = Scene;
+        Remove();
+        End(scene);
+    }
+
+    internal void End(Scene? scene)
+    {
+        IsDestroyed = true;
+        scene?.App.Tweens.Kill(this);
+        scene?.App.Calls.Cancel(this);
+        foreach (var kid in kids) kid.End(scene);
+        if (components != null) foreach (var c in components) c.End();
+    }
+
+    /// <summary>Last among its siblings, so drawn over them.</summary>
+    public void ToFront()
+    {
+        if (Parent is { } p && p.kids[^1] != this) { p.kids.Remove(this); p.kids.Add(this); }
+    }
+
+    internal void Enter(Scene? scene)
+    {
+        Scene = scene;
+        if (components != null && scene != null) foreach (var c in components) scene.Adopt(c);
+        foreach (var kid in kids) kid.Enter(scene);
+    }
+
+    public T Attach<T>(T component) where T : Component
+    {
+        (components ??= []).Add(component);
+        component.Node = this;
+        Scene?.Adopt(component);
+        return component;
+    }
+
+    /// <summary>The first component of this kind on this node.</summary>
+    public T? Component<T>() where T : class
+    {
+        if (components != null) foreach (var c in components) if (c is T found) return found;
+        return null;
+    }
+
+    /// <summary>The first component of this kind on this node or below it, hidden nodes included.</summary>
+    public T? ComponentBelow<T>() where T : class
+    {
+        if (Component<T>() is { } own) return own;
+        foreach (var kid in kids) if (kid.ComponentBelow<T>() is { } found) return found;
+        return null;
+    }
+
+    /// <summary>The first node of this name in or below this one, hidden ones included; null when there is none.</summary>
+    public Node? Seek(string id)
+    {
+        if (Array.IndexOf(Ids, id) >= 0) return this;
+        foreach (var kid in kids) if (kid.Seek(id) is { } found) return found;
+        return null;
+    }
+
+    public Node Find(string id) => Seek(id) ?? throw new KeyNotFoundException($"\"{Name}\" has no widget \"{id}\"");
+
+    public T Find<T>(string id) where T : Node => Find(id) as T ?? throw new InvalidCastException($"the widget \"{id}\" in \"{Name}\" is no {typeof(T).Name}");
+
+    /// <summary>All nodes of this name, in the order of the tree.</summary>
+    public List<T> FindAll<T>(string id) where T : Node
+    {
+        var found = new List<T>();
+        Collect(id, found);
+        return found;
+    }
+
+    void Collect<T>(string id, List<T> found) where T : Node
+    {
+        if (this is T t && Array.IndexOf(Ids, id) >= 0) found.Add(t);
+        foreach (var kid in kids) kid.Collect(id, found);
+    }
+
+    /// <summary>Lays out this node and all in it. <paramref name="size"/> is its size in canvas units.</summary>
+    internal void Lay(Vector2 at, Vector2 size, float scale, float zoom, float alpha)
+    {
+        (Place, TotalScale, TotalZoom, TotalAlpha) = (new(at, size * scale), scale, zoom, alpha);
+        LayKids(size);
+    }
+
+    protected virtual void LayKids(Vector2 size)
+    {
+        for (int i = 0; i < kids.Count; i++) if (kids[i].Visible) LayKid(kids[i], size, Drawn == Vector2.Zero ? size : Drawn);
+    }
+
+    protected void LayKid(Node kid, Vector2 area, Vector2 drawn)
+    {
+        var size = kid.Size + (area - drawn) * kid.Grow;
+        float own = kid.Scale * kid.Zoom;
+        var at = area * kid.Anchor + kid.At - size * kid.Pivot * own;
+        kid.Lay(Place.At + at * TotalScale, size, TotalScale * own, TotalZoom * kid.Zoom, TotalAlpha * kid.Alpha);
+    }
+
+    /// <summary>The size that the layout gave it, in its own units.</summary>
+    public Vector2 Inner => Place.Size / TotalScale;
+
+    public virtual bool Contains(Vector2 at) => Place.Contains(at);
+
+    /// <summary>The uppermost node that takes a touch at this point.</summary>
+    public virtual Node? Hit(Vector2 at)
+    {
+        if (!Visible || Clip && !Place.Contains(at)) return null;
+        for (int i = kids.Count - 1; i >= 0; i--) if (kids[i].Hit(at) is { } n) return n;
+        return Solid && Contains(at) ? this : null;
+    }
+
+    protected internal virtual void OnTouch(in Touch touch) { }
+
+    /// <summary>A list takes a finger away from what it went down on when it has moved far enough.</summary>
+    protected internal virtual bool Steals(in Touch touch) => false;
+
+    protected virtual void Draw(Painter painter) { }
+
+    public virtual void DrawAll(Painter painter)
+    {
+        if (TotalAlpha <= .003f || !painter.Sees(Place) && Clip) return;
+        Draw(painter);
+        if (kids.Count == 0) return;
+        if (Clip) painter.PushClip(Place);
+        for (int i = 0; i < kids.Count; i++) if (kids[i].Visible) kids[i].DrawAll(painter);
+        if (Clip) painter.PopClip();
+    }
+}

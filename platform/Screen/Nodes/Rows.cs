@@ -1,0 +1,75 @@
+namespace Velmora.Screen.Nodes;
+
+/// <summary>
+/// A list that scrolls by dragging and by the wheel. It holds only the rows in sight; a row keeps its widgets while it is
+/// visible, and <see cref="Refresh"/> fills those again. Set <see cref="Count"/> and <see cref="Bind"/>.
+/// </summary>
+public sealed class Rows : Node
+{
+    const float DragStart = 14;
+
+    readonly List<int> shown = [];
+    float offset, speed, last;
+    int finger = -1;
+
+    public Func<Node> Make = static () => new Node();
+    public Action<Node, int> Bind = static (_, _) => { };
+
+    /// <summary>From one entry to the next: to the right, and down.</summary>
+    public Vector2 Step;
+    public int Across = 1, Count;
+
+    /// <summary>How far the list has moved up, in canvas units.</summary>
+    public float Offset
+    {
+        get => offset;
+        set => offset = Math.Clamp(value, 0, Longest);
+    }
+
+    float RowHeight => Step.Y > 0 ? Step.Y : Size.Y;
+    float Longest => Math.Max(0, (Count + Across - 1) / Across * RowHeight - Place.Height / TotalScale);
+
+    /// <summary>Fills all rows in sight again.</summary>
+    public void Refresh()
+    {
+        for (int i = 0; i < shown.Count; i++) shown[i] = -1;
+    }
+
+    public void ToEnd() => offset = float.MaxValue;
+
+    protected override void LayKids(Vector2 size)
+    {
+        if (finger < 0 && speed != 0) { offset += speed; speed = Math.Abs(speed) < .3f ? 0 : speed * .94f; }
+        offset = Math.Clamp(offset, 0, Longest);
+        int first = (int)(offset / RowHeight) * Across, want = Math.Min(Count, ((int)(size.Y / RowHeight) + 2) * Across);
+        while (Kids.Count < want) { Add(Make()); shown.Add(-1); }
+        for (int i = 0, n = Kids.Count; i < n; i++)
+        {
+            int row = first + (i - first % n + n) % n;
+            var kid = Kids[i];
+            if (!(kid.Visible = row < Count)) { shown[i] = -1; continue; }
+            if (shown[i] != row) { shown[i] = row; Bind(kid, row); }
+            (kid.Anchor, kid.Pivot, kid.At) = (Vector2.Zero, Vector2.Zero, new(row % Across * Step.X, row / Across * RowHeight - offset));
+            LayKid(kid, size, size);
+        }
+    }
+
+    /// <summary>By steps of the mouse wheel.</summary>
+    public void Wheel(float steps) => Offset -= steps * RowHeight / 2;
+
+    protected internal override bool Steals(in Touch touch) => Longest > 0 && Math.Abs(touch.At.Y - touch.Start.Y) > DragStart * TotalScale;
+
+    protected internal override void OnTouch(in Touch touch)
+    {
+        float y = touch.At.Y / TotalScale;
+        if (touch.Phase == Phase.Down) (finger, last, speed) = (touch.Id, y, 0);
+        else if (touch.Id != finger) return;
+        else if (touch.Phase == Phase.Move)
+        {
+            speed = last - y;
+            offset = Math.Clamp(offset + speed, 0, Longest);
+            last = y;
+        }
+        else finger = -1;
+    }
+}

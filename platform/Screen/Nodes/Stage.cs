@@ -1,0 +1,118 @@
+namespace Velmora.Screen.Nodes;
+
+/// <summary>
+/// The root of all widgets, and the way of every pointer: a finger belongs to the node it went down on until it
+/// lifts, which alone lets several fingers hold several things. Needs no window, so a test lays a stage out, taps it
+/// and looks at what happened.
+/// </summary>
+public sealed class Stage
+{
+    public static readonly Vector2 Design = new(1920, 1080);
+
+    readonly Dictionary<int, (Node Node, Vector2 Start)> held = [];
+    readonly List<int> ids = [];
+
+    public Node Root { get; } = new() { Ids = ["stage"], Anchor = Vector2.Zero, Pivot = Vector2.Zero };
+
+    /// <summary>Pixels of a canvas unit.</summary>
+    public float K { get; private set; } = 1;
+
+    /// <summary>Where the mouse is, in canvas units.</summary>
+    public Vector2 Mouse { get; private set; }
+
+    /// <summary>The node that gets what is typed.</summary>
+    public Node? Focus { get; private set; }
+
+    /// <summary>A finger went down; null when it met nothing.</summary>
+    public event Action<Node?>? Pressed;
+
+    public Stage() => Resize(1920, 1080);
+
+    public void Resize(float width, float height)
+    {
+        K = Math.Min(width / Design.X, height / Design.Y);
+        Root.Size = new Vector2(width, height) / K;
+    }
+
+    public void Lay() => Root.Lay(Vector2.Zero, Root.Size, 1, 1, 1);
+
+    public void SetFocus(Node? node)
+    {
+        if (Focus == node) return;
+        var old = Focus;
+        Focus = node;
+        (old as IFocus)?.FocusChanged(false);
+        (node as IFocus)?.FocusChanged(true);
+    }
+
+    /// <param name="at">in pixels of the window</param>
+    public void Pointer(int id, Phase phase, Vector2 at)
+    {
+        at /= K;
+        if (id == 0) Mouse = at;
+        if (phase == Phase.Down)
+        {
+            if (held.ContainsKey(id)) Pointer(id, Phase.Cancel, at * K);
+            var hit = Root.Hit(at);
+            if (Focus != null && hit != Focus) SetFocus(null);
+            Pressed?.Invoke(hit);
+            if (hit == null) return;
+            held[id] = (hit, at);
+            hit.OnTouch(new(id, phase, at, at));
+            return;
+        }
+        if (!held.TryGetValue(id, out var h)) return;
+        var touch = new Touch(id, phase, at, h.Start);
+        if (h.Node.IsDestroyed) { held.Remove(id); return; }
+        if (phase == Phase.Move)
+            for (var p = h.Node.Parent; p != null; p = p.Parent)
+                if (p.Steals(touch))
+                {
+                    h.Node.OnTouch(touch with { Phase = Phase.Cancel });
+                    held[id] = h = (p, h.Start);
+                    p.OnTouch(touch with { Phase = Phase.Down });
+                    break;
+                }
+        if (phase is Phase.Up or Phase.Cancel) held.Remove(id);
+        h.Node.OnTouch(touch);
+    }
+
+    /// <summary>Turns the list under the mouse.</summary>
+    public void Wheel(float steps)
+    {
+        for (var n = Root.Hit(Mouse); n != null; n = n.Parent) if (n is Rows list) { list.Wheel(steps); return; }
+    }
+
+    public bool IsHeld(int id) => held.ContainsKey(id);
+
+    /// <summary>The window lost the attention: nothing stays pressed.</summary>
+    public void ReleaseAll()
+    {
+        ids.AddRange(held.Keys);
+        foreach (int id in ids) Pointer(id, Phase.Cancel, held[id].Start * K);
+        ids.Clear();
+    }
+
+    /// <summary>Presses and lifts a finger on a widget, as a player would. Fails when something lies over it.</summary>
+    public void Tap(string id) => Tap(Root.Find(id));
+
+    public void Tap(Node node)
+    {
+        Lay();
+        var at = node.Place.Middle;
+        var hit = Root.Hit(at);
+        if (!node.IsShown) throw new InvalidOperationException($"\"{node.Name}\" is hidden");
+        for (var n = hit; n != node; n = n.Parent)
+            if (n == null) throw new InvalidOperationException($"\"{node.Name}\" lies under \"{hit?.Name}\"");
+        Pointer(0, Phase.Down, at * K);
+        Pointer(0, Phase.Up, at * K);
+    }
+}
+
+/// <summary>A node that wants to know when it gets or loses what is typed.</summary>
+public interface IFocus
+{
+    void FocusChanged(bool has);
+    void Typed(string text);
+    void KeyDown(Key key);
+}

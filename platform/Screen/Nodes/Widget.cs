@@ -1,0 +1,182 @@
+using Velmora.Screen.Drawing;
+using Velmora.Screen.Looks;
+using Velmora.Screen.Pictures;
+using Velmora.Screen.Text;
+
+namespace Velmora.Screen.Nodes;
+
+/// <summary>
+/// A node that shows a picture, a text or both, and can be tapped. All widgets of the tables are of this kind: code
+/// finds one by its id and sets what changes.
+/// <code>
+/// var level = hud.Find&lt;Widget&gt;("Level");
+/// level.Text = "7";
+/// hud.Find&lt;Widget&gt;("shopBtn").Clicked += OpenShop;
+/// </code>
+/// </summary>
+public class Widget : Node
+{
+    readonly TextBlock block = new();
+    Look look = Looks.Look.None;
+    Picture? picture;
+    Part? piece;
+    (Look Look, int Width, int Height, int Edition, LookDetail Detail, bool Flat) drawn;
+
+    /// <summary>What it shows; see <see cref="Looks.Look"/>.</summary>
+    public string Look
+    {
+        get => look.Text;
+        set { if (look.Text != value) look = Looks.Look.Of(value); }
+    }
+
+    public LookDetail Detail = LookDetail.None;
+
+    /// <summary>Colour over the picture.</summary>
+    public Color Tint = Color.White;
+
+    /// <summary>The share of the picture that shows: from the left, below zero from the right, with <see cref="Pie"/> round from the top.</summary>
+    public float Fill = 1;
+    public bool Pie;
+    public bool Flip;
+
+    /// <summary>Degrees clockwise, for its own picture.</summary>
+    public float Turn;
+
+    public string Text = "";
+    public TextStyle Style = new(28, Colours.Parse("#2C1838"));
+
+    /// <summary>l, c or r.</summary>
+    public char Align = 'l';
+
+    /// <summary>The text begins at the upper edge in place of the middle.</summary>
+    public bool Top;
+
+    /// <summary>Room around the text: left, top, right, bottom. Null: as its look needs it.</summary>
+    public Vector4? Pad;
+
+    /// <summary>Takes touches only inside its circle.</summary>
+    public bool IsRound;
+
+    /// <summary>A finger that went down on it lifts over it.</summary>
+    public event Action? Clicked;
+
+    /// <summary>Everything a finger does that went down on it; also while the widget is disabled.</summary>
+    public event Action<Touch>? Touched;
+
+    /// <summary>A finger is on it.</summary>
+    public bool IsPressed { get; private set; }
+
+    public override bool Contains(Vector2 at) => base.Contains(at) && (!IsRound || Vector2.DistanceSquared(at, Place.Middle) <= Place.Width * Place.Width / 4);
+
+    protected internal override void OnTouch(in Touch touch)
+    {
+        bool inside = touch.Phase != Phase.Cancel && Contains(touch.At), was = IsPressed;
+        IsPressed = touch.Phase is Phase.Down or Phase.Move && inside;
+        Touched?.Invoke(touch);
+        if (touch.Phase == Phase.Up && inside && IsActive && (was || !IsRound)) Clicked?.Invoke();
+    }
+
+    public void Click() => Clicked?.Invoke();
+
+    protected override void Draw(Painter painter)
+    {
+        float alpha = TotalAlpha;
+        if (look.Kind != LookKind.None) DrawLook(painter, alpha);
+        if (Text.Length == 0) return;
+        float motion = TotalScale / TotalZoom;
+        var room = TextRoom();
+        block.Set(Text, Style, room.Size);
+        block.Draw(painter, painter.Glyphs, new(Place.At + room.At * TotalScale, room.Size * TotalScale), Align, Top, TotalZoom, motion, alpha, Color.White);
+    }
+
+    /// <summary>The text fits into its room; only known once it was drawn or measured.</summary>
+    public bool Measure()
+    {
+        block.Set(Text, Style, TextRoom().Size);
+        return block.Fits;
+    }
+
+    /// <summary>What its text takes, in canvas units.</summary>
+    public Vector2 TextSize
+    {
+        get { Measure(); return block.Size; }
+    }
+
+    Box TextRoom()
+    {
+        var size = Inner;
+        if (Pad is { } p) return new Box(0, 0, size.X, size.Y).Inside(p.X, p.Y, p.Z, p.W);
+        var name = look.Kind == LookKind.Piece ? look.Rest : "";
+        bool button = name.StartsWith("btn_"), play = name.StartsWith("btn_play");
+        float side = play ? 40 : button ? 20 : name == "title" ? 66 : name.StartsWith("tab_") ? 16 : name == "field" ? 26 : name is "chip" or "tag" ? 14 : 0;
+        float lift = play ? -8 : name.EndsWith("_pressed") || button && Down ? 3 : button ? 5 : name == "title" ? 8 : 0;
+        return new(side, -lift, size.X - side * 2, size.Y);
+    }
+
+    bool Down => IsPressed && IsActive;
+
+    // Buttons have looks of their own for a finger on them and for being disabled.
+    Look Shown(Painter painter)
+    {
+        if (look.Kind != LookKind.Piece || !look.Rest.StartsWith("btn_")) return look;
+        if (!Enabled && !look.Rest.StartsWith("btn_round") && painter.Book.Piece("btn_disabled") != null) return Looks.Look.Of(look.Rest.StartsWith("btn_play") ? "btn_play_disabled" : "btn_disabled");
+        return Down && painter.Book.Piece(look.Rest + "_pressed") != null ? Looks.Look.Of(look.Rest + "_pressed") : look;
+    }
+
+    void DrawLook(Painter painter, float alpha)
+    {
+        var tint = Tint * alpha;
+        switch (look.Kind)
+        {
+            case LookKind.Fill:
+                if (Fill == 0) return;
+                Span<Color> shades = stackalloc Color[look.Colors.Length];
+                for (int i = 0; i < shades.Length; i++) shades[i] = look.Colors[i].Times(tint);
+                var part = Place with { X = Fill < 0 ? Place.Right + Place.Width * Fill : Place.X, Width = Place.Width * Math.Abs(Fill) };
+                painter.Fill(part, shades, (Detail.Round ?? 0) * TotalScale);
+                return;
+            case LookKind.Clock: painter.Clock(Place, Fill == 1 ? look.Numbers[0] : Fill, look.Colors[0].Times(tint), Detail.Ring * TotalScale); return;
+            case LookKind.Ticks:
+                var notch = new Color(28, 15, 44) * (alpha * .6f);
+                for (int i = 1; i < Detail.Of; i++)
+                    painter.Fill(new(Place.X + Place.Width * i / Detail.Of - 1, Place.Y, 2, i % 5 == 0 ? Place.Height : Place.Height * .6f), notch);
+                return;
+            case LookKind.Pips:
+                for (int i = 0; i < Detail.Of; i++)
+                    DrawPiece(painter, Looks.Look.Of(i < Detail.Filled ? "pip_on" : "pip_off"), new(Place.X + i * Place.Height * 1.1f, Place.Y, Place.Height, Place.Height), tint);
+                return;
+            case LookKind.Hole: painter.Hole(Place, look.Numbers, look.Colors[0].Times(tint)); return;
+        }
+        DrawPicture(painter, Shown(painter), tint);
+    }
+
+    void DrawPiece(Painter painter, Look piece, Box box, Color tint)
+    {
+        int side = (int)MathF.Round(box.Height * painter.K);
+        if (painter.Book.Get(piece, side, side, painter.K, LookDetail.None) is { } pip) painter.Picture(pip, box, tint);
+    }
+
+    void DrawPicture(Painter painter, Look shown, Color tint)
+    {
+        float pixels = painter.K * TotalZoom;
+        var size = Inner * pixels;
+        int width = (int)MathF.Round(size.X), height = (int)MathF.Round(size.Y);
+        if (width < 1 || height < 1) return;
+        bool flat = Fill != 1 || Pie || Turn != 0 || Flip;
+        var want = (shown, width, height, painter.Book.Edition, Detail, flat);
+        if (want != drawn)
+        {
+            drawn = want;
+            piece = shown.Kind == LookKind.Piece ? painter.Book.Piece(shown.Rest) : null;
+            if (flat || piece?.Slice == null || width * height < 4096) piece = null;
+            picture = piece != null ? painter.Book.Whole(piece, pixels) : painter.Book.Get(shown, width, height, pixels, Detail);
+        }
+        if (picture == null) return;
+        if (piece != null) painter.Nine(picture, Place, piece.Slice!.Value * (TotalScale / TotalZoom), pixels / (TotalScale / TotalZoom), tint);
+        else if (Turn != 0) painter.Picture(picture, Matrix3x2.CreateTranslation(-.5f, -.5f) * Matrix3x2.CreateScale(Place.Width * (Flip ? -1 : 1), Place.Height)
+            * Matrix3x2.CreateRotation(Turn * MathF.PI / 180) * Matrix3x2.CreateTranslation(Place.Middle), tint);
+        else if (Pie) painter.Pie(picture, Place, 0, Fill, tint);
+        else if (Fill != 1) painter.Part(picture, Place, Fill, tint);
+        else painter.Picture(picture, Place, tint, Flip);
+    }
+}

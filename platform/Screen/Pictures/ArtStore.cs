@@ -1,0 +1,78 @@
+using System.Security.Cryptography;
+using System.Text;
+using SkiaSharp;
+
+namespace Velmora.Screen.Pictures;
+
+/// <summary>Keeps understood drawings, one small file for each. Losing them costs a slower start, so no fault here stops the game.</summary>
+sealed class ArtStore(string? folder)
+{
+    const int Version = 1;
+
+    readonly string folder = folder ?? Path.Combine(Environment.GetFolderPath(Environment.SpecialFolder.LocalApplicationData, Environment.SpecialFolderOption.DoNotVerify), "velmora", "drawings");
+
+    public static string Key(string text, bool whole) =>
+        Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(text)).AsSpan(0, 12)) + (whole ? "w" : "a") + Version;
+
+    public Artwork? Load(string key)
+    {
+        try
+        {
+            using var r = new BinaryReader(new MemoryStream(File.ReadAllBytes(Path.Combine(folder, key))));
+            Vector2 Point() => new(r.ReadSingle(), r.ReadSingle());
+            var size = Point();
+            Vector2? ground = r.ReadBoolean() ? Point() : null;
+            var notes = r.ReadString();
+            var parts = new Part[r.ReadInt32()];
+            for (int i = 0; i < parts.Length; i++)
+            {
+                var id = r.ReadString();
+                int marks = r.ReadByte();
+                var bounds = new Box(Point(), Point());
+                Box? rect = (marks & 4) != 0 ? new(Point(), Point()) : null;
+                Vector4? slice = (marks & 8) != 0 ? new(Point(), r.ReadSingle(), r.ReadSingle()) : null;
+                Vector2? pivot = (marks & 16) != 0 ? Point() : null;
+                using var data = SKData.CreateCopy(r.ReadBytes(r.ReadInt32()));
+                if (SKPicture.Deserialize(data) is not { } picture) return null;
+                parts[i] = new() { Id = id, Picture = picture, Bounds = bounds, Hidden = (marks & 1) != 0, Flat = (marks & 2) != 0, Rect = rect, Slice = slice, Pivot = pivot };
+            }
+            return new() { Size = size, Ground = ground, Notes = notes, Parts = parts };
+        }
+        catch (Exception e) when (e is IOException or UnauthorizedAccessException or ArgumentException) { return null; }
+    }
+
+    public void Save(string key, Artwork artwork)
+    {
+        var bytes = new MemoryStream();
+        using (var w = new BinaryWriter(bytes, Encoding.UTF8, true))
+        {
+            void Point(Vector2 p) { w.Write(p.X); w.Write(p.Y); }
+            Point(artwork.Size);
+            w.Write(artwork.Ground != null);
+            if (artwork.Ground is { } ground) Point(ground);
+            w.Write(artwork.Notes);
+            w.Write(artwork.Parts.Length);
+            foreach (var p in artwork.Parts)
+            {
+                w.Write(p.Id);
+                w.Write((byte)((p.Hidden ? 1 : 0) | (p.Flat ? 2 : 0) | (p.Rect != null ? 4 : 0) | (p.Slice != null ? 8 : 0) | (p.Pivot != null ? 16 : 0)));
+                Point(p.Bounds.At);
+                Point(p.Bounds.Size);
+                if (p.Rect is { } r) { Point(r.At); Point(r.Size); }
+                if (p.Slice is { } s) { Point(new(s.X, s.Y)); Point(new(s.Z, s.W)); }
+                if (p.Pivot is { } at) Point(at);
+                using var data = p.Picture.Serialize();
+                w.Write((int)data.Size);
+                w.Write(data.AsSpan());
+            }
+        }
+        try
+        {
+            Directory.CreateDirectory(folder);
+            var fresh = Path.Combine(folder, $"{key}.{Environment.ProcessId}.{Environment.CurrentManagedThreadId}");
+            File.WriteAllBytes(fresh, bytes.ToArray());
+            File.Move(fresh, Path.Combine(folder, key), true);
+        }
+        catch (Exception e) when (e is IOException or UnauthorizedAccessException) { }
+    }
+}

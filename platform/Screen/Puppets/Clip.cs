@@ -1,0 +1,103 @@
+using System.Text.Json;
+using Velmora.Screen.Motion;
+
+namespace Velmora.Screen.Puppets;
+
+/// <summary>What a part does in a clip: shift, turn, scale, alpha, and steps forward in the drawing order.</summary>
+enum Channel { X, Y, Turn, Wide, High, Alpha, Order }
+
+/// <summary>One value over time: it runs between the keys that name it.</summary>
+readonly struct Curve(float[] frames, float[] values, Ease[] eases)
+{
+    public bool IsEmpty => frames == null;
+
+    public float At(float frame, float rest)
+    {
+        if (frames == null) return rest;
+        int next = 0;
+        while (next < frames.Length && frames[next] <= frame) next++;
+        if (next == 0) return values[0];
+        if (next == frames.Length) return values[^1];
+        float t = (frame - frames[next - 1]) / (frames[next] - frames[next - 1]);
+        return values[next - 1] + (values[next] - values[next - 1]) * eases[next].At(t);
+    }
+
+    /// <summary>The last value given; it does not run to the next.</summary>
+    public float Held(float frame)
+    {
+        if (frames == null) return 0;
+        float value = 0;
+        for (int i = 0; i < frames.Length && frames[i] <= frame; i++) value = values[i];
+        return value;
+    }
+}
+
+sealed class Track
+{
+    public readonly Curve[] Curves = new Curve[7];
+}
+
+/// <summary>A sequence of motion: what each named part does over its frames.</summary>
+public sealed class Clip
+{
+    readonly List<(float Frame, string Face)> faces = [];
+
+    public required string Name { get; init; }
+    public required int Frames { get; init; }
+    public required float Fps { get; init; }
+    public bool Loops { get; init; }
+
+    /// <summary>The frame of the blow, −1 when there is none.</summary>
+    public int Hit { get; init; } = -1;
+    public float Seconds => Frames / Fps;
+    internal Dictionary<string, Track> Tracks { get; } = [];
+
+    /// <summary>The face at a frame.</summary>
+    internal string Face(float frame)
+    {
+        var face = "face";
+        foreach (var (from, name) in faces) if (from <= frame) face = name;
+        return face;
+    }
+
+    public static Dictionary<string, Clip> Read(JsonElement file)
+    {
+        float fps = file.GetProperty("fps").GetSingle();
+        var clips = new Dictionary<string, Clip>();
+        foreach (var c in file.GetProperty("clips").EnumerateObject())
+        {
+            var clip = clips[c.Name] = new()
+            {
+                Name = c.Name, Fps = fps, Frames = Math.Max(1, c.Value.GetProperty("frames").GetInt32()),
+                Loops = c.Value.TryGetProperty("loop", out var loop) && loop.GetBoolean(), Hit = c.Value.TryGetProperty("hit", out var hit) ? hit.GetInt32() : -1
+            };
+            foreach (var track in c.Value.GetProperty("tracks").EnumerateObject())
+            {
+                if (track.Name == "face")
+                    foreach (var key in track.Value.EnumerateArray())
+                        if (key.TryGetProperty("v", out var face)) clip.faces.Add((Frame(key), face.GetString()!));
+                var curves = new Track();
+                foreach (var channel in Enum.GetValues<Channel>()) curves.Curves[(int)channel] = Read(track.Value, channel);
+                clip.Tracks[track.Name] = curves;
+            }
+        }
+        return clips;
+    }
+
+    static float Frame(JsonElement key) => key.TryGetProperty("f", out var f) ? f.GetSingle() : 0;
+
+    static Curve Read(JsonElement keys, Channel channel)
+    {
+        var (name, both) = channel switch { Channel.X => ("x", ""), Channel.Y => ("y", ""), Channel.Turn => ("r", ""), Channel.Wide => ("sx", "s"), Channel.High => ("sy", "s"), Channel.Alpha => ("a", ""), _ => ("z", "") };
+        List<float> frames = [], values = [];
+        List<Ease> eases = [];
+        foreach (var key in keys.EnumerateArray())
+        {
+            if (!key.TryGetProperty(name, out var value) && (both == "" || !key.TryGetProperty(both, out value))) continue;
+            frames.Add(Frame(key));
+            values.Add(value.GetSingle());
+            eases.Add(key.TryGetProperty("e", out var e) ? e.GetString() switch { "lin" => Ease.Linear, "in" => Ease.In, "out" => Ease.Out, "back" => Ease.OutBack, "hold" => Ease.Hold, _ => Ease.InOut } : Ease.InOut);
+        }
+        return frames.Count == 0 ? default : new([.. frames], [.. values], [.. eases]);
+    }
+}

@@ -1,0 +1,43 @@
+using Velmora.Screen.Pictures;
+
+namespace Velmora.Screen.Puppets;
+
+/// <summary>The parts of puppets as pictures on the atlas, drawn when first seen, larger than they are shown so that turning does not blur them.</summary>
+public sealed class PartPictures(Atlas atlas)
+{
+    readonly Dictionary<(Puppet, int), Picture?[]> drawn = [];
+
+    /// <param name="pixels">pixels on screen of a unit of the drawing</param>
+    internal Picture?[] Get(Puppet puppet, float pixels)
+    {
+        int step = Step(pixels);
+        if (drawn.TryGetValue((puppet, step), out var pictures)) return pictures;
+        return drawn[(puppet, step)] = new Picture?[puppet.Parts.Length];
+    }
+
+    internal Picture Draw(Picture?[] pictures, in Placed placed, float pixels)
+    {
+        var (box, density) = (placed.Part.Bounds, MathF.Pow(1.25f, Step(pixels)));
+        var picture = placed.Part.Picture;
+        int width = (int)MathF.Ceiling(box.Width * density), height = (int)MathF.Ceiling(box.Height * density);
+        return pictures[placed.Index] = atlas.Draw(width, height, canvas =>
+        {
+            canvas.Scale(width / box.Width, height / box.Height);
+            canvas.Translate(-box.X, -box.Y);
+            canvas.DrawPicture(picture);
+        });
+    }
+
+    /// <summary>Draws every part that a clip may show, so that nothing is drawn for the first time in the middle of a fight.</summary>
+    public void Prepare(Puppet puppet, float pixels)
+    {
+        var pictures = Get(puppet, pixels);
+        for (int i = 0; i < pictures.Length; i++)
+            if (!puppet.Parts[i].Bounds.IsEmpty) _ = pictures[i] ?? Draw(pictures, new() { Part = puppet.Parts[i], Index = i }, pixels);
+    }
+
+    // Twice the size for what is small, a little more than needed for what is large; in steps, so that sizes close to each other share.
+    static int Step(float pixels) => (int)MathF.Ceiling(MathF.Log(pixels * (pixels < .5f ? 2 : pixels < 1 ? 1.5f : 1.1f), 1.25f) - .01f);
+
+    internal void Clear() => drawn.Clear();
+}

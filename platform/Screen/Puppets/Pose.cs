@@ -1,0 +1,106 @@
+using Velmora.Screen.Pictures;
+
+namespace Velmora.Screen.Puppets;
+
+/// <summary>Where a part is at a moment: carries its drawing's units to the puppet's ground point at zero.</summary>
+public struct Placed
+{
+    public Part Part;
+    public int Index;
+    public Matrix3x2 To;
+    public float Alpha;
+    internal float Order;
+}
+
+/// <summary>
+/// Works out where the parts of a puppet are at a frame of one clip. Only parts that the clip can show take part; parents
+/// come before their children, so each is worked out once. Not for several threads at a time.
+/// </summary>
+sealed class Pose
+{
+    sealed class Joint
+    {
+        public required string Id;
+        public int Part = -1, Parent = -1;               // −1: no drawing of its own; hangs on the ground
+        public Vector2 Pivot;
+        public float Rest = 1;
+        public bool Flat, Face, Shadow, Shown;
+        public Track? Track;
+    }
+
+    readonly Puppet puppet;
+    readonly Clip? clip;
+    readonly List<Joint> joints = [];
+    readonly Matrix3x2[] places;
+    readonly float[] alphas;
+    readonly Placed[] placed;
+
+    public Pose(Puppet puppet, Clip? clip)
+    {
+        (this.puppet, this.clip) = (puppet, clip);
+        for (int i = 0; i < puppet.Parts.Length; i++)
+        {
+            var part = puppet.Parts[i];
+            bool face = part.Id.StartsWith("face"), moves = clip?.Tracks.ContainsKey(part.Id) == true;
+            if (part.Hidden && !face && !moves) continue;                  // nothing will show it
+            var joint = joints[Find(part.Id)];
+            (joint.Part, joint.Face, joint.Shadow, joint.Shown) = (i, face, part.Id == "shadow", true);
+        }
+        places = new Matrix3x2[joints.Count];
+        alphas = new float[joints.Count];
+        placed = new Placed[joints.Count];
+    }
+
+    int Find(string id)
+    {
+        int known = joints.FindIndex(j => j.Id == id);
+        if (known >= 0) return known;
+        var parent = id == "root" ? "" : puppet.Parents.GetValueOrDefault(id.StartsWith("face") ? "face" : id, "root");
+        if (parent == id) parent = "";
+        int on = parent == "" ? -1 : Find(parent);
+        var part = Array.Find(puppet.Parts, p => p.Id == id);
+        joints.Add(new()
+        {
+            Id = id, Parent = on, Pivot = part?.Pivot ?? puppet.Ground, Rest = part?.Hidden == true ? 0 : 1, Flat = part?.Flat == true, Track = clip?.Tracks.GetValueOrDefault(id)
+        });
+        return joints.Count - 1;
+    }
+
+    /// <summary>All parts to draw at a frame, in drawing order. The span is used again by the next call.</summary>
+    public ReadOnlySpan<Placed> At(float frame, bool shadow = true)
+    {
+        var face = clip?.Face(frame) ?? "face";
+        int count = 0;
+        for (int i = 0; i < joints.Count; i++)
+        {
+            var j = joints[i];
+            float alpha = j.Rest, order = 0;
+            Matrix3x2 to;
+            if (j.Track is { } track)
+            {
+                var c = track.Curves;
+                float x = c[0].At(frame, 0), y = c[1].At(frame, 0), turn = c[2].At(frame, 0), wide = c[3].At(frame, 1), high = c[4].At(frame, 1);
+                alpha = c[5].At(frame, alpha);
+                order = c[6].Held(frame) * 10;
+                to = Matrix3x2.CreateTranslation(-j.Pivot) * Matrix3x2.CreateScale(wide, high);
+                if (turn != 0) to *= Matrix3x2.CreateRotation(turn * MathF.PI / 180);
+                if (j.Flat) to *= Matrix3x2.CreateScale(1, .707f);
+                to *= Matrix3x2.CreateTranslation(j.Pivot.X + x, j.Pivot.Y + y);
+            }
+            else to = j.Flat ? Matrix3x2.CreateScale(1, .707f, j.Pivot) : Matrix3x2.Identity;
+            if (j.Parent >= 0)
+            {
+                to *= places[j.Parent];
+                // A face that is hidden at rest takes the alpha of the head it lies on.
+                alpha = (j.Face && j.Rest == 0 ? 1 : alpha) * alphas[j.Parent];
+            }
+            (places[i], alphas[i]) = (to, alpha);
+            if (!j.Shown || alpha <= .003f || j.Face && j.Id != face || j.Shadow && !shadow) continue;
+            var next = new Placed { Part = puppet.Parts[j.Part], Index = j.Part, To = to * Matrix3x2.CreateTranslation(-puppet.Ground), Alpha = alpha, Order = j.Shadow ? -1e6f : j.Part * 10 + order };
+            int at = count++;
+            for (; at > 0 && placed[at - 1].Order > next.Order; at--) placed[at] = placed[at - 1];
+            placed[at] = next;
+        }
+        return placed.AsSpan(0, count);
+    }
+}

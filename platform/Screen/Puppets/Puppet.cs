@@ -1,0 +1,94 @@
+using System.Text.Json;
+using Velmora.Screen.Pictures;
+
+namespace Velmora.Screen.Puppets;
+
+/// <summary>
+/// A look whose parts move: its drawing, the joints between the parts and all its clips. Shared by everybody who looks
+/// like this; who plays a clip is a <see cref="SpriteClipPlayer"/>.
+/// </summary>
+public sealed class Puppet
+{
+    readonly Dictionary<string, Clip> clips;
+    readonly Dictionary<string, Pose> poses = [];
+
+    internal Puppet(string name, Part[] parts, Vector2 ground, Dictionary<string, string> parents, Dictionary<string, Clip> clips)
+    {
+        (Name, Parts, Ground, Parents, this.clips) = (name, parts, ground, parents, clips);
+    }
+
+    public string Name { get; }
+    public IReadOnlyCollection<string> Sequences => clips.Keys;
+
+    /// <summary>Where it stands, in units of its drawing.</summary>
+    public Vector2 Ground { get; }
+    internal Part[] Parts { get; }
+    internal Dictionary<string, string> Parents { get; }
+
+    public bool Has(string sequence) => clips.ContainsKey(sequence);
+    public Clip? Find(string sequence) => clips.GetValueOrDefault(sequence);
+
+    internal Pose Pose(string sequence)
+    {
+        if (!poses.TryGetValue(sequence, out var pose)) poses[sequence] = pose = new(this, Find(sequence));
+        return pose;
+    }
+}
+
+/// <summary>
+/// The looks of the art folder: "puppets/dianmao", "battle/tower", "fx/claw"; with "!" behind it in the colours of foes.
+/// </summary>
+public sealed class PuppetFiles(string art, ArtFiles files)
+{
+    static readonly Dictionary<string, string> loose = [];
+
+    readonly Dictionary<string, Puppet> read = [];
+    readonly Dictionary<string, Dictionary<string, Clip>> motions = [];
+    Dictionary<string, string>? joints;
+
+    public Puppet Get(string name)
+    {
+        lock (read)
+        {
+            if (read.TryGetValue(name, out var puppet)) return puppet;
+            return read[name] = Read(name);
+        }
+    }
+
+    public bool Exists(string name) => files.Exists(name.TrimEnd('!'));
+
+    Puppet Read(string name)
+    {
+        var look = name.TrimEnd('!');
+        bool cat = look.StartsWith("puppets/");
+        var drawing = files.Apart(look, look != name);
+        var parts = cat ? [.. drawing.Parts, .. files.Apart("puppets/shared").Parts] : drawing.Parts;
+        var clips = cat ? new Dictionary<string, Clip>(Motion("puppets/rig")) : [];
+        foreach (var (n, clip) in Motion(Own(look))) clips[n] = clip;
+        return new(name, parts, drawing.Ground ?? drawing.Size / 2, cat ? Joints() : loose, clips);
+    }
+
+    // A skin moves like its hero: "dianmao_1" has the clips of "dianmao".
+    string Own(string look)
+    {
+        for (; !File.Exists(FileOf(look)) && look.LastIndexOf('_') is > 0 and var cut && look.LastIndexOf('/') < cut;) look = look[..cut];
+        return look;
+    }
+
+    string FileOf(string look) => Path.Combine(art, look + ".json");
+
+    Dictionary<string, Clip> Motion(string name)
+    {
+        if (motions.TryGetValue(name, out var clips)) return clips;
+        if (!File.Exists(FileOf(name))) return motions[name] = [];
+        using var file = JsonDocument.Parse(File.ReadAllText(FileOf(name)));
+        return motions[name] = Clip.Read(file.RootElement);
+    }
+
+    Dictionary<string, string> Joints()
+    {
+        if (joints != null) return joints;
+        using var rig = JsonDocument.Parse(File.ReadAllText(FileOf("puppets/rig")));
+        return joints = rig.RootElement.GetProperty("parents").EnumerateObject().ToDictionary(p => p.Name, p => p.Value.GetString()!);
+    }
+}

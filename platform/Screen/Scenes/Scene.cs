@@ -1,0 +1,79 @@
+using Velmora.Screen.Drawing;
+using Velmora.Screen.Nodes;
+
+namespace Velmora.Screen.Scenes;
+
+/// <summary>
+/// What is on the screen: widgets under <see cref="Root"/> and, below them, whatever <see cref="OnDraw"/> paints.
+/// Steps: <see cref="OnCreate"/> when it is loaded, <see cref="OnStart"/> before its first update, then for every
+/// picture <see cref="OnUpdate"/>, <see cref="OnLateUpdate"/> (after all updates) and <see cref="OnDraw"/>; at the end
+/// <see cref="OnDestroy"/>.
+/// </summary>
+public abstract class Scene
+{
+    readonly List<Component> components = [];
+    bool started;
+
+    protected Scene() => Root = new Node { Ids = [Name], Grow = Vector2.One, Scene = this };
+
+    /// <summary>The name by which it is looked up; its class says it unless it gives another.</summary>
+    public virtual string Name => GetType().Name;
+    public Node Root { get; }
+    public App App { get; private set; } = null!;
+    public bool IsLoaded { get; private set; }
+
+    protected virtual void OnCreate() { }
+    protected virtual void OnStart() { }
+    protected virtual void OnUpdate(float time) { }
+    protected virtual void OnLateUpdate(float time) { }
+    protected virtual void OnDraw(Painter painter) { }
+    protected virtual void OnDestroy() { }
+
+    internal void Create(App app)
+    {
+        (App, IsLoaded) = (app, true);
+        var root = app.Stage.Root;
+        (Root.Size, Root.Anchor, Root.Pivot, Root.Grow) = (root.Size, Vector2.Zero, Vector2.Zero, Vector2.Zero);
+        root.Add(Root);
+        Root.Enter(this);
+        OnCreate();
+    }
+
+    internal void Adopt(Component component)
+    {
+        if (!IsLoaded) return;
+        if (!components.Contains(component)) components.Add(component);
+        component.Create();
+    }
+
+    internal void Update(float time)
+    {
+        Root.Size = App.Stage.Root.Size;
+        if (!started) { started = true; OnStart(); }
+        OnUpdate(time);
+        for (int i = 0; i < components.Count && IsLoaded; i++)
+        {
+            var c = components[i];
+            if (c.IsDestroyed || c.Node.Scene != this) components.RemoveAt(i--);
+            else c.Update(time);
+        }
+    }
+
+    internal void LateUpdate(float time)
+    {
+        for (int i = 0; i < components.Count; i++) components[i].LateUpdate(time);
+        OnLateUpdate(time);
+    }
+
+    internal void Draw(Painter painter) => OnDraw(painter);
+
+    internal void End()
+    {
+        if (!IsLoaded) return;
+        OnDestroy();
+        Root.Destroy();
+        App.Tweens.Kill(this);
+        App.Calls.Cancel(this);
+        IsLoaded = false;
+    }
+}

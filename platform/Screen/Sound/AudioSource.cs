@@ -1,0 +1,88 @@
+using Microsoft.Xna.Framework.Audio;
+
+namespace Velmora.Screen.Sound;
+
+/// <summary>A place that plays one sound at a time: a hero's throat, the music player. Starting another sound ends the first.</summary>
+public sealed class AudioSource(Speaker speaker)
+{
+    SoundEffectInstance? voice;
+    Task<Recording?>? file;
+    Recording? recording;
+    float at, fade = 1, fadeSpeed;
+
+    /// <summary>Name of the sound, as "heroes/dianmao/attack".</summary>
+    public string Clip { get; set; } = "";
+    public float Volume { get; set; } = 1;
+
+    /// <summary>−1 to 1: octaves up or down.</summary>
+    public float Pitch { get; set; }
+    public float Pan { get; set; }
+    public bool Loops { get; set; }
+
+    /// <summary>Where it comes from in the world; null: from everywhere.</summary>
+    public Vector2? Place { get; set; }
+
+    /// <summary>The volume of sounds does not count for it.</summary>
+    public bool IsMusic { get; set; }
+    public bool IsPlaying { get; private set; }
+    public float Seconds => recording?.Seconds ?? 0;
+
+    /// <summary>Made by the speaker for one sound, which takes it back.</summary>
+    internal bool IsOwned { get; init; }
+
+    public void Play()
+    {
+        Stop();
+        if (Clip == "") return;
+        file = speaker.Read(Clip);
+        (IsPlaying, at, fade, fadeSpeed, recording) = (true, 0, 1, 0, null);
+        speaker.Started(this);
+        if (file.IsCompleted) Begin();
+    }
+
+    public void Stop()
+    {
+        IsPlaying = false;
+        voice?.Stop(true);
+        voice?.Dispose();
+        voice = null;
+    }
+
+    /// <summary>Gets quieter over this time, then stops.</summary>
+    public void Fade(float seconds) => fadeSpeed = 1 / Math.Max(seconds, .01f);
+
+    // Files are read beside the game: a sound that is not there yet starts with the next picture that finds it.
+    void Begin()
+    {
+        recording = file!.Result;
+        if (recording == null) { IsPlaying = false; return; }
+        voice = speaker.Open(recording);
+        if (voice == null) return;
+        voice.IsLooped = Loops;
+        Set();
+        voice.Play();
+    }
+
+    void Set()
+    {
+        if (voice == null) return;
+        var (loud, pan) = Place is { } place ? speaker.Hear(place) : (1, Pan);
+        voice.Volume = Math.Clamp(Volume * fade * loud * (IsMusic ? 1 : speaker.Volume), 0, 1);
+        voice.Pan = pan;
+        voice.Pitch = Math.Clamp(Pitch, -1, 1);
+    }
+
+    internal void Update(float seconds)
+    {
+        if (!IsPlaying) return;
+        if (recording == null)
+        {
+            if (file!.IsCompleted) Begin();
+            return;
+        }
+        at += seconds * MathF.Pow(2, Pitch);
+        fade -= fadeSpeed * seconds;
+        if (fade <= 0 || at >= recording.Seconds && !Loops) Stop();
+        else Set();
+    }
+}

@@ -1,0 +1,127 @@
+using Microsoft.Xna.Framework.Audio;
+
+namespace Velmora.Screen.Sound;
+
+/// <summary>
+/// All that is heard. Files lie in data/sounds and are named without their ending: <c>app.Sound.Play("ui/SaleSound")</c>.
+/// Whoever needs to stop, fade or wait for a sound keeps an <see cref="AudioSource"/>. Without a sound device everything
+/// runs as always, in silence.
+/// </summary>
+public sealed class Speaker(string folder) : IDisposable
+{
+    const int MostAlike = 3;
+    const double Shortest = .05;
+
+    readonly Dictionary<string, Task<Recording?>> files = [];
+    readonly Dictionary<string, SoundEffect> loaded = [];
+    readonly Dictionary<string, double> started = [];
+    readonly List<AudioSource> playing = [], spare = [];
+    double time;
+    bool silent;
+
+    /// <summary>0 to 1, for all sounds but the music.</summary>
+    public float Volume { get; set; } = 1;
+
+    /// <summary>Where the listener is, in units of the world. Sounds with a place get quieter away from here, and come from its side.</summary>
+    public Vector2 Ear { get; set; }
+
+    /// <summary>The distance at which a sound is no longer heard, and up to which it is as loud as it gets.</summary>
+    public float Far { get; set; } = 24;
+    public float Near { get; set; } = 8;
+
+    public bool Has(string name) => FileOf(name) != null;
+
+    /// <summary>Plays a sound once. Too many alike at a time, or too soon after each other, are left out: then it gives null.</summary>
+    public AudioSource? Play(string name, float volume = 1, Vector2? place = null, float pitch = 0)
+    {
+        if (started.TryGetValue(name, out double last) && time - last < Shortest && time > last) return null;
+        int alike = 0;
+        foreach (var s in playing) if (s.Clip == name) alike++;
+        if (alike >= MostAlike) return null;
+        var source = spare.Count > 0 ? spare[^1] : new AudioSource(this) { IsOwned = true };
+        if (spare.Count > 0) spare.RemoveAt(spare.Count - 1);
+        (source.Clip, source.Volume, source.Place, source.Pitch, source.Loops) = (name, volume, place, pitch, false);
+        source.Play();
+        return source;
+    }
+
+    /// <summary>Reads files before they are needed.</summary>
+    public void Prepare(params IEnumerable<string> names)
+    {
+        foreach (var name in names) Read(name);
+    }
+
+    string? FileOf(string name)
+    {
+        var file = Path.Combine(folder, name);
+        return File.Exists(file + ".ogg") ? file + ".ogg" : File.Exists(file + ".wav") ? file + ".wav" : null;
+    }
+
+    internal Task<Recording?> Read(string name)
+    {
+        if (files.TryGetValue(name, out var task)) return task;
+        return files[name] = Task.Run(() =>
+        {
+            if (FileOf(name) is not { } file) { Console.Error.WriteLine($"There is no sound \"{name}\"."); return null; }
+            try { return Recording.Read(file, name); }
+            catch (Exception e) when (e is IOException or InvalidDataException or ArgumentException) { Console.Error.WriteLine($"The sound \"{name}\" can't be read: {e.Message}"); return null; }
+        });
+    }
+
+    internal SoundEffectInstance? Open(Recording recording)
+    {
+        if (silent) return null;
+        try
+        {
+            if (!loaded.TryGetValue(recording.Name, out var effect))
+                loaded[recording.Name] = effect = new(recording.Samples, recording.Rate, recording.Channels == 2 ? AudioChannels.Stereo : AudioChannels.Mono);
+            return effect.CreateInstance();
+        }
+        catch (Exception e) when (e is NoAudioHardwareException or DllNotFoundException or TypeInitializationException or InstancePlayLimitException)
+        {
+            if (e is not InstancePlayLimitException) { silent = true; Console.Error.WriteLine("There is no sound device: the game stays silent."); }
+            return null;
+        }
+    }
+
+    internal void Started(AudioSource source)
+    {
+        started[source.Clip] = time;
+        if (!playing.Contains(source)) playing.Add(source);
+        if (Trace.IsOn) Trace.Line($"sound {source.Clip}");
+    }
+
+    /// <summary>How loud a place is heard, and from which side.</summary>
+    internal (float Volume, float Pan) Hear(Vector2 place)
+    {
+        var way = place - Ear;
+        return (1 - Math.Clamp((way.Length() - Near) / (Far - Near), 0, 1), Math.Clamp(way.X / Far, -.8f, .8f));
+    }
+
+    public void Update(float seconds)
+    {
+        time += seconds;
+        for (int i = playing.Count - 1; i >= 0; i--)
+        {
+            var source = playing[i];
+            source.Update(seconds);
+            if (source.IsPlaying) continue;
+            playing.RemoveAt(i);
+            if (source.IsOwned) spare.Add(source);
+        }
+    }
+
+    /// <summary>Stops everything but the music.</summary>
+    public void StopAll()
+    {
+        foreach (var source in playing) if (!source.IsMusic) source.Stop();
+    }
+
+    public void Dispose()
+    {
+        foreach (var source in playing) source.Stop();
+        foreach (var effect in loaded.Values) effect.Dispose();
+        loaded.Clear();
+        silent = true;
+    }
+}

@@ -1,0 +1,127 @@
+using System.Text.Json;
+using System.Text.Json.Nodes;
+
+namespace Velmora.Screen.Tables;
+
+/// <summary>
+/// Reads the tables of screens: each is a tree of widgets with their places, looks and texts. Shared parts are put in
+/// here ("use"), changed by id ("set"), and lists get their sample rows ("rows").
+/// </summary>
+public sealed class ScreenTable
+{
+    static readonly JsonDocumentOptions loose = new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
+
+    readonly string folder, name;
+    readonly JsonObject table, parts;
+
+    public ScreenTable(string folder, string name)
+    {
+        (this.folder, this.name) = (folder, name);
+        table = Read("parts");
+        parts = (JsonObject)table.DeepClone();
+        table = Read(name);
+        Take(table);
+    }
+
+    public JsonObject Styles => (JsonObject)parts["styles"]!;
+    public IEnumerable<string> States => (table["states"] as JsonObject)?.Select(s => s.Key) ?? [];
+
+    /// <summary>The whole screen. <paramref name="below"/>: with the other screen that the table puts behind it.</summary>
+    public JsonObject Tree(string? state = null, bool samples = true, bool below = true)
+    {
+        var root = Expand(new() { ["at"] = new JsonArray(0f, 0f, 1920f, 1080f), ["to"] = "lrtb", ["kids"] = table["widgets"]!.DeepClone() }, samples, below);
+        if (state == null) return root;
+        if (table["states"]?[state] is not JsonObject changes) throw new InvalidDataException($"{name}.json has no state \"{state}\"");
+        foreach (var (id, change) in changes)
+            if (id != "about" && !Set(root, id, change)) throw new InvalidDataException($"{name}.json, state {state}: no widget \"{id}\"");
+        return root;
+    }
+
+    /// <summary>One of the parts by itself, as rows and other things are made from.</summary>
+    public JsonObject Part(string part, bool samples = false) => Expand(new() { ["use"] = part }, samples, false);
+
+    JsonObject Read(string file)
+    {
+        var path = Path.Combine(folder, file + ".json");
+        try { return JsonNode.Parse(File.ReadAllText(path), null, loose)!.AsObject(); }
+        catch (JsonException e) { throw new InvalidDataException($"{path}: {e.Message}"); }
+    }
+
+    void Take(JsonObject from)
+    {
+        if (from["parts"] is JsonObject own) foreach (var (id, part) in own) parts[id] = part!.DeepClone();
+    }
+
+    JsonObject Expand(JsonObject n, bool samples, bool below)
+    {
+        if ((string?)n["use"] is { } use)
+        {
+            JsonObject part;
+            if (use.StartsWith("screen:"))
+            {
+                if (!below) return new() { ["at"] = new JsonArray(0f, 0f, 0f, 0f) };
+                var other = Read(use[7..]);
+                Take(other);
+                part = new() { ["at"] = new JsonArray(0f, 0f, 1920f, 1080f), ["to"] = "lrtb", ["kids"] = other["widgets"]!.DeepClone() };
+            }
+            else part = (JsonObject)(parts[use] ?? throw new InvalidDataException($"{name}.json: no part \"{use}\"")).DeepClone();
+            if (n["at"] != null && part["at"] is JsonArray drawn) part["design"] ??= new JsonArray((float)drawn[2]!, (float)drawn[3]!);
+            foreach (var (key, value) in n) if (key is not ("use" or "set" or "kids")) part[key] = value?.DeepClone();
+            if (n["kids"] is JsonArray more)
+            {
+                if (part["kids"] is not JsonArray own) part["kids"] = own = [];
+                foreach (var kid in more) own.Add(kid!.DeepClone());
+            }
+            part = Expand(part, samples, below);
+            Apply(part, n["set"], use);
+            return part;
+        }
+        if (n["kids"] is JsonArray kids) for (int i = 0; i < kids.Count; i++) kids[i] = Expand((JsonObject)kids[i]!.DeepClone(), samples, below);
+        if (n["rows"] is JsonArray rows)
+        {
+            n["clip"] ??= true;
+            if (!samples) return n;
+            var step = n["step"]!.AsArray();
+            int across = n["across"] is { } a ? (int)a : 1;
+            var made = new JsonArray();
+            for (int i = 0; i < rows.Count; i++)
+            {
+                var row = Expand(new() { ["use"] = (string)n["row"]! }, samples, below);
+                var at = row["at"]!.AsArray();
+                row["at"] = new JsonArray((float)at[0]! + i % across * (float)step[0]!, (float)at[1]! + i / across * (float)step[1]!, (float)at[2]!, (float)at[3]!);
+                row["to"] = "lt";
+                Apply(row, rows[i], (string)n["row"]!);
+                made.Add(row);
+            }
+            n["kids"] = made;
+        }
+        return n;
+    }
+
+    void Apply(JsonObject root, JsonNode? changes, string where)
+    {
+        if (changes is not JsonObject all) return;
+        foreach (var (id, change) in all) if (!Set(root, id, change)) throw new InvalidDataException($"{name}.json, {where}: no widget \"{id}\"");
+    }
+
+    /// <summary>Text for a widget that has text, a look for one that has none, true or false to show or hide it, or several fields.</summary>
+    bool Set(JsonObject n, string id, JsonNode? change)
+    {
+        if (id == "*" || ((string?)n["id"] ?? "").Split(' ').Contains(id))
+        {
+            if (change is JsonObject fields)
+                foreach (var (key, value) in fields)
+                {
+                    if (key == "set") { Apply(n, value, id); continue; }
+                    if (key == "at" && n["at"] is JsonArray drawn) n["design"] ??= new JsonArray((float)drawn[2]!, (float)drawn[3]!);
+                    n[key] = value?.DeepClone();
+                }
+            else if (change is JsonValue v && v.TryGetValue(out bool show)) n["hide"] = !show;
+            else n[n.ContainsKey("text") ? "text" : "look"] = change?.DeepClone();
+            return true;
+        }
+        bool found = false;
+        if (n["kids"] is JsonArray kids) foreach (var kid in kids) found |= Set(kid!.AsObject(), id, change);
+        return found;
+    }
+}

@@ -1,0 +1,108 @@
+using System.Text.Json.Nodes;
+using Velmora.Screen.Drawing;
+using Velmora.Screen.Looks;
+using Velmora.Screen.Nodes;
+using Velmora.Screen.Text;
+
+namespace Velmora.Screen.Tables;
+
+/// <summary>
+/// Makes the widgets of a screen from its table in data/screens.
+/// <code>
+/// var hud = scene.Root.Add(app.Screens.Build("hud"));          // all widgets, found by their ids
+/// var line = app.Screens.Part("hud", "noteLine");               // one of its parts, for rows and other copies
+/// </code>
+/// </summary>
+public sealed class Screens(string folder, TextTable texts)
+{
+    readonly Dictionary<string, ScreenTable> tables = [];
+
+    public IEnumerable<string> Names => Directory.GetFiles(folder, "*.json").Select(f => Path.GetFileNameWithoutExtension(f)!).Where(n => n != "parts").Order();
+    public IEnumerable<string> States(string screen) => Table(screen).States;
+
+    /// <param name="state">one of the other faces that the table knows</param>
+    /// <param name="samples">fills lists with their sample rows, and shows the screen that lies behind</param>
+    public Node Build(string screen, string? state = null, bool samples = false)
+    {
+        var table = Table(screen);
+        var root = Make(table, table.Tree(state, samples, samples), Stage.Design);
+        root.Ids = [screen];
+        return root;
+    }
+
+    public Node Part(string screen, string part)
+    {
+        var table = Table(screen);
+        return Make(table, table.Part(part), Vector2.Zero);
+    }
+
+    ScreenTable Table(string screen) => tables.TryGetValue(screen, out var table) ? table : tables[screen] = new(folder, screen);
+
+    static float Number(JsonNode? n, float other = 0) => n is JsonValue v ? v.TryGetValue(out float f) ? f : v.TryGetValue(out int i) ? i : other : other;
+    static Vector2 Pair(JsonNode n, int from = 0) => new(Number(n[from]), Number(n[from + 1]));
+    static bool Flag(JsonObject t, string key) => t[key] is JsonValue v && v.TryGetValue(out bool b) && b;
+
+    Node Make(ScreenTable table, JsonObject t, Vector2 parent)
+    {
+        Node node = t["rows"] != null && t["kids"] == null ? Rows(table, t) : t["look"] != null || t["text"] != null || t["tap"] != null || t["id"] != null ? Widget(table, t) : new Node();
+        node.Ids = ((string?)t["id"] ?? "").Split(' ', StringSplitOptions.RemoveEmptyEntries);
+        if (t["when"] is { } when && (string)when! == "keyboard") node.Ids = [.. node.Ids, "keyboard"];
+        var to = (string?)t["to"] ?? "";
+        bool left = to.Contains('l'), right = to.Contains('r'), top = to.Contains('t'), bottom = to.Contains('b');
+        var at = t["at"] ?? throw new InvalidDataException($"the widget \"{node.Name}\" has no \"at\"");
+        node.Size = Pair(at, 2);
+        node.Anchor = node.Pivot = new(left ? 0 : right ? 1 : .5f, top ? 0 : bottom ? 1 : .5f);
+        if (t["pivot"] is { } pivot) node.Pivot = Pair(pivot);
+        node.At = Pair(at) + node.Size * node.Pivot - parent * node.Anchor;
+        node.Grow = new(left && right ? 1 : 0, top && bottom ? 1 : 0);
+        node.Drawn = t["design"] is { } design ? Pair(design) : node.Size;
+        node.Visible = !Flag(t, "hide");
+        node.Alpha = Number(t["alpha"], 1);
+        node.Zoom = Number(t["scale"], 1);
+        node.Clip = Flag(t, "clip");
+        node.Solid = Flag(t, "solid") || t["tap"] != null;
+        if (t["kids"] is JsonArray kids) foreach (var kid in kids) node.Add(Make(table, kid!.AsObject(), node.Drawn));
+        return node;
+    }
+
+    Rows Rows(ScreenTable table, JsonObject t)
+    {
+        var row = (string)t["row"]!;
+        return new() { Step = Pair(t["step"]!), Across = (int)Number(t["across"], 1), Make = () => Make(table, table.Part(row), Vector2.Zero), Solid = true };
+    }
+
+    Widget Widget(ScreenTable table, JsonObject t)
+    {
+        var look = (string?)t["look"] ?? "";
+        var widget = new Widget
+        {
+            Look = look, Fill = Number(t["fill"], 1), Pie = Flag(t, "pie"), Flip = Flag(t, "flip"), Turn = Number(t["turn"]),
+            IsRound = (string?)t["touch"] == "round", Detail = Detail(t), Top = Flag(t, "top"), Align = ((string?)t["align"] ?? (look is "" or "field" ? "l" : "c"))[0]
+        };
+        if (t["tint"] is { } tint) widget.Tint = Colours.Parse((string)tint!);
+        if (t["pad"] is { } pad) widget.Pad = new(Pair(pad), Number(pad[2]), Number(pad[3]));
+        widget.Style = Style(table, t, look);
+        if ((string?)t["text"] is { Length: > 0 } text) widget.Text = texts.Say(text, [.. (t["values"] as JsonArray ?? []).Select(v => v!.ToString())]);
+        return widget;
+    }
+
+    TextStyle Style(ScreenTable table, JsonObject t, string look)
+    {
+        var name = (string?)t["style"] ?? (look.StartsWith("btn_") ? look.Replace("_pressed", "").Replace("_selected", "") : look == "title" ? "title" : look.StartsWith("tab_") ? look : "body");
+        var s = table.Styles[name] ?? table.Styles["body"]!;
+        var size = texts.IsLatin && t["latin"] != null ? t["latin"] : t["size"];
+        return new(Number(size, Number(s[0])), Colours.Parse((string?)t["colour"] ?? (string)s[1]!), (string?)s[2] is { } line ? Colours.Parse(line) : null, Number(s[3]), (bool)s[4]!);
+    }
+
+    static LookDetail Detail(JsonObject t)
+    {
+        var none = LookDetail.None;
+        var detail = new LookDetail
+        {
+            Round = t["round"] is { } round ? Number(round) : null, Back = (string?)t["back"], Grey = Flag(t, "grey"), NoShadow = Flag(t, "noShadow"), Ring = Number(t["ring"]),
+            Of = Number(t["of"], none.Of), Filled = Number(t["filled"]), Wide = Number(t["wide"], none.Wide), Eyes = Number(t["eyes"], none.Eyes), Shift = Number(t["dx"]),
+            Blur = Number(t["blur"]), Focus = Number(t["focus"], none.Focus), Zoom = Number(t["zoom"]), Foe = Flag(t, "foe")
+        };
+        return detail == none ? none : detail;
+    }
+}

@@ -1,0 +1,48 @@
+using SkiaSharp;
+using Velmora.Screen.Storage;
+
+namespace Velmora.Screen.Text;
+
+/// <summary>
+/// One weight of the game's typeface, LXGW WenKai: simplified and traditional Chinese and all Latin accents in one
+/// hand. Measuring needs no window.
+/// </summary>
+public sealed class Face
+{
+    static readonly string[] folders =
+    [
+        "/usr/share/fonts/truetype/lxgw-wenkai", "/usr/share/fonts/lxgw-wenkai", "/usr/local/share/fonts", "/Library/Fonts",
+        Path.Combine(Environment.GetFolderPath(Environment.SpecialFolder.UserProfile), ".local/share/fonts"),
+        Environment.GetFolderPath(Environment.SpecialFolder.Fonts)
+    ];
+
+    public static Face Regular { get; } = new("Regular");
+    public static Face Bold { get; } = new("Bold");
+
+    readonly SKTypeface face;
+    readonly SKFont ruler;
+    readonly Dictionary<int, float> widths = [];
+
+    Face(string weight)
+    {
+        var name = $"LXGWWenKai-{weight}.ttf";
+        var file = folders.Where(f => f != "").Prepend(DataFolder.Of("fonts")).Select(f => Path.Combine(f, name)).FirstOrDefault(File.Exists)
+            ?? throw new FileNotFoundException($"The font {name} is missing. On Debian and Ubuntu it comes with the package fonts-lxgw-wenkai.");
+        face = SKTypeface.FromFile(file);
+        ruler = Font(1000);
+    }
+
+    public SKFont Font(float size) => new(face, size) { Edging = SKFontEdging.Antialias, Subpixel = true, LinearMetrics = true, Hinting = SKFontHinting.None };
+
+    public bool Has(int rune) => ruler.GetGlyph(rune) != 0;
+
+    /// <summary>How far the next letter stands, for letters of size 1.</summary>
+    public float Width(int rune)
+    {
+        if (!widths.TryGetValue(rune, out float width))
+            widths[rune] = width = Has(rune) ? ruler.MeasureText([ruler.GetGlyph(rune)]) / 1000 : .5f;
+        return width;
+    }
+
+    internal ushort Glyph(int rune) => ruler.GetGlyph(rune);
+}

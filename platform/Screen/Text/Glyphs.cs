@@ -1,0 +1,42 @@
+using SkiaSharp;
+using Velmora.Screen.Pictures;
+
+namespace Velmora.Screen.Text;
+
+/// <summary>A drawn letter: its picture, and where that lies from the letter's place on the line, in pixels.</summary>
+readonly record struct Glyph(Picture? Picture, Vector2 At);
+
+/// <summary>Letters drawn once for each size and outline. They are white: the text tints them.</summary>
+sealed class Glyphs(Atlas atlas)
+{
+    readonly record struct Key(int Rune, bool Bold, short Size, short Outline, byte Shift);
+
+    readonly Dictionary<Key, Glyph> drawn = [];
+
+    /// <param name="outline">width of the line around the letter, 0 for the letter itself</param>
+    /// <param name="shift">quarters of a pixel that it stands right of a whole one</param>
+    public Glyph Get(Face face, int rune, int size, float outline, int shift)
+    {
+        var key = new Key(rune, face == Face.Bold, (short)size, (short)MathF.Round(outline * 4), (byte)shift);
+        return drawn.TryGetValue(key, out var glyph) ? glyph : drawn[key] = Draw(face, rune, size, outline, shift / 4f);
+    }
+
+    Glyph Draw(Face face, int rune, int size, float outline, float shift)
+    {
+        using var font = face.Font(size);
+        using var path = face.Has(rune) ? font.GetGlyphPath(face.Glyph(rune)) : null;
+        if (path == null || path.IsEmpty) return default;
+        var box = path.TightBounds;
+        box.Inflate(outline / 2 + 1, outline / 2 + 1);
+        int x = (int)MathF.Floor(box.Left), y = (int)MathF.Floor(box.Top);
+        var picture = atlas.Draw((int)MathF.Ceiling(box.Right + shift) - x, (int)MathF.Ceiling(box.Bottom) - y, canvas =>
+        {
+            using var paint = new SKPaint { IsAntialias = true, Color = SKColors.White, StrokeJoin = SKStrokeJoin.Round, StrokeWidth = outline, Style = outline > 0 ? SKPaintStyle.Stroke : SKPaintStyle.Fill };
+            canvas.Translate(shift - x, -y);
+            canvas.DrawPath(path, paint);
+        });
+        return new(picture, new(x, y));
+    }
+
+    public void Clear() => drawn.Clear();
+}

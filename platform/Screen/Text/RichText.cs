@@ -1,0 +1,61 @@
+using System.Globalization;
+using System.Text;
+using Velmora.Screen.Drawing;
+
+namespace Velmora.Screen.Text;
+
+/// <summary>A letter of a text with the colour and size that tags gave it; size is a share of the style's.</summary>
+public struct Letter
+{
+    public int Rune;
+    public Color? Colour;
+    public float Size, Width, X;
+}
+
+/// <summary>
+/// Understands whole, known tags: &lt;color=#RRGGBB&gt;, &lt;color=name&gt;, &lt;size=30&gt; and their ends. Everything
+/// else is shown as it was written, whatever players type.
+/// </summary>
+public static class RichText
+{
+    static readonly Dictionary<string, Color> names = new(StringComparer.OrdinalIgnoreCase)
+    {
+        ["white"] = Color.White, ["black"] = Color.Black, ["red"] = Colours.Parse("#FF5D3C"), ["green"] = Colours.Parse("#50DD4E"), ["blue"] = Colours.Parse("#92CDFF"),
+        ["yellow"] = Colours.Parse("#FFD800"), ["orange"] = Colours.Parse("#FF9C1E"), ["purple"] = Colours.Parse("#C9A0FF"), ["grey"] = Colours.Parse("#808080"), ["gray"] = Colours.Parse("#808080")
+    };
+
+    /// <summary>Appends the letters of a text. <paramref name="size"/> is the style's, which sizes in tags are compared with.</summary>
+    public static void Read(ReadOnlySpan<char> text, float size, List<Letter> into)
+    {
+        var colours = new Stack<Color>();
+        var sizes = new Stack<float>();
+        while (text.Length > 0)
+        {
+            if (text[0] == '<' && text.IndexOf('>') is > 0 and < 24 and var end && Tag(text[1..end], size, colours, sizes)) { text = text[(end + 1)..]; continue; }
+            Rune.DecodeFromUtf16(text, out var rune, out int used);      // half a character becomes U+FFFD
+            into.Add(new() { Rune = rune.Value, Colour = colours.Count > 0 ? colours.Peek() : null, Size = sizes.Count > 0 ? sizes.Peek() : 1 });
+            text = text[used..];
+        }
+    }
+
+    static bool Tag(ReadOnlySpan<char> tag, float size, Stack<Color> colours, Stack<float> sizes)
+    {
+        if (tag is "/color") { colours.TryPop(out _); return true; }
+        if (tag is "/size") { sizes.TryPop(out _); return true; }
+        if (tag.StartsWith("color="))
+        {
+            var value = tag[6..].ToString();
+            if (!names.TryGetValue(value, out var colour))
+                try { colour = Colours.Parse(value); }
+                catch (FormatException) { return false; }
+            colours.Push(colour);
+            return true;
+        }
+        if (tag.StartsWith("size=") && float.TryParse(tag[5..], NumberStyles.Float, CultureInfo.InvariantCulture, out float points) && points is > 0 and < 500)
+        {
+            sizes.Push(points / size);
+            return true;
+        }
+        return false;
+    }
+}

@@ -1,0 +1,126 @@
+using Velmora.Screen.Drawing;
+
+namespace Velmora.Screen.Text;
+
+/// <summary>
+/// A text laid out in a box: it shrinks to three quarters at most, then breaks into lines. The layout is kept until the
+/// text, its style or the box changes.
+/// </summary>
+public sealed class TextBlock
+{
+    readonly record struct Line(int From, int To, float Width, float Step);
+
+    readonly List<Letter> letters = [];
+    readonly List<Line> lines = [];
+    string text = "";
+    TextStyle? style;
+    Vector2 box;
+    float scale = 1;
+
+    /// <summary>The text fits into its box; otherwise it is as small as it may get and sticks out.</summary>
+    public bool Fits { get; private set; } = true;
+
+    /// <summary>What the text takes, in canvas units.</summary>
+    public Vector2 Size
+    {
+        get
+        {
+            var size = Vector2.Zero;
+            foreach (var l in lines) size = new(Math.Max(size.X, l.Width), size.Y + l.Step);
+            return size * scale;
+        }
+    }
+
+    public int Lines => lines.Count;
+
+    /// <param name="shrinks">false: the text keeps its size, and only breaks</param>
+    public void Set(string text, TextStyle style, Vector2 box, bool shrinks = true)
+    {
+        if (text == this.text && style == this.style && box == this.box) return;
+        (this.text, this.style, this.box) = (text, style, box);
+        letters.Clear();
+        RichText.Read(text, style.Size, letters);
+        foreach (ref var l in System.Runtime.InteropServices.CollectionsMarshal.AsSpan(letters)) l.Width = l.Rune == '\n' ? 0 : style.Face.Width(l.Rune) * l.Size * style.Size;
+        Fits = true;
+        for (int step = 0; step <= (shrinks ? 5 : 0); step++)
+        {
+            scale = 1 - step * .05f;
+            Break(box.X / scale);
+            float high = 0, wide = 0, room = box.Y / scale + style.Size * .3f;
+            foreach (var l in lines) (high, wide) = (high + l.Step, Math.Max(wide, l.Width));
+            bool one = lines.Count == 1;
+            if ((one || high <= room) && wide <= box.X / scale + 1 && (step > 0 || one || room >= style.Size * 2.48f)) return;
+        }
+        Fits = false;
+    }
+
+    void Break(float width)
+    {
+        lines.Clear();
+        int from = 0, cut = -1;
+        float used = 0, cutAt = 0;
+        for (int i = 0; i <= letters.Count; i++)
+        {
+            if (i == letters.Count || letters[i].Rune == '\n') { End(from, i); from = i + 1; used = 0; cut = -1; continue; }
+            if (i > from && MayBreak(letters[i - 1].Rune, letters[i].Rune)) (cut, cutAt) = (i, used);
+            used += letters[i].Width;
+            if (used <= width || cut < 0 || letters[i].Rune == ' ') continue;
+            End(from, cut);
+            from = cut;
+            used -= cutAt;
+            cut = -1;
+        }
+    }
+
+    // Before any Chinese character but closing marks, and after a blank.
+    static bool MayBreak(int before, int at) =>
+        before == ' ' || (at >= 0x2e80 || before >= 0x2e80) && "，。！？：；）》、”".IndexOf((char)Math.Min(at, 0xffff)) < 0 && at != ' ';
+
+    void End(int from, int to)
+    {
+        while (lines.Count > 0 && from < to && letters[from].Rune == ' ') from++;
+        while (to > from && to < letters.Count && letters[to].Rune != '\n' && letters[to - 1].Rune == ' ') to--;
+        float x = 0, size = 0;
+        foreach (ref var l in System.Runtime.InteropServices.CollectionsMarshal.AsSpan(letters)[from..to])
+        {
+            l.X = x;
+            x += l.Width;
+            size = Math.Max(size, l.Size);
+        }
+        lines.Add(new(from, to, x, style!.Size * 1.24f * (size > 0 ? size : 1)));
+    }
+
+    /// <param name="place">the box in the window, in canvas units</param>
+    /// <param name="align">l, c or r</param>
+    /// <param name="zoom">the lasting scale, for which letters are drawn</param>
+    /// <param name="motion">the passing one, by which they are stretched</param>
+    internal void Draw(Painter painter, Glyphs glyphs, Box place, char align, bool top, float zoom, float motion, float alpha, Color tint)
+    {
+        if (style == null || letters.Count == 0) return;
+        float unit = zoom * motion * scale;
+        var outline = style.Outline;
+        bool coloured = outline != null;
+        if (!coloured && style.Colour.R < 90) foreach (var l in letters) coloured |= l.Colour != null;
+        for (int pass = coloured ? 0 : 1; pass < 2; pass++)
+        {
+            float y = top ? place.Y : place.Y + (place.Height - Size.Y * zoom * motion) / 2;
+            foreach (var line in lines)
+            {
+                float wide = line.Width * unit, x = align == 'l' ? place.X : align == 'r' ? place.Right - wide : place.X + (place.Width - wide) / 2;
+                float step = line.Step * unit;
+                for (int i = line.From; i < line.To; i++)
+                {
+                    var l = letters[i];
+                    if (pass == 0 && outline == null && l.Colour == null) continue;
+                    var colour = pass == 1 ? l.Colour ?? style.Colour : outline ?? ink;
+                    float thick = pass == 1 ? 0 : outline == null ? 5 : style.Width;
+                    painter.Letter(glyphs, style.Face, l.Rune, new(x + l.X * unit, y + step / 2 + style.Size * l.Size * unit * .36f),
+                        style.Size * l.Size * scale * zoom, thick * scale * l.Size * zoom, motion, colour.Times(tint) * alpha);
+                }
+                y += step;
+            }
+        }
+    }
+
+    static readonly Color ink = Colours.Parse("#2C1838");
+}

@@ -1,0 +1,7 @@
+namespace Velmora.Screen.Text;
+
+/// <summary>How a text looks. Sizes are canvas units; <see cref="Width"/> is that of the outline.</summary>
+public sealed record TextStyle(float Size, Color Colour, Color? Outline = null, float Width = 0, bool Bold = false)
+{
+    internal Face Face => Bold ? Face.Bold : Face.Regular;
+}

@@ -1,0 +1,54 @@
+namespace Velmora.Screen.Text;
+
+/// <summary>
+/// Every text of the game in its five languages, from the tab-separated files of a folder. The simplified Chinese source
+/// is the key; where its readers see something else, that stands in the last column behind " = ".
+/// </summary>
+public sealed class TextTable
+{
+    public static readonly string[] Languages = ["zh-CN", "zh-TW", "en", "es", "pt"];
+
+    readonly Dictionary<string, string[]> texts = [];
+    int column;
+
+    public TextTable(string folder)
+    {
+        if (!Directory.Exists(folder)) return;
+        foreach (var file in Directory.GetFiles(folder, "*.tsv").Order(StringComparer.Ordinal))
+            foreach (var line in File.ReadLines(file).Skip(1))
+            {
+                var cells = line.Split('\t');
+                if (cells.Length < 5 || cells[0] == "") continue;
+                int own = cells.Length > 5 ? cells[5].IndexOf(" = ", StringComparison.Ordinal) : -1;
+                texts.TryAdd(cells[0], [own >= 0 ? cells[5][(own + 3)..] : cells[0], cells[1], cells[2], cells[3], cells[4]]);
+            }
+    }
+
+    public string Language
+    {
+        get => Languages[column];
+        set => column = Math.Max(0, Array.IndexOf(Languages, value));
+    }
+
+    /// <summary>The language has letters, not characters: longer lines, smaller type.</summary>
+    public bool IsLatin => column > 1;
+
+    public IReadOnlyCollection<string> Terms => texts.Keys;
+
+    /// <summary>The text of the current language, empty when there is none.</summary>
+    public string Find(string term) => texts.TryGetValue(term, out var text) ? text[column] : "";
+
+    /// <summary>Finds every text also under what this makes of its term.</summary>
+    public void AddKeys(Func<string, string> key)
+    {
+        foreach (var (term, text) in texts.ToArray()) texts.TryAdd(key(term), text);
+    }
+
+    /// <summary>A text as the tables write it: terms joined by "|"; [in brackets] what is no term; {0} takes the first of the values.</summary>
+    public string Say(string text, params ReadOnlySpan<string> values)
+    {
+        var said = string.Concat(text.Split('|').Select(t => t is ['[', .. var plain, ']'] ? plain : Find(t) is { Length: > 0 } found ? found : t));
+        for (int i = 0; i < values.Length; i++) said = said.Replace($"{{{i}}}", Find(values[i]) is { Length: > 0 } found ? found : values[i]);
+        return said;
+    }
+}

@@ -1,0 +1,147 @@
+using Microsoft.Xna.Framework;
+using Microsoft.Xna.Framework.Graphics;
+using Microsoft.Xna.Framework.Input;
+using SkiaSharp;
+using Velmora.Screen.Drawing;
+using Velmora.Screen.Looks;
+using Velmora.Screen.Nodes;
+using Velmora.Screen.Pictures;
+
+namespace Velmora.Screen.Window;
+
+/// <summary>
+/// The window of the game: feeds the app with fingers, keys and time, and draws it. <paramref name="started"/> loads the
+/// first scene. With a <paramref name="script"/> time runs in even steps, so that a run can be repeated to the picture.
+/// </summary>
+public sealed class GameWindow : Game
+{
+    const float Step = 1 / 60f;
+
+    readonly App app;
+    readonly Action started;
+    readonly ScriptPlayer? script;
+    readonly Point? asked;
+    readonly GraphicsDeviceManager graphics;
+    readonly Dictionary<long, int> fingers = [];
+    Atlas atlas = null!;
+    Painter painter = null!;
+    RenderTarget2D? sheet;
+    MouseState mouse;
+    float drawnFor;
+    int still;
+
+    /// <param name="size">draws in this size whatever the window has: for pictures of a run</param>
+    public GameWindow(App app, string title, Action started, ScriptPlayer? script = null, (int Width, int Height)? size = null)
+    {
+        (this.app, this.started, this.script) = (app, started, script);
+        asked = size is { } s ? new(s.Width, s.Height) : null;
+        graphics = new(this) { GraphicsProfile = GraphicsProfile.HiDef, PreferredBackBufferWidth = asked?.X ?? 1280, PreferredBackBufferHeight = asked?.Y ?? 720, SynchronizeWithVerticalRetrace = script == null };
+        IsFixedTimeStep = false;
+        IsMouseVisible = true;
+        Window.Title = title;
+        Window.AllowUserResizing = true;
+        SdlInput.Start();
+        Window.KeyDown += (_, e) => app.Keys.Down(e.Key);
+        Window.KeyUp += (_, e) => app.Keys.Up(e.Key);
+        Deactivated += (_, _) => { app.Stage.ReleaseAll(); app.Keys.ReleaseAll(); };
+        Exiting += (_, _) => app.Close();
+    }
+
+    /// <summary>What the last picture cost: calls of the graphics card, quads.</summary>
+    public (int Calls, int Quads) Cost => (painter.Calls, painter.Quads);
+
+    protected override void LoadContent()
+    {
+        atlas = new(GraphicsDevice);
+        painter = new(GraphicsDevice, new LookBook(app.Art, app.Looks, atlas));
+        Fit();
+        started();
+    }
+
+    Point Size => asked ?? new(GraphicsDevice.PresentationParameters.BackBufferWidth, GraphicsDevice.PresentationParameters.BackBufferHeight);
+
+    // While the window is being pulled the old pictures are stretched; once it rests they are drawn anew.
+    void Fit()
+    {
+        var size = Size;
+        app.Stage.Resize(size.X, size.Y);
+        if (drawnFor == app.Stage.K) { still = 0; return; }
+        if (drawnFor != 0 && ++still < 12) return;
+        if (drawnFor != 0) { atlas.Clear(); painter.Forget(); }
+        drawnFor = app.Stage.K;
+        still = 0;
+    }
+
+    protected override void Update(GameTime time)
+    {
+        Fit();
+        if (IsActive || script != null) Read();
+        float passed = script != null ? Step : Math.Min((float)time.ElapsedGameTime.TotalSeconds, .1f);
+        script?.Update(app, passed);
+        app.Update(passed);
+        if (app.IsClosing) Exit();
+    }
+
+    void Read()
+    {
+        while (SdlInput.Typed.TryDequeue(out var text)) app.Keys.Type(text);
+        var size = Size;
+        while (SdlInput.Fingers.TryDequeue(out var f))
+        {
+            if (!fingers.TryGetValue(f.Id, out int id))
+            {
+                for (id = 1; fingers.ContainsValue(id);) id++;
+                fingers[f.Id] = id;
+            }
+            app.Stage.Pointer(id, f.Kind switch { 0 => Phase.Down, 1 => Phase.Up, _ => Phase.Move }, new(f.X * size.X, f.Y * size.Y));
+            if (f.Kind == 1) fingers.Remove(f.Id);
+        }
+        if (script != null) return;
+        var now = Mouse.GetState();
+        var at = new System.Numerics.Vector2(now.X, now.Y);
+        if (now.X != mouse.X || now.Y != mouse.Y) app.Stage.Pointer(0, Phase.Move, at);
+        if (now.LeftButton != mouse.LeftButton) app.Stage.Pointer(0, now.LeftButton == ButtonState.Pressed ? Phase.Down : Phase.Up, at);
+        if (now.ScrollWheelValue != mouse.ScrollWheelValue) app.Stage.Wheel((now.ScrollWheelValue - mouse.ScrollWheelValue) / 120f);
+        mouse = now;
+    }
+
+    protected override void Draw(GameTime time)
+    {
+        if (script is { NeedsPictures: false }) return;
+        bool aside = asked != null || script?.Shot != null;
+        if (aside)
+        {
+            var size = Size;
+            if (sheet == null || sheet.Width != size.X || sheet.Height != size.Y)
+            {
+                sheet?.Dispose();
+                sheet = new(GraphicsDevice, size.X, size.Y, false, SurfaceFormat.Color, DepthFormat.None, 0, RenderTargetUsage.PreserveContents);
+            }
+            GraphicsDevice.SetRenderTarget(sheet);
+        }
+        GraphicsDevice.Clear(Microsoft.Xna.Framework.Color.Black);
+        painter.Begin(app.Stage.K);
+        app.Scenes.Draw(painter);
+        painter.End();
+        if (!aside) return;
+        GraphicsDevice.SetRenderTarget(null);
+        if (script?.Shot is { } file) { Save(file); script.Shot = null; }
+    }
+
+    void Save(string file)
+    {
+        var pixels = new byte[sheet!.Width * sheet.Height * 4];
+        sheet.GetData(pixels);
+        for (int i = 3; i < pixels.Length; i += 4) pixels[i] = 255;
+        using var image = SKImage.FromPixelCopy(new SKImageInfo(sheet.Width, sheet.Height, SKColorType.Rgba8888, SKAlphaType.Opaque), pixels);
+        using var data = image.Encode(SKEncodedImageFormat.Png, 100);
+        Directory.CreateDirectory(Path.GetDirectoryName(Path.GetFullPath(file))!);
+        File.WriteAllBytes(file, data.ToArray());
+    }
+
+    protected override void Dispose(bool disposing)
+    {
+        if (disposing) { app.Dispose(); atlas?.Dispose(); painter?.Dispose(); sheet?.Dispose(); }
+        base.Dispose(disposing);
+    }
+}

@@ -1,0 +1,146 @@
+using System.Diagnostics;
+using System.Globalization;
+using Velmora.Screen.Nodes;
+
+namespace Velmora.Screen.Window;
+
+/// <summary>
+/// Plays a run of the game from a text file: fingers, keys, pictures, lines. One action a line, at a time in seconds since
+/// the start, or "+1.5" after the line before. Places are canvas units (1920 x 1080) from the upper left corner; a widget's
+/// id stands for its middle, "id+x,y" for a point beside it. "#" begins a comment. Time runs in steps of 1/60 s, whatever
+/// the machine.
+/// <code>
+/// 0.5  tap shopBtn              # a finger presses and lifts; fails when something lies over the widget
+/// 1    down 1 Skill0            # finger 1 goes down, moves in 0.2 s, lifts
+/// +0.1 move 1 1500,700 0.2
+/// +0.3 up 1
+/// 2    key Space 0.3            # held so long; without a time for one picture
+/// 2.5  type 喵
+/// 3    shot /tmp/hud.png
+/// 3    print now the shop       # with "{id}" for what a widget says
+/// 3    trace on                 # from here on the game tells what it does
+/// 4    pictures off             # runs on without drawing, much faster, until "pictures on" or a shot
+/// 60   speed                    # pictures a second, calls and milliseconds since the last "speed"
+/// 61   end
+/// </code>
+/// </summary>
+public sealed class ScriptPlayer
+{
+    readonly record struct Line(double At, string Word, string[] Rest, int Number);
+    readonly record struct Drag(int Id, Vector2 From, Vector2 To, double Start, double End);
+
+    readonly List<Line> lines = [];
+    readonly List<Drag> drags = [];
+    readonly List<(Key Key, double Until)> keys = [];
+    readonly Dictionary<int, Vector2> fingers = [];
+    readonly Stopwatch clock = Stopwatch.StartNew();
+    readonly string file;
+    int next, pictures;
+    double time;
+    bool off;
+
+    /// <summary>What other parts of the game add: words of their own, with the words behind them.</summary>
+    public Dictionary<string, Action<string[]>> Words { get; } = [];
+
+    public ScriptPlayer(string file, IEnumerable<string> text)
+    {
+        this.file = file;
+        double at = 0;
+        int number = 0;
+        foreach (var raw in text)
+        {
+            number++;
+            var words = raw.Split('#')[0].Split((char[]?)null, StringSplitOptions.RemoveEmptyEntries);
+            if (words.Length == 0) continue;
+            if (words.Length < 2 || !double.TryParse(words[0], NumberStyles.Float, CultureInfo.InvariantCulture, out double when))
+                throw new FormatException($"{file}, line {number}: write a time, then what to do: \"{raw.Trim()}\"");
+            at = words[0][0] == '+' ? at + when : when;
+            lines.Add(new(at, words[1], words[2..], number));
+        }
+        lines.Sort(static (a, b) => a.At != b.At ? a.At.CompareTo(b.At) : a.Number - b.Number);
+    }
+
+    public static ScriptPlayer Read(string file) => new(file, File.ReadAllLines(file));
+
+    /// <summary>The file that the next picture is saved to.</summary>
+    public string? Shot { get; internal set; }
+    public bool NeedsPictures => !off || Shot != null;
+
+    internal void Update(App app, float step)
+    {
+        pictures++;
+        if (Shot != null) return;                                           // the picture comes first
+        foreach (var d in drags) Move(app.Stage, d.Id, Vector2.Lerp(d.From, d.To, (float)Math.Clamp((time - d.Start) / (d.End - d.Start), 0, 1)));
+        drags.RemoveAll(d => time >= d.End);
+        foreach (var (key, until) in keys) if (time >= until) app.Keys.Up(key);
+        keys.RemoveAll(k => time >= k.Until);
+        for (; next < lines.Count && lines[next].At <= time + 1e-6 && Shot == null; next++)
+            try { Do(app, lines[next]); }
+            catch (Exception e) when (e is KeyNotFoundException or InvalidOperationException or FormatException or IndexOutOfRangeException or ArgumentException)
+            {
+                throw new InvalidOperationException($"{file}, line {lines[next].Number}, {lines[next].Word}: {e.Message}", e);
+            }
+        time += step;
+    }
+
+    void Do(App app, Line line)
+    {
+        var (stage, rest) = (app.Stage, line.Rest);
+        switch (line.Word)
+        {
+            case "tap" when char.IsAsciiDigit(rest[0][0]): Press(stage, 0, Place(stage, rest[0])); Lift(stage, 0); break;
+            case "tap": stage.Tap(Shown(stage, rest[0])); break;
+            case "down": Press(stage, Id(rest[0]), Place(stage, rest[1])); break;
+            case "move" when rest.Length > 2: drags.Add(new(Id(rest[0]), fingers[Id(rest[0])], Place(stage, rest[1]), time, time + Number(rest[2]))); break;
+            case "move": Move(stage, Id(rest[0]), Place(stage, rest[1])); break;
+            case "up": Lift(stage, Id(rest[0])); break;
+            case "wheel": stage.Wheel(Number(rest[0])); break;
+            case "key":
+                var key = Enum.Parse<Key>(rest[0], true);
+                app.Keys.Down(key);
+                keys.Add((key, time + (rest.Length > 1 ? Number(rest[1]) : .001f)));
+                break;
+            case "type": app.Keys.Type(string.Join(' ', rest)); break;
+            case "shot": Shot = rest[0]; break;
+            case "print": Console.WriteLine(Say(stage, string.Join(' ', rest))); break;
+            case "trace": Trace.Out = rest[0] == "on" ? Console.Out : null; break;
+            case "pictures": off = rest[0] == "off"; break;
+            case "speed":
+                Console.WriteLine($"{pictures / clock.Elapsed.TotalSeconds:0} pictures a second, {clock.Elapsed.TotalMilliseconds / pictures:0.00} ms each");
+                pictures = 0;
+                clock.Restart();
+                break;
+            case "end": app.Close(); break;
+            default:
+                if (!Words.TryGetValue(line.Word, out var own)) throw new FormatException("no such word");
+                own(rest);
+                break;
+        }
+    }
+
+    void Press(Stage stage, int id, Vector2 at) => stage.Pointer(id, Phase.Down, (fingers[id] = at) * stage.K);
+    void Move(Stage stage, int id, Vector2 at) => stage.Pointer(id, Phase.Move, (fingers[id] = at) * stage.K);
+    void Lift(Stage stage, int id) => stage.Pointer(id, Phase.Up, fingers[id] * stage.K);
+
+    static int Id(string text) => int.Parse(text, CultureInfo.InvariantCulture);
+    static float Number(string text) => float.Parse(text, CultureInfo.InvariantCulture);
+
+    static Vector2 Point(string text) => text.Split(',') is [var x, var y] ? new(Number(x), Number(y)) : throw new FormatException($"\"{text}\" is no place: write x,y");
+
+    static Vector2 Place(Stage stage, string text)
+    {
+        if (char.IsAsciiDigit(text[0])) return Point(text);
+        int plus = text.IndexOf('+');
+        return Shown(stage, plus < 0 ? text : text[..plus]).Place.Middle + (plus < 0 ? Vector2.Zero : Point(text[(plus + 1)..]));
+    }
+
+    // Of several widgets of one name the first that is seen.
+    static Node Shown(Stage stage, string id)
+    {
+        stage.Lay();
+        return stage.Root.FindAll<Node>(id).Find(n => n.IsShown) ?? stage.Root.Find(id);
+    }
+
+    static string Say(Stage stage, string text) =>
+        System.Text.RegularExpressions.Regex.Replace(text, @"\{(\w+)\}", m => stage.Root.Seek(m.Groups[1].Value) is Widget w ? w.Text : "?");
+}
