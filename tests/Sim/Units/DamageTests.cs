@@ -1,0 +1,128 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Units;
+
+public sealed class DamageTests : IDisposable
+{
+    readonly Arena arena = new();
+    readonly EntityRef hero, foe;
+
+    public DamageTests() => (hero, foe) = (arena.Hero(0), arena.Hero(1, 5));
+
+    public void Dispose() => arena.Dispose();
+
+    ref CharacterStats Hero => ref arena.Unit(hero).BaseStats;
+    ref CharacterStats Foe => ref arena.Unit(foe).BaseStats;
+
+    [Fact]
+    public void Resistance_halves_damage_at_602_and_towers_ignore_it()
+    {
+        Foe.PhysicalResistance.Value = Foe.MagicResistance.Value = 602;
+        Assert.Equal(50, arena.Hit(foe, hero, 100, DamageType.Physical));
+        Assert.Equal(50, arena.Hit(foe, hero, 100, DamageType.Magic));
+        Assert.Equal(100, arena.Hit(foe, hero, 100));
+        Assert.Equal(100, arena.Hit(foe, arena.Tower(0, 0, 9), 100, DamageType.Physical));
+        Assert.Equal(50, arena.Hit(foe, EntityRef.None, 100, DamageType.Physical));
+    }
+
+    [Fact]
+    public void Penetration_takes_the_flat_part_first()
+    {
+        Foe.PhysicalResistance.Value = 100;
+        Hero.PhysicalPierceThrough.Value = 30;
+        Hero.PhysicalPierceThroughPercentage.Value = (Fp)0.2;
+        Fp left = arena.Hit(foe, hero, 100, DamageType.Physical);
+        Foe.PhysicalResistance.Value = 56;
+        Assert.InRange((left - arena.Hit(foe, EntityRef.None, 100, DamageType.Physical)).ToDouble(), -0.01, 0.01);
+    }
+
+    [Fact]
+    public void Magic_shield_lets_the_rest_through()
+    {
+        Foe.MagicShield = new() { Value = 100, MaxValue = 100 };
+        Assert.Equal(0, arena.Hit(foe, hero, 60, DamageType.Magic));
+        Assert.Equal(50, arena.Hit(foe, hero, 90, DamageType.Magic));
+        Assert.Equal(0, Foe.MagicShield.Value);
+    }
+
+    [Fact]
+    public void A_share_of_the_health_ignores_resistance_and_shield()
+    {
+        (Foe.Health.Value, Foe.Health.MaxValue) = (2000, 2000);
+        Foe.PhysicalResistance.Value = 602;
+        Foe.Shield.Value = 500;
+        Fp tenth = (Fp)0.1;
+        Assert.Equal(tenth * 2000, arena.Hit(foe, hero, tenth, DamageType.Percentage));
+    }
+
+    [Fact]
+    public void Protection_from_death_works_once()
+    {
+        arena.Unit(foe).IsImmuneFatalHurt = true;
+        Assert.Equal(0, arena.Hit(foe, hero, 1001));
+        Assert.True(arena.Unit(foe).ResetFamousKnifeCD);
+        Assert.Equal(1001, arena.Hit(foe, hero, 1001));
+        Assert.True(arena.Unit(foe).IsDead);
+    }
+
+    [Theory]
+    [InlineData(EffectFlags.MultipleShots, 10)]
+    [InlineData(EffectFlags.MultipleShots | EffectFlags.Second, 20)]
+    public void Many_shots_heal_half(EffectFlags flags, int healed)
+    {
+        Hero.MagicBloodSucking.Value = Fp.FromRaw(13108);
+        Hero.Health.Value = 500;
+        arena.Hit(foe, hero, new StatsEffect { Value = -100, DamageType = DamageType.Magic, Flags = flags });
+        Assert.Equal(healed, (Hero.Health.Value - 500).RoundToInt);
+    }
+
+    [Fact]
+    public void A_critical_hit_multiplies_and_uses_up_the_added_chance()
+    {
+        Hero.CriticalHitProbability.Modifier = 1;
+        Hero.CriticalHitEffectMin = Hero.CriticalHitEffectMax = new() { Value = 2, MaxValue = 2 };
+        Assert.Equal(200, arena.Hit(foe, hero, new StatsEffect { Value = -100, TriggerEffect = TriggerEffect.CriticalHit }));
+        Assert.True(arena.Unit(foe).IsCriticalHit);
+        Assert.Equal(100, arena.Hit(foe, hero, new StatsEffect { Value = -100, TriggerEffect = TriggerEffect.CriticalHit }));
+    }
+
+    [Fact]
+    public void A_slow_beyond_two_fifths_counts_half()
+    {
+        arena.Hit(foe, hero, new StatsEffect { Type = StatsType.Speed, DamageType = DamageType.Percentage, Value = (Fp)(-0.6) });
+        Assert.InRange(Foe.Speed.ModifiedValue.ToDouble(), 1.999, 2.001);
+    }
+
+    [Fact]
+    public void Better_healing_never_deepens_a_wound()
+    {
+        foreach (double wound in new[] { -0.3, -0.5, -0.9 })
+        {
+            Foe.TreatmentEffectBonus.Modifier = (Fp)wound;
+            arena.Hit(foe, hero, new StatsEffect { Type = StatsType.TreatmentEffectBonus, Value = (Fp)0.2 });
+            Assert.Equal((1 + wound) * 1.2 - 1, Foe.TreatmentEffectBonus.Modifier.ToDouble(), 3);
+        }
+    }
+
+    [Fact]
+    public void Nobody_dies_of_health_that_was_lent()
+    {
+        var lent = new StatsEffect { Value = -0, Flags = EffectFlags.Restore, Accumulated = 300 };
+        Foe.Health.Value = 200;
+        arena.Unit(foe).ApplyStatsEffect(arena.Frame, foe, hero, ref lent, default, revert: true);
+        Assert.Equal(1, Foe.Health.Value);
+    }
+
+    [Fact]
+    public void One_target_leaves_the_hit_as_it_was_for_the_next()
+    {
+        var third = arena.Hero(3, 6);
+        Foe.Shield.Value = 90;
+        var effect = new StatsEffect { Value = -100 };
+        effect.Apply(arena.Frame, foe, hero, default);
+        effect.Flags = EffectFlags.MultipleShots;
+        effect.Apply(arena.Frame, third, hero, default);
+        Assert.Equal(990, Foe.Health.Value);
+        Assert.Equal(900, arena.Unit(third).BaseStats.Health.Value);
+    }
+}
