@@ -1,0 +1,100 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Units;
+
+public class DeathTests
+{
+    [Fact]
+    public void A_hero_returns_after_a_while()
+    {
+        using var arena = new Arena();
+        EntityRef hero = arena.Hero(0), foe = arena.Hero(1, 5);
+        arena.Frame.Global.GameTime = 100;
+        arena.Hit(hero, foe, 2000);
+        Assert.Equal(12, (int)arena.Unit(hero).Cooldown);
+        Assert.Equal(1, arena.Frame.Get<Score>(hero).Deaths);
+        Assert.True(arena.Frame.Get<PhysicsCollider2D>(hero).IsTrigger);
+
+        arena.RunSeconds(11.9);
+        Assert.True(arena.Unit(hero).IsDead);
+        arena.RunSeconds(0.2);
+        Assert.Equal(1000, arena.Unit(hero).BaseStats.Health.Value);
+        Assert.Equal(Arena.Lanes.Team0SpawnPoints[0], arena.Position(hero));
+        Assert.False(arena.Frame.Get<PhysicsCollider2D>(hero).IsTrigger);
+
+        arena.Frame.Global.GameTime = 900;
+        arena.Hit(hero, foe, 2000);
+        Assert.Equal(50, (int)arena.Unit(hero).Cooldown);
+    }
+
+    [Fact]
+    public void The_price_of_a_hero_follows_his_streak()
+    {
+        using var arena = new Arena();
+        EntityRef killer = arena.Hero(0), helper = arena.Hero(2, 1), proud = arena.Hero(1, 5), poor = arena.Hero(3, 6);
+        arena.Unit(proud).ContinuousKillingOrContinuousDeath = 4;
+        arena.Unit(poor).ContinuousKillingOrContinuousDeath = -2;
+
+        arena.Hit(proud, helper, 10);
+        arena.Hit(proud, killer, 2000);
+        Assert.Equal((400, 100), ((int)arena.Unit(killer).Coins, (int)arena.Unit(helper).Coins));     // 100 for the first kill
+        arena.Hit(poor, killer, 2000);
+        Assert.Equal(550, (int)arena.Unit(killer).Coins);
+        Assert.Equal((-1, -3, 2), (arena.Unit(proud).ContinuousKillingOrContinuousDeath,
+            arena.Unit(poor).ContinuousKillingOrContinuousDeath, arena.Unit(killer).ContinuousKillingOrContinuousDeath));
+        Assert.Equal((2, 1), (arena.Frame.Get<Score>(killer).HeroKills, arena.Frame.Get<Score>(helper).HeroAssists));
+    }
+
+    [Theory]
+    [InlineData(599, 200)]
+    [InlineData(600, 0)]
+    public void Who_hit_a_hero_last_is_credited_for_ten_seconds(int ticks, int coins)
+    {
+        using var arena = new Arena();
+        EntityRef hero = arena.Hero(0), foe = arena.Hero(1, 5), tower = arena.Tower(1, 20);
+        arena.Hit(hero, foe, 10);
+        arena.Run(ticks);
+        arena.Hit(hero, tower, 2000);
+        Assert.Equal(coins, (int)arena.Unit(foe).Coins);
+    }
+
+    [Fact]
+    public void Heroes_near_a_minion_share_what_a_tower_earns()
+    {
+        using var arena = new Arena();
+        EntityRef near = arena.Hero(0, 10), far = arena.Hero(2, 14), minion = arena.Minion(1);
+        arena.Hit(minion, arena.Tower(0, 0, 5), 2000);
+        Assert.Equal((75, 45), ((int)arena.Unit(near).Coins, (int)arena.Unit(near).XP));
+        Assert.Equal(0, arena.Unit(far).Coins);
+    }
+
+    [Theory]
+    [InlineData(true)]
+    [InlineData(false)]
+    public void The_last_tower_counts_even_if_nobody_is_left_who_felled_it(bool isAttackerThere)
+    {
+        using var arena = new Arena(MatchModeType.Solo);
+        EntityRef hero = arena.Hero(0), front = arena.Tower(1, 10), back = arena.Tower(1, 20);
+        var spawner = arena.Frame.Create();
+        arena.Frame.Add(spawner, new Spawner { TeamID = 0 });
+        int winner = -1;
+        arena.Events.Subscribe<EventGameEnded>(this, e => winner = e.VictoriousTeam);
+        var attacker = isAttackerThere ? hero : EntityRef.None;
+
+        arena.Hit(front, attacker, 2000);
+        Assert.Equal((1, 12), (arena.Frame.Global.TowersTeam1, (int)arena.Frame.Global.TowerTeam1ProtectDuration));
+        Assert.Equal(GamePlayStatus.Game, arena.Frame.Global.Status);
+        arena.Hit(back, attacker, 2000);
+        Assert.Equal((0, 16), (arena.Frame.Global.TowersTeam1, (int)arena.Frame.Global.BaseTeam1ProtectDuration));
+        Assert.Equal(GamePlayStatus.Finished, arena.Frame.Global.Status);
+        Assert.Equal(isAttackerThere ? 200 + 300 : 0, (int)arena.Unit(hero).Coins);
+    }
+
+    [Fact]
+    public void A_fallen_base_ends_the_match()
+    {
+        using var arena = new Arena();
+        arena.Hit(arena.Tower(0, 0, isBase: true), EntityRef.None, 2000);
+        Assert.Equal(GamePlayStatus.Finished, arena.Frame.Global.Status);
+    }
+}
