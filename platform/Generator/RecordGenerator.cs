@@ -31,7 +31,8 @@ public sealed class RecordGenerator : IIncrementalGenerator
     static string Write(GeneratorAttributeSyntaxContext found, string kind)
     {
         var type = (INamedTypeSymbol)found.TargetSymbol;
-        var code = new StringBuilder("#nullable enable\nusing System.Diagnostics.CodeAnalysis;\nusing System.Runtime.InteropServices;\nusing Velmora.Simulation;\n\n");
+        var code = new StringBuilder("#nullable enable\nusing System.Diagnostics.CodeAnalysis;\nusing System.Runtime.InteropServices;\nusing Velmora.Simulation;\n"
+            + "using Shapes = Velmora.Simulation.Shape;\n\n");   // a record may have a field called Shape
         code.Append("namespace ").Append(type.ContainingNamespace.ToDisplayString()).Append(";\n\n");
         if (kind == "Union") WriteUnion(code, type);
         else WriteRecord(code, type, kind == "Event" ? found.Attributes[0] : null);
@@ -42,7 +43,7 @@ public sealed class RecordGenerator : IIncrementalGenerator
     {
         var fields = type.GetMembers().OfType<IFieldSymbol>().Where(f => !f.IsStatic && !f.IsConst).ToArray();
         code.Append("unsafe partial struct ").Append(type.Name).Append(raised != null ? " : IRecord, IFrameEvent" : " : IRecord").Append("\n{\n");
-        code.Append("    static readonly Shape shape = Shape.Record<").Append(type.Name).Append(">(Members());\n\n");
+        code.Append("    static readonly Shape shape = Shapes.Record<").Append(type.Name).Append(">(Members());\n\n");
         code.Append("    static Shape IRecord.Shape => shape;\n\n");
         code.Append("    static Member[] Members()\n    {\n        ").Append(type.Name).Append(" r = default;\n        byte* at = (byte*)&r;\n        return\n        [\n");
         foreach (var field in fields)
@@ -81,7 +82,7 @@ public sealed class RecordGenerator : IIncrementalGenerator
             code.Append("            if (tag != ").Append(name).Append(")\n            {\n                _").Append(member.Name).Append(" = default;\n                tag = ").Append(name).Append(";\n            }\n");
             code.Append("            return ref _").Append(member.Name).Append(";\n        }\n    }\n");
         }
-        code.Append("\n    static readonly Shape shape = Shape.Union<").Append(type.Name).Append(">(\n    [\n");
+        code.Append("\n    static readonly Shape shape = Shapes.Union<").Append(type.Name).Append(">(\n    [\n");
         foreach (var member in members)
             code.Append("        new(\"").Append(member.Name).Append("\", 8, ").Append(ShapeOf(member.Type)).Append("),\n");
         code.Append("    ]);\n\n    static Shape IRecord.Shape => shape;\n}\n");
@@ -91,16 +92,16 @@ public sealed class RecordGenerator : IIncrementalGenerator
     {
         string full = Full(type);
         if (type is INamedTypeSymbol { TypeKind: TypeKind.Enum } e)
-            return "Shape." + (e.EnumUnderlyingType!.SpecialType == SpecialType.System_Int64 ? "Flags" : "Enum") + "<" + full + ">()";
+            return "Shapes." + (e.EnumUnderlyingType!.SpecialType == SpecialType.System_Int64 ? "Flags" : "Enum") + "<" + full + ">()";
         if (type is INamedTypeSymbol { IsGenericType: true } g && g.ContainingNamespace.ToDisplayString() + "." == Prefix)
         {
             var a = g.TypeArguments;
-            if (g.Name == "ListOf") return "Shape.List<" + Full(a[0]) + ">(" + ShapeOf(a[0]) + ")";
-            if (g.Name == "MapOf") return "Shape.Map<" + Full(a[0]) + ", " + Full(a[1]) + ">(" + ShapeOf(a[0]) + ", " + ShapeOf(a[1]) + ")";
-            if (g.Name == "AssetRef") return "Shape.Asset<" + Full(a[0]) + ">()";
-            if (g.Name.StartsWith("Array")) return "Shape.Array<" + full + ">(" + g.Name.Substring(5) + ", " + ShapeOf(a[0]) + ")";
+            if (g.Name == "ListOf") return "Shapes.List<" + Full(a[0]) + ">(" + ShapeOf(a[0]) + ")";
+            if (g.Name == "MapOf") return "Shapes.Map<" + Full(a[0]) + ", " + Full(a[1]) + ">(" + ShapeOf(a[0]) + ", " + ShapeOf(a[1]) + ")";
+            if (g.Name == "AssetRef") return "Shapes.Asset<" + Full(a[0]) + ">()";
+            if (g.Name.StartsWith("Array")) return "Shapes.Array<" + full + ">(" + g.Name.Substring(5) + ", " + ShapeOf(a[0]) + ")";
         }
-        return "Shape.Of<" + full + ">()";
+        return "Shapes.Of<" + full + ">()";
     }
 
     static string Full(ITypeSymbol type) => type.ToDisplayString(SymbolDisplayFormat.FullyQualifiedFormat);

@@ -44,5 +44,7 @@ public sealed class MatchRules : GameRules
     public override void SetInput(Frame frame, int slot, UInt128 input) =>
         frame.SetPlayerInput(slot, Unsafe.BitCast<UInt128, Input>(input));
 
+    public override void Populate(Frame frame) => (frame.Map.UserAsset as LanePaths)?.Populate(frame);
+
     public override MapAsset? FindMap(Frame frame) => frame.Assets.Find(frame.Config.Map);
 }

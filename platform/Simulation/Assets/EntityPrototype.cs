@@ -10,7 +10,14 @@ public sealed unsafe class EntityPrototype(Assets assets) : Asset
 
     readonly List<Part> parts = [];
 
+    readonly Dictionary<string, string> notes = [];
+
     internal bool IsFilled { get; set; }
+
+    /// <summary>A text that the data keep for those who show the entity, such as its look; empty when there is none.</summary>
+    public string Note(string name) => notes.GetValueOrDefault(name, "");
+
+    internal void SetNote(string name, string text) => notes[name] = text;
 
     /// <summary>The component as the data have it, or null. Only who reads the data may change it.</summary>
     public T* Find<T>() where T : unmanaged
@@ -25,6 +32,7 @@ public sealed unsafe class EntityPrototype(Assets assets) : Asset
     /// <summary>Takes over all components of another one. Lists are shared: nobody changes them in place.</summary>
     public void StartFrom(EntityPrototype other)
     {
+        foreach (var (name, text) in other.notes) notes[name] = text;
         foreach (var part in other.parts)
             Buffer.MemoryCopy(other.ImageOf(part), ImageOf(Get(part.Kind)), part.Kind.Size, part.Kind.Size);
     }

@@ -4,7 +4,8 @@ namespace Velmora.Simulation;
 /// Reads prototypes written as { "base": "shared/area", "ItemData": { … } }: what a prototype says itself replaces what
 /// its base says. All are declared before the first is filled, so they may name each other in any order.
 /// </summary>
-public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> components, IDataReader reader)
+/// <param name="notes">names of texts that a prototype may have beside its components</param>
+public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> components, IDataReader reader, params string[] notes)
 {
     const string Base = "base";
 
@@ -13,30 +14,35 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
 
     public EntityPrototype Declare(string name, DataNode data)
     {
+        if (assets.Find<EntityPrototype>(name) is { } old)
+        {
+            reader.Complain(data, $"there is a {name} already; give this one another name");
+            return old;
+        }
         var prototype = assets.Add(name, new EntityPrototype(assets));
         waiting.Add(prototype, data);
         return prototype;
     }
 
-    /// <param name="others">names of fields that somebody else reads</param>
-    public void FillAll(params ReadOnlySpan<string> others)
+    public void FillAll()
     {
-        foreach (var prototype in waiting.Keys.ToArray()) Fill(prototype, others);
+        foreach (var prototype in waiting.Keys.ToArray()) Fill(prototype);
     }
 
-    void Fill(EntityPrototype prototype, ReadOnlySpan<string> others)
+    void Fill(EntityPrototype prototype)
     {
         if (!waiting.Remove(prototype, out var data)) return;
         if (data[Base] is { } named && FindBase(named) is { } start)
         {
             if (!waiting.ContainsKey(start) && !start.IsFilled) reader.Complain(named, $"{start} builds on {prototype} in turn; one of them must do without");
-            Fill(start, others);
+            Fill(start);
             prototype.StartFrom(start);
         }
         foreach (var (name, value) in data.Fields)
             if (kinds.TryGetValue(name, out var kind)) prototype.Fill(reader, kind, value);
-            else if (name != Base && !others.Contains(name))
-                reader.Complain(value, $"there is no component \"{name}\"; there are {string.Join(", ", kinds.Keys.Order())}");
+            else if (notes.Contains(name) && value.IsText) prototype.SetNote(name, value.Text);
+            else if (name != Base)
+                reader.Complain(value, $"a prototype has no \"{name}\"; it can have {string.Join(", ", kinds.Keys.Concat(notes).Order())}");
         prototype.IsFilled = true;
     }
 

@@ -1,7 +1,8 @@
 namespace Velmora.Simulation;
 
 /// <summary>Walks an entity to a goal, corner by corner.</summary>
-public struct NavMeshPathfinder
+[Record]
+public partial struct NavMeshPathfinder
 {
     public bool IsActive;
     public bool KnowsWay;       // the next corner is the right one
@@ -19,7 +20,8 @@ public struct NavMeshPathfinder
 }
 
 /// <summary>How a walking entity moves at present.</summary>
-public struct NavMeshSteeringAgent
+[Record]
+public partial struct NavMeshSteeringAgent
 {
     public Fp MaxSpeed;
     public FpVec2 Velocity;

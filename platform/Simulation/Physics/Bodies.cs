@@ -1,7 +1,8 @@
 namespace Velmora.Simulation;
 
 /// <summary>Where an entity stands and which way it looks: an angle of 0 looks up.</summary>
-public struct Transform2D
+[Record]
+public partial struct Transform2D
 {
     public FpVec2 Position;
     public Fp Rotation;
@@ -20,7 +21,8 @@ public enum ShapeType { Circle, Box }
 public enum ContactReports { None = 0, Enter = 1, Stay = 2 }
 
 /// <summary>The body of an entity. Whatever moves freely is a circle: boxes meet circles only.</summary>
-public struct PhysicsCollider2D
+[Record]
+public partial struct PhysicsCollider2D
 {
     public BodyKind Kind;
     public ShapeType Shape;

@@ -1,0 +1,66 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>All of the game's data, ready for matches.</summary>
+public sealed unsafe class Content
+{
+    public required Assets Assets { get; init; }
+
+    /// <summary>In the order that gives them their index.</summary>
+    public required HeroInfo[] Heroes { get; init; }
+
+    /// <summary>Reads the data folder beside the program or above it.</summary>
+    /// <exception cref="DataException">Something is wrong with the data: a line for each fault, with file, line and mend.</exception>
+    public static Content Load() => Load(DataFolder.Find());
+
+    public static Content Load(string root)
+    {
+        var data = new DataFolder(root);
+        var content = Read(data);
+        return data.Complaints.Count == 0 ? content : throw new DataException(string.Join('\n', data.Complaints));
+    }
+
+    internal static Content Read(DataFolder data)
+    {
+        var prototypes = new PrototypeReader(data.Assets, new MatchRules().Components, data, "Look", "Name");
+        data.Assets.Add("shared/walking", new KCCSettings());
+        foreach (var (name, value) in data.Read("shared/prototypes.json").Fields) prototypes.Declare("shared/" + name, value);
+        var heroes = new HeroReader(data, prototypes);
+        var equipment = new EquipmentReader(data, prototypes);
+        var map = new MapReader(data, prototypes);
+        heroes.Declare();
+        equipment.Declare();
+        map.Declare();
+        prototypes.FillAll();
+        foreach (var prototype in data.Assets.All<EntityPrototype>()) StartAtTheMost(prototype);
+        equipment.Read();
+        map.Read();
+        heroes.Finish(40, (Fp)0.6, 4);
+        return new() { Assets = data.Assets, Heroes = heroes.Heroes };
+    }
+
+    /// <summary>A stat without a greatest value of its own starts at it.</summary>
+    static void StartAtTheMost(EntityPrototype prototype)
+    {
+        var unit = prototype.Find<CharacterData>();
+        if (unit == null) return;
+        foreach (var member in Shape.Of<CharacterStats>().Members)
+        {
+            if (member.Shape.Type != typeof(StatsData)) continue;
+            var stat = (StatsData*)((byte*)&unit->BaseStats + member.At);
+            if (stat->MaxValue == 0 && stat->Value > 0) stat->MaxValue = stat->Value;
+        }
+    }
+
+    /// <summary>What the settings of every match have in common.</summary>
+    public RuntimeConfig NewConfig() => new()
+    {
+        Map = new(AssetId.Of(MapReader.Garden)),
+        ShopInfo = new(AssetId.Of("equipment/shop")),
+        Lvlup = new(AssetId.Of("shared/level_up")),
+        Recall = new(AssetId.Of("shared/recall")),
+        BotPrototypes = [.. Heroes.Select(hero => hero.Prototype)],
+        BotName = [.. Heroes.Select(hero => hero.HeroName)],
+    };
+}

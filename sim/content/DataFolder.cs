@@ -1,0 +1,63 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>
+/// The game's data on disk. Names in a file mean what stands in the same folder: "claw" in heroes/huamulan is
+/// "heroes/huamulan/claw"; with a slash a name counts from the top.
+/// </summary>
+public sealed class DataFolder(string root) : IDataReader
+{
+    readonly Dictionary<string, DataNode> files = [];
+
+    public string Root { get; } = root;
+
+    public Assets Assets { get; } = new();
+
+    /// <summary>What is wrong, each with file, line and mend.</summary>
+    public List<string> Complaints { get; } = [];
+
+    /// <summary>The folder beside the program or further up.</summary>
+    public static string Find()
+    {
+        for (var folder = new DirectoryInfo(AppContext.BaseDirectory); folder != null; folder = folder.Parent)
+            if (File.Exists(Path.Combine(folder.FullName, "data", "heroes", "order.json"))) return Path.Combine(folder.FullName, "data");
+        throw new DataException($"there is no data folder beside {AppContext.BaseDirectory} or above it; copy the game's data there");
+    }
+
+    /// <param name="path">such as "heroes/order.json"</param>
+    public DataNode Read(string path)
+    {
+        if (files.TryGetValue(path, out var read)) return read;
+        string file = Path.Combine(Root, path);
+        if (!File.Exists(file)) throw new DataException($"data/{path}:1: the file is missing");
+        return files[path] = DataNode.Parse("data/" + path, File.ReadAllBytes(file));
+    }
+
+    public bool Has(string path) => File.Exists(Path.Combine(Root, path));
+
+    public void Complain(DataNode at, string mend) => Complaints.Add($"{at}: {mend}");
+
+    /// <summary>A name as it counts from the top.</summary>
+    public static string FullName(string name, DataNode at) =>
+        name.Contains('/') ? name : at.File["data/".Length..at.File.LastIndexOf('/')] + "/" + name;
+
+    public long Resolve(string name, Type assetClass, DataNode at)
+    {
+        string full = FullName(name, at);
+        if (Assets.Find<Asset>(full) is { } asset && assetClass.IsInstanceOfType(asset)) return asset.Id;
+        if (assetClass == typeof(AudioPlaybackData) && Has(full + ".ogg")) return Assets.Add(full, new AudioPlaybackData()).Id;
+        Complain(at, $"there is no {Word(assetClass)} {full}{Suggest(full, assetClass)}");
+        return 0;
+    }
+
+    static string Word(Type assetClass) =>
+        assetClass == typeof(EntityPrototype) ? "prototype" : assetClass == typeof(AudioPlaybackData) ? "sound" : assetClass.Name;
+
+    string Suggest(string name, Type assetClass)
+    {
+        string folder = name[..(name.LastIndexOf('/') + 1)];
+        var near = Assets.All<Asset>().Where(a => assetClass.IsInstanceOfType(a) && a.Name.StartsWith(folder)).Select(a => a.Name[folder.Length..]).Order().ToArray();
+        return near.Length == 0 ? "" : $"; {folder} has {string.Join(", ", near)}";
+    }
+}

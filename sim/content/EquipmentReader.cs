@@ -1,0 +1,105 @@
+using System.Globalization;
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Reads equipment/: what the shop sells, the skills of the pieces, their skill objects, and the heirlooms.</summary>
+sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
+{
+    /// <summary>An equipment skill as the data have it; pieces name it.</summary>
+    sealed class Skill
+    {
+        public string Passive { get; set; } = "";
+        public Fp Cooldown { get; set; }
+        public List<AssetRefEntityPrototype> Projectiles { get; set; } = [];
+    }
+
+    public void Declare()
+    {
+        foreach (var (name, value) in data.Read("equipment/objects.json").Fields) prototypes.Declare("equipment/" + name, value);
+    }
+
+    public void Read()
+    {
+        var skills = new Dictionary<string, Skill>();
+        var ids = new Dictionary<string, int>();
+        foreach (var (name, value) in data.Read("equipment/skills.json").Fields)
+        {
+            if (!Enum.TryParse<EquipSkillName>(name, out var number)) data.Complain(value, $"no rule is called {name}; there are {string.Join(", ", Enum.GetNames<EquipSkillName>())}");
+            var skill = skills[name] = AssetFill.Into(data, new Skill(), value);
+            ids.TryAdd(skill.Passive, (int)number);      // skills with one name are one skill: only the first slot's runs
+        }
+        var shop = data.Assets.Add("equipment/shop", new ShopInfo());
+        foreach (var (index, value) in data.Read("equipment/commodities.json").Fields)
+        {
+            int number = int.TryParse(index, out int parsed) ? parsed : 0;
+            var info = data.Assets.Add("equipment/" + index, new CommodityInfo { Index = number, Type = (CommodityType)(number / 1000 - 1) });
+            AssetFill.Into(data, info, value, "Datas", "EquipSkills", "IsSmallPieces");
+            foreach (var (stat, amount) in value["Datas"]?.Fields ?? [])
+                if (Enum.TryParse<StatsType>(stat, out var type) && amount.IsNumber) info.Datas.Add(new() { ValueType = type, Value = Fp.Parse(amount.Text) });
+                else data.Complain(amount, $"a row is a stat with a number, not \"{stat}\": {amount.Text}; stats are {string.Join(", ", Enum.GetNames<StatsType>())}");
+            foreach (var name in value["EquipSkills"]?.Items ?? [])
+                if (skills.TryGetValue(name.Text, out var skill))
+                    info.EquipSkills.Add(new()
+                    {
+                        SkillId = ids[skill.Passive], IsUnique = true, IsSmallPieces = value["IsSmallPieces"] != null,
+                        EquipSkillName = Enum.Parse<EquipSkillName>(name.Text), Cd = new() { Cooldown = skill.Cooldown },
+                        TriggerType = EquipSkillTriggerType.Passive, Projectiles = skill.Projectiles,
+                    });
+                else data.Complain(name, $"equipment/skills.json has no {name.Text}; it has {string.Join(", ", skills.Keys)}");
+            info.Detailed = Describe(info, value["EquipSkills"]?.Items.Select(s => skills.GetValueOrDefault(s.Text)?.Passive) ?? []);
+            shop.ShopInfos.Add(new(info.Id));
+        }
+        ReadHeirlooms();
+    }
+
+    /// <summary>What the shop's panel takes apart: a line for each stat, and a heading with a line for each passive, whose words it looks up.</summary>
+    static string Describe(CommodityInfo info, IEnumerable<string?> passives)
+    {
+        var lines = new List<string>();
+        foreach (var row in info.Datas)
+            if (row.ValueType != StatsType.Speed) lines.Add(Describe(row));
+        foreach (var row in info.Datas)
+            if (row.ValueType == StatsType.Speed) AddPassive("神速", "移动速度+" + Hundredfold(row.Value));
+        foreach (string? passive in passives) AddPassive(passive, $"{info.Name}{passive}描述");
+        return string.Join('\\', lines);
+
+        void AddPassive(string? passive, string text) => lines.AddRange($"<size=30>被动-{passive}：", text + "</size>");
+    }
+
+    static string Describe(CommodityData row) => row.ValueType switch
+    {
+        StatsType.PhysicalDamage => $"物理攻击+{-row.Value}",
+        StatsType.MagicDamage => $"法术攻击+{-row.Value}",
+        StatsType.Health => $"最大生命+{row.Value}",
+        StatsType.PhysicalResistance => $"物理防御+{row.Value}",
+        StatsType.MagicResistance => $"法术防御+{row.Value}",
+        StatsType.HealthRegen => $"每秒回血+{row.Value}",
+        StatsType.PhysicalBloodSucking => $"物理吸血+{Hundredfold(row.Value)}%",
+        StatsType.MagicBloodSucking => $"法术吸血+{Hundredfold(row.Value)}%",
+        StatsType.AttackSpeedAddition => $"攻击速度+{Hundredfold(row.Value)}%",
+        StatsType.CriticalHitProbability => $"暴击率+{Hundredfold(row.Value)}%",
+        StatsType.CDReduction => $"冷却缩减+{Hundredfold(row.Value)}%",
+        _ => $"{row.ValueType}+{row.Value}",
+    };
+
+    static string Hundredfold(Fp value) => Math.Round(value.ToDouble() * 100, 1).ToString(CultureInfo.InvariantCulture);
+
+    void ReadHeirlooms()
+    {
+        var all = data.Assets.Add("equipment/heirlooms", new InheritConfig());
+        foreach (var (id, value) in data.Read("equipment/heirlooms.json").Fields)
+        {
+            int number = int.TryParse(id, out int parsed) ? parsed : 0;
+            var piece = data.Assets.Add("equipment/heirloom/" + id, new InheritInfoAsset
+            {
+                PieceId = number, Type = (InheritType)(number / 100 - 1), Quality = (InheritQuality)(number % 100), Title = value["Name"]?.Text ?? "",
+            });
+            foreach (var (name, numbers) in value["AttributeInfos"]?.Fields ?? [])
+                if (Enum.TryParse<AttributeType>(name, out var type) && numbers.Items is [{ IsNumber: true } first, { IsNumber: true } growth])
+                    piece.AttributeInfos.Add(new() { Type = type, Value = Fp.Parse(first.Text), GrowthValue = Fp.Parse(growth.Text) });
+                else data.Complain(numbers, $"\"{name}\" is wanted as a name of {string.Join(", ", Enum.GetNames<AttributeType>())} with [value, growth]");
+            all.InheritInfos.Add(new(piece.Id));
+        }
+    }
+}

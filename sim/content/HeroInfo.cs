@@ -1,0 +1,74 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+public enum HeroRole { Mage, Tank, Warriors, Shooter, Assassins }
+
+/// <summary>What the game shows of a hero outside the rules of the match.</summary>
+public sealed class HeroInfo : Asset
+{
+    /// <summary>Its place in the list of heroes.</summary>
+    public int Index { get; internal set; } = -1;
+
+    /// <summary>Its folder in the data, which also names its look and sounds.</summary>
+    public string Folder { get; internal set; } = "";
+
+    /// <summary>Key of its texts and stored builds.</summary>
+    public string HeroName = "";
+    public HeroRole Role;
+    public HeroMarks Marks = new();
+
+    /// <summary>Null: everybody owns this hero.</summary>
+    public HeroPrice? Price;
+    public HeroSkin[] Skins = [];
+
+    /// <summary>The three skills and the passive.</summary>
+    public SkillInfo[] Skills = [];
+
+    /// <summary>How hard it hits, as bots judge it.</summary>
+    public HeroDamage BotDamage = new();
+
+    public AssetRefEntityPrototype Prototype { get; internal set; }
+}
+
+/// <summary>From 1 to 5.</summary>
+public sealed class HeroMarks
+{
+    public int Difficulty, Damage, Survival, Assist;
+}
+
+/// <summary>0: not sold for this.</summary>
+public class HeroPrice
+{
+    public int Coins, Vouchers;
+}
+
+public sealed class HeroSkin : HeroPrice
+{
+    /// <summary>The word that stands before the hero's name.</summary>
+    public string Name = "";
+
+    public AssetRefEntityPrototype Prototype { get; internal set; }
+}
+
+public sealed class HeroDamage
+{
+    public Fp DamageAttack, DamageSkill1, DamageSkill2, DamageSkill3;
+}
+
+/// <summary>A skill as its description shows it: the number in the text with its growth and bonus, and the cooldown.</summary>
+public sealed class SkillInfo
+{
+    public string Name = "";
+
+    /// <summary>The skill object whose damage, healing or shield the description names; the skill's own unless given.</summary>
+    public string Number = "";
+
+    public Fp Value { get; internal set; }
+    public Fp AddPerLevel { get; internal set; }
+    public AttributeBonusType AttributeBonusType { get; internal set; }
+    public Fp AttributeBonusValue { get; internal set; }
+    public Fp AttributeBonusValue2 { get; internal set; }
+    public Fp Cd { get; internal set; }
+    public Fp CdAddPerLevel { get; internal set; }
+}

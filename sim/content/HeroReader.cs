@@ -1,0 +1,108 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Reads heroes/: a folder for each hero, and the list that gives their order.</summary>
+sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
+{
+    readonly List<(HeroInfo Hero, DataNode Data)> heroes = [];
+
+    public HeroInfo[] Heroes => [.. heroes.Select(h => h.Hero)];
+
+    public void Declare()
+    {
+        foreach (var name in data.Read("heroes/order.json").Items)
+        {
+            string folder = "heroes/" + name.Text;
+            if (!data.Has(folder + "/hero.json"))
+            {
+                data.Complain(name, $"data/{folder}/hero.json is missing; write it or take \"{name.Text}\" out of the list");
+                continue;
+            }
+            var file = data.Read(folder + "/hero.json");
+            var hero = data.Assets.Add(folder + "/info", new HeroInfo { Index = heroes.Count, Folder = name.Text });
+            AssetFill.Into(data, hero, file, "Hero", "Objects");
+            data.Assets.Add(folder + "/player", new PlayerInfo { HeroName = hero.HeroName, Nickname = hero.HeroName });
+            heroes.Add((hero, file));
+            if (file["Hero"] is not { } unit) data.Complain(file, "a hero file needs \"Hero\": { … }, the hero's prototype");
+            else
+            {
+                hero.Prototype = new(prototypes.Declare(folder, unit).Id);
+                for (int i = 0; i < hero.Skins.Length; i++) hero.Skins[i].Prototype = new(prototypes.Declare($"{folder}_{i + 1}", unit).Id);
+            }
+            foreach (var (thing, value) in file["Objects"]?.Fields ?? []) prototypes.Declare($"{folder}/{thing}", value);
+        }
+    }
+
+    /// <summary>What follows from numbers that the prototypes have.</summary>
+    public void Finish(Fp firstGank, Fp gankStep, Fp gankTime)
+    {
+        var damages = data.Assets.Add("heroes/damages", new AiHeroConfig { Heros = [.. Heroes.Select(DamageOf)] });
+        foreach (var (hero, file) in heroes)
+        {
+            foreach (var id in hero.Skins.Select(skin => skin.Prototype).Prepend(hero.Prototype))
+            {
+                if (data.Assets.Find(id) is not { } prototype) continue;
+                if (prototype.Find<CharacterData>() is var unit && unit != null) unit->AssetRefPrototype = id;
+                if (prototype.Find<PlayerData>() is var player && player != null) player->Info = new(AssetId.Of($"heroes/{hero.Folder}/player"));
+                if (prototype.Find<AiConfig>() is var bot && bot != null)
+                    (bot->AiHeroConfig, bot->GankTime, bot->GankTimed) = (new(damages.Id), gankTime, firstGank + gankStep * hero.Index);
+            }
+            for (int i = 0; i < Math.Min(3, hero.Skills.Length); i++) Show(hero, hero.Skills[i], AbilityType.Skill_1 + i, file["Skills"]!.Items[i]);
+        }
+    }
+
+    static AiHeroConfig.Hero DamageOf(HeroInfo hero) => new()
+    {
+        Name = hero.HeroName, DamageAttack = hero.BotDamage.DamageAttack, DamageSkill1 = hero.BotDamage.DamageSkill1,
+        DamageSkill2 = hero.BotDamage.DamageSkill2, DamageSkill3 = hero.BotDamage.DamageSkill3,
+    };
+
+    void Show(HeroInfo hero, SkillInfo skill, AbilityType type, DataNode at)
+    {
+        if (data.Assets.Find(hero.Prototype) is not { } unit || unit.Find<Abilities>() is var abilities && abilities == null) return;
+        foreach (ref var ability in unit.Open(abilities->Abilitys))
+        {
+            if (ability.Type != type) continue;
+            (skill.Cd, skill.CdAddPerLevel) = (ability.TimeControl.Cooldown, ability.TimeControl.AddPerLevel);
+            var thing = skill.Number.Length > 0 ? new(data.Resolve(skill.Number, typeof(EntityPrototype), at["Number"]!)) : ability.ProjectilePrototype;
+            if (data.Assets.Find(thing) is { } shown && !FindNumber(shown, skill))
+                data.Complain(at, $"{shown} has no number to show; name an object of the skill that has one as \"Number\"");
+            return;
+        }
+    }
+
+    /// <summary>The first damage, healing or shield, else the first change of another stat; equal kinds of damage add up.</summary>
+    static bool FindNumber(EntityPrototype thing, SkillInfo skill)
+    {
+        var item = thing.Find<ItemData>();
+        if (item == null) return false;
+        StatsEffect? first = null;
+        foreach (ref var effect in thing.Open(item->Active))
+        {
+            if (effect.Field != EffectData.STATS) continue;
+            ref var stats = ref effect.Stats;
+            bool isMain = stats.Type is StatsType.Health or StatsType.Shield;
+            if (first is { } old && (!isMain || old.Type is StatsType.Health or StatsType.Shield))
+            {
+                if (stats.Type != old.Type || stats.DamageType != old.DamageType || old.Type != StatsType.Health) continue;
+                skill.Value += FpMath.Abs(stats.Value);
+                skill.AddPerLevel += FpMath.Abs(stats.AddPerLevel);
+                continue;
+            }
+            first = stats;
+            bool isPercent = FpMath.Abs(stats.Value) <= 1;
+            (skill.Value, skill.AddPerLevel) = (Shown(stats.Value, isPercent), Shown(stats.AddPerLevel, isPercent));
+            (skill.AttributeBonusType, skill.AttributeBonusValue, skill.AttributeBonusValue2) = stats.AttributeBonus.Field switch
+            {
+                AttributeBonus.PHYSICAL => (AttributeBonusType.Physical, stats.AttributeBonus.Physical.Value, Fp.Zero),
+                AttributeBonus.MAGIC => (AttributeBonusType.Magic, stats.AttributeBonus.Magic.Value, Fp.Zero),
+                AttributeBonus.PHYSICALMAGIC => (AttributeBonusType.PhysicalMagic, stats.AttributeBonus.PhysicalMagic.PhysicalValue, stats.AttributeBonus.PhysicalMagic.MagicValue),
+                _ => default,
+            };
+        }
+        return first != null;
+    }
+
+    static Fp Shown(Fp value, bool isPercent) => isPercent ? (FpMath.Abs(value) * 100).RoundToInt : FpMath.Abs(value);
+}

@@ -1,0 +1,27 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Something that stands on the map from the start.</summary>
+public readonly record struct MapEntity(AssetRefEntityPrototype Prototype, FpVec2 Position, Fp Rotation, int Team);
+
+public sealed unsafe partial class LanePaths
+{
+    public MapEntity[] Entities = [];
+
+    /// <summary>Puts everything in its place, for the side on whose half it stands.</summary>
+    public void Populate(Frame frame)
+    {
+        foreach (ref readonly var place in Entities.AsSpan())
+        {
+            var entity = frame.Create(place.Prototype);
+            if (frame.Find<Transform2D>(entity) is var body && body != null) (body->Position, body->Rotation) = (place.Position, place.Rotation);
+            if (frame.Find<CharacterData>(entity) is var unit && unit != null && unit->TeamID >= 0) unit->TeamID = place.Team;
+            if (frame.Find<Fruit>(entity) is var fruit && fruit != null) fruit->TeamID = place.Team;
+            if (frame.Find<ItemData>(entity) is var item && item != null) item->TeamID = place.Team;
+            if (frame.Find<Spawner>(entity) is var nest && nest != null)
+                (nest->TeamID, nest->Target) = (place.Team, (place.Team == 0 ? nest->LaneType == LaneType.Up ? CellTargetsTeam0Up : CellTargetsTeam0Down
+                    : nest->LaneType == LaneType.Up ? CellTargetsTeam1Up : CellTargetsTeam1Down)[0]);
+        }
+    }
+}

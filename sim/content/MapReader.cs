@@ -1,0 +1,110 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Reads map/: the garden, written down for one half, and what stands in it.</summary>
+sealed class MapReader(DataFolder data, PrototypeReader prototypes)
+{
+    /// <summary>The file as it is written.</summary>
+    sealed class Half
+    {
+        public string Name { get; set; } = "";
+        public Fp MirrorX { get; set; }
+        public Lanes Lanes { get; set; } = new();
+        public FpVec2[] Edge { get; set; } = [];
+        public Dictionary<string, FpVec2[][]> Blocks { get; set; } = [];
+        public Ways Ways { get; set; } = new();
+        public Dictionary<string, int[]> Layers { get; set; } = [];
+
+        public FpVec2 Mirror(FpVec2 point) => new(MirrorX * 2 - point.X, point.Y);
+        public FpVec2[] Mirror(FpVec2[] points) => [.. points.Select(Mirror)];
+        public FpVec2[] WithMirror(FpVec2[] points) => [.. points, .. Mirror(points)];
+    }
+
+    sealed class Lanes
+    {
+        public Fp OpenGankTime { get; set; }
+        public Fp OpenSecretTime { get; set; }
+        public Fp MinDetectionRadius { get; set; }
+        public int gridSize { get; set; }
+        public int cellSize { get; set; }
+        public int TowerCount { get; set; }
+        public FpVec2[] SpawnPoints { get; set; } = [];
+        public FpVec2[] TowerPoints { get; set; } = [];
+        public FpVec2[] CellTargetsUp { get; set; } = [];
+        public FpVec2[] CellTargetsDown { get; set; } = [];
+        public FpVec2[] CellTargetsNPCs { get; set; } = [];
+        public AssetRefEntityPrototype[] SuperMinions { get; set; } = [];
+    }
+
+    sealed class Ways
+    {
+        public FpVec2[] Vertices { get; set; } = [];
+        public int[][] Polygons { get; set; } = [];
+
+        /// <summary>Polygons that open with a passage, by its <see cref="MovableType"/>.</summary>
+        public Dictionary<string, int[][]> Gates { get; set; } = [];
+    }
+
+    public const string Garden = "map/garden";
+
+    public void Declare()
+    {
+        foreach (var (name, value) in data.Read("map/units.json").Fields) prototypes.Declare("map/" + name, value);
+    }
+
+    public void Read()
+    {
+        var file = data.Read(Garden + ".json");
+        var half = AssetFill.Into(data, new Half(), file, "Entities", "Camera");
+        var lanes = half.Lanes;
+        var paths = data.Assets.Add("map/lanes", new LanePaths
+        {
+            OpenGankTime = lanes.OpenGankTime, OpenSecretTime = lanes.OpenSecretTime, MinDetectionRadius = lanes.MinDetectionRadius,
+            gridSize = lanes.gridSize, cellSize = lanes.cellSize, TowerCount = lanes.TowerCount,
+            Team0SpawnPoints = lanes.SpawnPoints, Team1SpawnPoints = half.Mirror(lanes.SpawnPoints),
+            TowerPointsTeam0 = lanes.TowerPoints, TowerPointsTeam1 = half.Mirror(lanes.TowerPoints),
+            CellTargetsTeam0Up = lanes.CellTargetsUp, CellTargetsTeam1Up = half.Mirror(lanes.CellTargetsUp),
+            CellTargetsTeam0Down = lanes.CellTargetsDown, CellTargetsTeam1Down = half.Mirror(lanes.CellTargetsDown),
+            CellTargetsNPCs = lanes.CellTargetsNPCs, Team0SuperMinions = lanes.SuperMinions, Team1SuperMinions = lanes.SuperMinions,
+            Entities = [.. file["Entities"]?.Fields.SelectMany(kind => kind.Value.Items.SelectMany(at => Place(half, kind.Name, at))) ?? []],
+        });
+        data.Assets.Add(Garden, new MapAsset
+        {
+            UserAsset = paths, Meets = ReadLayers(half), Ways = ReadWays(half),
+            Walls = new([[.. half.Edge, .. half.Mirror(half.Edge).Reverse()], .. half.Blocks.Values.SelectMany(b => b).SelectMany(b => new[] { b, half.Mirror(b) })]),
+        });
+    }
+
+    IEnumerable<MapEntity> Place(Half half, string name, DataNode at)
+    {
+        if (at.Items.Count is not (2 or 3) || !at.Items.All(n => n.IsNumber))
+        {
+            data.Complain(at, "a place is [x, y] or [x, y, angle]");
+            yield break;
+        }
+        var prototype = new AssetRefEntityPrototype(data.Resolve(name, typeof(EntityPrototype), at));
+        var position = new FpVec2(Fp.Parse(at.Items[0].Text), Fp.Parse(at.Items[1].Text));
+        var angle = at.Items.Count == 3 ? Fp.Parse(at.Items[2].Text) * FpMath.Pi / 180 : Fp.Zero;
+        yield return new(prototype, position, angle, 0);
+        if (position.X != half.MirrorX) yield return new(prototype, half.Mirror(position), -angle, 1);
+    }
+
+    static NavPolygons ReadWays(Half half)
+    {
+        var ways = half.Ways;
+        var polygons = ways.Polygons.Select(corners => (corners, Gate: 0))
+            .Concat(ways.Gates.SelectMany(gate => gate.Value.Select(corners => (corners, Gate: (int)Enum.Parse<MovableType>(gate.Key))))).ToArray();
+        int count = ways.Vertices.Length;
+        return new(half.WithMirror(ways.Vertices), [.. polygons.SelectMany(p => new[] { p.corners, [.. p.corners.Select(v => v + count)] })],
+            [.. polygons.SelectMany(p => new[] { p.Gate, p.Gate })]);
+    }
+
+    static int[] ReadLayers(Half half)
+    {
+        var meets = new int[Physics2D.Layers];
+        foreach (var (layer, others) in half.Layers)
+            foreach (int other in others) meets[int.Parse(layer)] |= 1 << other;
+        return meets;
+    }
+}
