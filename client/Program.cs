@@ -18,7 +18,7 @@ static class Program
         (int, int)? size = options.TryGetValue("--size", out var wanted) && wanted.Split('x') is [var w, var h] ? (int.Parse(w), int.Parse(h)) : script != null ? (1280, 720) : null;
         using var app = new App();
         if (options.TryGetValue("--lang", out var language)) app.Texts.Language = language;
-        using var window = new GameWindow(app, "Velmora", () => app.Scenes.Load(new GalleryScene(options.GetValueOrDefault("--gallery", "menu"), options.GetValueOrDefault("--state"))), script, size);
+        using var window = new GameWindow(app, "Velmora", () => app.Scenes.Load(options.GetValueOrDefault("--gallery") is "crowd" ? new CrowdScene() : new GalleryScene(options.GetValueOrDefault("--gallery", "menu"), options.GetValueOrDefault("--state"))), script, size);
         window.Run();
         return 0;
     }

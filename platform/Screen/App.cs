@@ -14,11 +14,33 @@ namespace Velmora.Screen;
 
 /// <summary>
 /// Everything a scene asks for, in one place. Needs no window: a test makes one, loads a scene, taps it and calls
-/// <see cref="Update"/>; the window does the same sixty times a second and draws what came of it.
+/// <see cref="Update"/>; the window does the same for every picture and draws what came of it.
+/// <code>
+/// sealed class ShopScene : Scene                                  // steps: OnCreate, OnStart, OnUpdate, OnLateUpdate, OnDraw, OnDestroy
+/// {
+///     protected override void OnCreate()
+///     {
+///         var shop = Root.Add(App.Screens.Build("matchshop"));    // widgets as data/screens/matchshop.json places them
+///         shop.Find&lt;Widget&gt;("close").Clicked += () => App.Scenes.Remove(this);
+///         App.Tweens.Run(shop, .2f, t => shop.Scale = .92f + .08f * t, Ease.OutBack);
+///         App.Calls.After(shop, 3, shop.Destroy);                 // dropped when the shop ends before
+///     }
+/// }
+/// app.Scenes.Load(new ShopScene());                               // alone; Add puts it over the others
+/// </code>
+/// <list type="table">
+/// <item><term><see cref="Node"/></term><description>the widget tree: places, alpha, scale, search by id, components</description></item>
+/// <item><term><see cref="Widget"/></term><description>a node with a look, a text and taps; <see cref="Toggle"/>, <see cref="Slider"/>, <see cref="Tabs"/>, <see cref="TextField"/> make widgets behave so, <see cref="Rows"/> is a list, <see cref="Figure"/> a moving cat</description></item>
+/// <item><term><see cref="Component"/></term><description>behaviour on a node, with the steps of its life</description></item>
+/// <item><term><see cref="SpriteClipPlayer"/></term><description>plays the clips of heroes, mice, buildings and effects</description></item>
+/// <item><term><see cref="Drawing.Painter"/></term><description>what OnDraw gets: pictures, colours, pies, clips, in canvas units</description></item>
+/// <item><term><see cref="Speaker"/></term><description>sounds, with places and limits; <see cref="AudioSource"/> plays one at a time</description></item>
+/// </list>
+/// In tests:
 /// <code>
 /// var app = new App();
-/// app.Scenes.Load(new StartScene());
-/// app.Stage.Tap("play");
+/// app.Scenes.Load(new ShopScene());
+/// app.Stage.Tap("close");                                         // fails when something lies over it
 /// app.Update(1 / 60f);
 /// </code>
 /// </summary>

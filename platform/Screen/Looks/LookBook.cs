@@ -37,11 +37,13 @@ public sealed class LookBook(ArtFiles files, PuppetFiles puppets, Atlas atlas)
         if (look.Kind == LookKind.Piece)
             return Piece(look.Rest) is { } piece ? drawn[key] = atlas.Draw(width, height, canvas => Draw(canvas, piece, width, height, pixels)) : null;
         if (!stills.Knows(look)) return null;
-        return drawn[key] = atlas.Draw(width, height, canvas =>
+        Box all = new(0, 0, width / pixels, height / pixels), reach = stills.Reach(look, all, detail);
+        return drawn[key] = atlas.Draw((int)MathF.Ceiling(reach.Width * pixels), (int)MathF.Ceiling(reach.Height * pixels), canvas =>
         {
             canvas.Scale(pixels);
-            stills.Draw(canvas, look, SKRect.Create(width / pixels, height / pixels), detail, pixels, this);
-        });
+            canvas.Translate(-reach.X, -reach.Y);
+            stills.Draw(canvas, look, SKRect.Create(all.Width, all.Height), detail, pixels, this);
+        }, new(reach.X / all.Width, reach.Y / all.Height, reach.Width / all.Width, reach.Height / all.Height));
     }
 
     /// <summary>A piece in its own size, to be stretched as a nine patch.</summary>

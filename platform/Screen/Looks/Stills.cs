@@ -17,6 +17,22 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
         "fx" => puppets.Exists("fx/" + look.Rest.Split(':')[0]), _ => false
     };
 
+    /// <summary>What a look covers when it is drawn for this box.</summary>
+    public Box Reach(Look look, Box box, LookDetail detail)
+    {
+        if (look.Family is not ("cat" or "fx")) return box;
+        var (name, sequence, frame) = Moment(look, detail);
+        float scale = look.Family == "cat" ? box.Height / 500 : detail.Zoom > 0 ? detail.Zoom : .5f;
+        var covered = puppets.Get(name).Pose(sequence).Cover(frame) * scale;
+        return covered with { X = covered.X + box.Middle.X, Y = covered.Y + (look.Family == "cat" ? box.Bottom : box.Middle.Y) };
+    }
+
+    static (string Name, string Sequence, float Frame) Moment(Look look, LookDetail detail)
+    {
+        var words = look.Rest.Split(':');
+        return (look.Family == "cat" ? "puppets/" + words[0] : $"fx/{words[0]}{(detail.Foe ? "!" : "")}", words.Length > 1 ? words[1] : "idle", words.Length > 2 ? Number(words[2]) : 0);
+    }
+
     /// <param name="box">in canvas units</param>
     public void Draw(SKCanvas canvas, Look look, SKRect box, LookDetail detail, float pixels, LookBook book)
     {
@@ -28,15 +44,10 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
                 Round(canvas, box, box.Width * (detail.Round ?? .15f));
                 Fit(canvas, "icons/" + look.Rest, box, detail);
                 break;
-            case "cat":                                                    // stands on the middle of the lower edge, 500 units high
-                var words = look.Rest.Split(':');
-                canvas.Translate(box.MidX, box.Bottom);
-                Pose(canvas, "puppets/" + words[0], words.Length > 1 ? words[1] : "idle", words.Length > 2 ? Number(words[2]) : 0, box.Height / 500, !detail.NoShadow);
-                break;
-            case "fx":                                                     // its ground point in the middle
-                var fx = look.Rest.Split(':');
-                canvas.Translate(box.MidX, box.MidY);
-                Pose(canvas, $"fx/{fx[0]}{(detail.Foe ? "!" : "")}", fx[1], Number(fx[2]), detail.Zoom > 0 ? detail.Zoom : .5f, true);
+            case "cat" or "fx":                                            // a cat stands on the lower edge, 500 units high; an effect's ground point is the middle
+                var (name, sequence, frame) = Moment(look, detail);
+                canvas.Translate(box.MidX, look.Family == "cat" ? box.Bottom : box.MidY);
+                Pose(canvas, name, sequence, frame, look.Family == "cat" ? box.Height / 500 : detail.Zoom > 0 ? detail.Zoom : .5f, !detail.NoShadow);
                 break;
             case "face": Face(canvas, look.Rest, box, detail); break;
             case "avatar":

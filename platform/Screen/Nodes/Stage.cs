@@ -20,8 +20,8 @@ public sealed class Stage
     /// <summary>Where the mouse is, in canvas units.</summary>
     public Vector2 Mouse { get; private set; }
 
-    /// <summary>The node that gets what is typed.</summary>
-    public Node? Focus { get; private set; }
+    /// <summary>Who gets what is typed.</summary>
+    public IFocus? Focus { get; private set; }
 
     /// <summary>A finger went down; null when it met nothing.</summary>
     public event Action<Node?>? Pressed;
@@ -36,13 +36,13 @@ public sealed class Stage
 
     public void Lay() => Root.Lay(Vector2.Zero, Root.Size, 1, 1, 1);
 
-    public void SetFocus(Node? node)
+    public void SetFocus(IFocus? next)
     {
-        if (Focus == node) return;
+        if (Focus == next) return;
         var old = Focus;
-        Focus = node;
-        (old as IFocus)?.FocusChanged(false);
-        (node as IFocus)?.FocusChanged(true);
+        Focus = next;
+        old?.FocusChanged(false);
+        next?.FocusChanged(true);
     }
 
     /// <param name="at">in pixels of the window</param>
@@ -54,7 +54,7 @@ public sealed class Stage
         {
             if (held.ContainsKey(id)) Pointer(id, Phase.Cancel, at * K);
             var hit = Root.Hit(at);
-            if (Focus != null && hit != Focus) SetFocus(null);
+            if (Focus != null && hit != Focus.Node) SetFocus(null);
             Pressed?.Invoke(hit);
             if (hit == null) return;
             held[id] = (hit, at);
@@ -109,9 +109,10 @@ public sealed class Stage
     }
 }
 
-/// <summary>A node that wants to know when it gets or loses what is typed.</summary>
+/// <summary>Takes what is typed while it has the attention.</summary>
 public interface IFocus
 {
+    Node Node { get; }
     void FocusChanged(bool has);
     void Typed(string text);
     void KeyDown(Key key);

@@ -172,11 +172,14 @@ public class Widget : Node
             picture = piece != null ? painter.Book.Whole(piece, pixels) : painter.Book.Get(shown, width, height, pixels, Detail);
         }
         if (picture == null) return;
-        if (piece != null) painter.Nine(picture, Place, piece.Slice!.Value * (TotalScale / TotalZoom), pixels / (TotalScale / TotalZoom), tint);
-        else if (Turn != 0) painter.Picture(picture, Matrix3x2.CreateTranslation(-.5f, -.5f) * Matrix3x2.CreateScale(Place.Width * (Flip ? -1 : 1), Place.Height)
-            * Matrix3x2.CreateRotation(Turn * MathF.PI / 180) * Matrix3x2.CreateTranslation(Place.Middle), tint);
-        else if (Pie) painter.Pie(picture, Place, 0, Fill, tint);
-        else if (Fill != 1) painter.Part(picture, Place, Fill, tint);
-        else painter.Picture(picture, Place, tint, Flip);
+        if (piece != null) { painter.Nine(picture, Place, piece.Slice!.Value * (TotalScale / TotalZoom), pixels / (TotalScale / TotalZoom), tint); return; }
+        var reach = picture.Reach;
+        var place = new Box(Place.X + Place.Width * (Flip ? 1 - reach.Right : reach.X), Place.Y + Place.Height * reach.Y, Place.Width * reach.Width, Place.Height * reach.Height);
+        if (Turn != 0)
+            painter.Picture(picture, Matrix3x2.CreateTranslation(-.5f, -.5f) * Matrix3x2.CreateScale(place.Width * (Flip ? -1 : 1), place.Height)
+                * Matrix3x2.CreateTranslation(place.Middle) * Matrix3x2.CreateRotation(Turn * MathF.PI / 180, Place.Middle), tint);
+        else if (Pie) painter.Pie(picture, place, 0, Fill, tint);
+        else if (Fill != 1) painter.Part(picture, place, Fill, tint);
+        else painter.Picture(picture, place, tint, Flip);
     }
 }

@@ -11,6 +11,9 @@ public sealed class Picture
 
     /// <summary>In pixels.</summary>
     public required Vector2 Size { get; init; }
+
+    /// <summary>What it covers, in shares of the box that it is drawn for: a cat's tail reaches beyond its widget.</summary>
+    public Box Reach { get; init; } = new(0, 0, 1, 1);
 }
 
 /// <summary>Large textures that hold many small pictures, so that a whole screen is drawn in a few calls.</summary>
@@ -24,7 +27,7 @@ public sealed class Atlas(GraphicsDevice device, int side = 2048) : IDisposable
     public int Pages => pages.Count + large.Count;
 
     /// <summary>Draws a picture of this size in pixels and keeps it, with an empty edge around so that no neighbour shines in.</summary>
-    public Picture Draw(int width, int height, Action<SKCanvas> draw)
+    public Picture Draw(int width, int height, Action<SKCanvas> draw, Box? reach = null)
     {
         width = Math.Max(1, width);
         height = Math.Max(1, height);
@@ -48,7 +51,7 @@ public sealed class Atlas(GraphicsDevice device, int side = 2048) : IDisposable
         page.X += wide;
         page.Texture.SetData(0, new(x, y, wide, high), pixels, 0, count);
         float w = page.Texture.Width, h = page.Texture.Height;
-        return new() { Texture = page.Texture, Uv = new((x + 1) / w, (y + 1) / h, (x + 1 + width) / w, (y + 1 + height) / h), Size = new(width, height) };
+        return new() { Texture = page.Texture, Uv = new((x + 1) / w, (y + 1) / h, (x + 1 + width) / w, (y + 1 + height) / h), Size = new(width, height), Reach = reach ?? new(0, 0, 1, 1) };
     }
 
     /// <summary>Forgets all pictures; their places are used again.</summary>

@@ -103,4 +103,21 @@ sealed class Pose
         }
         return placed.AsSpan(0, count);
     }
+
+    /// <summary>The box around all parts at a frame, from the ground point.</summary>
+    public Box Cover(float frame)
+    {
+        Vector2 from = new(float.MaxValue), to = new(float.MinValue);
+        foreach (ref readonly var p in At(frame))
+        {
+            var b = p.Part.Bounds;
+            if (b.IsEmpty) continue;
+            foreach (var corner in (ReadOnlySpan<Vector2>)[b.At, new(b.Right, b.Y), new(b.X, b.Bottom), new(b.Right, b.Bottom)])
+            {
+                var at = Vector2.Transform(corner, p.To);
+                (from, to) = (Vector2.Min(from, at), Vector2.Max(to, at));
+            }
+        }
+        return from.X > to.X ? default : new(from, to - from);
+    }
 }

@@ -33,7 +33,8 @@ sealed class Glyphs(Atlas atlas)
         {
             using var paint = new SKPaint { IsAntialias = true, Color = SKColors.White, StrokeJoin = SKStrokeJoin.Round, StrokeWidth = outline, Style = outline > 0 ? SKPaintStyle.Stroke : SKPaintStyle.Fill };
             canvas.Translate(shift - x, -y);
-            canvas.DrawPath(path, paint);
+            // Small letters drawn as text get a little stronger, as the eye wants them; outlines must not.
+            if (outline > 0) canvas.DrawPath(path, paint); else canvas.DrawText(char.ConvertFromUtf32(rune), 0, 0, SKTextAlign.Left, font, paint);
         });
         return new(picture, new(x, y));
     }

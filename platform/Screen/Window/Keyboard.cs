@@ -10,7 +10,7 @@ public sealed class Keyboard(Stage stage)
 {
     readonly HashSet<Key> held = [], pressed = [], released = [];
 
-    public bool IsTyping => stage.Focus != null;
+    public bool IsTyping => stage.Focus is { Node.IsShown: true };
     public bool IsDown(Key key) => !IsTyping && held.Contains(key);
 
     /// <summary>It went down since the last picture.</summary>
@@ -19,7 +19,7 @@ public sealed class Keyboard(Stage stage)
 
     internal void Down(Key key)
     {
-        if (stage.Focus is IFocus focus) { focus.KeyDown(key); return; }
+        if (IsTyping) { stage.Focus!.KeyDown(key); return; }
         if (held.Add(key)) pressed.Add(key);
     }
 
@@ -28,7 +28,10 @@ public sealed class Keyboard(Stage stage)
         if (held.Remove(key)) released.Add(key);
     }
 
-    internal void Type(string text) => (stage.Focus as IFocus)?.Typed(text);
+    internal void Type(string text)
+    {
+        if (IsTyping) stage.Focus!.Typed(text);
+    }
 
     internal void ReleaseAll()
     {

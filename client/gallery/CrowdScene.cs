@@ -1,0 +1,33 @@
+using Velmora.Screen.Drawing;
+using Velmora.Screen.Puppets;
+
+namespace Velmora.Client.Gallery;
+
+/// <summary>A hundred units at once, to see and measure what the match may ask for.</summary>
+sealed class CrowdScene : Scene
+{
+    readonly List<(SpriteClipPlayer Player, Vector2 At, float Scale)> units = [];
+
+    protected override void OnCreate()
+    {
+        var heroes = Directory.GetFiles(Screen.Storage.DataFolder.Of("art", "puppets"), "*.json").Select(f => Path.GetFileNameWithoutExtension(f)!).Where(n => n is not ("rig" or "emote")).Order().ToArray();
+        string[] clips = ["walk", "attack", "idle", "skill_1"];
+        for (int i = 0; i < 100; i++)
+        {
+            var player = new SpriteClipPlayer(App.Looks.Get("puppets/" + heroes[i % heroes.Length])) { Flip = i % 2 == 1 };
+            player.Play(clips[i % clips.Length], i, loops: true);
+            units.Add((player, new(100 + i % 13 * 144, 170 + i / 13 * 124), heroes[i % heroes.Length].StartsWith("minion") ? .26f : .3f));
+        }
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        foreach (var (player, _, _) in units) player.Update(time);
+    }
+
+    protected override void OnDraw(Painter painter)
+    {
+        painter.Fill(Root.Place, Colours.Parse("#93CC6B"));
+        foreach (var (player, at, scale) in units) player.Draw(painter, at, scale);
+    }
+}

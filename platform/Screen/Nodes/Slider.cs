@@ -1,0 +1,33 @@
+namespace Velmora.Screen.Nodes;
+
+/// <summary>A value from 0 to 1 that is dragged: a knob on a bar, with the part before it filled.</summary>
+public sealed class Slider
+{
+    readonly Widget bar, fill, knob;
+
+    public Slider(Widget bar, Widget fill, Widget knob, float value = 1)
+    {
+        (this.bar, this.fill, this.knob) = (bar, fill, knob);
+        bar.Solid = true;
+        knob.Solid = fill.Solid = false;
+        bar.Touched += touch => { if (touch.Phase is Phase.Down or Phase.Move && bar.IsActive) Set(((touch.At.X - bar.Place.X) / bar.TotalScale - knob.Size.X / 2) / Way); };
+        foreach (var w in (ReadOnlySpan<Widget>)[fill, knob]) (w.Anchor, w.Pivot, w.At) = (new(0, w.Anchor.Y), new(0, w.Pivot.Y), new(0, w.At.Y));
+        Set(value, silent: true);
+    }
+
+    float Way => bar.Size.X - knob.Size.X;
+
+    public float Value { get; private set; }
+    public event Action<float>? Changed;
+
+    /// <param name="silent">shows the value without telling anybody</param>
+    public void Set(float value, bool silent = false)
+    {
+        value = float.IsNaN(value) ? 0 : Math.Clamp(value, 0, 1);
+        knob.At.X = value * Way;
+        fill.Size.X = knob.At.X + knob.Size.X / 2;
+        if (value == Value) return;
+        Value = value;
+        if (!silent) Changed?.Invoke(value);
+    }
+}

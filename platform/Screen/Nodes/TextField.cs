@@ -1,0 +1,113 @@
+using System.Text;
+using Velmora.Screen.Drawing;
+using Velmora.Screen.Text;
+
+namespace Velmora.Screen.Nodes;
+
+/// <summary>
+/// Makes a field take what is typed. What the table wrote there stays as a hint while the widget is empty. A limit
+/// counts UTF-16 units and never cuts a character.
+/// </summary>
+public sealed class TextField : IFocus
+{
+    static readonly Color ink = Colours.Parse("#2C1838");
+
+    readonly Widget widget, caret;
+    readonly TextStyle style, hintStyle;
+    readonly string hint;
+    readonly float left, right;
+    int at, from;
+
+    public TextField(Widget widget, int most = 200)
+    {
+        (this.widget, Most, hint, hintStyle) = (widget, most, widget.Text, widget.Style);
+        style = hintStyle with { Colour = widget.Look == "field" ? ink : hintStyle.Colour };
+        (left, right) = widget.Pad is { } p ? (p.X, p.Z) : (26, 26);
+        widget.Solid = true;
+        widget.Clicked += () => widget.Scene?.App.Stage.SetFocus(this);
+        caret = widget.Add(new Widget { Look = "fill/#F29A1F", Anchor = new(0, .5f), Pivot = new(.5f), Size = new(3, style.Size * 1.1f), Visible = false });
+        Show();
+    }
+
+    public Node Node => widget;
+    public int Most { get; }
+    public string Text { get; private set; } = "";
+    public event Action<string>? Changed;
+
+    /// <summary>Enter was pressed, or the attention went elsewhere: what is there is meant.</summary>
+    public event Action<string>? Ended;
+
+    /// <summary>Enter was pressed.</summary>
+    public event Action<string>? Sent;
+
+    public void Set(string text)
+    {
+        Text = "";
+        at = 0;
+        Insert(text);
+        Show();
+    }
+
+    public void Typed(string text)
+    {
+        Insert(text);
+        Show();
+        Changed?.Invoke(Text);
+    }
+
+    void Insert(string text)
+    {
+        foreach (var rune in text.EnumerateRunes())
+        {
+            if (Rune.IsControl(rune) || Text.Length + rune.Utf16SequenceLength > Most) continue;
+            Text = Text.Insert(at, rune.ToString());
+            at += rune.Utf16SequenceLength;
+        }
+    }
+
+    public void KeyDown(Key key)
+    {
+        int before = at > 1 && char.IsLowSurrogate(Text[at - 1]) ? 2 : Math.Min(at, 1), after = at + 1 < Text.Length && char.IsHighSurrogate(Text[at]) ? 2 : Math.Min(Text.Length - at, 1);
+        switch (key)
+        {
+            case Key.Left: at -= before; break;
+            case Key.Right: at += after; break;
+            case Key.Home: at = 0; break;
+            case Key.End: at = Text.Length; break;
+            case Key.Back when before > 0: Text = Text.Remove(at -= before, before); Changed?.Invoke(Text); break;
+            case Key.Delete when after > 0: Text = Text.Remove(at, after); Changed?.Invoke(Text); break;
+            case Key.Enter: Sent?.Invoke(Text); Leave(); return;
+            case Key.Escape: Leave(); return;
+        }
+        Show();
+    }
+
+    public void FocusChanged(bool has)
+    {
+        caret.Visible = has;
+        if (has) at = Text.Length; else Ended?.Invoke(Text);
+        Show();
+    }
+
+    void Leave() => widget.Scene?.App.Stage.SetFocus(null);
+
+    // A long text shows the part around the caret.
+    void Show()
+    {
+        float room = widget.Size.X - left - right;
+        from = Math.Min(from, at);
+        while (from < at && Width(from, at) > room) from += char.IsHighSurrogate(Text[from]) ? 2 : 1;
+        int to = Text.Length;
+        while (to > at && Width(from, to) > room) to -= char.IsLowSurrogate(Text[to - 1]) ? 2 : 1;
+        bool empty = Text.Length == 0 && !caret.Visible;
+        (widget.Text, widget.Style) = empty ? (hint, hintStyle) : (Text[from..to], style);
+        caret.At = new(widget.Align == 'c' ? widget.Size.X / 2 - Width(from, to) / 2 + Width(from, at) : left + Width(from, at), 0);
+    }
+
+    float Width(int start, int end)
+    {
+        float width = 0;
+        foreach (var rune in Text.AsSpan(start, end - start).EnumerateRunes()) width += style.Face.Width(rune.Value) * style.Size;
+        return width;
+    }
+}

@@ -1,0 +1,28 @@
+namespace Velmora.Screen.Nodes;
+
+/// <summary>A switch: a tap on one widget turns it, another shows it.</summary>
+public sealed class Toggle
+{
+    readonly Widget shown;
+    readonly string on, off;
+
+    public Toggle(Widget touch, Widget shown, bool isOn = false, string on = "toggle_on", string off = "toggle_off")
+    {
+        (this.shown, this.on, this.off) = (shown, on, off);
+        touch.Solid = true;
+        touch.Clicked += () => Set(!IsOn);
+        Set(isOn, silent: true);
+    }
+
+    public bool IsOn { get; private set; }
+    public event Action<bool>? Changed;
+
+    /// <param name="silent">shows the value without telling anybody</param>
+    public void Set(bool value, bool silent = false)
+    {
+        shown.Look = value ? on : off;
+        if (value == IsOn) return;
+        IsOn = value;
+        if (!silent) Changed?.Invoke(value);
+    }
+}
