@@ -1,0 +1,92 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Heroes;
+
+public class CommandTests
+{
+    [Fact]
+    public void Skills_are_learned_by_level_and_points()
+    {
+        using var arena = new Arena();
+        ref var unit = ref arena.Unit(arena.Hero(0));
+        void Learn(int skill)
+        {
+            arena.Send(0, new OptionSkillCommand { LevelUpSkillId = skill });
+            arena.Run();
+        }
+
+        Learn(3);
+        Learn(1);
+        Learn(2);
+        Assert.Equal((1, 0, 0), (unit.InputInfo.Skill1Level, unit.InputInfo.Skill2Level, unit.InputInfo.Skill3Level));
+        unit.Level = 3;
+        foreach (int skill in new[] { 1, 1, 2, 2, 3 }) Learn(skill);
+        Assert.Equal((2, 2, 0), (unit.InputInfo.Skill1Level, unit.InputInfo.Skill2Level, unit.InputInfo.Skill3Level));
+
+        HeroMovementSystem.GetCurMaxSkillLevel(4, out int first, out int second, out int third);
+        Assert.Equal((2, 2, 1), (first, second, third));
+        HeroMovementSystem.GetCurMaxSkillLevel(15, out first, out second, out third);
+        Assert.Equal((6, 6, 3), (first, second, third));
+    }
+
+    [Theory]
+    [InlineData(100, 100)]
+    [InlineData(500, 500)]
+    [InlineData(300, 0)]
+    [InlineData(-100, 0)]
+    [InlineData(1_000_000, 0)]
+    public void A_stake_grows_by_the_steps_of_the_panel(int raise, int stake)
+    {
+        using var arena = new Arena(MatchModeType.LadderMatching);
+        var hero = arena.Hero(0);
+        arena.Send(0, new RaiseCommand { RaiseCount = raise });
+        arena.Run();
+        Assert.Equal(stake, arena.Frame.Get<PlayerData>(hero).RaiseCount);
+    }
+
+    [Theory]
+    [InlineData(0, false)]
+    [InlineData(2, false)]
+    [InlineData(1, true)]
+    public void Only_a_foe_can_be_locked(int slot, bool isLocked)
+    {
+        using var arena = new Arena();
+        EntityRef hero = arena.Hero(0);
+        arena.Hero(1, 3);
+        arena.Hero(2, 2);
+        ref var abilities = ref arena.Frame.Get<Abilities>(hero);
+        ref var shot = ref arena.Frame.Open(abilities.Abilitys)[0].Data.SkillShot;
+        shot.ViewRange = 8;
+        arena[0].LockHeroId = (byte)(slot + 1);
+        arena[0].skillId = 4;
+        arena.Run();
+        var expected = isLocked ? HeroMovementSystem.GetHeroEntity(arena.Frame, slot) : EntityRef.None;
+        Assert.Equal((expected, expected), (abilities.LockTarget, shot.Target));
+    }
+
+    [Fact]
+    public void Practice_switches_work_in_practice_only()
+    {
+        foreach (var (mode, coins) in new[] { (MatchModeType.Practice, 1000), (MatchModeType.Matching, 0) })
+        {
+            using var arena = new Arena(mode);
+            ref var unit = ref arena.Unit(arena.Hero(0));
+            arena.Send(0, new PracticeSettingCommand { IsAddCoins = true });
+            arena.Run();
+            Assert.Equal(coins, unit.Coins);
+        }
+    }
+
+    [Fact]
+    public void Going_back_to_the_first_level_wakes_nobody()
+    {
+        using var arena = new Arena(MatchModeType.Practice);
+        EntityRef hero = arena.Hero(0);
+        arena.Unit(hero).Level = 2;
+        arena.Hit(hero, EntityRef.None, 5000);
+        arena.Send(0, new PracticeSettingCommand { IsResetLevel = true });
+        arena.Run();
+        Assert.True(arena.Unit(hero).IsDead);
+        Assert.Equal(0, arena.Unit(hero).Level);
+    }
+}

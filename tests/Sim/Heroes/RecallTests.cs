@@ -1,0 +1,57 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Heroes;
+
+public sealed class RecallTests : IDisposable
+{
+    readonly Arena arena = new();
+    readonly EntityRef hero;
+
+    public RecallTests()
+    {
+        hero = arena.Hero(0, 10);
+        arena.Send(0, new OptionSkillCommand { BackToCity = true });
+        arena.Run();
+    }
+
+    public void Dispose() => arena.Dispose();
+
+    [Fact]
+    public void A_hero_is_home_after_five_and_a_half_seconds()
+    {
+        arena.RunSeconds(5.4);
+        Assert.Equal(10, arena.Position(hero).X);
+        arena.RunSeconds(0.2);
+        Assert.Equal(Arena.Lanes.Team0SpawnPoints[0], arena.Position(hero));
+        Assert.False(arena.Unit(hero).IsBackToCity);
+    }
+
+    [Theory]
+    [InlineData("walks")]
+    [InlineData("strikes")]
+    [InlineData("is hurt")]
+    public void It_breaks_when_he(string does)
+    {
+        int stopped = 0;
+        arena.Events.Subscribe<EventStopRecallSfx>(this, _ => stopped++);
+        arena.RunSeconds(3);
+        if (does == "walks") arena[0].Direction = 1;
+        else if (does == "strikes") arena[0].skillId = 4;
+        else arena.Hit(hero, arena.Hero(1, 12), 10);
+        arena.RunSeconds(4);
+        Assert.Equal(10, arena.Position(hero).X.RoundToInt);
+        Assert.Equal(1, stopped);
+    }
+
+    [Fact]
+    public void A_stunned_hero_cant_begin_one()
+    {
+        var other = arena.Hero(2, 10);
+        ref var unit = ref arena.Unit(other);
+        (unit.PlayerState, unit.StateTime, unit.Level) = (PlayerState.Stunned, 1, 3);
+        arena.Send(2, new OptionSkillCommand { BackToCity = true, LevelUpSkillId = 1 });
+        arena.Run();
+        Assert.False(unit.IsBackToCity);
+        Assert.Equal(0, unit.InputInfo.Skill1Level);     // the rest of the wish is dropped with it
+    }
+}

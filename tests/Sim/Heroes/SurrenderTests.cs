@@ -1,0 +1,55 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Heroes;
+
+public sealed class SurrenderTests : IDisposable
+{
+    readonly Arena arena = new();
+
+    public void Dispose() => arena.Dispose();
+
+    bool IsOver => arena.Frame.Global.Status == GamePlayStatus.Finished;
+
+    void Vote(int slot, bool begin = false, bool agree = false, bool refuse = false)
+    {
+        arena.Send(slot, new SurrenderCommand { IsSurrender = begin, IsAgree = agree, IsRefuse = refuse });
+        arena.Run();
+    }
+
+    [Theory]
+    [InlineData(true, true)]
+    [InlineData(false, false)]
+    public void All_three_have_to_agree(bool isLastInFavour, bool ends)
+    {
+        foreach (int slot in new[] { 0, 2, 4 }) arena.Hero(slot, slot);
+        var palace = arena.Tower(0, 20, isBase: true);
+        Vote(0, begin: true);      // the very first tick of play: the voters have been counted all the same
+        Vote(2, agree: true);
+        Assert.False(IsOver);
+        Vote(4, agree: isLastInFavour, refuse: !isLastInFavour);
+        Assert.Equal(ends, IsOver);
+        Assert.Equal(ends, arena.Unit(palace).IsDead);
+        Assert.False(arena.Frame.Global.SurrenderDataTeam0.IsSurrender);
+    }
+
+    [Fact]
+    public void A_vote_lapses()
+    {
+        foreach (int slot in new[] { 1, 3 }) arena.Hero(slot, slot);
+        Vote(1, begin: true);
+        arena.RunSeconds(119);
+        Assert.True(arena.Frame.Global.SurrenderDataTeam1.IsSurrender);
+        arena.RunSeconds(2);
+        Assert.False(arena.Frame.Global.SurrenderDataTeam1.IsSurrender);
+    }
+
+    [Fact]
+    public void A_seat_that_no_vote_has_room_for_is_ignored()
+    {
+        foreach (int slot in new[] { 0, 2 }) arena.Hero(slot, slot);
+        arena.Frame.Get<PlayerData>(HeroMovementSystem.GetHeroEntity(arena.Frame, 2)).Index = 7;
+        Vote(0, begin: true);
+        Vote(2, agree: true);
+        Assert.False(IsOver);
+    }
+}

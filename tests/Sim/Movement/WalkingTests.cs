@@ -1,0 +1,104 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Movement;
+
+public class WalkingTests
+{
+    const byte Up = 1, Left = 46, Down = 91, Right = 136;
+
+    [Theory]
+    [InlineData(Up, 0, 1)]
+    [InlineData(Left, -1, 0)]
+    [InlineData(Down, 0, -1)]
+    [InlineData(Right, 1, 0)]
+    public void A_straight_stick_walks_a_straight_line(byte stick, int x, int y)
+    {
+        using var arena = new Arena();
+        var hero = arena.Hero(0);
+        arena[0].Direction = stick;
+        arena.RunSeconds(3);
+        var position = arena.Position(hero);
+        double along = (position.X * x + position.Y * y).ToDouble(), aside = (position.X * y - position.Y * x).ToDouble();
+        Assert.InRange(along, 11.7, 12);
+        Assert.InRange(aside / along, -0.004, 0.004);
+    }
+
+    [Fact]
+    public void A_hero_walks_round_a_tower()
+    {
+        using var arena = new Arena();
+        var hero = arena.Hero(0, -5, (Fp)0.1);
+        var tower = arena.Tower(1);
+        arena[0].Direction = Right;
+        double nearest = 9;
+        for (int tick = 0; tick < 240; tick++)
+        {
+            arena.Run();
+            nearest = Math.Min(nearest, FpVec2.Distance(arena.Position(hero), arena.Position(tower)).ToDouble());
+        }
+        Assert.True(arena.Position(hero).X > 4, $"he got to {arena.Position(hero)}");
+        Assert.InRange(nearest, 1.25 + 0.2, 1.25 + 0.5);
+    }
+
+    [Fact]
+    public void A_hero_slides_along_a_wall()
+    {
+        using var arena = new Arena(blocks: Arena.Rectangle(10, 1, 0, 3));
+        var hero = arena.Hero(0, -5);
+        arena[0].Direction = 158;      // right and up, 44 degrees
+        arena.RunSeconds(2.5);
+        var position = arena.Position(hero);
+        Assert.InRange(position.Y.ToDouble(), 1.3, 1.7);
+        Assert.InRange(position.X.ToDouble(), 3, 5);
+    }
+
+    [Fact]
+    public void Whoever_starts_inside_a_wall_gets_out()
+    {
+        using var arena = new Arena(blocks: Arena.Rectangle(2, 2));
+        var hero = arena.Hero(0, 1);
+        arena[0].Direction = Right;
+        arena.RunSeconds(1);
+        Assert.True(arena.Position(hero).X > 3, $"he got to {arena.Position(hero)}");
+    }
+
+    [Fact]
+    public void A_push_moves_a_hero_once_and_leaves_him_facing_as_he_was()
+    {
+        using var arena = new Arena();
+        var hero = arena.Hero(0);
+        ref var controller = ref arena.Frame.Get<KCC>(hero);
+        controller.FaceRight = true;
+        controller.Force = new(-60, 0);
+        arena.Run(5);
+        Assert.Equal(-1, arena.Position(hero).X.ToDouble(), 2);
+        Assert.True(controller.FaceRight);
+    }
+
+    [Fact]
+    public void A_bush_hides_a_hero_until_an_enemy_joins_him()
+    {
+        using var arena = new Arena();
+        arena.Bush(5, 0);
+        EntityRef hero = arena.Hero(0, 3), foe = arena.Hero(1, 5, 5);
+        bool IsHidden(EntityRef who) => arena.Unit(who).Invisible.IsInvisible;
+
+        arena[0].Direction = Right;
+        arena.RunSeconds(0.5);
+        arena[0].Direction = 0;
+        Assert.True(arena.Unit(hero).InTheGrass);
+        Assert.False(IsHidden(hero));
+        arena.RunSeconds(0.5);
+        Assert.True(IsHidden(hero));
+
+        arena[1].Direction = Down;
+        arena.RunSeconds(1.2);
+        arena[1].Direction = 0;
+        Assert.False(IsHidden(hero) || IsHidden(foe));
+        arena[1].Direction = Up;
+        arena.RunSeconds(0.8);
+        Assert.False(IsHidden(hero));
+        arena.RunSeconds(1.2);
+        Assert.True(IsHidden(hero));
+    }
+}
