@@ -1,3 +1,5 @@
+using Velmora.Simulation;
+
 namespace Velmora.Tools;
 
 static class Program
@@ -22,6 +24,11 @@ static class Program
         {
             Console.Error.WriteLine(mistake.Message);
             return 2;
+        }
+        catch (DataException faults)
+        {
+            Console.Error.WriteLine(faults.Message);
+            return 1;
         }
     }
 

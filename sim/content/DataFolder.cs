@@ -17,11 +17,13 @@ public sealed class DataFolder(string root) : IDataReader
     /// <summary>What is wrong, each with file, line and mend.</summary>
     public List<string> Complaints { get; } = [];
 
-    /// <summary>The folder beside the program or further up.</summary>
+    /// <summary>The folder that VELMORA_DATA names, else the one beside the program, the work folder, or above them.</summary>
     public static string Find()
     {
-        for (var folder = new DirectoryInfo(AppContext.BaseDirectory); folder != null; folder = folder.Parent)
-            if (File.Exists(Path.Combine(folder.FullName, "data", "heroes", "order.json"))) return Path.Combine(folder.FullName, "data");
+        if (Environment.GetEnvironmentVariable("VELMORA_DATA") is { Length: > 0 } named) return named;
+        foreach (string start in (string[])[AppContext.BaseDirectory, Environment.CurrentDirectory])
+            for (var folder = new DirectoryInfo(start); folder != null; folder = folder.Parent)
+                if (File.Exists(Path.Combine(folder.FullName, "data", "heroes", "order.json"))) return Path.Combine(folder.FullName, "data");
         throw new DataException($"there is no data folder beside {AppContext.BaseDirectory} or above it; copy the game's data there");
     }
 
