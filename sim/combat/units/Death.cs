@@ -161,11 +161,7 @@ public unsafe partial struct CharacterData
     {
         PlaceAtSpawn(frame, entity);
         var collider = frame.Find<PhysicsCollider2D>(entity);
-        if (collider != null)
-        {
-            collider->IsTrigger = false;
-            collider->Reports = ContactReports.Stay;   // bushes go by it
-        }
+        if (collider != null) collider->IsTrigger = false;
 
         bool isLeft = TeamID == 0;
         var abilities = frame.Find<Abilities>(entity);

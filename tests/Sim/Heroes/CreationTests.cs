@@ -1,0 +1,88 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Heroes;
+
+public sealed class CreationTests : IDisposable
+{
+    readonly Arena arena = new();
+    readonly AssetRef<EntityPrototype>[] cats;
+
+    public CreationTests()
+    {
+        var prototypes = new Prototypes(arena.Frame.Assets);
+        const string cat = """
+            { "Transform2D": {}, "PhysicsCollider2D": { "Kind": "Kinematic", "Radius": 0.5, "Layer": 9, "Enabled": true }, "PlayerData": {},
+              "CharacterData": { "Type": "Hero", "BaseStats": { "Health": { "Value": 900, "MaxValue": 900 } } } }
+            """;
+        cats = [prototypes.Add("tabby", cat), prototypes.Add("calico", cat)];
+        arena.Config.BotPrototypes = cats;
+    }
+
+    public void Dispose() => arena.Dispose();
+
+    /// <summary>Slot, team, seat and whether a bot plays, of every hero.</summary>
+    string[] Heroes()
+    {
+        var all = new List<string>();
+        foreach (var entity in arena.Frame.With<PlayerData>())
+        {
+            ref var player = ref arena.Frame.Get<PlayerData>(entity);
+            all.Add($"{player.Player.Slot}: team {arena.Unit(entity).TeamID}, seat {player.Index}{(player.AITakeover ? ", bot" : "")}");
+        }
+        return [.. all];
+    }
+
+    void AddBots(ref ListOf<RuntimePlayerData> team, int id, int count)
+    {
+        if (team.IsNone) team = arena.Frame.NewList<RuntimePlayerData>();
+        for (int i = 0; i < count; i++) arena.Frame.Open(team).Add(new() { TeamID = id, HeroPrototype = cats[1], AI = true });
+    }
+
+    [Fact]
+    public void Bots_fill_the_teams_and_take_no_players_slot()
+    {
+        arena.Frame.SetPlayerData(0, new() { HeroPrototype = cats[0] });
+        arena.Frame.SetPlayerData(3, new() { HeroPrototype = cats[0] });
+        AddBots(ref arena.Frame.Global.AIPlayersTeamA, 0, 3);
+        AddBots(ref arena.Frame.Global.AIPlayersTeamB, 1, 3);
+        arena.Frame.Signals.CreateBots();
+        Assert.Equal(
+        [
+            "0: team 0, seat 0", "3: team 0, seat 1", "1: team 0, seat 2, bot",
+            "2: team 1, seat 0, bot", "4: team 1, seat 1, bot", "5: team 1, seat 2, bot",
+        ], Heroes());
+    }
+
+    [Fact]
+    public void A_record_that_makes_no_sense_still_gets_a_hero()
+    {
+        var strange = new RuntimePlayer { HeroPrototype = new(12345), HeroIndex = 99, TeamID = 7, Nickname = new('x', 50) };
+        arena.Frame.SetPlayerData(0, strange);
+        arena.Frame.SetPlayerData(1, strange with { HeroIndex = 1, TeamID = 0, Nickname = null });
+        arena.Frame.Signals.CreateBots();
+        Assert.Equal(["0: team 7, seat 0", "1: team 0, seat 0"], Heroes());
+        EntityRef first = HeroMovementSystem.GetHeroEntity(arena.Frame, 0), second = HeroMovementSystem.GetHeroEntity(arena.Frame, 1);
+        Assert.Equal(new string('x', 31), arena.Frame.Get<PlayerData>(first).Nickname.ToString());
+
+        arena.Hit(second, first, 5000);     // his team has no score of its own
+        arena.Hit(first, second, 5000);
+        arena.Run();
+        Assert.Equal(2, arena.Frame.Global.TeamScores[0].HeroKills + arena.Frame.Global.TeamScores[1].HeroKills);
+    }
+
+    [Fact]
+    public void In_practice_a_new_choice_exchanges_the_hero()
+    {
+        arena.Frame.SetPlayerData(0, new() { HeroPrototype = cats[0] });
+        arena.Frame.Signals.CreateBots();
+        foreach (bool isPlayground in new[] { false, true })
+        {
+            arena.Config.Playground = isPlayground;
+            var before = HeroMovementSystem.GetHeroEntity(arena.Frame, 0);
+            arena.SendRecord(0, new() { HeroPrototype = cats[1], TeamID = 1 });
+            arena.Run();
+            Assert.Equal(isPlayground, before != HeroMovementSystem.GetHeroEntity(arena.Frame, 0));
+            Assert.Single(Heroes());
+        }
+    }
+}
