@@ -43,7 +43,7 @@ sealed class Timeline
     {
         var unit = session.Verified.Exists(e.Target) ? session.Verified.Get<CharacterData>(e.Target) : default;
         if (unit.Type == UnitType.Hero) Kills++;
-        Line($"{Name(e.Owner)} fells {(unit.Type == UnitType.Hero ? Name(e.Target) : $"a {unit.Type} of team {e.TeamID}")}");
+        Line($"{Name(e.Owner)} fells {(unit.Type == UnitType.Hero ? Name(e.Target) : $"a {unit.Type} of team {unit.TeamID}")}");
     }
 
     string Name(EntityRef entity)
