@@ -1,0 +1,194 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests;
+
+/// <summary>Casts against a foe, tick by tick. A wind-up of 0.1 s takes 7 ticks, the first of which is that of the cast.</summary>
+public sealed class AbilityTests
+{
+    static readonly SkillShot Melee = new() { IsAttackFollow = true, AttackRange = 2, ViewRange = 8 };
+    static readonly SkillShot Straight = new() { Directional = true, AttackRange = 6, ViewRange = 6 };
+
+    static Ability Make(AbilityType type, double cooldown = 8) => new()
+    {
+        Type = type, TimeControl = new() { Cooldown = (Fp)cooldown },
+        AnimationTime = Fp.Half, MinAnimationTime = (Fp)0.25, DelayInstantiateProjectile = (Fp)0.1,
+    };
+
+    [Fact]
+    public void Attack_speed_shortens_wind_up_and_cooldown()
+    {
+        using var line = new Timeline(1);
+        line.Add(Make(AbilityType.Attack, 1), Melee);
+        line.Abilities.IsAutoAttack = true;
+        line.Arena.Run(70);
+        line.Arena.Unit(line.Hero).BaseStats.AttackSpeedAddition.Value = 1;
+        line.Arena.Run(50);
+        Assert.Equal("2 cast Attack; 8 fire Attack 1; 8 hit 10; 70 cast Attack; 76 fire Attack 0.5; 76 hit 10; "
+            + "108 cast Attack; 111 fire Attack 0.5; 111 hit 10", line.ToString());
+    }
+
+    [Fact]
+    public void A_melee_hero_walks_up_to_his_target_first()
+    {
+        using var line = new Timeline(5);
+        line.Add(Make(AbilityType.Attack, 1), Melee);
+        line.Arena.Run();
+        line.Press(AbilityType.Attack);
+        line.Arena.Run(80);
+        Assert.Equal("48 cast Attack; 54 fire Attack 1; 54 hit 10", line.ToString());
+        Assert.Equal(3, line.Arena.Position(line.Hero).X.ToDouble(), 1);
+    }
+
+    [Fact]
+    public void A_dash_ends_two_short_of_its_target()
+    {
+        using var line = new Timeline(6);
+        line.Add(Make(AbilityType.Skill_1), new SkillShot { IsAttackShift = true, AttackRange = 8, ViewRange = 8 });
+        line.Arena.Run();
+        line.Press(AbilityType.Skill_1);
+        line.Arena.Run(20);
+        Assert.Equal("2 cast Skill_1; 8 fire Skill_1 8; 8 hit 10", line.ToString());
+        Assert.Equal(4, line.Arena.Position(line.Hero).X.ToDouble(), 1);
+    }
+
+    [Fact]
+    public void An_area_without_an_aim_goes_toward_the_target_as_far_as_it_may()
+    {
+        using var line = new Timeline(7);
+        line.Add(Make(AbilityType.Skill_3), new RangeSkill { AttackRange = 6, SkillRange = 4, IsCancelIfNoTarget = true });
+        line.Arena.Run();
+        line.Press(AbilityType.Skill_3);
+        line.Arena.Run();
+        Assert.Equal(new(6, 0), line[AbilityType.Skill_3].AbilityPosition);
+        line.Arena.Run(10);
+        Assert.Equal("2 cast Skill_3; 8 fire Skill_3 8; 8 hit 10", line.ToString());
+    }
+
+    [Fact]
+    public void An_animation_of_three_parts_starts_the_cooldown_when_its_loop_ends()
+    {
+        using var line = new Timeline(1);
+        line.Add(Make(AbilityType.Skill_2) with
+        {
+            StrengthenAbilityType = AbilityType.Skill_2_Strengthen,
+            CompositeAnimation = new() { IsEnabled = true, StartAnimationTime = (Fp)0.1, LoopAnimationTime = (Fp)0.2, EndAnimationTime = (Fp)0.1 },
+        }, Straight);
+        line.Arena.Run();
+        line.Press(AbilityType.Skill_2, new(1, 0));
+        line.Arena.Run(8);
+        Assert.Equal(CompositeAnimationState.Loop, line[AbilityType.Skill_2].CompositeAnimation.State);
+        line.Arena.Run(40);
+        Assert.Equal("22 fire Skill_2 8", line.ToString());
+    }
+
+    [Fact]
+    public void A_skill_waits_for_the_locked_part_of_another_and_cuts_the_rest()
+    {
+        using var line = new Timeline(1);
+        line.Add(Make(AbilityType.Skill_1), Straight);
+        line.Add(Make(AbilityType.Skill_2), Straight);
+        line.Arena.Run();
+        line.Press(AbilityType.Skill_1, new(1, 0));
+        line.Arena.Run(3);
+        line.Press(AbilityType.Skill_2, new(1, 0));
+        line.Arena.Run(40);
+        Assert.Equal("2 cast Skill_1; 8 fire Skill_1 8; 19 cut; 19 cast Skill_2; 25 fire Skill_2 8", line.ToString());
+    }
+
+    [Theory]
+    [InlineData(PlayerState.Stunned, "2 cast Skill_1; 2 cast Attack; 46 cast Skill_1; 52 fire Skill_1 8")]
+    [InlineData(PlayerState.Silenced, "2 cast Skill_1; 2 cast Attack; 8 fire Attack 1; 8 hit 10; 46 cast Skill_1; 52 fire Skill_1 8")]
+    public void Control_stops_a_cast_without_its_cooldown(PlayerState state, string expected)
+    {
+        using var line = new Timeline(1);
+        line.Add(Make(AbilityType.Skill_1) with { IsFree = true }, Straight);
+        line.Add(Make(AbilityType.Attack, 1) with { IsFree = true }, Melee);
+        line.Arena.Run();
+        line.Press(AbilityType.Skill_1, new(1, 0));
+        line.Press(AbilityType.Attack);
+        line.Arena.Run(3);
+        ref var unit = ref line.Arena.Unit(line.Hero);
+        (unit.PlayerState, unit.StateTime) = (state, Fp.Half);
+        line.Arena.Run(41);
+        line.Press(AbilityType.Skill_1, new(1, 0));
+        line.Arena.Run(10);
+        Assert.Equal(expected, line.ToString());
+    }
+
+    [Fact]
+    public void A_strengthened_attack_strikes_in_place_of_the_plain_one()
+    {
+        using var line = new Timeline(1);
+        line.Add(Make(AbilityType.Attack, 1) with { StrengthenAbilityType = AbilityType.Attack_Strengthen }, Melee);
+        line.Add(Make(AbilityType.Attack_Strengthen, 0), Melee);
+        line.Arena.Run(2);
+        line.Arena.Unit(line.Hero).BaseStats.StrengthenAttack.Modifier = 1;
+        line.Abilities.IsAutoAttack = true;
+        line.Arena.Run(6);
+        Assert.Equal("3 cast Attack_Strengthen; 8 fire Attack_Strengthen 0; 8 fire Attack 1; 8 hit 10", line.ToString());
+    }
+
+    [Theory]
+    [InlineData(SpreadType.None, 3, 0, "0")]
+    [InlineData(SpreadType.Omni, 3, 0, "0 120 240")]
+    [InlineData(SpreadType.Spread, 3, 20, "0 20 340")]
+    [InlineData(SpreadType.Spread, 2, 10, "0 10 350")]
+    public void Shots_leave_in_a_pattern(SpreadType pattern, byte count, int spread, string angles)
+    {
+        using var line = new Timeline(1);
+        line.Add(Make(AbilityType.Skill_1) with { SpreadType = pattern, ProjectileCount = count, Spread = spread }, Straight);
+        var shots = new List<double>();
+        line.Arena.Events.Subscribe<EventProjectileDirection>(this, e =>
+            shots.Add(Math.Round((FpVec2.SignedAngle(new(1, 0), e.Direction) * FpMath.Rad2Deg).ToDouble() + 360) % 360));
+        line.Arena.Run();
+        line.Press(AbilityType.Skill_1, new(1, 0));
+        line.Arena.Run(7);
+        Assert.Equal(angles, string.Join(' ', shots));
+    }
+
+    /// <summary>Reductions add up to 0.4 at most; calm counts for cooldowns above 5 s only.</summary>
+    [Theory]
+    [InlineData(10, 0.3, 0.2, 6)]
+    [InlineData(5, 0.3, 0.2, 3.5)]
+    [InlineData(10, 0.1, 0.2, 7)]
+    public void Reductions_shorten_a_skill(double cooldown, double reduction, double calm, double expected)
+    {
+        using var line = new Timeline(1);
+        line.Add(Make(AbilityType.Skill_1, cooldown), Straight);
+        ref var stats = ref line.Arena.Unit(line.Hero).BaseStats;
+        (stats.CDReduction.Value, stats.CalmBoots.Value) = ((Fp)reduction, (Fp)calm);
+        line.Arena.Run();
+        line.Press(AbilityType.Skill_1, new(1, 0));
+        line.Arena.Run(7);
+        Assert.Equal($"2 cast Skill_1; 8 fire Skill_1 {expected}", line.ToString());
+    }
+
+    [Fact]
+    public void A_changed_attack_speed_changes_the_rest_of_the_cooldown()
+    {
+        using var line = new Timeline(1);
+        line.Add(Make(AbilityType.Attack, 1), Melee);
+        line[AbilityType.Attack].TimeControl.Time = (Fp)0.6;
+        line.Arena.Unit(line.Hero).BaseStats.AttackSpeedAddition.Value = 1;
+        line.Abilities.RefreshCD(line.Arena.Frame, line.Hero, 0);
+        Assert.Equal(0.1, line[AbilityType.Attack].TimeControl.Time.ToDouble(), 3);
+    }
+
+    [Fact]
+    public void A_moving_hero_forgets_what_has_waited_too_long()
+    {
+        using var line = new Timeline(1);
+        ref var abilities = ref line.Abilities;
+        var frame = line.Arena.Frame;
+        line.Arena.Run(40);
+        var queue = frame.Open(abilities.ReleaseAbilityList);
+        queue.Add(new() { Type = AbilityType.Skill_1, FrameNumber = frame.Tick - 31 });
+        queue.Add(new() { Type = AbilityType.Skill_2, FrameNumber = frame.Tick - 31 });
+        queue.Add(new() { Type = AbilityType.Skill_3, FrameNumber = frame.Tick - 30 });
+        Assert.True(abilities.GetReleaseAbilityData(frame, out var entry, out _));
+        Assert.Equal(AbilityType.Skill_1, entry.Type);
+        abilities.Direction = new(1, 0);
+        Assert.True(abilities.GetReleaseAbilityData(frame, out entry, out int index));
+        Assert.Equal((AbilityType.Skill_3, 0, 1), (entry.Type, index, queue.Count));
+    }
+}

@@ -1,0 +1,136 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests;
+
+public sealed class TargetTests : IDisposable
+{
+    readonly Arena arena = new();
+
+    public void Dispose() => arena.Dispose();
+
+    Frame Frame => arena.Frame;
+
+    EntityRef Wounded(EntityRef unit, int health)
+    {
+        arena.Unit(unit).BaseStats.Health.Value = health;
+        return unit;
+    }
+
+    EntityRef Found(EntityRef owner, SkillShot shot)
+    {
+        arena.Run();   // searches see the bodies that stood there when the tick began
+        shot.GetClosestTarget(Frame, owner, 0, true, out var target, BehaviorConditions.EnemyTeam);
+        return target;
+    }
+
+    [Fact]
+    public void Health_comes_first_then_distance()
+    {
+        var (a, b, c) = (Wounded(arena.Minion(1, 1), 500), Wounded(arena.Minion(1, 5), 200), Wounded(arena.Minion(1, 3), 500));
+        arena.Unit(b).BaseStats.Health.MaxValue = 4000;
+        var units = new List<EntityRef> { c, a, b };
+        units.HealthPercentSort(Frame, FpVec2.Zero);
+        Assert.Equal([b, a, c], units);
+        units.HealthValueSort(Frame, new(5, 0));
+        Assert.Equal([b, c, a], units);
+        units.DistanceSort(Frame, new(4, 0));
+        Assert.Equal([c, b, a], units);
+    }
+
+    [Fact]
+    public void Equal_distances_end_in_the_order_of_the_swaps()
+    {
+        var (a, b, c) = (arena.Minion(1, 2), arena.Minion(1, 1), arena.Minion(1, -2));
+        var units = new List<EntityRef> { a, b, c };
+        units.DistanceSort(Frame, FpVec2.Zero);
+        Assert.Equal([b, c, a], units);
+    }
+
+    [Fact]
+    public void A_hero_prefers_heroes_then_the_weakest_in_range()
+    {
+        var hero = arena.Hero(0);
+        var shot = new SkillShot { Type = AbilityType.Attack, IsOrdinaryAttack = true, AttackRange = 3, ViewRange = 8 };
+        var far = arena.Hero(1, 6);
+        Assert.Equal(far, Found(hero, shot));
+        var minion = Wounded(arena.Minion(1, 2), 900);
+        Assert.Equal(minion, Found(hero, shot));
+        var weak = Wounded(arena.Minion(1, -2), 100);
+        Assert.Equal(weak, Found(hero, shot));
+        var tower = arena.Tower(1, 0, (Fp)2.5);
+        Assert.Equal(tower, Found(hero, shot));
+        Assert.NotEqual(tower, Found(hero, shot with { IsOrdinaryAttack = false }));
+        var near = arena.Hero(3, 0, (Fp)(-3.5));
+        Assert.Equal(near, Found(hero, shot));
+        Assert.Equal(weak, Found(hero, shot with { Type = AbilityType.Skill_1, IsOrdinaryAttack = false }));
+
+        arena.Unit(near).Invisible.IsInvisible = true;
+        Assert.Equal(tower, Found(hero, shot));
+        arena.Unit(hero).InputInfo.IsAttackMinion = true;
+        Assert.Equal(weak, Found(hero, shot));
+        arena.Unit(hero).InputInfo.IsAttackTowerBase = true;
+        Assert.Equal(tower, Found(hero, shot));
+    }
+
+    [Fact]
+    public void Minions_fight_minions_and_tanks_break_towers()
+    {
+        var minion = arena.Minion(0);
+        arena.Hero(1, 1);
+        var foe = arena.Minion(1, 3);
+        var tower = arena.Tower(1, 4);
+        Assert.True(AutoAbility.GetClosestTarget(Frame, minion, 6, out var target));
+        Assert.Equal(foe, target);
+        arena.Unit(minion).MinionType = MinionType.Tank;
+        AutoAbility.GetClosestTarget(Frame, minion, 6, out target);
+        Assert.Equal(tower, target);
+    }
+
+    [Theory]
+    [InlineData(34, true)]
+    [InlineData(35, false)]
+    public void A_tower_hunts_who_has_just_hit_a_hero(int ago, bool isHunted)
+    {
+        var (friend, tower, minion, foe) = (arena.Hero(0, 1), arena.Tower(0), arena.Minion(1, 2), arena.Hero(1, 4));
+        arena.Run(60);
+        ref var unit = ref arena.Unit(foe);
+        (unit.AttackingHeroTarget, unit.AttackingHeroFrame) = (friend, Frame.Tick - ago);
+        var attack = new AutoAbility { Range = 8 };
+        Assert.True(attack.Update(Frame, tower, Frame.Get<Abilities>(tower), out var target));
+        Assert.Equal(isHunted ? foe : minion, target);
+    }
+
+    [Fact]
+    public void Units_search_anew_on_their_own_ticks_only()
+    {
+        var minion = arena.Minion(0);
+        var foe = arena.Minion(1, 2);
+        var attack = new AutoAbility { Range = 6 };
+        var abilities = new Abilities { ScheduleInterval = 6 };
+        int found = 0;
+        for (int i = 0; i < 12; i++)
+        {
+            arena.Run();
+            attack.Target = EntityRef.None;
+            if (!attack.Update(Frame, minion, abilities, out _)) continue;
+            Assert.Equal(foe, attack.Target);
+            Assert.Equal(minion.Index % 6, Frame.Tick % 6);
+            found++;
+        }
+        Assert.Equal(2, found);
+    }
+
+    [Fact]
+    public void An_area_that_needs_a_hero_waits_for_one_near_its_middle()
+    {
+        var hero = arena.Hero(0);
+        arena.Minion(1, 4);
+        var foe = arena.Hero(1, 6);
+        var area = new RangeSkill { Enabled = true, AttackRange = 8, SkillRange = 3, IsCancelIfSkillRangeNoHero = true, Position = new(4, 0), Direction = new(1, 0) };
+        var abilities = Frame.Get<Abilities>(hero);
+        Assert.False(area.Update(Frame, hero, abilities, out _));
+        (area.Enabled, area.Position) = (true, new(5, 0));
+        Assert.True(area.Update(Frame, hero, abilities, out var target));
+        Assert.Equal((foe, new FpVec2(6, 0)), (target, area.Position));
+    }
+}

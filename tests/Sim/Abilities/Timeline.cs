@@ -1,0 +1,63 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests;
+
+/// <summary>A hero with abilities, a foe to hit, and what happened in which tick.</summary>
+public sealed unsafe class Timeline : IDisposable
+{
+    readonly List<string> lines = [];
+    readonly int start;
+
+    public Timeline(Fp distance)
+    {
+        Arena = new();
+        Hero = Arena.Hero(0);
+        Foe = Arena.Hero(1, distance);
+        foreach (var unit in new[] { Hero, Foe }) Arena.Frame.Open(Arena.Frame.Get<Abilities>(unit).Abilitys).Clear();
+        ref var input = ref Arena.Unit(Hero).InputInfo;
+        input.Skill1Level = input.Skill2Level = input.Skill3Level = 1;
+        Blow = new Prototypes(Arena.Frame.Assets).Add("blow", """
+            { "Transform2D": {}, "ItemData": {
+              "BehaviorData": [{ "FOLLOW": { "Conditions": "Snap" } }, { "APPLYWHENCLOSE": { "Distance": 1, "Conditions": "Destroy" } }],
+              "Active": [{ "STATS": { "Value": -10 } }] } }
+            """);
+        Arena.Events.Subscribe<EventAbilityTriggered>(this, e => Note(e.Type == AbilityType.None ? "cut" : $"cast {e.Type}"));
+        Arena.Events.Subscribe<EventChangesCD>(this, e => Note($"fire {e.Type} {e.CD.ToDouble():0.##}"));
+        Arena.Events.Subscribe<EventChangesHealth>(this, e => Note($"hit {-e.Amount.ToDouble():0.##}"));
+        start = Arena.Frame.Tick;
+    }
+
+    public Arena Arena { get; }
+    public EntityRef Hero { get; }
+    public EntityRef Foe { get; }
+    public AssetRef<EntityPrototype> Blow { get; }
+
+    /// <summary>"tick what; …", counted from the first tick that was run.</summary>
+    public override string ToString() => string.Join("; ", lines);
+
+    public ref Abilities Abilities => ref Arena.Frame.Get<Abilities>(Hero);
+
+    void Note(string what) => lines.Add($"{Arena.Frame.Tick - start} {what}");
+
+    public void Add(Ability ability, in SkillShot shot)
+    {
+        ability.Data.SkillShot = shot;
+        Add(ability);
+    }
+
+    public void Add(Ability ability, in RangeSkill area)
+    {
+        ability.Data.RangeSkill = area;
+        Add(ability);
+    }
+
+    void Add(in Ability ability) => Arena.Frame.Open(Abilities.Abilitys).Add(ability).ProjectilePrototype = Blow;
+
+    public ref Ability this[AbilityType type] => ref *Abilities.GetAbility(Arena.Frame, type);
+
+    /// <summary>Asks for a cast without an aim.</summary>
+    public void Press(AbilityType type, FpVec2 direction = default, FpVec2 position = default) =>
+        this[type].SetInputData(Arena.Frame, direction, Hero, EntityRef.None, 0, position);
+
+    public void Dispose() => Arena.Dispose();
+}

@@ -1,0 +1,22 @@
+using System.Text;
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests;
+
+/// <summary>Prototypes written down in a test, the way the data have them.</summary>
+public sealed class Prototypes(Assets assets) : IDataReader
+{
+    static readonly IReadOnlyList<ComponentKind> Components = new MatchRules().Components;
+
+    public AssetRef<EntityPrototype> Add(string name, string json)
+    {
+        var reader = new PrototypeReader(assets, Components, this);
+        var prototype = reader.Declare(name, DataNode.Parse(name, Encoding.UTF8.GetBytes(json)));
+        reader.FillAll();
+        return new(prototype.Id);
+    }
+
+    long IDataReader.Resolve(string name, Type assetClass, DataNode at) => AssetId.Of(name);
+
+    void IDataReader.Complain(DataNode at, string mend) => throw new DataException($"{at}: {mend}");
+}
