@@ -3,8 +3,39 @@ using Velmora.Simulation;
 namespace Velmora.Sim;
 
 /// <summary>Hands heroes to bots while their players are away, and lets a team's bots act together.</summary>
-public sealed class AISystem : GameSystem, ISignalOnComponentAdded<AiConfig>, ISignalOnComponentRemoved<AiConfig>
+public sealed unsafe partial class AISystem : GameSystem, ISignalOnComponentAdded<AiConfig>, ISignalOnComponentRemoved<AiConfig>
 {
+    public override void Update(Frame frame)
+    {
+        foreach (var entity in frame.With<Transform2D, KCC, PlayerData, CharacterData, Abilities, Score>().Visible())
+        {
+            if (frame.IsVerified) TakeOverOrRelease(frame, entity);
+            var bot = frame.Find<AiConfig>(entity);
+            if (bot == null) continue;
+            if (bot->RandomTimed > 0) bot->RandomTimed -= frame.DeltaTime;
+            if (bot->GankTimed < 0)
+            {
+                GankAI(frame);
+                bot->GankTimed = bot->GankTime;
+            }
+            else bot->GankTimed -= frame.DeltaTime;
+        }
+        AvoidAttackTowerAI(frame);
+    }
+
+    static void TakeOverOrRelease(Frame frame, EntityRef entity)
+    {
+        ref var player = ref frame.Get<PlayerData>(entity);
+        if (player.Player.IsNone) return;
+        int flags = frame.GetPlayerInputFlags(player.Player.Slot);
+        bool isAbsent = (flags & SlotTick.NotPresent) != 0;
+        if (isAbsent) frame.Get<Score>(entity).HangUpTime += frame.DeltaTime;
+        else if (flags == 0 && frame.Config.GameNetMode == GameNetMode.Local) return;
+        if (player.AITakeover == isAbsent) return;
+        player.AITakeover = isAbsent;
+        frame.Events.ChangePlayerAITakeoverStatus(entity, isAbsent);
+    }
+
     public void OnAdded(Frame frame, EntityRef entity, ref AiConfig bot) => bot.GankTeam = frame.NewList<EntityRef>();
 
     public void OnRemoved(Frame frame, EntityRef entity, ref AiConfig bot) => frame.Free(ref bot.GankTeam);

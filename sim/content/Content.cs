@@ -17,13 +17,13 @@ public sealed unsafe class Content
     public static Content Load(string root)
     {
         var data = new DataFolder(root);
-        var content = Read(data);
+        var content = Read(data, out _);
         return data.Complaints.Count == 0 ? content : throw new DataException(string.Join('\n', data.Complaints));
     }
 
-    internal static Content Read(DataFolder data)
+    internal static Content Read(DataFolder data, out PrototypeReader prototypes)
     {
-        var prototypes = new PrototypeReader(data.Assets, new MatchRules().Components, data, "Look", "Name");
+        prototypes = new PrototypeReader(data.Assets, new MatchRules().Components, data, "Look", "Name");
         data.Assets.Add("shared/walking", new KCCSettings());
         foreach (var (name, value) in data.Read("shared/prototypes.json").Fields) prototypes.Declare("shared/" + name, value);
         var heroes = new HeroReader(data, prototypes);
@@ -36,6 +36,7 @@ public sealed unsafe class Content
         foreach (var prototype in data.Assets.All<EntityPrototype>()) StartAtTheMost(prototype);
         equipment.Read();
         map.Read();
+        new BotReader(data).Read();
         heroes.Finish(40, (Fp)0.6, 4);
         return new() { Assets = data.Assets, Heroes = heroes.Heroes };
     }

@@ -46,7 +46,8 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
                 if (prototype.Find<CharacterData>() is var unit && unit != null) unit->AssetRefPrototype = id;
                 if (prototype.Find<PlayerData>() is var player && player != null) player->Info = new(AssetId.Of($"heroes/{hero.Folder}/player"));
                 if (prototype.Find<AiConfig>() is var bot && bot != null)
-                    (bot->AiHeroConfig, bot->GankTime, bot->GankTimed) = (new(damages.Id), gankTime, firstGank + gankStep * hero.Index);
+                    (bot->AiHeroConfig, bot->GankTime, bot->GankTimed, bot->BlackboardInitializer) =
+                        (new(damages.Id), gankTime, firstGank + gankStep * hero.Index, new(AssetId.Of(BotReader.NameFor(hero.Role.ToString().TrimEnd('s')))));
             }
             for (int i = 0; i < Math.Min(3, hero.Skills.Length); i++) Show(hero, hero.Skills[i], AbilityType.Skill_1 + i, file["Skills"]!.Items[i]);
         }

@@ -104,5 +104,4 @@ public sealed class TowerInfo : Asset;
 
 public sealed class AudioPlaybackData : Asset;
 
-/// <summary>What a bot's blackboard starts with.</summary>
 public sealed partial class AIBlackboardInitializer : Asset;

@@ -24,7 +24,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalCreateBots, ISign
         unit.LevelXP = unit.GetLevelXP(1);
         unit.Init(frame, slot);
         unit.SpawnHero(frame, entity);
-        if (frame.Has<HFSMAgent>(entity)) HFSM.Init(frame, entity);
+        BotBrain.Init(frame, entity);
 
         frame.Events.PlayerActive(player.Player, entity, teamID);
         frame.Global.ActivePlayerCount++;
@@ -69,9 +69,13 @@ public sealed unsafe partial class HeroMovementSystem : ISignalCreateBots, ISign
     static AssetRefEntityPrototype HeroOf(Frame frame, RuntimePlayer record)
     {
         var heroes = frame.Config.BotPrototypes;
-        if (Array.IndexOf(heroes, record.HeroPrototype) >= 0) return record.HeroPrototype;
+        if (IsHero(frame, record.HeroPrototype)) return record.HeroPrototype;
         return heroes[(uint)record.HeroIndex < heroes.Length ? record.HeroIndex : 0];
     }
+
+    /// <summary>Skins are prototypes of their own, so it needn't be one of the settings' list.</summary>
+    static bool IsHero(Frame frame, AssetRefEntityPrototype prototype) =>
+        frame.Assets.Find(prototype) is { } hero && hero.Find<PlayerData>() != null && hero.Find<CharacterData>() != null;
 
     public void OnPlayerDataSet(Frame frame, int slot)
     {

@@ -1,0 +1,154 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>What bots' actions and decisions share.</summary>
+public static unsafe class AIUtils
+{
+    /// <summary>How far a bot looks for foes and buildings.</summary>
+    public static readonly Fp Sight = 14;
+
+    const int AttacksInAFight = 3;
+
+    /// <summary>True once a period, for each hero on a tick of its own.</summary>
+    public static bool CheckDirection(Frame frame, EntityRef entity, Fp period)
+    {
+        int ticks = (int)(period / frame.DeltaTime);
+        return entity.Index % ticks == frame.Tick % ticks;
+    }
+
+    /// <summary>The look up: passes once in a reaction time, and for all who ask in that tick.</summary>
+    public static bool CheckReactionTime(Frame frame, EntityRef entity, int least, int most)
+    {
+        var bot = frame.Find<AiConfig>(entity);
+        if (bot == null) return false;
+        Fp now = frame.Tick;
+        if (now < bot->FrameNumber + bot->ReactionTime && now != bot->FrameNumber) return false;
+        bot->ReactionTime = frame.Random.Next(least, most);
+        bot->FrameNumber = now;
+        return true;
+    }
+
+    public static FpVec2 SpawnPoint(Frame frame, EntityRef hero) =>
+        frame.LanePaths.GetHeroSpawnPoint(frame.Get<CharacterData>(hero).TeamID, (int)frame.Get<PlayerData>(hero).Index);
+
+    /// <summary>The foremost tower that a team still has, else its palace.</summary>
+    public static FpVec2 TowerPoint(Frame frame, int team) =>
+        frame.LanePaths.GetTowerPoint(team, team == 0 ? frame.Global.TowersTeam0 : frame.Global.TowersTeam1);
+
+    /// <summary>Where the second foremost of the own minions walks, or the foremost tower.</summary>
+    public static FpVec2 GetFarmCenter(Frame frame, EntityRef hero)
+    {
+        if (!frame.Has<CharacterData>(hero) || !frame.Has<PlayerData>(hero)) return new(-15, 0);
+        int team = frame.Get<CharacterData>(hero).TeamID;
+        FpVec2 home = SpawnPoint(frame, hero), second = TowerPoint(frame, team), first = second;
+        Fp toSecond = FpVec2.SqrDistance(home, second), toFirst = toSecond;
+        foreach (var entity in frame.With<Transform2D, CharacterData, MinionAI>())
+        {
+            if (frame.Get<CharacterData>(entity).TeamID != team) continue;
+            var place = frame.Get<Transform2D>(entity).Position;
+            Fp distance = FpVec2.SqrDistance(home, place);
+            if (toFirst < distance)
+            {
+                (second, toSecond) = (first, toFirst);
+                (first, toFirst) = (place, distance);
+            }
+            if (toSecond < distance && toFirst > distance) (second, toSecond) = (place, distance);
+        }
+        return second;
+    }
+
+    public static bool IsThereEnemyHero(Frame frame, EntityRef hero)
+    {
+        foreach (ref readonly var hit in Ability.Around(frame, hero, Sight))
+            if (IsVisibleFoe(frame, hero, hit.Entity, out var foe) && foe->Type == UnitType.Hero) return true;
+        return false;
+    }
+
+    /// <summary>A living unit of the other side that a player would see.</summary>
+    public static bool IsVisibleFoe(Frame frame, EntityRef hero, EntityRef other, out CharacterData* unit)
+    {
+        unit = frame.Find<CharacterData>(other);
+        return unit != null && !unit->IsDead && !unit->Invisible.IsInvisible && unit->TeamID != frame.Get<CharacterData>(hero).TeamID;
+    }
+
+    /// <summary>Dead, in the air or stunned: such a hero decides nothing.</summary>
+    public static bool IsHelpless(in CharacterData unit) => unit.IsDead || unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned;
+
+    /// <summary>How far an ability reaches, as bots see it.</summary>
+    public static Fp RangeOf(Ability* ability)
+    {
+        if (ability == null) return 0;
+        switch (ability->Data.Field)
+        {
+            case AbilityData.RANGESKILL: return ability->Data.RangeSkill.AttackRange;
+            case AbilityData.SKILLSHOT:
+                ref var shot = ref ability->Data.SkillShot;
+                return shot.IsAttackFollow ? shot.ViewRange : shot.AttackRange;
+            default: return 0;
+        }
+    }
+
+    /// <summary>The reach of a building's own attack.</summary>
+    public static Fp TowerRange(Frame frame, EntityRef tower)
+    {
+        var attack = frame.Get<Abilities>(tower).GetAbility(frame, AbilityType.Attack);
+        return attack != null && attack->Data.Field == AbilityData.AUTOABILITY ? attack->Data.AutoAbility.Range : 0;
+    }
+
+    public static bool IsReady(Frame frame, EntityRef hero, AbilityType type)
+    {
+        var ability = frame.Get<Abilities>(hero).GetAbility(frame, type);
+        return ability != null && ability->TimeControl.Enabled;
+    }
+
+    public static int SkillLevel(in CharacterData unit, AbilityType type) => type switch
+    {
+        AbilityType.Skill_1 or AbilityType.Skill_1_Strengthen => unit.InputInfo.Skill1Level,
+        AbilityType.Skill_2 or AbilityType.Skill_2_Strengthen => unit.InputInfo.Skill2Level,
+        AbilityType.Skill_3 => unit.InputInfo.Skill3Level,
+        _ => 1,
+    };
+
+    /// <summary>What a hero could do in a short fight: three blows and every skill that is ready.</summary>
+    public static Fp FightDamage(Frame frame, EntityRef hero, AiHeroConfig table, bool onlyLearned)
+    {
+        string? name = frame.Assets.Find(frame.Get<PlayerData>(hero).Info)?.HeroName;
+        ref var unit = ref frame.Get<CharacterData>(hero);
+        Fp damage = table.GetDamage(name, AbilityType.Attack) * AttacksInAFight;
+        for (var skill = AbilityType.Skill_1; skill <= AbilityType.Skill_3; skill++)
+            if (IsReady(frame, hero, skill) && (!onlyLearned || SkillLevel(unit, skill) >= 1)) damage += table.GetDamage(name, skill);
+        return damage;
+    }
+
+    /// <summary>The next piece of the build, or a part of it when the coins don't suffice; -1 for none.</summary>
+    public static int GetCommodityIndex(Frame frame, EntityRef hero)
+    {
+        var inventory = frame.Find<Inventory>(hero);
+        var unit = frame.Find<CharacterData>(hero);
+        if (inventory == null || unit == null) return -1;
+        var items = frame.Open(inventory->Items);
+        foreach (int index in frame.Open(inventory->Preset))
+        {
+            if (InventorySystem.IndexOf(items, index) >= 0 || InventorySystem.GetCommodityInfo(frame, index) is not { } wanted) continue;
+            if (unit->Coins >= InventorySystem.GetSynthesisPrice(frame, hero, wanted, false)) return index;
+            foreach (int part in wanted.SynthesisIndexs)
+                if (part != 0 && InventorySystem.IndexOf(items, part) < 0 && InventorySystem.GetCommodityInfo(frame, part) is { } info
+                    && unit->Coins >= InventorySystem.GetSynthesisPrice(frame, hero, info, false) && frame.Random.Next(Fp.Zero, 1) < Fp.Half)
+                    return part;
+            return -1;
+        }
+        return -1;
+    }
+
+    /// <summary>Puts the use of an ability into a bot's input; the distance travels as whole units below 256.</summary>
+    public static void Cast(ref Input input, AbilityType type, FpVec2 aim)
+    {
+        input.skillId = type switch
+        {
+            AbilityType.Skill_1 => 1, AbilityType.Skill_2 => 2, AbilityType.Skill_3 => 3, AbilityType.Attack => 4, _ => 0,
+        };
+        input.AbilityDirection = Input.ConvertDirectionSet(aim.Normalized);
+        input.AbilityDistance = (int)aim.Length & 255;
+    }
+}

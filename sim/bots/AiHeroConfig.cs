@@ -1,0 +1,35 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+public sealed partial class AiHeroConfig
+{
+    static readonly Hero Unknown = new() { DamageAttack = 150, DamageSkill1 = 200, DamageSkill2 = 350, DamageSkill3 = 500 };
+
+    Dictionary<string, Hero>? byName;
+
+    public Fp GetDamage(string? name, AbilityType type)
+    {
+        var hero = Find(name);
+        return type switch
+        {
+            AbilityType.Attack => hero.DamageAttack,
+            AbilityType.Skill_1 => hero.DamageSkill1,
+            AbilityType.Skill_2 => hero.DamageSkill2,
+            AbilityType.Skill_3 => hero.DamageSkill3,
+            _ => 0,
+        };
+    }
+
+    // Of two rows with the same name the last counts.
+    Hero Find(string? name)
+    {
+        if (byName == null)
+        {
+            var rows = new Dictionary<string, Hero>();
+            foreach (var hero in Heros) rows[hero.Name] = hero;
+            byName = rows;
+        }
+        return name != null && byName.TryGetValue(name, out var found) ? found : Unknown;
+    }
+}

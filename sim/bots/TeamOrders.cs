@@ -1,0 +1,123 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>What a team's bots do together: hunt where they are much stronger, give way where they are much weaker, mind the towers.</summary>
+public sealed unsafe partial class AISystem
+{
+    const int RecentAttack = 60;
+
+    static readonly Fp LeastFactor = Fp.FromRaw(13107), MostFactor = Fp.FromRaw(21845), Close = 5;
+
+    public static void GankAI(Frame frame)
+    {
+        if (!GetGankCentralHero(frame, 0, out var left) || !GetGankCentralHero(frame, 1, out var right)) return;
+        GankCommand(frame, left);
+        GankCommand(frame, right);
+    }
+
+    /// <summary>The hero of a team with the most foes around him; of equals the first.</summary>
+    static bool GetGankCentralHero(Frame frame, Fp team, out EntityRef center)
+    {
+        center = default;
+        int most = 0;
+        foreach (var hero in frame.With<PlayerData, CharacterData, AiConfig, Transform2D>())
+        {
+            ref var unit = ref frame.Get<CharacterData>(hero);
+            if (unit.TeamID != team || unit.IsDead) continue;
+            int foes = 0;
+            foreach (ref readonly var hit in Ability.Around(frame, hero, AIUtils.Sight))
+                if (IsLivingHero(frame, hit.Entity, out var other) && other->TeamID != unit.TeamID) foes++;
+            if (foes > most) (most, center) = (foes, hero);
+        }
+        return most > 0;
+    }
+
+    static bool IsLivingHero(Frame frame, EntityRef entity, out CharacterData* unit)
+    {
+        unit = frame.Find<CharacterData>(entity);
+        return unit != null && unit->Type == UnitType.Hero && !unit->IsDead && frame.Has<PlayerData>(entity);
+    }
+
+    static void GankCommand(Frame frame, EntityRef hero)
+    {
+        ref var bot = ref frame.Get<AiConfig>(hero);
+        GetDangerValue(frame, hero, ref bot, out Fp theirs, out Fp ours, out var target);
+        if (theirs == 0 || ours == 0 || bot.GankTeam.IsNone) return;
+        Fp factor = frame.Random.Next(LeastFactor, MostFactor);
+        if (frame.Has<Transform2D>(target))
+        {
+            Fp distance = FpVec2.Distance(frame.Get<Transform2D>(hero).Position, frame.Get<Transform2D>(target).Position);
+            if (distance > Close) factor *= Close / distance;
+        }
+        foreach (var member in frame.Open(bot.GankTeam))
+        {
+            if (!frame.Has<HFSMAgent>(member)) continue;
+            if (ours < factor * theirs) HFSM.TriggerEvent(frame, member, "OnCollectiveRetreat");
+            else if (theirs < factor * ours)
+            {
+                BotBrain.SetTarget(frame, member, target);
+                HFSM.TriggerEvent(frame, member, "OnGank");
+            }
+        }
+    }
+
+    /// <summary>How strong both sides are around a hero, and which foe there has the least health.</summary>
+    static void GetDangerValue(Frame frame, EntityRef hero, ref AiConfig bot, out Fp theirs, out Fp ours, out EntityRef target)
+    {
+        (theirs, ours, target) = (0, 0, default);
+        int team = frame.Get<CharacterData>(hero).TeamID;
+        var hits = Ability.Around(frame, hero, AIUtils.Sight);
+        bool hasFoe = false;
+        foreach (ref readonly var hit in hits) hasFoe |= IsLivingHero(frame, hit.Entity, out var other) && other->TeamID != team;
+        if (!hasFoe || frame.Assets.Find(bot.AiHeroConfig) is not { } table) return;
+
+        var friends = frame.Open(bot.GankTeam);
+        friends.Clear();
+        Fp lowest = 100_000;
+        foreach (ref readonly var hit in hits)
+        {
+            if (!IsLivingHero(frame, hit.Entity, out var unit)) continue;
+            ref var health = ref unit->BaseStats.Health;
+            Fp worth = AIUtils.FightDamage(frame, hit.Entity, table, onlyLearned: true) * Fp.SafeDiv(health.Value, health.MaxValue);
+            if (unit->TeamID == team)
+            {
+                if (!bot.GankTeam.IsNone) friends.Add(hit.Entity);
+                ours += worth;
+                continue;
+            }
+            if (health.Value < lowest) (lowest, target) = ((int)health.Value, hit.Entity);
+            theirs += worth;
+        }
+    }
+
+    /// <summary>Sends away whom a tower shoots at, and who stands under one without minions.</summary>
+    static void AvoidAttackTowerAI(Frame frame)
+    {
+        foreach (var tower in frame.With<Transform2D, CharacterData, Abilities>())
+        {
+            ref var unit = ref frame.Get<CharacterData>(tower);
+            if (unit.Type is not (UnitType.Tower or UnitType.Base) || unit.IsDead) continue;
+            var hits = Ability.Around(frame, tower, AIUtils.TowerRange(frame, tower) + 1);
+            bool hasCover = false;
+            foreach (ref readonly var hit in hits)
+                hasCover |= frame.Find<CharacterData>(hit.Entity) is var other && other != null && other->Type == UnitType.Minion
+                    && other->TeamID != unit.TeamID && !other->IsDead;
+
+            if (frame.Tick - unit.AttackingFrame < RecentAttack) Warn(frame, unit, unit.AttackingTarget);
+            if (hasCover) continue;
+            foreach (ref readonly var hit in hits)
+                if (frame.Find<CharacterData>(hit.Entity) is var hero && hero != null && hero->Type == UnitType.Hero
+                    && hero->TeamID != unit.TeamID && !hero->IsDead) Warn(frame, unit, hit.Entity);
+        }
+    }
+
+    /// <summary>A tower that is nearly down scares nobody.</summary>
+    static void Warn(Frame frame, in CharacterData tower, EntityRef hero)
+    {
+        if (!frame.Has<HFSMAgent>(hero) || !frame.Has<CharacterData>(hero)) return;
+        if (tower.BaseStats.Health.Value < frame.Get<CharacterData>(hero).BaseStats.Health.Value / 3) return;
+        BotBrain.SetDefendTime(frame, hero, frame.Random.Next(1, 3));
+        HFSM.TriggerEvent(frame, hero, "OnAvoidAttackTower");
+    }
+}

@@ -1,0 +1,60 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Strikes or casts at the best target in reach.</summary>
+public sealed unsafe class AttackClosestEnemy : BotAction
+{
+    static readonly Fp LastHitHealth = Fp.FromRaw(6553), MinionChance = (Fp)0.25;
+
+    public AbilityType AbilityType = AbilityType.Attack;
+
+    public override void Update(Frame frame, EntityRef entity)
+    {
+        if (!frame.Has<Abilities>(entity) || !frame.Has<AiConfig>(entity)) return;
+        var ability = frame.Get<Abilities>(entity).GetAbility(frame, AbilityType);
+        Fp range = AIUtils.RangeOf(ability);
+        if (range == 0) return;
+        bool helps = ability->Data.Field == AbilityData.RANGESKILL && ability->Data.RangeSkill.IsSameTeam;
+        int team = frame.Get<CharacterData>(entity).TeamID;
+
+        var units = frame.Scratch.EntityRefs;
+        units.Clear();
+        var hits = Ability.Around(frame, entity, range);
+        if (hits.Length == 0) return;
+        foreach (ref readonly var hit in hits)
+            if (Ability.ValidateTarget(frame, team, helps ? BehaviorConditions.SameTeam : BehaviorConditions.EnemyTeam, hit.Entity))
+                units.Add(hit.Entity);
+
+        ref var bot = ref frame.Get<AiConfig>(entity);
+        bot.Input.Clear();
+        var target = Best(frame, units, AbilityType == AbilityType.Attack);
+        if (target.IsNone)
+        {
+            if (AbilityType == AbilityType.Skill_3_Strengthen) bot.Input.skillId = 3;
+            return;
+        }
+        AIUtils.Cast(ref bot.Input, AbilityType == AbilityType.Skill_3_Strengthen ? AbilityType.Skill_3 : AbilityType,
+            frame.Get<Transform2D>(target).Position - frame.Get<Transform2D>(entity).Position);
+        ref var health = ref frame.Get<CharacterData>(target).BaseStats.Health;
+        if (AbilityType == AbilityType.Attack && health.Value >= health.MaxValue * LastHitHealth && frame.Random.Next(Fp.Zero, 1) < MinionChance)
+            bot.Input.IsAttackMinion = 1;
+    }
+
+    /// <summary>Buildings first, then the nearest hero, then whoever is nearest. The list is sorted by distance already.</summary>
+    static EntityRef Best(Frame frame, List<EntityRef> units, bool withBuildings)
+    {
+        EntityRef hero = default, other = default;
+        foreach (var unit in units)
+        {
+            var type = frame.Get<CharacterData>(unit).Type;
+            if (type is UnitType.Tower or UnitType.Base)
+            {
+                if (withBuildings) return unit;
+            }
+            else if (type == UnitType.Hero) hero = hero.IsNone ? unit : hero;
+            else if (other.IsNone) other = unit;
+        }
+        return hero.IsNone ? other : hero;
+    }
+}

@@ -1,0 +1,121 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+public enum FindPlaceMode { Farm, Retreat, Attack, Defend }
+
+/// <summary>Walks where the mode wants it, a little astray; buys and levels on the way.</summary>
+public sealed unsafe class FindPlace : BotAction
+{
+    static readonly Fp SideStepChance = Fp.FromRaw(6552), EarlyStrayChance = Fp.FromRaw(6553), StrayChance = Fp.FromRaw(1965);
+    const int EarlyTicks = 1000, RecentAttack = 119;
+
+    static ReadOnlySpan<int> CapOfSkills => [1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6, 6, 6, 6, 6];
+    static ReadOnlySpan<int> CapOfSkill3 => [0, 0, 0, 1, 1, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3];
+
+    public Fp RandomRange = 2;
+    public FindPlaceMode Mode = FindPlaceMode.Farm;
+
+    public override void Update(Frame frame, EntityRef entity)
+    {
+        if (!frame.Has<CharacterData>(entity) || !frame.Has<PlayerData>(entity) || !frame.Has<AiConfig>(entity)) return;
+        ref var bot = ref frame.Get<AiConfig>(entity);
+        ref var unit = ref frame.Get<CharacterData>(entity);
+        ref var player = ref frame.Get<PlayerData>(entity);
+        if (bot.CurrentMode != (int)Mode)
+        {
+            if (bot.CurrentMode == (int)FindPlaceMode.Attack) bot.RNGDirection = FpVec2.Zero;
+            (bot.PreviousMode, bot.CurrentMode) = (bot.CurrentMode, (int)Mode);
+        }
+        var way = Mode switch
+        {
+            FindPlaceMode.Farm => Farm(frame, entity, ref bot),
+            FindPlaceMode.Retreat => Retreat(frame, entity, ref bot, unit.TeamID),
+            FindPlaceMode.Attack => Attack(frame, entity, ref bot, unit),
+            FindPlaceMode.Defend => Defend(frame, entity, ref bot, unit.TeamID),
+            _ => FpVec2.Zero,
+        };
+        unit.IsBackToCity = false;
+        Fp skill = ChooseSkill(frame, unit);
+        int commodity = AIUtils.GetCommodityIndex(frame, entity);
+        if (!player.AITakeover) return;
+        bot.Input.Clear();
+        bot.Input.Direction = Input.ConvertDirectionSet(way.Normalized);
+        frame.Signals.OptionSkillCommand(player.Player, false, false, skill);
+        frame.Signals.ShopCommand(player.Player, commodity != -1, false, commodity, -1);
+    }
+
+    FpVec2 Farm(Frame frame, EntityRef entity, ref AiConfig bot)
+    {
+        if (!AIUtils.CheckDirection(frame, entity, 1) && bot.RNGDirection != FpVec2.Zero) return bot.RNGDirection;
+        var way = (AIUtils.GetFarmCenter(frame, entity) - frame.Get<Transform2D>(entity).Position).Normalized;
+        bool strays = frame.Random.Next(Fp.Zero, 1) < (frame.Tick < EarlyTicks ? EarlyStrayChance : StrayChance);
+        Fp x = strays ? Anywhere(frame) : way.X > 0 ? frame.Random.Next(0, RandomRange) : frame.Random.Next(-RandomRange, 0);
+        return bot.RNGDirection = new FpVec2(x, Anywhere(frame)) + way;
+    }
+
+    FpVec2 Retreat(Frame frame, EntityRef entity, ref AiConfig bot, int team)
+    {
+        var toHome = AIUtils.SpawnPoint(frame, entity) - frame.Get<Transform2D>(entity).Position;
+        if (AIUtils.CheckDirection(frame, entity, 1) || bot.RNGDirection == FpVec2.Zero)
+            bot.RNGDirection = Homewards(frame, team) + toHome.Normalized;
+        return toHome.Length < Fp.Half ? FpVec2.Zero : bot.RNGDirection;
+    }
+
+    FpVec2 Attack(Frame frame, EntityRef entity, ref AiConfig bot, in CharacterData unit)
+    {
+        bot.RNGDirection = FpVec2.Zero;
+        var astray = new FpVec2(Anywhere(frame), Anywhere(frame));
+        if (AIUtils.CheckDirection(frame, entity, 1) && frame.Find<CharacterData>(unit.AttackingTarget) is var target && target != null
+            && frame.Tick - unit.AttackingFrame <= RecentAttack)
+        {
+            if (target->Type == UnitType.Minion)
+            {
+                if (AIUtils.IsThereEnemyHero(frame, entity) || frame.Random.Next(Fp.Zero, 1) <= SideStepChance)
+                    bot.RNGDirection = Homewards(frame, unit.TeamID);
+            }
+            else if (target->Type == UnitType.Hero)
+            {
+                var toTarget = frame.Get<Transform2D>(unit.AttackingTarget).Position - frame.Get<Transform2D>(entity).Position;
+                if (unit.BaseStats.Health.Value <= target->BaseStats.Health.Value) bot.RNGDirection = -toTarget;
+                else if (toTarget.Length > 1) bot.RNGDirection = toTarget;
+                bot.RNGDirection += astray.Normalized;
+            }
+        }
+        var feet = frame.Find<NavMeshPathfinder>(entity);
+        return feet != null && !feet->IsActive ? bot.RNGDirection : FpVec2.Zero;
+    }
+
+    FpVec2 Defend(Frame frame, EntityRef entity, ref AiConfig bot, int team)
+    {
+        if (!AIUtils.CheckDirection(frame, entity, (Fp)1.5) && bot.RNGDirection != FpVec2.Zero) return bot.RNGDirection;
+        var way = (AIUtils.TowerPoint(frame, team) - frame.Get<Transform2D>(entity).Position).Normalized;
+        return bot.RNGDirection = Homewards(frame, team) + way;
+    }
+
+    Fp Anywhere(Frame frame) => frame.Random.Next(-RandomRange, RandomRange);
+
+    FpVec2 Homewards(Frame frame, int team)
+    {
+        Fp x = team == 0 ? frame.Random.Next(-RandomRange, 0) : frame.Random.Next(0, RandomRange);
+        return new(x, Anywhere(frame));
+    }
+
+    /// <summary>The skill to learn, or -1: the third whenever it may grow, else one of the others.</summary>
+    static Fp ChooseSkill(Frame frame, in CharacterData unit)
+    {
+        ref readonly var levels = ref unit.InputInfo;
+        if (levels.Skill1Level + levels.Skill2Level + levels.Skill3Level >= unit.Level + 1) return -1;
+        GetCurMaxSkillLevel(unit.Level + 1, out int most1, out int most2, out int most3);
+        if (levels.Skill3Level < most3) return 3;
+        bool first = levels.Skill1Level < most1, second = levels.Skill2Level < most2;
+        return first && second ? frame.Random.Next(1, 3) : first ? 1 : second ? 2 : -1;
+    }
+
+    public static void GetCurMaxSkillLevel(int level, out int skill1, out int skill2, out int skill3)
+    {
+        int column = Math.Clamp(level - 1, 0, CapOfSkills.Length - 1);
+        skill1 = skill2 = CapOfSkills[column];
+        skill3 = CapOfSkill3[column];
+    }
+}

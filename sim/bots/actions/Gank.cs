@@ -1,0 +1,35 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Goes for the foe that the team has chosen, or another one who is near.</summary>
+public sealed unsafe class Gank : BotAction
+{
+    public AbilityType AbilityType = AbilityType.Attack;
+
+    public override void Update(Frame frame, EntityRef entity)
+    {
+        if (!frame.Has<Transform2D>(entity) || !frame.Has<Abilities>(entity) || !frame.Has<AiConfig>(entity)) return;
+        var target = BotBrain.Target(frame, entity);
+        if (target.IsNone) return;
+        var place = frame.Get<Transform2D>(entity).Position;
+        var unit = frame.Find<CharacterData>(target);
+        if (unit == null || unit->IsDead || FpVec2.Distance(place, frame.Get<Transform2D>(target).Position) > AIUtils.Sight)
+            if (!GetTarget(frame, entity, out target)) return;
+
+        var way = frame.Get<Transform2D>(target).Position - place;
+        var ability = frame.Get<Abilities>(entity).GetAbility(frame, AbilityType);
+        ref var bot = ref frame.Get<AiConfig>(entity);
+        bot.Input.Clear();
+        if (way.Length <= AIUtils.RangeOf(ability) || ability != null && ability->Drift.Distance != 0) AIUtils.Cast(ref bot.Input, AbilityType, way);
+        else bot.Input.Direction = Input.ConvertDirectionSet(way.Normalized);
+    }
+
+    public static bool GetTarget(Frame frame, EntityRef hero, out EntityRef target)
+    {
+        target = default;
+        foreach (ref readonly var hit in Ability.Around(frame, hero, AIUtils.Sight))
+            if (AIUtils.IsVisibleFoe(frame, hero, hit.Entity, out var foe) && foe->Type == UnitType.Hero) target = hit.Entity;
+        return !target.IsNone;
+    }
+}

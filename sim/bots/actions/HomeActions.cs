@@ -1,0 +1,22 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Stands still for the way home.</summary>
+public sealed class Recall : BotAction
+{
+    public override void Update(Frame frame, EntityRef entity) => Recovery.Ask(frame, entity, backToCity: true);
+}
+
+/// <summary>Heals with the skill that every hero has.</summary>
+public sealed class Recovery : BotAction
+{
+    public override void Update(Frame frame, EntityRef entity) => Ask(frame, entity, backToCity: false);
+
+    internal static void Ask(Frame frame, EntityRef entity, bool backToCity)
+    {
+        if (!frame.Has<AiConfig>(entity) || !frame.Has<PlayerData>(entity)) return;
+        frame.Get<AiConfig>(entity).Input.Clear();
+        frame.Signals.OptionSkillCommand(frame.Get<PlayerData>(entity).Player, backToCity, !backToCity, -1);
+    }
+}

@@ -1,0 +1,25 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Goes for a building of the other side that is near.</summary>
+public sealed unsafe class PushTowerOrBase : BotAction
+{
+    public override void Update(Frame frame, EntityRef entity)
+    {
+        if (!frame.Has<AiConfig>(entity) || !frame.Has<CharacterData>(entity) || !frame.Has<Abilities>(entity)) return;
+        ref var bot = ref frame.Get<AiConfig>(entity);
+        int team = frame.Get<CharacterData>(entity).TeamID;
+        var attack = frame.Get<Abilities>(entity).GetAbility(frame, AbilityType.Attack);
+        Fp range = attack != null && attack->Data.Field == AbilityData.SKILLSHOT ? attack->Data.SkillShot.ViewRange : 0;
+        foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.Sight))
+        {
+            var building = frame.Find<CharacterData>(hit.Entity);
+            if (building == null || building->IsDead || building->TeamID == team || building->Type is not (UnitType.Tower or UnitType.Base)) continue;
+            var way = frame.Get<Transform2D>(hit.Entity).Position - frame.Get<Transform2D>(entity).Position;
+            bot.Input.Clear();
+            if (way.Length > range) bot.Input.Direction = Input.ConvertDirectionSet(way.Normalized);
+            else (bot.Input.IsAttackTowerBase, bot.Input.skillId) = (1, 4);
+        }
+    }
+}

@@ -1,0 +1,114 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Near the front: is anything in reach of what is ready?</summary>
+public sealed unsafe class HasAttackTarget : BotDecision
+{
+    static readonly Fp NearTheFront = 8;
+
+    public AbilityType[] abilityTypes = [AbilityType.Skill_1, AbilityType.Skill_2, AbilityType.Skill_3, AbilityType.Attack];
+
+    public override bool Decide(Frame frame, EntityRef entity)
+    {
+        if (!frame.Has<CharacterData>(entity) || !frame.Has<Abilities>(entity)) return false;
+        ref var unit = ref frame.Get<CharacterData>(entity);
+        if (AIUtils.IsHelpless(unit)) return false;
+        Fp range = GetMaxAttackRange(frame, entity, unit, frame.Get<Abilities>(entity), out Fp attackRange);
+        if (FpVec2.Distance(frame.Get<Transform2D>(entity).Position, AIUtils.GetFarmCenter(frame, entity)) > NearTheFront) return false;
+        foreach (ref readonly var hit in Ability.Around(frame, entity, range))
+            if (AIUtils.IsVisibleFoe(frame, entity, hit.Entity, out var foe)
+                && (foe->Type is not (UnitType.Tower or UnitType.Base) || hit.Distance < attackRange)) return true;
+        return false;
+    }
+
+    public Fp GetMaxAttackRange(Frame frame, EntityRef entity, in CharacterData unit, in Abilities abilities, out Fp attackRange)
+    {
+        Fp most = attackRange = 0;
+        for (int i = 0; i < abilityTypes.Length; i++)
+        {
+            int level = i == 0 ? unit.InputInfo.Skill1Level : i == 1 ? unit.InputInfo.Skill2Level : i == 2 ? unit.InputInfo.Skill3Level : 1;
+            var ability = abilities.GetAbility(frame, abilityTypes[i]);
+            if (level < 1 || ability == null || i < 3 && !ability->TimeControl.Enabled) continue;
+            Fp range = AIUtils.RangeOf(ability);
+            most = FpMath.Max(most, range);
+            if (i == 3) attackRange = range;
+        }
+        return most;
+    }
+}
+
+/// <summary>This ability is ready and somebody is in its reach. While a second cast of skill 3 waits, only that one is.</summary>
+public sealed unsafe class HasSkillAttackTarget : BotDecision
+{
+    public AbilityType AbilityType = AbilityType.Attack;
+
+    public override bool Decide(Frame frame, EntityRef entity)
+    {
+        if (!frame.Has<CharacterData>(entity) || !frame.Has<Abilities>(entity)) return false;
+        ref var unit = ref frame.Get<CharacterData>(entity);
+        ref var abilities = ref frame.Get<Abilities>(entity);
+        var skill3 = abilities.GetAbility(frame, AbilityType.Skill_3);
+        bool again = skill3 != null && skill3->IsStrengthen && AIUtils.IsReady(frame, entity, AbilityType.Skill_3_Strengthen);
+        if (again || AbilityType == AbilityType.Skill_3_Strengthen) return again && AbilityType == AbilityType.Skill_3_Strengthen;
+
+        var ability = abilities.GetAbility(frame, AbilityType);
+        if (AIUtils.SkillLevel(unit, AbilityType) < 1 || ability == null || !ability->TimeControl.Enabled || AIUtils.IsHelpless(unit)) return false;
+        foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.RangeOf(ability)))
+            if (AIUtils.IsVisibleFoe(frame, entity, hit.Entity, out var foe)
+                && (foe->Type is not (UnitType.Tower or UnitType.Base) || AbilityType == AbilityType.Attack)) return true;
+        return false;
+    }
+}
+
+/// <summary>A building near lies open: weak, or the own minions stand under it alone.</summary>
+public sealed unsafe class HasPushTowerOrBase : BotDecision
+{
+    static readonly Fp TryChance = (Fp)0.75;
+
+    public override bool Decide(Frame frame, EntityRef entity)
+    {
+        if (frame.Random.Next(Fp.Zero, 1) > TryChance) return false;
+        var unit = frame.Find<CharacterData>(entity);
+        if (unit == null || AIUtils.IsHelpless(*unit)) return false;
+        foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.Sight))
+        {
+            var tower = frame.Find<CharacterData>(hit.Entity);
+            if (tower == null || tower->IsDead || tower->TeamID == unit->TeamID || tower->Type is not (UnitType.Tower or UnitType.Base)) continue;
+            if (tower->BaseStats.Health.Value < unit->BaseStats.Health.Value / 3) return true;
+            GetTowerRangeMinionCount(frame, hit.Entity, out int attackers, out int defenders);
+            return attackers >= 3 && defenders == 0;
+        }
+        return false;
+    }
+
+    public static void GetTowerRangeMinionCount(Frame frame, EntityRef tower, out int attackers, out int defenders)
+    {
+        (attackers, defenders) = (0, 0);
+        if (!frame.Has<Abilities>(tower) || !frame.Has<CharacterData>(tower)) return;
+        int team = frame.Get<CharacterData>(tower).TeamID;
+        foreach (ref readonly var hit in Ability.Around(frame, tower, AIUtils.TowerRange(frame, tower)))
+        {
+            var minion = frame.Find<CharacterData>(hit.Entity);
+            if (minion == null || minion->IsDead || minion->Type != UnitType.Minion) continue;
+            if (minion->TeamID == team) defenders++;
+            else attackers++;
+        }
+    }
+}
+
+public sealed unsafe class HasDrift : BotDecision
+{
+    public override bool Decide(Frame frame, EntityRef entity)
+    {
+        if (!frame.Has<CharacterData>(entity) || !frame.Has<Abilities>(entity)) return false;
+        ref var unit = ref frame.Get<CharacterData>(entity);
+        if (AIUtils.IsHelpless(unit)) return false;
+        for (var skill = AbilityType.Skill_3; skill >= AbilityType.Skill_1; skill--)
+        {
+            var ability = frame.Get<Abilities>(entity).GetAbility(frame, skill);
+            if (ability != null && ability->Drift.Distance > 0 && ability->TimeControl.Enabled) return AIUtils.SkillLevel(unit, skill) >= 1;
+        }
+        return false;
+    }
+}

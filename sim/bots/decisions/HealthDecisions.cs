@@ -1,0 +1,65 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+public sealed unsafe class InDanger : BotDecision
+{
+    public Fp HealthThreshold = Fp.Half;
+
+    public override bool Decide(Frame frame, EntityRef entity)
+    {
+        var unit = frame.Find<CharacterData>(entity);
+        return unit != null && !AIUtils.IsHelpless(*unit) && unit->BaseStats.Health.ModifiedValue <= unit->BaseStats.Health.MaxValue * HealthThreshold;
+    }
+}
+
+/// <summary>A recall is under way.</summary>
+public sealed unsafe class InBackToCity : BotDecision
+{
+    public override bool Decide(Frame frame, EntityRef entity)
+    {
+        var unit = frame.Find<CharacterData>(entity);
+        return unit != null && !AIUtils.IsHelpless(*unit) && unit->IsBackToCity;
+    }
+}
+
+/// <summary>Time to go home: in peace by recall, or on foot from foes who are stronger.</summary>
+public sealed unsafe class HasBackToCity : BotDecision
+{
+    static readonly Fp FarFromHome = 14, NearlyDead = Fp.FromRaw(1965);
+
+    public Fp HealthThreshold = Fp.FromRaw(13107);
+    public Fp Range = 10;
+    public BackToCityType BackToCityType = BackToCityType.SendBackToCity;
+
+    public override bool Decide(Frame frame, EntityRef entity)
+    {
+        if (!frame.Has<CharacterData>(entity) || !frame.Has<PlayerData>(entity)) return false;
+        ref var unit = ref frame.Get<CharacterData>(entity);
+        ref var health = ref unit.BaseStats.Health;
+        if (AIUtils.IsHelpless(unit) || health.ModifiedValue > health.MaxValue * HealthThreshold) return false;
+        int foes = 0;
+        Fp theirs = 0;
+        foreach (ref readonly var hit in Ability.Around(frame, entity, Range))
+            if (AIUtils.IsVisibleFoe(frame, entity, hit.Entity, out var foe) && foe->Type == UnitType.Hero)
+            {
+                foes++;
+                theirs += foe->BaseStats.Health.ModifiedValue;
+            }
+        if (BackToCityType == BackToCityType.SendBackToCity)
+            return foes == 0 && FpVec2.Distance(frame.Get<Transform2D>(entity).Position, AIUtils.SpawnPoint(frame, entity)) > FarFromHome;
+        return foes >= 2 && theirs > health.ModifiedValue || health.Value < health.MaxValue * NearlyDead;
+    }
+}
+
+public sealed unsafe class HasRecovery : BotDecision
+{
+    public override bool Decide(Frame frame, EntityRef entity)
+    {
+        if (!frame.Has<CharacterData>(entity) || !frame.Has<Abilities>(entity)) return false;
+        ref var unit = ref frame.Get<CharacterData>(entity);
+        if (AIUtils.IsHelpless(unit)) return false;
+        Fp share = frame.Random.Next((Fp)0.2, Fp.Half);
+        return unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue * share && frame.Get<Abilities>(entity).Recovery.TimeControl.Enabled;
+    }
+}

@@ -1,0 +1,97 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>
+/// Reads the bots' graph and makes one for each role and strength. A word where a number belongs is looked up in the
+/// strength, then in the role; "flee+nerve" is the sum.
+/// </summary>
+sealed class BotReader(DataFolder data)
+{
+    static readonly Dictionary<string, Type> Leaves = typeof(BotReader).Assembly.GetTypes()
+        .Where(t => !t.IsAbstract && (t.IsSubclassOf(typeof(BotAction)) || t.IsSubclassOf(typeof(BotDecision)))).ToDictionary(t => t.Name);
+
+    readonly DataNode file = data.Read("bots/bots.json");
+
+    public void Read()
+    {
+        foreach (var (role, _) in file["roles"]!.Fields)
+        {
+            var graphs = file["strengths"]!.Fields.ToDictionary(s => s.Name, s => new AssetRef<BotGraph>(Make(s.Name, role).Id));
+            data.Assets.Add(NameFor(role), new AIBlackboardInitializer
+            {
+                Gentle = graphs["gentle"], Normal = graphs["normal"], Strong = graphs["strong"],
+            });
+        }
+    }
+
+    public static string NameFor(string role) => "bots/" + role;
+
+    BotGraph Make(string strength, string role)
+    {
+        var words = file["strengths"]![strength]!.Fields.Concat(file["roles"]![role]!.Fields).ToDictionary(f => f.Name, f => Fp.Parse(f.Value.Text));
+        var states = file["states"]!.Fields;
+        string[] events = [.. file["events"]!.Items.Select(e => e.Text)], keys = [.. file["blackboard"]!.Fields.Select(k => k.Name)];
+
+        int Find(DataNode? name)
+        {
+            if (name == null) return -1;
+            int at = states.FindIndex(s => s.Name == name.Text);
+            if (at < 0) data.Complain(name, $"there is no state {name.Text}; there are {string.Join(", ", states.Select(s => s.Name))}");
+            return Math.Max(at, 0);
+        }
+
+        bool IsFor(DataNode way) => way["only"] is not { } only || only.Items.Any(o => o.Text == strength || o.Text == role);
+
+        BotGraph.Way WayOf(DataNode way)
+        {
+            var after = way["after"];
+            int key = after is { IsText: true } ? Array.IndexOf(keys, after.Text) : -1;
+            int heard = way["on"] is { } on ? Array.IndexOf(events, on.Text) : -1;
+            if (heard < 0 && way["on"] is { } unknown) data.Complain(unknown, $"there is no event {unknown.Text}; there are {string.Join(", ", events)}");
+            return new()
+            {
+                To = way["to"]?.Text == "back" ? -1 : Find(way["to"]), Event = heard, AfterKey = key,
+                After = after == null || key >= 0 ? 0 : Number(after, words),
+                If = [.. (way["if"]?.Items ?? []).Select(question =>
+                    question["not"] is { } not ? (Leaf<BotDecision>(not, words), true) : (Leaf<BotDecision>(question, words), false))],
+            };
+        }
+
+        return data.Assets.Add($"bots/{strength}/{role}", new BotGraph(
+            [.. states.Select(s => new BotGraph.State
+            {
+                Name = s.Name, Parent = Find(s.Value["in"]), Start = Find(s.Value["start"]),
+                Enter = Actions(s.Value["enter"], words), Do = Actions(s.Value["do"], words),
+                Ways = [.. (s.Value["go"]?.Items ?? []).Where(IsFor).Select(WayOf)],
+            })], Find(file["start"]), events, keys));
+    }
+
+    BotAction[] Actions(DataNode? list, Dictionary<string, Fp> words) => [.. (list?.Items ?? []).Select(a => Leaf<BotAction>(a, words))];
+
+    /// <summary>"Name", or { "Name": { parameters } }.</summary>
+    T Leaf<T>(DataNode node, Dictionary<string, Fp> words) where T : class
+    {
+        string name = node.IsObject ? node.Fields[0].Name : node.Text;
+        if (!Leaves.TryGetValue(name, out var type) || !type.IsSubclassOf(typeof(T)))
+            throw new DataException($"{node}: there is no {typeof(T).Name} {name}; there are {string.Join(", ", Leaves.Values.Where(l => l.IsSubclassOf(typeof(T))).Select(l => l.Name))}");
+        object leaf = Activator.CreateInstance(type)!;
+        if (leaf is CheckReactionTime look) (look.MinReactionTim, look.MaxReactionTim) = ((int)words["MinReactionTim"], (int)words["MaxReactionTim"]);
+        foreach (var (field, value) in node.IsObject ? node.Fields[0].Value.Fields : [])
+            if (type.GetField(field) is not { } target) data.Complain(value, $"{name} has no \"{field}\"; it has {string.Join(", ", type.GetFields().Select(f => f.Name))}");
+            else if (target.FieldType == typeof(Fp)) target.SetValue(leaf, Number(value, words));
+            else if (target.FieldType.IsEnum && Enum.TryParse(target.FieldType, value.Text, out var chosen)) target.SetValue(leaf, chosen);
+            else data.Complain(value, $"{field} can't be {value.Text}");
+        return (T)leaf;
+    }
+
+    Fp Number(DataNode value, Dictionary<string, Fp> words)
+    {
+        if (value.IsNumber) return Fp.Parse(value.Text);
+        Fp sum = 0;
+        foreach (string word in value.Text.Split('+'))
+            if (words.TryGetValue(word, out Fp known)) sum += known;
+            else data.Complain(value, $"nobody knows the word {word}; there are {string.Join(", ", words.Keys)}");
+        return sum;
+    }
+}
