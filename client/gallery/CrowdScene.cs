@@ -10,7 +10,7 @@ sealed class CrowdScene : Scene
 
     protected override void OnCreate()
     {
-        var heroes = Directory.GetFiles(Screen.Storage.DataFolder.Of("art", "puppets"), "*.json").Select(f => Path.GetFileNameWithoutExtension(f)!).Where(n => n is not ("rig" or "emote")).Order().ToArray();
+        var heroes = Directory.GetFiles(Screen.Storage.DataPath.Of("art", "puppets"), "*.json").Select(f => Path.GetFileNameWithoutExtension(f)!).Where(n => n is not ("rig" or "emote")).Order().ToArray();
         string[] clips = ["walk", "attack", "idle", "skill_1"];
         for (int i = 0; i < 100; i++)
         {

@@ -48,16 +48,16 @@ public sealed class App : IDisposable
 {
     public App(Preferences? preferences = null, TextTable? texts = null)
     {
-        var art = DataFolder.Of("art");
+        var art = DataPath.Of("art");
         Art = new(art);
         Looks = new(art, Art);
-        Texts = texts ?? new(DataFolder.Of("texts"));
-        Screens = new(DataFolder.Of("screens"), Texts);
+        Texts = texts ?? new(DataPath.Of("texts"));
+        Screens = new(DataPath.Of("screens"), Texts);
         Preferences = preferences ?? new();
         Stage = new();
         Keys = new(Stage);
         Scenes = new(this);
-        Sound = new(DataFolder.Of("sounds"));
+        Sound = new(DataPath.Of("sounds"));
     }
 
     public Stage Stage { get; }

@@ -1,3 +1,5 @@
+using Velmora.Screen.Scenes;
+
 namespace Velmora.Screen.Nodes;
 
 /// <summary>
@@ -6,11 +8,18 @@ namespace Velmora.Screen.Nodes;
 /// </summary>
 public sealed class Rows : Node
 {
-    const float DragStart = 14;
+    sealed class Gliding(Rows rows) : Component
+    {
+        protected override void OnUpdate(float time) => rows.Glide(time);
+    }
+
+    const float DragStart = 14, Slowing = 4;
 
     readonly List<int> shown = [];
-    float offset, speed, last;
+    float offset, speed, last, moved;
     int finger = -1;
+
+    public Rows() => Attach(new Gliding(this));
 
     public Func<Node> Make = static () => new Node();
     public Action<Node, int> Bind = static (_, _) => { };
@@ -39,7 +48,6 @@ public sealed class Rows : Node
 
     protected override void LayKids(Vector2 size)
     {
-        if (finger < 0 && speed != 0) { offset += speed; speed = Math.Abs(speed) < .3f ? 0 : speed * .94f; }
         offset = Math.Clamp(offset, 0, Longest);
         int first = (int)(offset / RowHeight) * Across, want = Math.Min(Count, ((int)(size.Y / RowHeight) + 2) * Across);
         while (Kids.Count < want) { Add(Make()); shown.Add(-1); }
@@ -54,6 +62,16 @@ public sealed class Rows : Node
         }
     }
 
+    // After the finger has lifted the list runs on for a moment.
+    void Glide(float time)
+    {
+        if (finger >= 0) { speed = float.Lerp(speed, moved / Math.Max(time, .001f), .5f); moved = 0; return; }
+        if (speed == 0) return;
+        offset += speed * time;
+        speed *= MathF.Exp(-Slowing * time);
+        if (Math.Abs(speed) < 20) speed = 0;
+    }
+
     /// <summary>By steps of the mouse wheel.</summary>
     public void Wheel(float steps) => Offset -= steps * RowHeight / 2;
 
@@ -62,12 +80,12 @@ public sealed class Rows : Node
     protected internal override void OnTouch(in Touch touch)
     {
         float y = touch.At.Y / TotalScale;
-        if (touch.Phase == Phase.Down) (finger, last, speed) = (touch.Id, y, 0);
+        if (touch.Phase == Phase.Down) (finger, last, speed, moved) = (touch.Id, y, 0, 0);
         else if (touch.Id != finger) return;
         else if (touch.Phase == Phase.Move)
         {
-            speed = last - y;
-            offset = Math.Clamp(offset + speed, 0, Longest);
+            moved += last - y;
+            offset = Math.Clamp(offset + last - y, 0, Longest);
             last = y;
         }
         else finger = -1;

@@ -1,3 +1,4 @@
+using System.Collections.Concurrent;
 using SkiaSharp;
 using Velmora.Screen.Storage;
 
@@ -21,12 +22,12 @@ public sealed class Face
 
     readonly SKTypeface face;
     readonly SKFont ruler;
-    readonly Dictionary<int, float> widths = [];
+    readonly ConcurrentDictionary<int, float> widths = new();
 
     Face(string weight)
     {
         var name = $"LXGWWenKai-{weight}.ttf";
-        var file = folders.Where(f => f != "").Prepend(DataFolder.Of("fonts")).Select(f => Path.Combine(f, name)).FirstOrDefault(File.Exists)
+        var file = folders.Where(f => f != "").Prepend(DataPath.Of("fonts")).Select(f => Path.Combine(f, name)).FirstOrDefault(File.Exists)
             ?? throw new FileNotFoundException($"The font {name} is missing. On Debian and Ubuntu it comes with the package fonts-lxgw-wenkai.");
         face = SKTypeface.FromFile(file);
         ruler = Font(1000);
@@ -37,11 +38,11 @@ public sealed class Face
     public bool Has(int rune) => ruler.GetGlyph(rune) != 0;
 
     /// <summary>How far the next letter stands, for letters of size 1.</summary>
-    public float Width(int rune)
+    public float Width(int rune) => widths.TryGetValue(rune, out float width) ? width : widths[rune] = Measure(rune);
+
+    float Measure(int rune)
     {
-        if (!widths.TryGetValue(rune, out float width))
-            widths[rune] = width = Has(rune) ? ruler.MeasureText([ruler.GetGlyph(rune)]) / 1000 : .5f;
-        return width;
+        lock (ruler) return Has(rune) ? ruler.MeasureText([ruler.GetGlyph(rune)]) / 1000 : .5f;
     }
 
     internal ushort Glyph(int rune) => ruler.GetGlyph(rune);

@@ -1,0 +1,33 @@
+using Velmora.Client.Core;
+
+namespace Velmora.Client;
+
+/// <summary>
+/// The lobby's main object. It is there from the main menu on, also during matches, and absent in the login scene. Here is
+/// what every scene may ask of it.
+/// </summary>
+public partial class MenuManager : Component
+{
+    public static MenuManager? Instance { get; private set; }
+
+    public MessagesUI? MessagesUI { get; set; }
+    public PopUpUI? popUp { get; set; }
+
+    /// <summary>The team room's panel.</summary>
+    public Node? matchingRoomView { get; set; }
+
+    protected override void OnCreate() => Instance = this;
+
+    protected override void OnDestroy()
+    {
+        if (Instance == this) Instance = null;
+    }
+
+    /// <summary>A text in the current language. Works everywhere, with or without a lobby.</summary>
+    public static string Localization(string term) => LocalizationUtil.Find(term, Key(term));
+
+    internal static string Key(string term) => string.IsNullOrEmpty(term) ? ""
+        : term.Contains('《') || term.Contains('》') || term.Contains('！') ? term.Replace('《', ' ').Replace('》', ' ').Replace("！", "")
+        : term.Contains('+') || term.Contains('{') ? term
+        : LocalizationUtil.Marks().Replace(term, " ");
+}

@@ -1,0 +1,12 @@
+namespace Velmora.Client;
+
+/// <summary>The signed-in player. Created on first use, it lives as long as the program.</summary>
+public sealed partial class UserManager
+{
+    static UserManager? instance;
+
+    public static UserManager Instance => instance ??= new();
+
+    /// <summary>The menu's tutorial is done.</summary>
+    public bool isCompletedNoviceGuidance = true;
+}

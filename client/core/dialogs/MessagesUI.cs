@@ -1,0 +1,73 @@
+using Velmora.Screen.Drawing;
+using Velmora.Screen.Text;
+
+namespace Velmora.Client.Core;
+
+public enum MessageLevel { None, Bad, Good, Local }
+
+public readonly record struct MessageData(string Header, string Message, float Time, MessageLevel Level);
+
+/// <summary>Short messages at the top of the screen, the newest lowest; each stays for three seconds.</summary>
+public sealed class MessagesUI : Component
+{
+    const int First = 10, Step = 40;
+
+    readonly List<MessageData> _messages = [];
+    readonly List<Node> _messageBoxes = [];
+
+    /// <summary>How many messages have a row.</summary>
+    public int LastMessageCount { get; private set; }
+    public IReadOnlyList<Node> Rows => _messageBoxes;
+
+    /// <summary>Makes the row of a level; a level without one takes that of None.</summary>
+    public required Func<Widget> MessageTemplate { get; init; }
+    public Func<Widget>? BadMessageTemplate { get; init; }
+    public Func<Widget>? GoodMessageTemplate { get; init; }
+    public Func<Widget>? LocalMessageTemplate { get; init; }
+    public float MessageTimeout { get; init; } = 3;
+
+    /// <summary>Rows glide to their places.</summary>
+    public bool LerpMessages { get; init; }
+    public float LerpSpeed { get; init; } = 2;
+
+    /// <summary>Puts the messages over everything else in a scene. The column is drawn at twice its size, the rows in it at theirs.</summary>
+    public static MessagesUI AddTo(Scene scene)
+    {
+        Func<Widget> Row(string? colour) => () =>
+        {
+            var row = scene.App.Screens.Build("dialogs").Find<Widget>("MessagesUI");
+            row.Remove();
+            (row.Zoom, row.Anchor, row.Pivot) = (.5f, new(.5f, 0), new(.5f));
+            if (colour != null) row.Style = row.Style with { Colour = Colours.Parse(colour) };
+            return row;
+        };
+        var column = scene.Root.Add(new Node { Ids = ["messages"], Anchor = new(.5f, 0), Pivot = new(.5f, 0), At = new(0, 148), Zoom = 2 });
+        return column.Attach(new MessagesUI { MessageTemplate = Row(null), BadMessageTemplate = Row("#B01E3A"), GoodMessageTemplate = Row("#1E7A3C"), LerpMessages = true, LerpSpeed = 14 });
+    }
+
+    public void AddMessage(string header, string message, MessageLevel level) => AddMessageRaw(MenuManager.Localization(header), MenuManager.Localization(message), level);
+
+    public void AddMessageRaw(string header, string message, MessageLevel level) => _messages.Add(new(header, message, (float)App.Time, level));
+
+    protected override void OnUpdate(float time)
+    {
+        for (int i = LastMessageCount; i < _messages.Count; i++) Show(_messages[i]);
+        int _toRemove = 0;
+        while (_toRemove < _messages.Count && (float)App.Time - _messages[_toRemove].Time >= MessageTimeout) _toRemove++;
+        for (int i = 0; i < _toRemove; i++) _messageBoxes[i].Destroy();
+        _messages.RemoveRange(0, _toRemove);
+        _messageBoxes.RemoveRange(0, _toRemove);
+        float part = LerpMessages ? Math.Clamp(time * LerpSpeed, 0, 1) : 1;
+        for (int i = 0; i < _messageBoxes.Count; i++) _messageBoxes[i].At = Vector2.Lerp(_messageBoxes[i].At, new(0, First + Step * i), part);
+        LastMessageCount = _messages.Count;
+    }
+
+    void Show(in MessageData data)
+    {
+        var template = data.Level switch { MessageLevel.Bad => BadMessageTemplate, MessageLevel.Good => GoodMessageTemplate, MessageLevel.Local => LocalMessageTemplate, _ => null } ?? MessageTemplate;
+        var row = template();
+        row.Text = data.Message == "" ? data.Header : data.Header + "\n" + data.Message;
+        (row.Visible, row.At) = (true, new(0, 260));
+        _messageBoxes.Add(Node.Add(row));
+    }
+}

@@ -1,0 +1,102 @@
+using Velmora.Screen.Motion;
+
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// A question with two answers over everything else. An answer acts first and closes the dialog after; so one that asks
+/// again through this dialog is not seen.
+/// </summary>
+public class PopUpUI : Component
+{
+    Action? confirmAction, cancelAction;
+    Widget title = null!, message = null!, confirmLabel = null!, cancelLabel = null!;
+
+    /// <summary>Puts a dialog over the widgets of a scene, hidden.</summary>
+    public static T AddTo<T>(Scene scene) where T : PopUpUI, new()
+    {
+        var screen = scene.App.Screens.Build("dialogs");
+        var layer = new Node { Ids = ["popUpLayer"], Size = Stage.Design, Drawn = Stage.Design, Grow = Vector2.One, Visible = false };
+        foreach (var id in (string[])["shade", "popUp"]) layer.Add(screen.Find(id));
+        layer.Find("who").Visible = false;
+        var message = layer.Find<Widget>("message");
+        (message.At, message.Size, message.Align) = (message.At with { X = 0 }, message.Size with { X = 720 }, 'c');
+        scene.Root.Add(layer);
+        return layer.Attach(new T());
+    }
+
+    protected override void OnCreate()
+    {
+        title = Node.Find<Widget>("title");
+        message = Node.Find<Widget>("message");
+        confirmLabel = Node.Find<Widget>("confirmLabel");
+        cancelLabel = Node.Find<Widget>("cancelLabel");
+        confirmLabel.Clicked += OnConfirm;
+        cancelLabel.Clicked += OnCancel;
+    }
+
+    public bool IsShown => Node.Visible;
+
+    /// <summary>Asks. Asking again while it is shown replaces texts and answers.</summary>
+    public virtual void ShowPopUp(string title, string message, string confirmLabel, string cancelLabel, Action? confirmAction = null, Action? cancelAction = null)
+    {
+        Func<string, string> say = MenuManager.Instance != null ? MenuManager.Localization : static text => text;
+        Show(say(title), say(message), say(confirmLabel), say(cancelLabel), confirmAction, cancelAction);
+    }
+
+    protected void Show(string title, string message, string confirmLabel, string cancelLabel, Action? confirmAction, Action? cancelAction)
+    {
+        (this.title.Text, this.message.Text, this.confirmLabel.Text, this.cancelLabel.Text) = (title, message, confirmLabel, cancelLabel);
+        this.title.Visible = title != "";
+        this.cancelLabel.Visible = cancelLabel != "";
+        this.confirmLabel.At.X = cancelLabel == "" ? 0 : 195;
+        (this.confirmAction, this.cancelAction) = (confirmAction, cancelAction);
+        if (!Node.Visible)
+        {
+            var panel = Node.Find("popUp");
+            App.Tweens.Run(panel, .2f, t => panel.Scale = .92f + .08f * t, Ease.OutBack);
+        }
+        Node.Visible = true;
+        Node.ToFront();
+    }
+
+    protected void Hide() => Node.Visible = false;
+
+    public virtual void OnConfirm()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        confirmAction?.Invoke();
+        Hide();
+    }
+
+    public virtual void OnCancel()
+    {
+        GUISoundManager.Instance?.PlayBackReturnSound();
+        cancelAction?.Invoke();
+        Hide();
+    }
+
+    private protected (Action? Confirm, Action? Cancel) Answers => (confirmAction, cancelAction);
+}
+
+/// <summary>The same dialog, but it closes first: an answer may ask the next question.</summary>
+public sealed class PopUpUIText : PopUpUI
+{
+    public override void ShowPopUp(string title, string message, string confirmLabel, string cancelLabel, Action? confirmAction = null, Action? cancelAction = null) =>
+        Show(MenuManager.Localization(title), MenuManager.Localization(message), MenuManager.Localization(confirmLabel), MenuManager.Localization(cancelLabel), confirmAction, cancelAction);
+
+    public override void OnConfirm()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        var answer = Answers.Confirm;
+        Hide();
+        answer?.Invoke();
+    }
+
+    public override void OnCancel()
+    {
+        GUISoundManager.Instance?.PlayBackReturnSound();
+        var answer = Answers.Cancel;
+        Hide();
+        answer?.Invoke();
+    }
+}

@@ -1,0 +1,90 @@
+using Velmora.Screen.Motion;
+using Velmora.Screen.Sound;
+
+namespace Velmora.Client.Core;
+
+/// <summary>Plays one of its clips.</summary>
+public sealed class SoundFeedback : Feedback
+{
+    static readonly Random choice = new();
+
+    AudioSource? playing;
+
+    public string[] Clips { get; init; } = [];
+    public float Volume { get; set; } = 1;
+
+    /// <summary>How far the pitch may change each time, in octaves.</summary>
+    public float PitchSpread { get; init; }
+
+    /// <summary>The channel that it is heard through, as a hero's throat; null: one of its own.</summary>
+    public AudioSource? Source { get; set; }
+    public AudioSource? Playing => IsRunning ? playing : null;
+
+    string Last { get; set; } = "";
+    protected override bool IsRunning => playing is { IsPlaying: true } && playing.Clip == Last;
+
+    protected override void Start(App app, Vector2? position, float intensity)
+    {
+        if (Clips.Length == 0) return;
+        Last = Clips[choice.Next(Clips.Length)];
+        float pitch = PitchSpread * (choice.NextSingle() * 2 - 1);
+        if (Source == null) { playing = app.Sound.Play(Last, Volume * intensity, position, pitch); return; }
+        (Source.Clip, Source.Volume, Source.Place, Source.Pitch, playing) = (Last, Volume * intensity, position, pitch, Source);
+        Source.Play();
+    }
+
+    protected override void End(App app) => playing?.Stop();
+}
+
+/// <summary>Lets the sound of another entry die away.</summary>
+public sealed class SoundFadeFeedback(SoundFeedback sound) : Feedback
+{
+    public float FadeDuration { get; init; } = .5f;
+
+    protected override bool IsRunning => false;
+    protected override void Start(App app, Vector2? position, float intensity) => sound.Playing?.Fade(FadeDuration);
+}
+
+/// <summary>Moves something: the step gets the eased share of the time, from 0 to 1.</summary>
+public class MotionFeedback(float seconds, Action<float> step, Ease ease = Ease.Out) : Feedback
+{
+    Tween? tween;
+
+    public float Duration => seconds;
+    protected override bool IsRunning => tween is { IsRunning: true };
+    protected override void Start(App app, Vector2? position, float intensity) => tween = app.Tweens.Run(this, seconds, step, ease);
+    protected override void End(App app) => tween?.Kill();
+}
+
+/// <summary>Makes a node swell and come back.</summary>
+public sealed class ScaleFeedback(Node node, float seconds = .2f, float most = 1.15f) : MotionFeedback(seconds, t => node.Scale = 1 + (most - 1) * 4 * t * (1 - t), Ease.Linear)
+{
+    public float AnimateScaleDuration => Duration;
+}
+
+/// <summary>Plays another set several times, each when the one before has ended.</summary>
+public sealed class LooperFeedback(FeedbackPlayer set) : Feedback
+{
+    bool running;
+
+    public int NumberOfLoops { get; set; } = 2;
+    protected override bool IsRunning => running;
+
+    protected override void Start(App app, Vector2? position, float intensity)
+    {
+        int left = NumberOfLoops;
+        running = true;
+        app.Calls.Every(this, 1 / 60f, () =>
+        {
+            if (set.IsPlaying) return;
+            if (left-- > 0) set.Play(position, intensity); else End(app);
+        });
+    }
+
+    protected override void End(App app)
+    {
+        running = false;
+        app.Calls.Cancel(this);
+        set.Stop();
+    }
+}

@@ -1,0 +1,64 @@
+using Velmora.Screen.Sound;
+
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// The music: one playlist in the lobby, another from the moment a match begins in earnest, silence in between. It listens
+/// to the bus; nobody calls it.
+/// </summary>
+public sealed class LoopPlaybackClip : Component
+{
+    const float Loudest = .3f;
+
+    IReadOnlyList<string> clips = [];
+    int playIndex, playAfter = -1;
+    bool isBgmStop;
+    float musicValue;
+
+    public IReadOnlyList<string> LobbyBgmClips { get; init; } = ["music/lobby"];
+    public IReadOnlyList<string> BattleBgmClips { get; init; } = ["music/battle", "music/battle_tense"];
+    public AudioSource audioSource { get; private set; } = null!;
+
+    protected override void OnCreate()
+    {
+        audioSource = new(App.Sound) { IsMusic = true, Volume = 0 };
+        clips = LobbyBgmClips;
+        var bus = ObjectEventDispatcher.dispatcher;
+        bus.AddEventListener(EventTypeName.MUSIC_VALUE_SLIDER, OnMusicValue);
+        bus.AddEventListener(EventTypeName.MUSIC_BATTLE_TOGGLE, OnBattle);
+        bus.AddEventListener(EventTypeName.MUSIC_STOP, OnStop);
+    }
+
+    protected override void OnDestroy()
+    {
+        var bus = ObjectEventDispatcher.dispatcher;
+        bus.RemoveEventListener(EventTypeName.MUSIC_VALUE_SLIDER, OnMusicValue);
+        bus.RemoveEventListener(EventTypeName.MUSIC_BATTLE_TOGGLE, OnBattle);
+        bus.RemoveEventListener(EventTypeName.MUSIC_STOP, OnStop);
+        audioSource.Stop();
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (playIndex >= 0 && playIndex < clips.Count && audioSource.Volume > 0)
+        {
+            (audioSource.Volume, audioSource.Clip) = (musicValue, clips[playIndex]);
+            audioSource.Play();
+            (playAfter, playIndex) = (playIndex, -1);
+        }
+        if (!isBgmStop && playIndex < 0 && !audioSource.IsPlaying) playIndex = playAfter + 1 < clips.Count ? playAfter + 1 : 0;
+    }
+
+    void OnMusicValue(UEvent evt)
+    {
+        if (evt.eventParams is FloatData data) audioSource.Volume = musicValue = data.value * Loudest;
+    }
+
+    void OnBattle(UEvent evt) => (clips, playIndex, isBgmStop) = (BattleBgmClips, 0, false);
+
+    void OnStop(UEvent evt)
+    {
+        (playIndex, isBgmStop) = (-1, true);
+        audioSource.Stop();
+    }
+}

@@ -1,0 +1,27 @@
+namespace Velmora.Client.Core;
+
+/// <summary>A button shrinks under the finger.</summary>
+public sealed class ButtonEffect : Component
+{
+    public float scaleFactor = .9f;
+
+    Widget btn = null!;
+    float scale;
+    bool isPointerDown;
+
+    protected override void OnCreate()
+    {
+        btn = (Widget)Node;
+        scale = btn.Scale;
+        btn.Touched += OnTouch;
+    }
+
+    protected override void OnDestroy() => btn.Touched -= OnTouch;
+
+    void OnTouch(Touch touch)
+    {
+        if (!btn.IsActive) return;
+        if (touch.Phase == Phase.Down && !isPointerDown) (isPointerDown, btn.Scale) = (true, scale * scaleFactor);
+        if (touch.Phase is Phase.Up or Phase.Cancel) (isPointerDown, btn.Scale) = (false, scale);
+    }
+}

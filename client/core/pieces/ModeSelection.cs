@@ -1,0 +1,45 @@
+namespace Velmora.Client.Core;
+
+/// <summary>The modes of the main menu, one at a time between two arrows.</summary>
+public sealed class ModeSelection : Component
+{
+    const int Last = 3;
+
+    int mode;
+
+    public required Widget ArrowLeft { get; init; }
+    public required Widget ArrowRight { get; init; }
+    public required Widget Text { get; init; }
+    public required IReadOnlyList<string> Names { get; init; }
+
+    /// <summary>0 to 3 here; the lobby also sets other modes.</summary>
+    public int modeType
+    {
+        get => mode;
+        set { mode = value; Refresh(); }
+    }
+
+    protected override void OnCreate()
+    {
+        ArrowLeft.Clicked += OnArrowLeft;
+        ArrowRight.Clicked += OnArrowRight;
+    }
+
+    protected override void OnStart() => Refresh();
+
+    public void OnArrowLeft() => Step(-1);
+    public void OnArrowRight() => Step(1);
+
+    void Step(int by)
+    {
+        GUISoundManager.Instance?.PlayModeSelectionSound();
+        modeType = Math.Clamp(mode + by, 0, Last);
+    }
+
+    void Refresh()
+    {
+        if (mode >= 0 && mode < Names.Count) Text.Text = MenuManager.Localization(Names[mode]);
+        ArrowLeft.Enabled = mode != 0;
+        ArrowRight.Enabled = mode != Last;
+    }
+}

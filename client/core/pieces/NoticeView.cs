@@ -1,0 +1,34 @@
+namespace Velmora.Client.Core;
+
+/// <summary>The news, shown once on each device. New players, who have a lesson to take first, never see it by itself.</summary>
+public sealed class NoticeView : Component
+{
+    const string Key = "last-readNotice_1_3_0";            // a new notice gets a new key
+
+    public required Node Popup { get; init; }
+
+    public bool readNotice_1_3_0
+    {
+        get => App.Preferences.Has(Key) && App.Preferences.GetInt(Key) == 1;
+        set => App.Preferences.SetInt(Key, value ? 1 : 0);
+    }
+
+    protected override void OnStart()
+    {
+        if (!UserManager.Instance.isCompletedNoviceGuidance) readNotice_1_3_0 = true;
+        else Popup.Visible = !readNotice_1_3_0;
+    }
+
+    public void ShowNotice()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Popup.Visible = true;
+    }
+
+    public void ClosePopup()
+    {
+        GUISoundManager.Instance?.PlayBackReturnSound();
+        readNotice_1_3_0 = true;
+        Popup.Visible = false;
+    }
+}

@@ -1,0 +1,16 @@
+namespace Velmora.Client.Core;
+
+/// <summary>Lays a panel out again shortly after it is shown, when its texts have their final size.</summary>
+public sealed class RefreshLayoutUtil : Component
+{
+    ContentFitter? fitter;
+
+    protected override void OnCreate() => fitter = Node.ComponentBelow<ContentFitter>();
+    protected override void OnShow() => App.Calls.After(Node, .01f, RefreshLayout);
+
+    public void RefreshLayout()
+    {
+        App.Stage.Lay();
+        fitter?.Fit();
+    }
+}

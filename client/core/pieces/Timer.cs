@@ -1,0 +1,17 @@
+using Velmora.Simulation;
+
+namespace Velmora.Client.Core;
+
+/// <summary>Shows something after a while.</summary>
+public sealed class Timer : Component
+{
+    public Fp time;
+    public required Node target { get; init; }
+
+    protected override void OnStart() => target.Visible = false;
+
+    protected override void OnUpdate(float seconds)
+    {
+        if (time <= 0) target.Visible = true; else time -= (Fp)seconds;
+    }
+}

@@ -1,0 +1,21 @@
+using System.Globalization;
+
+namespace Velmora.Client.Core;
+
+/// <summary>Short labels for large numbers: 1500 is 1.5K.</summary>
+public static class NumberViewUtil
+{
+    public static string FormatValue(int value) => value switch
+    {
+        < 1000 => value.ToString(CultureInfo.InvariantCulture),
+        < 1_000_000 => Short(value / 1000f) + "K",
+        < 1_000_000_000 => Short(value / 1000000f) + "M",
+        _ => Short(value / 1000000000f) + "B"
+    };
+
+    static string Short(float value)
+    {
+        var text = value.ToString("F1", CultureInfo.InvariantCulture);
+        return text.EndsWith(".0") ? text[..^2] : text;
+    }
+}

@@ -1,0 +1,11 @@
+namespace Velmora.Client.Core;
+
+/// <summary>What players read for the regions of the realtime service.</summary>
+public static class ServerUtil
+{
+    public static string ConvertRegionCodeToText(string regionCode)
+    {
+        var name = regionCode.ToLowerInvariant() switch { "eu" => "欧洲区", "asia" => "亚洲区", "us" => "北美区", "sa" => "南美区", _ => "" };
+        return name == "" ? "" : LocalizationUtil.Localization(name);
+    }
+}

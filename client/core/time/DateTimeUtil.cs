@@ -1,0 +1,41 @@
+using System.Globalization;
+
+namespace Velmora.Client.Core;
+
+/// <summary>Unix times and the wall clock of Beijing, by which every day and week of the game is counted.</summary>
+public static class DateTimeUtil
+{
+    static readonly string[] lawHolidays =
+    [
+        "2023-04-29", "2023-04-30", "2023-05-01", "2023-05-02", "2023-05-03", "2023-06-22", "2023-06-23", "2023-06-24",
+        "2023-09-29", "2023-09-30", "2023-10-01", "2023-10-02", "2023-10-03", "2023-10-04", "2023-10-05", "2023-10-06"
+    ];
+    static readonly string[] extraWorkdays = ["2023-05-06", "2023-06-25", "2023-10-07", "2023-10-08"];
+
+    /// <summary>Where the time comes from: tests put a clock of their own here.</summary>
+    public static TimeProvider Clock { get; set; } = TimeProvider.System;
+
+    public static long GetTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalMilliseconds);
+    public static long GetSecondsTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalSeconds);
+    public static DateTime GetBeiJingTime() => GetWorldTime().AddHours(8);
+    public static long GetBeiJingSecondsTimestamp() => (long)Math.Round(SinceStart(GetBeiJingTime()).TotalSeconds);
+    public static DateTime GetWorldTime() => Clock.GetUtcNow().UtcDateTime;
+
+    /// <summary>Beijing's wall clock at a Unix time in milliseconds.</summary>
+    public static DateTime FormatTimestamp(long timestamp) => new DateTime(1970, 1, 1, 8, 0, 0).AddMilliseconds(timestamp);
+
+    public static string FormatTimeForSeconds(int seconds) => seconds < 3600
+        ? $"{seconds / 60:D2}:{seconds % 60:D2}"
+        : $"{seconds / 3600:D2}:{seconds / 60 % 60:D2}:{seconds % 60:D2}";
+
+    public static bool IsLawHoliday(string calendar) => lawHolidays.Contains(calendar);
+    public static bool IsExtraWorkday(string calendar) => extraWorkdays.Contains(calendar);
+    public static bool IsWeekends(DateTime dateTime) => dateTime.DayOfWeek is DayOfWeek.Saturday or DayOfWeek.Sunday;
+
+    /// <summary>A weekend on which people work to make up for a holiday still counts.</summary>
+    public static bool IsHoliday(DateTime dateTime) => IsLawHoliday(dateTime.ToString("yyyy-MM-dd", CultureInfo.InvariantCulture)) || IsWeekends(dateTime);
+
+    public static bool IsOpenLadderMatching() => true;
+
+    static TimeSpan SinceStart(DateTime time) => time - DateTime.UnixEpoch;
+}

@@ -1,0 +1,62 @@
+using Velmora.Screen.Scenes;
+
+namespace Velmora.Screen.Motion;
+
+/// <summary>
+/// Named states of a node's motion, with switches and triggers that lead from one to the next. A state is a step that gets
+/// the share of its time, from 0 to 1.
+/// </summary>
+public sealed class Animator : Component
+{
+    sealed record State(float Seconds, Action<float> Step, bool Loops);
+
+    readonly Dictionary<string, State> states = [];
+    readonly Dictionary<string, string> triggers = [];
+    readonly Dictionary<string, bool> switches = [];
+    State? current;
+    float at;
+
+    public bool IsOn { get; set; } = true;
+    public string Current { get; private set; } = "";
+
+    /// <summary>The share of the current state that has passed.</summary>
+    public float Share => current == null ? 0 : Math.Min(at / current.Seconds, 1);
+
+    public Animator Add(string state, float seconds, Action<float> step, bool loops = false)
+    {
+        states[state] = new(seconds, step, loops);
+        return this;
+    }
+
+    /// <summary>A trigger plays a state.</summary>
+    public Animator On(string trigger, string state)
+    {
+        triggers[trigger] = state;
+        return this;
+    }
+
+    public void Play(string state)
+    {
+        if (!states.TryGetValue(state, out current)) return;
+        (Current, at) = (state, 0);
+        current.Step(0);
+    }
+
+    public void SetTrigger(string trigger)
+    {
+        if (triggers.TryGetValue(trigger, out var state)) Play(state);
+    }
+
+    public void SetBool(string name, bool value) => switches[name] = value;
+    public bool GetBool(string name) => switches.GetValueOrDefault(name);
+
+    protected override void OnUpdate(float time) => Advance(time);
+
+    public void Advance(float time)
+    {
+        if (!IsOn || current == null || at >= current.Seconds && !current.Loops) return;
+        at += time;
+        if (current.Loops) at %= current.Seconds;
+        current.Step(Share);
+    }
+}

@@ -1,0 +1,21 @@
+namespace Velmora.Screen.Storage;
+
+/// <summary>
+/// Where pictures, sounds, texts and tables lie: in the folder named by VELMORA_DATA, or else in "data" beside the program
+/// or above it.
+/// </summary>
+public static class DataPath
+{
+    public static string Root { get; } = Look();
+
+    public static string Of(params ReadOnlySpan<string> parts) => Path.Combine([Root, .. parts]);
+
+    static string Look()
+    {
+        if (Environment.GetEnvironmentVariable("VELMORA_DATA") is { Length: > 0 } set) return Path.GetFullPath(set);
+        foreach (var start in (string[])[AppContext.BaseDirectory, Environment.CurrentDirectory])
+            for (var at = new DirectoryInfo(start); at != null; at = at.Parent)
+                if (Directory.Exists(Path.Combine(at.FullName, "data", "screens"))) return Path.Combine(at.FullName, "data");
+        throw new DirectoryNotFoundException("The folder \"data\" is missing: copy the game's data beside the program, or set VELMORA_DATA to it.");
+    }
+}

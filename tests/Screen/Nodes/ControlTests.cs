@@ -1,0 +1,100 @@
+using Velmora.Screen.Nodes;
+
+namespace Velmora.Screen.Tests.Nodes;
+
+public sealed class ControlTests : IDisposable
+{
+    readonly TestApp test = new();
+
+    public void Dispose() => test.Dispose();
+
+    [Fact]
+    public void Silent_changes_show_but_tell_nobody()
+    {
+        var heard = new List<string>();
+        var touch = test.Root.Add(TestApp.Button("music", 0, 0));
+        var toggle = new Toggle(touch, touch);
+        toggle.Changed += on => heard.Add($"switch {on}");
+        toggle.Set(true, silent: true);
+        test.Stage.Tap("music");
+        Assert.Equal("toggle_off", touch.Look);
+
+        var bar = test.Root.Add(TestApp.Button("bar", 0, 200, 340, 60));
+        Widget fill = bar.Add(new Widget { Size = new(10, 20) }), knob = bar.Add(new Widget { Size = new(40, 40) });
+        var slider = new Slider(bar, fill, knob);
+        slider.Changed += value => heard.Add($"slider {value}");
+        slider.Set(0, silent: true);
+        test.Stage.Tap("bar");
+        Assert.Equal(["switch False", "slider 0.5"], heard);
+        Assert.Equal(150, knob.At.X);
+    }
+
+    [Fact]
+    public void A_text_field_takes_whole_characters_up_to_its_limit_and_keeps_keys_from_the_match()
+    {
+        var widget = test.Root.Add(TestApp.Button("name", 0, 0, 400));
+        widget.Text = "hint";
+        var field = new TextField(widget, most: 5);
+        Assert.Equal("hint", widget.Text);
+        test.Stage.Tap("name");
+        var keys = test.App.Keys;
+        keys.Type("a喵");
+        keys.Type("🐱🐱");
+        Assert.Equal("a喵🐱", field.Text);
+        keys.Down(Key.Back);
+        keys.Down(Key.Left);
+        keys.Type("b");
+        keys.Down(Key.Space);
+        Assert.Equal("ab喵", field.Text);
+        Assert.False(keys.IsDown(Key.Space));
+
+        string? sent = null;
+        field.Sent += text => sent = text;
+        keys.Down(Key.Enter);
+        keys.Down(Key.Space);
+        Assert.Equal("ab喵", sent);
+        Assert.True(keys.IsDown(Key.Space));
+    }
+
+    [Fact]
+    public void A_list_holds_the_rows_in_sight_and_moves_under_the_finger()
+    {
+        int made = 0, clicks = 0;
+        var bound = new List<int>();
+        var list = test.Root.Add(new Rows
+        {
+            Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(200, 250), Step = new(0, 100), Count = 1000, Solid = true, Clip = true,
+            Make = () => { made++; var row = TestApp.Button("row", 0, 0, 200); row.Clicked += () => clicks++; return row; },
+            Bind = (_, row) => bound.Add(row)
+        });
+        test.Run(.05f);
+        Assert.Equal([0, 1, 2, 3], bound);
+
+        bound.Clear();
+        test.Stage.Pointer(0, Phase.Down, new(50, 200));
+        test.Stage.Pointer(0, Phase.Move, new(50, 180));
+        test.Stage.Pointer(0, Phase.Move, new(50, 60));
+        test.Stage.Lay();
+        test.Stage.Pointer(0, Phase.Up, new(50, 60));
+        Assert.Equal(120, list.Offset);
+        Assert.Equal([4], bound);
+        Assert.Equal((4, 0), (made, clicks));
+
+        bound.Clear();
+        list.Refresh();
+        list.Count = 2;
+        test.Run(.01f);
+        Assert.Equal(0, list.Offset);
+        Assert.Equal([0, 1], bound.Order());
+    }
+
+    [Fact]
+    public void Tabs_swap_the_looks_of_their_buttons()
+    {
+        Widget a = test.Root.Add(TestApp.Button("a", 0, 0)), b = test.Root.Add(TestApp.Button("b", 200, 0));
+        (a.Look, b.Look) = ("btn_gold_selected", "btn_blue");
+        var tabs = new Tabs([a, b]);
+        test.Stage.Tap("b");
+        Assert.Equal((1, "btn_blue", "btn_gold_selected"), (tabs.Chosen, a.Look, b.Look));
+    }
+}

@@ -1,0 +1,113 @@
+using Velmora.Screen.Nodes;
+
+namespace Velmora.Screen.Tests.Nodes;
+
+public sealed class StageTests : IDisposable
+{
+    readonly TestApp test = new();
+    readonly List<string> heard = [];
+
+    public void Dispose() => test.Dispose();
+
+    Widget Add(string id, float x, float y)
+    {
+        var button = test.Root.Add(TestApp.Button(id, x, y));
+        button.Clicked += () => heard.Add(id);
+        button.Touched += t => { if (t.Phase == Phase.Cancel) heard.Add($"{id} cancelled"); };
+        return button;
+    }
+
+    void Finger(int id, Phase phase, float x, float y)
+    {
+        test.Stage.Lay();
+        test.Stage.Pointer(id, phase, new(x, y));
+    }
+
+    [Fact]
+    public void Two_fingers_hold_two_buttons_and_each_clicks_by_itself()
+    {
+        var (stick, skill) = (Add("stick", 0, 0), Add("skill", 500, 0));
+        Finger(1, Phase.Down, 50, 50);
+        Finger(2, Phase.Down, 550, 50);
+        Assert.True(stick.IsPressed && skill.IsPressed);
+        Finger(2, Phase.Up, 550, 50);
+        Assert.Equal(["skill"], heard);
+        Assert.True(stick.IsPressed);
+    }
+
+    [Fact]
+    public void A_finger_that_leaves_its_button_clicks_nothing()
+    {
+        Add("a", 0, 0);
+        Add("b", 500, 0);
+        Finger(1, Phase.Down, 50, 50);
+        Finger(1, Phase.Move, 550, 50);
+        Finger(1, Phase.Up, 550, 50);
+        Assert.Empty(heard);
+    }
+
+    [Fact]
+    public void A_disabled_button_keeps_the_tap_from_what_lies_below()
+    {
+        Add("below", 0, 0);
+        Add("above", 0, 0).Enabled = false;
+        Finger(0, Phase.Down, 50, 50);
+        Finger(0, Phase.Up, 50, 50);
+        Assert.Empty(heard);
+    }
+
+    [Fact]
+    public void Round_buttons_leave_their_corners_to_others()
+    {
+        Add("below", 0, 0);
+        Add("round", 0, 0).IsRound = true;
+        Finger(0, Phase.Down, 5, 5);
+        Finger(0, Phase.Up, 5, 5);
+        test.Stage.Tap("round");
+        Assert.Equal(["below", "round"], heard);
+    }
+
+    [Fact]
+    public void Losing_the_window_releases_everything()
+    {
+        var button = Add("run", 0, 0);
+        Finger(1, Phase.Down, 50, 50);
+        test.Stage.ReleaseAll();
+        Assert.False(button.IsPressed);
+        Finger(1, Phase.Up, 50, 50);
+        Assert.Equal(["run cancelled"], heard);
+    }
+
+    [Fact]
+    public void A_covered_widget_can_not_be_tapped()
+    {
+        Add("buy", 0, 0);
+        test.Root.Add(new Node { Ids = ["shade"], Size = Stage.Design, Solid = true });
+        Assert.Contains("shade", Assert.Throws<InvalidOperationException>(() => test.Stage.Tap("buy")).Message);
+    }
+
+    [Theory]
+    [InlineData(1920, 1080, 1, 1820, 980)]
+    [InlineData(1280, 720, 2 / 3f, 1820, 980)]
+    [InlineData(2520, 1080, 1, 2420, 980)]
+    [InlineData(1000, 1000, 1000 / 1920f, 1820, 1820)]
+    public void Widgets_keep_to_their_corner_in_every_window(int width, int height, float k, float x, float y)
+    {
+        var corner = test.Root.Add(new Widget { Anchor = Vector2.One, Pivot = Vector2.One, Size = new(100, 100) });
+        test.Stage.Resize(width, height);
+        test.Run(.01f);
+        Assert.Equal(k, test.Stage.K, 4);
+        Assert.Equal((x, y), (MathF.Round(corner.Place.X), MathF.Round(corner.Place.Y)));
+    }
+
+    [Fact]
+    public void Scale_turns_about_the_pivot_and_reaches_all_below()
+    {
+        var panel = test.Root.Add(new Node { Anchor = Vector2.Zero, Pivot = new(.5f), At = new(500, 500), Size = new(200, 200), Scale = .5f, Alpha = .5f });
+        var inner = panel.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(100, 100), Size = new(20, 20), Alpha = .5f });
+        test.Stage.Lay();
+        Assert.Equal(new(450, 450, 100, 100), panel.Place);
+        Assert.Equal(new(500, 500, 10, 10), inner.Place);
+        Assert.Equal(.25f, inner.TotalAlpha);
+    }
+}

@@ -1,0 +1,90 @@
+using Velmora.Screen.Nodes;
+using Velmora.Screen.Scenes;
+
+namespace Velmora.Screen.Tests.Scenes;
+
+public sealed class SceneTests : IDisposable
+{
+    readonly TestApp test = new();
+    readonly List<string> steps = [];
+
+    public void Dispose() => test.Dispose();
+
+    sealed class Told(List<string> steps, string name) : Component
+    {
+        protected override void OnCreate() => steps.Add($"{name} create");
+        protected override void OnStart() => steps.Add($"{name} start");
+        protected override void OnShow() => steps.Add($"{name} show");
+        protected override void OnHide() => steps.Add($"{name} hide");
+        protected override void OnUpdate(float time) => steps.Add($"{name} update");
+        protected override void OnLateUpdate(float time) => steps.Add($"{name} late");
+        protected override void OnDestroy() => steps.Add($"{name} destroy");
+    }
+
+    sealed class ToldScene(List<string> steps, string name, Action? onUpdate = null) : Scene
+    {
+        public override string Name => name;
+        protected override void OnCreate() => steps.Add($"{name} create");
+        protected override void OnStart() => steps.Add($"{name} start");
+        protected override void OnUpdate(float time) { steps.Add($"{name} update"); onUpdate?.Invoke(); }
+        protected override void OnDestroy() => steps.Add($"{name} destroy");
+    }
+
+    [Fact]
+    public void A_component_lives_through_its_steps_in_order()
+    {
+        var node = new Node { Visible = false };
+        node.Attach(new Told(steps, "a"));
+        Assert.Empty(steps);
+        test.Root.Add(node);
+        test.Run(.01f);
+        Assert.Equal(["a create"], steps);                                // hidden things sleep
+        node.Visible = true;
+        test.Run(.01f);
+        node.Visible = false;
+        test.Run(.01f);
+        node.Destroy();
+        test.Run(.01f);
+        Assert.Equal(["a create", "a show", "a start", "a update", "a late", "a hide", "a destroy"], steps);
+    }
+
+    [Fact]
+    public void Scenes_lie_over_each_other_until_one_is_loaded_alone()
+    {
+        var scenes = test.App.Scenes;
+        scenes.Load(new ToldScene(steps, "menu"));
+        scenes.Add(new ToldScene(steps, "match", () => scenes.Load(new ToldScene(steps, "result"))));
+        test.Run(.01f);                                                   // asked for in the middle of an update, done after it
+        Assert.Equal(["menu create", "match create", "menu start", "menu update", "match start", "match update", "match destroy", "menu destroy", "result create"], steps);
+        Assert.Null(scenes.Find("menu"));
+        Assert.Single(test.Stage.Root.Kids);
+    }
+
+    [Fact]
+    public void Motion_and_calls_end_with_their_node()
+    {
+        var panel = test.Root.Add(new Node());
+        var inner = panel.Add(new Node());
+        int calls = 0;
+        test.App.Tweens.Run(inner, 1, _ => calls++);
+        test.App.Calls.After(inner, .5f, () => calls++);
+        test.App.Calls.After(test.Scene, .5f, () => steps.Add("kept"));
+        calls = 0;
+        panel.Destroy();
+        test.Run(1);
+        Assert.Equal((0, true, false), (calls, inner.IsDestroyed, inner.IsShown));
+        Assert.Equal(["kept"], steps);
+    }
+
+    [Fact]
+    public void A_tween_arrives_exactly_and_says_so_once()
+    {
+        float value = -1;
+        int done = 0;
+        test.App.Tweens.Run(this, .1f, t => value = t, Motion.Ease.OutBack, wait: .1f, then: () => done++);
+        test.Run(.09f);
+        Assert.Equal(-1, value);
+        test.Run(.3f);
+        Assert.Equal((1f, 1), (value, done));
+    }
+}

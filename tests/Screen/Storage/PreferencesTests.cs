@@ -1,0 +1,35 @@
+using Velmora.Screen.Storage;
+
+namespace Velmora.Screen.Tests.Storage;
+
+public sealed class PreferencesTests : IDisposable
+{
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory();
+
+    string Name => Path.Combine(folder.FullName, "deep", "preferences.json");
+    public void Dispose() => folder.Delete(true);
+
+    [Fact]
+    public void Values_come_back_after_a_restart()
+    {
+        var first = new Preferences(Name);
+        first.SetInt("mode", 2);
+        first.SetFloat("volume", .3f);
+        first.SetText("name", "喵\"小侠");
+        first.Save();
+        foreach (var p in new[] { first, new Preferences(Name) })
+        {
+            Assert.Equal((2, 2f, .3f, "喵\"小侠"), (p.GetInt("mode"), p.GetFloat("mode"), p.GetFloat("volume"), p.GetText("name")));
+            Assert.Equal((7, true, false), (p.GetInt("name", 7), p.Has("volume"), p.Has("none")));
+        }
+    }
+
+    [Fact]
+    public void A_broken_file_is_set_aside()
+    {
+        Directory.CreateDirectory(Path.GetDirectoryName(Name)!);
+        File.WriteAllText(Name, "{\"mode\":");
+        Assert.False(new Preferences(Name).Has("mode"));
+        Assert.True(File.Exists(Name + ".broken"));
+    }
+}

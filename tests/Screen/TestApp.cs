@@ -1,0 +1,39 @@
+using Velmora.Screen.Nodes;
+using Velmora.Screen.Scenes;
+using Velmora.Screen.Storage;
+
+namespace Velmora.Screen.Tests;
+
+/// <summary>An app without a window, with an empty scene to put things in.</summary>
+sealed class TestApp : IDisposable
+{
+    sealed class Empty : Scene;
+
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
+
+    public TestApp()
+    {
+        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")));
+        App.Scenes.Load(Scene = new Empty());
+    }
+
+    public App App { get; }
+    public Scene Scene { get; }
+    public Stage Stage => App.Stage;
+    public Node Root => Scene.Root;
+
+    public void Run(float seconds)
+    {
+        for (float at = 0; at < seconds - .001f; at += .01f) App.Update(.01f);
+    }
+
+    /// <summary>A button at a place counted from the upper left corner.</summary>
+    public static Widget Button(string id, float x, float y, float width = 100, float height = 100) =>
+        new() { Ids = [id], Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(x, y), Size = new(width, height), Solid = true };
+
+    public void Dispose()
+    {
+        App.Dispose();
+        folder.Delete(true);
+    }
+}

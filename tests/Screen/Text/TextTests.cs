@@ -1,0 +1,75 @@
+using Velmora.Screen.Drawing;
+using Velmora.Screen.Text;
+
+namespace Velmora.Screen.Tests.Text;
+
+public class TextTests
+{
+    static string Plain(List<Letter> letters) => string.Concat(letters.Select(l => char.ConvertFromUtf32(l.Rune)));
+
+    [Theory]
+    [InlineData("<color=#FF0000>猫</color>：hi", "猫：hi", 1)]
+    [InlineData("a<b and </s>", "a<b and </s>", 0)]
+    [InlineData("</color>x<color=", "x<color=", 0)]
+    [InlineData("<color=nonsense>x", "<color=nonsense>x", 0)]
+    [InlineData("<color=red><size=40>x</size></color>y", "xy", 1)]
+    public void Whole_known_tags_count_and_all_else_is_shown_as_written(string text, string shown, int coloured)
+    {
+        var letters = new List<Letter>();
+        RichText.Read(text, 20, letters);
+        Assert.Equal(shown, Plain(letters));
+        Assert.Equal(coloured, letters.Count(l => l.Colour != null));
+    }
+
+    [Fact]
+    public void Half_a_character_is_shown_as_a_mark()
+    {
+        var letters = new List<Letter>();
+        RichText.Read("\uD83Dx", 20, letters);
+        Assert.Equal("\uFFFDx", Plain(letters));
+    }
+
+    [Theory]
+    [InlineData("开始", 200, 50, 1, true)]                                  // has room
+    [InlineData("开始游戏吧", 160, 50, 1, true)]                            // shrinks
+    [InlineData("物理攻击和法术攻击", 200, 120, 2, true)]                    // breaks where there is room for two lines
+    [InlineData("<color=red>小鱼干</color>：我马上就来", 200, 120, 2, true)]   // also right after a tag
+    [InlineData("物理攻击和法术攻击", 100, 40, 3, false)]
+    public void A_text_shrinks_then_breaks(string text, float width, float height, int lines, bool fits)
+    {
+        var block = new TextBlock();
+        block.Set(text, new(40, Color.White), new(width, height));
+        Assert.Equal((lines, fits), (block.Lines, block.Fits));
+        if (fits) Assert.True(block.Size.X <= width + 1 && block.Size.Y <= height + 12, block.Size.ToString());
+    }
+
+    [Fact]
+    public void Words_stay_whole_and_closing_marks_do_not_begin_a_line()
+    {
+        var block = new TextBlock();
+        block.Set("hello world", new(40, Color.White), new(130, 200), shrinks: false);
+        Assert.Equal(2, block.Lines);
+        float four = Face.Regular.Width('猫') * 40 * 4;
+        block.Set("猫猫猫猫，猫", new(40, Color.White), new(four + 2, 200), shrinks: false);
+        Assert.True(block.Size.X < four - 1, "the comma took the character before it along");
+    }
+
+    [Fact]
+    public void A_colour_carries_its_alpha_in_every_channel()
+    {
+        Assert.Equal(new Color(128, 0, 64, 128), Colours.Parse("#FF008080"));
+        Assert.Throws<FormatException>(() => Colours.Parse("red"));
+    }
+
+    [Fact]
+    public void Terms_are_said_in_the_current_language()
+    {
+        var folder = Directory.CreateTempSubdirectory();
+        File.WriteAllText(Path.Combine(folder.FullName, "a.tsv"), "term\tzh-TW\ten\tes\tpt\tnote\n购买\t購買\tBuy\tComprar\tComprar\tbutton\n综合1\t綜合\tAll\tTodos\tTodos\tchat = 综合\n{0}天\t{0}天\t{0} days\t{0} días\t{0} dias\t\n");
+        var texts = new TextTable(folder.FullName);
+        folder.Delete(true);
+        Assert.Equal("综合", texts.Say("综合1"));
+        texts.Language = "en";
+        Assert.Equal(("1410 Buy", "3 days", ""), (texts.Say("[1410 ]|购买"), texts.Say("{0}天", "3"), texts.Find("没有")));
+    }
+}
