@@ -80,7 +80,7 @@ public partial struct MultiEntity
         if (CurIndex < frame.Open(Datas).Count)
         {
             GetClosestTarget(frame, item.Owner);
-            var found = frame.Scratch.attackRangeHeroes.Count > 0 ? frame.Scratch.attackRangeHeroes : frame.Scratch.attackRangeRefs;
+            var found = frame.Scratch.AttackRangeHeroes.Count > 0 ? frame.Scratch.AttackRangeHeroes : frame.Scratch.AttackRangeRefs;
             EntityRef first = Target, pick = Target;
             if (found.Count > 0)
             {
@@ -101,8 +101,8 @@ public partial struct MultiEntity
         IsOrdinaryAttack = true;
         TryInstantiateProjectile(frame, prototype, entity, ref item, Target, FpVec2.Zero, 0);
         IsOrdinaryAttack = false;
-        ShootAt(frame, entity, ref item, prototype, frame.Scratch.attackRangeHeroes);
-        ShootAt(frame, entity, ref item, prototype, frame.Scratch.attackRangeRefs);
+        ShootAt(frame, entity, ref item, prototype, frame.Scratch.AttackRangeHeroes);
+        ShootAt(frame, entity, ref item, prototype, frame.Scratch.AttackRangeRefs);
         Time = Interval;
     }
 
@@ -124,16 +124,16 @@ public partial struct MultiEntity
     readonly void GetClosestTarget(Frame frame, EntityRef owner)
     {
         var scratch = frame.Scratch;
-        scratch.attackRangeRefs.Clear();
-        scratch.attackRangeHeroes.Clear();
+        scratch.AttackRangeRefs.Clear();
+        scratch.AttackRangeHeroes.Clear();
         if (!frame.Exists(owner)) return;
 
         Ability.SearchInRange(frame, owner, SearchRange, IsOrdinaryAttack, BehaviorConditions.EnemyTeam);
         var origin = frame.Get<Transform2D>(owner).Position;
-        KeepNear(frame, origin, scratch.entityRefs, scratch.attackRangeRefs);
-        KeepNear(frame, origin, scratch.heroRefs, scratch.attackRangeHeroes);
-        Ability.SortByHealthPercentOrValue(frame, origin, ByHealthValue, scratch.attackRangeRefs);
-        Ability.SortByHealthPercentOrValue(frame, origin, ByHealthValue, scratch.attackRangeHeroes);
+        KeepNear(frame, origin, scratch.EntityRefs, scratch.AttackRangeRefs);
+        KeepNear(frame, origin, scratch.HeroRefs, scratch.AttackRangeHeroes);
+        Ability.SortByHealthPercentOrValue(frame, origin, ByHealthValue, scratch.AttackRangeRefs);
+        Ability.SortByHealthPercentOrValue(frame, origin, ByHealthValue, scratch.AttackRangeHeroes);
     }
 
     static void KeepNear(Frame frame, FpVec2 center, List<EntityRef> found, List<EntityRef> near)

@@ -8,7 +8,7 @@ public unsafe partial struct Fruit
     public void Update(Frame frame, EntityRef entity)
     {
         ref var match = ref frame.Global;
-        int towers = frame.Lanes.TowerCount;
+        int towers = frame.LanePaths.TowerCount;
         if (TeamID == 0 && match.TowersTeam0 < towers || TeamID == 1 && match.TowersTeam1 < towers)
         {
             frame.Destroy(entity);
