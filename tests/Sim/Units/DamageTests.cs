@@ -56,6 +56,31 @@ public sealed class DamageTests : IDisposable
     }
 
     [Fact]
+    public void A_share_of_the_health_as_magic_meets_resistance()
+    {
+        Foe.MagicResistance.Value = 602;
+        Assert.Equal(125, arena.Hit(foe, hero, (Fp)0.25, DamageType.PercentageMagic));
+    }
+
+    [Fact]
+    public void Injuries_turned_into_healing_come_from_towers_all_the_same()
+    {
+        Foe.Health.Value = 500;
+        arena.Unit(foe).PlayerStateTime.InjuryConvertedToTreatmentTime = 1;
+        Assert.Equal(-100, arena.Hit(foe, hero, 100));
+        Assert.Equal(100, arena.Hit(foe, arena.Tower(0, 0, 9), 100));
+    }
+
+    [Fact]
+    public void Armed_extra_damage_passes_every_shield()
+    {
+        Foe.Shield.Value = 500;
+        arena.Unit(hero).AdditionalDamage = new() { IsEnabled = true, Time = 1, Value = -30 };
+        Assert.Equal(30, arena.Hit(foe, hero, 100));
+        Assert.Equal(0, arena.Hit(foe, hero, new StatsEffect { Value = -100 }, new ItemData { IsEquipSkill = true }));
+    }
+
+    [Fact]
     public void Protection_from_death_works_once()
     {
         arena.Unit(foe).IsImmuneFatalHurt = true;

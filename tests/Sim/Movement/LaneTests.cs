@@ -1,0 +1,58 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Movement;
+
+public sealed class LaneTests : IDisposable
+{
+    readonly Arena arena = new();
+    readonly EntityRef minion;
+
+    public LaneTests()
+    {
+        minion = arena.Minion(0);
+        arena.Frame.Add(minion, new KCC { Settings = new(AssetId.Of("controller")) });
+        arena.Frame.Add<NavMeshPathfinder>(minion);
+        arena.Frame.Add<NavMeshSteeringAgent>(minion);
+    }
+
+    public void Dispose() => arena.Dispose();
+
+    ref NavMeshPathfinder Way => ref arena.Frame.Get<NavMeshPathfinder>(minion);
+
+    [Fact]
+    public void A_minion_walks_its_lane_at_once_at_full_speed()
+    {
+        Way.SetTarget(arena.Frame, new(5, 5));
+        arena.Run(10);
+        Assert.Equal(4, arena.Frame.Get<KCC>(minion).Velocity.Length.ToDouble(), 2);
+        Assert.Equal(30, Way.Target.X);     // what it was sent to counts only until it stands
+    }
+
+    [Fact]
+    public void A_fallen_tower_is_no_goal_any_more()
+    {
+        arena.Run(5);
+        Way.SetTarget(arena.Frame, Arena.Lanes.TowerPointsTeam1[2]);
+        arena.Run(5);
+        Assert.Equal(Arena.Lanes.TowerPointsTeam1[2], Way.Target);
+        arena.Frame.Global.TowersTeam1 = 1;
+        arena.Run(2);
+        Assert.Equal(Arena.Lanes.CellTargetsTeam0Up[0], Way.Target);
+    }
+
+    [Theory]
+    [InlineData(LaneType.Up, 2)]
+    [InlineData(LaneType.Down, -2)]
+    public void A_minion_that_turns_to_and_fro_goes_round(LaneType lane, int aside)
+    {
+        arena.Frame.Get<MinionAI>(minion).LaneType = lane;
+        arena.Frame.Get<KCC>(minion).Velocity = new(1, 0);
+        var proxy = CharacterProxy.Resolve(arena.Frame, minion);
+        for (int turn = 0; turn < 4; turn++)
+        {
+            Assert.NotEqual(new(0, aside), Way.Target);
+            CharacterMovementSystem.CheckMinionStuckMovement(arena.Frame, proxy, new(turn % 2 == 0 ? 1 : -1, 0));
+        }
+        Assert.Equal(new(0, aside), Way.Target);
+    }
+}

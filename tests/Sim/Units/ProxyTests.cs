@@ -1,0 +1,31 @@
+using System.Text;
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Units;
+
+public class ProxyTests
+{
+    [Fact]
+    public void The_kind_of_a_unit_follows_from_its_components()
+    {
+        using var arena = new Arena();
+        var frame = arena.Frame;
+        EntityRef hero = arena.Hero(0), neutral = arena.Tower(-1), bare = arena.Tower(-1);
+        frame.Add<MinionAI>(hero);
+        frame.Remove<Abilities>(bare);
+        var kinds = new[] { hero, arena.Minion(0), arena.Tower(1), neutral, bare }.Select(unit => CharacterProxy.Resolve(frame, unit).Type);
+        Assert.Equal([ProxyType.Hero, ProxyType.Minion, ProxyType.Tower, ProxyType.NPC, ProxyType.Base], kinds);
+    }
+
+    [Theory]
+    [InlineData(1.05001, "1.05")]
+    [InlineData(12.5, "12.50")]
+    [InlineData(0, "0.00")]
+    [InlineData(3.999, "3.99")]
+    public void Totals_have_two_digits_behind_the_point(double value, string expected)
+    {
+        var text = new StringBuilder();
+        ((Fp)value).FormatFP(text);
+        Assert.Equal(expected, text.ToString());
+    }
+}

@@ -1,0 +1,46 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Units;
+
+public class TowerWarningTests
+{
+    static Arena WithTower(MatchModeType mode, out EntityRef tower)
+    {
+        var arena = new Arena(mode);
+        tower = arena.Tower(1);
+        ref var attack = ref arena.Frame.Open(arena.Frame.Get<Abilities>(tower).Abilitys)[0];
+        attack.Data.AutoAbility.Range = 7;
+        attack.Data.AutoAbility.Conditions = BehaviorConditions.EnemyTeam;
+        return arena;
+    }
+
+    [Fact]
+    public void A_tower_shows_its_range_to_who_comes_near()
+    {
+        using var arena = WithTower(MatchModeType.Matching, out var tower);
+        var hero = arena.Hero(0, 12);
+        string shown = "";
+        arena.Events.Subscribe<EventShowRangeCircle>(this, e => shown = (e.Player == hero, e.NearRange, e.InRange).ToString());
+        foreach (var (x, expected) in new[] { (12, (false, false, false)), (9, (true, true, false)), (7, (true, false, true)) })
+        {
+            arena.Frame.Get<Transform2D>(hero).Position.X = x;
+            arena.Run(2);
+            Assert.Equal(expected.ToString(), shown);
+        }
+    }
+
+    [Fact]
+    public void The_tutorial_goes_by_the_hero_of_team_0()
+    {
+        using var arena = WithTower(MatchModeType.NoviceGuidance, out var tower);
+        var steps = new List<int>();
+        arena.Events.Subscribe<EventNoviceGuidanceStep>(this, e => steps.Add(e.Step));
+        var hero = arena.Hero(8, 9);       // nobody of this machine steers him
+        arena.Run(2);
+        arena.Frame.Get<Transform2D>(hero).Position.X = 6;
+        arena.Frame.Open(arena.Frame.Get<Abilities>(tower).Abilitys)[0].Data.AutoAbility.Target = hero;
+        arena.Run(2);
+        Assert.Equal([11, 12], steps);
+        Assert.True(arena.Frame.Global.NoviceGuidance is { CarefulTower: true, LeaveTowerAttackRange: true });
+    }
+}
