@@ -1,26 +1,18 @@
 using System.Diagnostics;
 using Velmora.Sim;
-using Velmora.Simulation;
 
 namespace Velmora.Tools;
 
-/// <summary>Checks all data of the game.</summary>
+/// <summary>Checks all data of the game: a line for each breach, with file, line and mend.</summary>
 static class CheckCommand
 {
     public static int Run(Options options)
     {
         options.End();
-        try
-        {
-            var watch = Stopwatch.StartNew();
-            var content = Content.Load();
-            Console.WriteLine($"{content.Heroes.Length} heroes and everything around them are in order ({watch.ElapsedMilliseconds} ms)");
-            return 0;
-        }
-        catch (DataException faults)
-        {
-            Console.Error.WriteLine(faults.Message);
-            return 1;
-        }
+        var watch = Stopwatch.StartNew();
+        var breaches = ContentCheck.Run();
+        foreach (string breach in breaches) Console.Error.WriteLine(breach);
+        if (breaches.Count == 0) Console.WriteLine($"all data of the game are in order ({watch.ElapsedMilliseconds} ms)");
+        return breaches.Count == 0 ? 0 : 1;
     }
 }

@@ -10,7 +10,7 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
     const string Base = "base";
 
     readonly Dictionary<string, ComponentKind> kinds = EngineComponents.All.Concat(components).ToDictionary(kind => kind.Name);
-    readonly Dictionary<EntityPrototype, DataNode> waiting = [];
+    readonly Dictionary<EntityPrototype, DataNode> waiting = [], sources = [];
 
     public EntityPrototype Declare(string name, DataNode data)
     {
@@ -21,7 +21,17 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
         }
         var prototype = assets.Add(name, new EntityPrototype(assets));
         waiting.Add(prototype, data);
+        sources.Add(prototype, data);
         return prototype;
+    }
+
+    /// <summary>Where something of a prototype is written, by names of fields and places in lists; what it has from its base stands there.</summary>
+    public DataNode Where(EntityPrototype prototype, params ReadOnlySpan<string> path)
+    {
+        for (; path.Length > 0; path = path[..^1])
+            for (EntityPrototype? at = prototype; at != null; at = sources[at][Base] is { } named ? FindBase(named) : null)
+                if (sources[at].Find(path) is { } found) return found;
+        return sources[prototype];
     }
 
     public void FillAll()

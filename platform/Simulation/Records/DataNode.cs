@@ -34,6 +34,16 @@ public sealed class DataNode
         }
     }
 
+    /// <summary>What lies at the end of a path of names and, in lists, of places; null when it stops on the way.</summary>
+    public DataNode? Find(params ReadOnlySpan<string> path)
+    {
+        var at = this;
+        foreach (string step in path)
+            if ((at.IsList ? at.Items.ElementAtOrDefault(int.Parse(step)) : at[step]) is { } next) at = next;
+            else return null;
+        return at;
+    }
+
     public override string ToString() => $"{File}:{Line}";
 
     /// <summary>Reads JSON with comments and trailing commas.</summary>

@@ -1,0 +1,84 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Rules for the abilities of units.</summary>
+sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
+{
+    public void Run()
+    {
+        foreach (var unit in data.Assets.All<EntityPrototype>())
+        {
+            var abilities = unit.Find<Abilities>();
+            if (abilities == null || unit.Name.StartsWith("shared/")) continue;
+            if (abilities->ScheduleInterval == 0) Complain(unit, "ScheduleInterval is at least 1", "Abilities");
+            bool isHero = unit.Find<CharacterData>()->Type == UnitType.Hero;
+            int place = 0;
+            foreach (ref var ability in unit.Open(abilities->Abilitys)) Check(unit, ref ability, place++, isHero);
+            if (!isHero) continue;
+            for (var type = AbilityType.Attack; type <= AbilityType.Skill_3; type++)
+                if (!Has(unit, abilities, type)) Complain(unit, $"a hero needs an ability of type {type}", "Abilities", "Abilitys");
+            if (unit.Find<KCC>() is var controller && (controller == null || controller->Acceleration < 60))
+                Complain(unit, "a hero's KCC needs an Acceleration of 60, or a dash covers only part of its way", "KCC", "Acceleration");
+        }
+    }
+
+    static bool Has(EntityPrototype unit, Abilities* abilities, AbilityType type)
+    {
+        foreach (ref var ability in unit.Open(abilities->Abilitys))
+            if (ability.Type == type) return true;
+        return false;
+    }
+
+    void Check(EntityPrototype unit, ref Ability ability, int place, bool isHero)
+    {
+        var type = ability.Type;
+        bool isAttack = type is AbilityType.Attack or AbilityType.Attack_Strengthen, isSkill = type is >= AbilityType.Skill_1 and <= AbilityType.Skill_3;
+        if (type == AbilityType.None) At("an ability needs a Type");
+        if (ability.OriginalType != AbilityType.None) At("OriginalType is set by the match: an ability that names itself loses its object", "OriginalType");
+        if (ability.ProjectilePrototype.IsNone && type != AbilityType.Move) At("an ability without a ProjectilePrototype never fires", "ProjectilePrototype");
+        if (ability.StrengthenAbilityType != AbilityType.None && !Has(unit, unit.Find<Abilities>(), ability.StrengthenAbilityType))
+            At($"there is no ability of type {ability.StrengthenAbilityType} to change into", "StrengthenAbilityType");
+        if (ability.MinAnimationTime > ability.AnimationTime) At("MinAnimationTime is the locked part of AnimationTime and can't be longer", "MinAnimationTime");
+        if (ability.Drift.Distance > 0)
+        {
+            const string Dash = "a dash needs both exemptions from control and a MinAnimationTime as long as its Time, or any stun breaks it off";
+            if (!ability.IsMagicExemptionControl) At(Dash, "IsMagicExemptionControl");
+            if (!ability.IsPhysicsExemptionControl) At(Dash, "IsPhysicsExemptionControl");
+            if (ability.MinAnimationTime < ability.Drift.Time) At(Dash, "MinAnimationTime");
+        }
+        if (ability.IsJump && ability.Drift.JumpSpeed <= 0) At("a jump needs a JumpSpeed", "Drift");
+        if (isAttack && !ability.DontWait) At("attacks need DontWait, or each waits for the shot before it", "DontWait");
+        switch (ability.Data.Field)
+        {
+            case AbilityData.SKILLSHOT:
+                ref var shot = ref ability.Data.SkillShot;
+                if (shot.ViewRange < shot.AttackRange) At("ViewRange is at least AttackRange", "Data");
+                if (isHero && isAttack && !shot.IsAttackFollow && !shot.IsAutoFind) At("a hero's attack needs IsAttackFollow or IsAutoFind: without a target it touches nothing", "Data");
+                break;
+            case AbilityData.RANGESKILL when !ability.Data.RangeSkill.IsSameTeam && data.Assets.Find(ability.ProjectilePrototype) is { } area && IsForOne(area):
+                At($"{area} ignores all but the nearest foe; an area's object has neither Destroy nor SingleTarget", "ProjectilePrototype");
+                break;
+        }
+        if (isHero && isAttack && ability.Data.Field != AbilityData.SKILLSHOT) At("a hero's attack is a SKILLSHOT", "Data");
+        if (data.Assets.Find(ability.ProjectilePrototype) is not { } thing) return;
+        if (isSkill && LifeOf(thing) > ability.TimeControl.Cooldown + ability.TimeControl.AddPerLevel * (type == AbilityType.Skill_3 ? 2 : 5))
+            At($"{thing} outlives the cooldown, and the ability waits for it", "ProjectilePrototype");
+        if (ability.IsInterruptEntity && thing.Effects().Any(e => e.Field == EffectData.STATS && e.Stats.Flags.HasFlag(EffectFlags.Restore)))
+            At($"{thing} has an effect with Restore, which an interrupted ability never takes back", "ProjectilePrototype");
+        if (!isSkill && thing.Behaviors().Any(b => b.Field == BehaviorData.DISTANCEINCREASESDAMAGE))
+            At($"{thing} grows with its flight, which only the three skills may", "ProjectilePrototype");
+
+        void At(string mend, params ReadOnlySpan<string> path) => Complain(unit, $"{type}: {mend}", ["Abilities", "Abilitys", place.ToString(), .. path]);
+    }
+
+    static bool IsForOne(EntityPrototype thing) => thing.Behaviors().Any(b => b.Field == BehaviorData.APPLYONTOUCH
+        && (b.ApplyOnTouch.Conditions & (BehaviorConditions.Destroy | BehaviorConditions.SingleTarget)) != 0
+        && !b.ApplyOnTouch.Conditions.HasFlag(BehaviorConditions.InitOwnerAsTarget));
+
+    static Fp LifeOf(EntityPrototype thing) =>
+        thing.Behaviors().Where(b => b.Field == BehaviorData.TIMEDDESTROY).Select(b => b.TimedDestroy.Timeout).FirstOrDefault();
+
+    void Complain(EntityPrototype prototype, string mend, params ReadOnlySpan<string> path) =>
+        data.Complain(prototypes.Where(prototype, path), $"{prototype}: {mend}");
+}

@@ -1,0 +1,100 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Rules for what the shop sells, and for heirlooms.</summary>
+sealed class EquipmentCheck(DataFolder data)
+{
+    static readonly StatsType[] Useful =
+    [
+        StatsType.Health, StatsType.HealthRegen, StatsType.PhysicalResistance, StatsType.MagicResistance, StatsType.Speed, StatsType.PhysicalDamage,
+        StatsType.MagicDamage, StatsType.AttackSpeedAddition, StatsType.CDReduction, StatsType.PhysicalBloodSucking, StatsType.MagicBloodSucking,
+        StatsType.CriticalHitProbability,
+    ];
+
+    /// <summary>The rules of equipment skills spawn these by their places in Projectiles.</summary>
+    static readonly Dictionary<EquipSkillName, int> Spawned = new()
+    {
+        [EquipSkillName.Dilapidated] = 1, [EquipSkillName.Disabled] = 1, [EquipSkillName.Reincarnation] = 1, [EquipSkillName.ElectricArc] = 2,
+        [EquipSkillName.BreakTheArmy] = 1, [EquipSkillName.RewardForBravery] = 1, [EquipSkillName.Echo] = 1, [EquipSkillName.ColdIron] = 1,
+        [EquipSkillName.BingXin] = 2, [EquipSkillName.Recovery] = 2, [EquipSkillName.ThistlesAndThorns] = 1, [EquipSkillName.TurnOverThorn] = 1,
+        [EquipSkillName.DarkCurtain] = 1, [EquipSkillName.SeriouslyInjured] = 1, [EquipSkillName.StrikeHard] = 2, [EquipSkillName.Storm] = 1,
+        [EquipSkillName.Dawn] = 1, [EquipSkillName.MagicShield] = 1, [EquipSkillName.FrozenIce] = 1, [EquipSkillName.Frostbite] = 1,
+        [EquipSkillName.Torment] = 1, [EquipSkillName.MagicStrikeHard] = 1, [EquipSkillName.FireOfRetribution] = 1,
+        [EquipSkillName.WarriorStrikeHard] = 2, [EquipSkillName.WarriorGuard] = 1, [EquipSkillName.MagicWave] = 1,
+    };
+
+    readonly Dictionary<int, CommodityInfo> all = [];
+
+    public void Run()
+    {
+        var file = data.Read("equipment/commodities.json");
+        foreach (var (name, _) in file.Fields)
+            if (data.Assets.Find<CommodityInfo>("equipment/" + name) is { } info) all[info.Index] = info;
+        foreach (var (name, at) in file.Fields)
+            if (int.TryParse(name, out int index) && all.TryGetValue(index, out var info)) Check(info, at);
+        CheckSkills();
+        CheckHeirlooms();
+    }
+
+    void Check(CommodityInfo info, DataNode at)
+    {
+        int group = info.Index / 1000, column = info.Index / 100 % 10, row = info.Index % 100;
+        if (group is < 1 or > 4 || column is < 1 or > 3 || row == 0) Complain(at, info, "Index is 1000 x group (1 to 4) + 100 x column (1 to 3) + row");
+        if (row > 1 && !all.ContainsKey(info.Index - 1)) Complain(at, info, $"rows have no gaps; {info.Index - 1} is missing");
+        if (column == 1 && info.Price > 300) Complain(at["Price"], info, "the first column costs 300 at most: heroes start with no more");
+        foreach (var data in info.Datas)
+        {
+            var written = at.Find("Datas", data.ValueType.ToString());
+            bool isAttack = data.ValueType is StatsType.PhysicalDamage or StatsType.MagicDamage;
+            if (!Useful.Contains(data.ValueType)) Complain(written, info, $"{data.ValueType} has no effect here or is better left alone; use {string.Join(", ", Useful)}");
+            if (data.Value > 0 == isAttack) Complain(written, info, isAttack ? $"{data.ValueType} is stored negative: more attack is a smaller number" : $"{data.ValueType} must be positive");
+            if (data.ValueType == StatsType.Speed && info.Type != CommodityType.Move) Complain(written, info, "only boots carry Speed");
+            if (data.ValueType == StatsType.Speed && data.Value != all.Values.SelectMany(i => i.Datas).First(d => d.ValueType == StatsType.Speed).Value)
+                Complain(written, info, "all boots have the same Speed: two pairs are sold in any order");
+        }
+        for (int i = 0; i < info.SynthesisIndexs.Count; i++)
+        {
+            int index = info.SynthesisIndexs[i];
+            var written = at.Find("SynthesisIndexs", i.ToString());
+            if (!all.TryGetValue(index, out var part)) Complain(written, info, $"there is no {index} to build it from");
+            else if (index / 100 != info.Index / 100 - 1) Complain(written, info, $"{index} doesn't stand one column to the left in the same group");
+            else
+                foreach (var old in part.Datas)
+                    if (FpMath.Abs(info.Datas.FirstOrDefault(d => d.ValueType == old.ValueType).Value) < FpMath.Abs(old.Value))
+                        Complain(at["Datas"], info, $"an upgrade never lowers a stat, and {index} has more {old.ValueType}");
+        }
+        if (info.SynthesisIndexs.Sum(part => all.GetValueOrDefault(part)?.Price ?? 0) > info.Price) Complain(at["Price"], info, "it costs less than its parts");
+        if (info.Index == 3304 && info.EquipSkills.All(s => s.EquipSkillName != EquipSkillName.DenseFog))
+            Complain(at, info, "selling 3304 empties the magic shield, so it must carry DenseFog");
+    }
+
+    void CheckSkills()
+    {
+        var carried = all.Values.SelectMany(info => info.EquipSkills).ToLookup(skill => skill.EquipSkillName);
+        var file = data.Read("equipment/skills.json");
+        foreach (var name in Enum.GetValues<EquipSkillName>())
+        {
+            var at = file[name.ToString()] ?? file;
+            if (carried[name].FirstOrDefault() is not { } skill) data.Complain(at, $"no commodity carries {name}; add it to the EquipSkills of one");
+            else if (skill.Projectiles.Count < Spawned.GetValueOrDefault(name)) data.Complain(at, $"{name} spawns {Spawned[name]} different objects; name them in Projectiles");
+        }
+    }
+
+    void CheckHeirlooms()
+    {
+        var pieces = data.Assets.All<InheritInfoAsset>().ToDictionary(piece => piece.PieceId);
+        var file = data.Read("equipment/heirlooms.json");
+        foreach (var type in Enum.GetValues<InheritType>())
+            for (var quality = InheritQuality.Ordinary; quality <= InheritQuality.Epic; quality++)
+                if (!pieces.ContainsKey(100 * ((int)type + 1) + (int)quality))
+                    data.Complain(file, $"there is no {quality} heirloom for {type}; it would be {100 * ((int)type + 1) + (int)quality}");
+        foreach (var (id, at) in file.Fields)
+            foreach (var attribute in pieces.GetValueOrDefault(int.TryParse(id, out int number) ? number : 0)?.AttributeInfos ?? [])
+                if (attribute.Value <= 0 || attribute.GrowthValue < 0 || attribute.Type == AttributeType.CriticalHitEffect)
+                    data.Complain(at, $"{attribute.Type} of {id} must be positive here, attack too, and never CriticalHitEffect");
+    }
+
+    void Complain(DataNode? at, CommodityInfo info, string mend) =>
+        data.Complain(at ?? data.Read("equipment/commodities.json")[info.Index.ToString()]!, $"{info.Index}: {mend}");
+}

@@ -1,0 +1,136 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Rules for skill objects: each of them has once cost somebody an evening.</summary>
+sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
+{
+    /// <summary>Longer, one state would hold another one up: they share a timer.</summary>
+    static readonly Fp LongestState = (Fp)1.3, LongestLabel = (Fp)0.31;
+
+    readonly HashSet<long> endless = [];
+
+    public void Run()
+    {
+        foreach (var prototype in data.Assets.All<EntityPrototype>()) FindEndless(prototype);
+        foreach (var prototype in data.Assets.All<EntityPrototype>())
+            if (prototype.Find<ItemData>() is var item && item != null && !prototype.Name.StartsWith("shared/")) Check(prototype, item);
+    }
+
+    /// <summary>What a passive keeps on somebody, and what stands on the map, needs no end.</summary>
+    void FindEndless(EntityPrototype prototype)
+    {
+        if (prototype.Find<Abilities>() is var abilities && abilities != null) endless.Add(abilities->Passive.PassiveEffectPrototype.Id);
+        var passive = prototype.Find<PassiveAbility>();
+        if (passive == null) return;
+        ref var kind = ref passive->Passive;
+        endless.Add(kind.Field switch
+        {
+            PassiveAbilityData.TIDEPOWER => kind.TidePower.ProjectilePrototype.Id,
+            PassiveAbilityData.POLARICE => kind.PolarIce.ProjectilePrototype.Id,
+            PassiveAbilityData.DESOLATION => kind.Desolation.MarkPrototype.Id,
+            _ => 0,
+        });
+    }
+
+    void Check(EntityPrototype prototype, ItemData* item)
+    {
+        if (item->ItemLevel != -1 || item->AscriptionAbilityLevel != -1)
+            Complain(prototype, "levels of an object start at -1, or it lacks a step of growth; build on shared/object", "ItemData");
+        bool follows = false, ends = false, timed = false, touches = false, everyTick = false, single = false;
+        foreach (ref var behavior in prototype.Open(item->BehaviorData))
+            switch (behavior.Field)
+            {
+                case BehaviorData.FOLLOW:
+                    follows = true;
+                    break;
+                case BehaviorData.TIMEDDESTROY:
+                    ends = timed = true;
+                    break;
+                case BehaviorData.APPLYONTOUCH:
+                    touches = true;
+                    everyTick |= behavior.ApplyOnTouch.TouchType == CollisionType.Trigger;
+                    ends |= behavior.ApplyOnTouch.Conditions.HasFlag(BehaviorConditions.Destroy);
+                    break;
+                case BehaviorData.APPLYWHENCLOSE:
+                    single = true;
+                    ends |= behavior.ApplyWhenClose.Conditions.HasFlag(BehaviorConditions.Destroy);
+                    break;
+                case BehaviorData.INSTANTIATEONTOUCH:
+                    touches = true;
+                    ends |= behavior.InstantiateOnTouch.Conditions.HasFlag(BehaviorConditions.Destroy);
+                    break;
+                case BehaviorData.APPLYONTIME:
+                    touches = true;
+                    if (!behavior.ApplyOnTime.IsLoopApply && behavior.ApplyOnTime.TimedApply < (Fp)0.05)
+                        Complain(prototype, "TimedApply needs at least 0.05: the first ticks pass before anybody is touched", "ItemData", "BehaviorData");
+                    break;
+                case BehaviorData.EJECTION:
+                    touches = true;
+                    break;
+            }
+        if (touches && prototype.Find<PhysicsCollider2D>() == null) Complain(prototype, "what touches needs a body; build on shared/area", "ItemData", "BehaviorData");
+        if (item->entityCount.Field == EntityCount.MULTIENTITY && prototype.Open(item->entityCount.multiEntity.Datas).Count == 0)
+            Complain(prototype, "an emitter without a slot in Datas stays silent", "ItemData", "entityCount");
+        CheckEffects(prototype, item, follows && timed, everyTick, single, ref ends);
+        if (!ends && !endless.Contains(prototype.Id) && !IsPlaced(prototype))
+            Complain(prototype, "this object never ends; give it a TIMEDDESTROY or the condition Destroy", "ItemData", "BehaviorData");
+    }
+
+    bool IsPlaced(EntityPrototype prototype) => data.Assets.Find<LanePaths>("map/lanes") is { } lanes && lanes.Entities.Any(e => e.Prototype.Id == prototype.Id);
+
+    void CheckEffects(EntityPrototype prototype, ItemData* item, bool followsForAWhile, bool everyTick, bool single, ref bool ends)
+    {
+        int place = -1, firstDamage = -1, slow = -1;
+        foreach (ref var effect in prototype.Open(item->Active))
+        {
+            place++;
+            switch (effect.Field)
+            {
+                case EffectData.STATS:
+                    ref var stats = ref effect.Stats;
+                    if (stats.Type == StatsType.Health && stats.Value <= 0 && firstDamage < 0) firstDamage = place;
+                    if (stats.Type == StatsType.Speed && stats.Value < 0) slow = place;
+                    if (stats.Type == StatsType.Health && stats.Value * stats.AddPerLevel < 0)
+                        At(place, "Value and AddPerLevel pull against each other; damage is negative in both, healing positive", "STATS", "AddPerLevel");
+                    if (stats.DamageType is DamageType.PercentagePhysical or DamageType.PercentageMagic && !single)
+                        At(place, "a share of health with a kind is reckoned for one victim only; put it on an object for each, built on shared/hit");
+                    if (stats.ValueType == StatsValue.Modifier && !stats.Flags.HasFlag(EffectFlags.MultipleShots))
+                        At(place, "a Modifier lasts one tick; add the flag MultipleShots so that it is renewed");
+                    if (stats.ValueType == StatsValue.Modifier && !everyTick)
+                        At(place, "a Modifier lasts one tick; renew it by an APPLYONTOUCH of type Trigger");
+                    break;
+                case EffectData.STRENGTHENABILITY when !everyTick:
+                    At(place, "strengthening lasts one tick; renew it by an APPLYONTOUCH of type Trigger");
+                    break;
+                case EffectData.AIRBORNE when effect.Airborne.AirborneGravity >= 0:
+                    At(place, "who goes up must come down: AirborneGravity is negative");
+                    break;
+                case EffectData.STUNNED when effect.Stunned.StunnedTime > LongestState:
+                    At(place, $"a stun lasts {LongestState} s at most");
+                    break;
+                case EffectData.PLAYERSTATEEFFECT:
+                    ref var state = ref effect.PlayerStateEffect;
+                    bool isLabel = state.State is PlayerState.SpeedUp or PlayerState.SlowDown or PlayerState.SuperArmor or PlayerState.PhysicalImmunity;
+                    if (state.PlayerStateTime > (isLabel ? LongestLabel : LongestState))
+                        At(place, $"{state.State} lasts {(isLabel ? "0.3" : LongestState)} s at most: states share one timer");
+                    break;
+                case EffectData.MARK:
+                    ends = true;                                             // it goes with its mark
+                    break;
+                case EffectData.BONUSOFENEMYUNITSINRANGE when firstDamage >= 0:
+                    At(place, "the bonus for enemies in range must stand before its damage");
+                    break;
+                case EffectData.CRITICALHIT when firstDamage < 0:
+                    At(place, "the effect of critical hits must stand behind its damage");
+                    break;
+            }
+        }
+        if (followsForAWhile && firstDamage >= 0 && slow >= 0) At(slow, "a following object that also hurts loses its slow; give the slow an object of its own");
+
+        void At(int effect, string mend, params ReadOnlySpan<string> path) => Complain(prototype, mend, ["ItemData", "Active", effect.ToString(), .. path]);
+    }
+
+    void Complain(EntityPrototype prototype, string mend, params ReadOnlySpan<string> path) =>
+        data.Complain(prototypes.Where(prototype, path), $"{prototype}: {mend}");
+}

@@ -1,0 +1,20 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Copies of what a skill object's prototype consists of, for looking only.</summary>
+static unsafe class SkillObjectParts
+{
+    public static List<BehaviorData> Behaviors(this EntityPrototype thing) =>
+        thing.Find<ItemData>() is var item && item != null ? Copy(thing, item->BehaviorData) : [];
+
+    public static List<EffectData> Effects(this EntityPrototype thing) =>
+        thing.Find<ItemData>() is var item && item != null ? Copy(thing, item->Active) : [];
+
+    static List<T> Copy<T>(EntityPrototype thing, ListOf<T> list) where T : unmanaged
+    {
+        var copy = new List<T>();
+        foreach (ref var part in thing.Open(list)) copy.Add(part);
+        return copy;
+    }
+}

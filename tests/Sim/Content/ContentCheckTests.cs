@@ -1,0 +1,47 @@
+using System.Runtime.CompilerServices;
+
+namespace Velmora.Sim.Tests;
+
+public class ContentCheckTests
+{
+    static readonly string Data = Path.GetFullPath(Path.Combine(Here(), "../../../../data"));
+
+    static string Here([CallerFilePath] string path = "") => path;
+
+    [Fact]
+    public void Finds_nothing_wrong_with_the_game() => Assert.Empty(ContentCheck.Run(Data));
+
+    /// <summary>Each breaks one thing in a copy of the data; the report must name its file, its line and what to mend.</summary>
+    [Theory]
+    // names that lead nowhere
+    [InlineData("heroes/huamulan/hero.json", "\"ProjectilePrototype\": \"skill_1\"", "\"ProjectilePrototype\": \"skil_1\"", "no prototype heroes/huamulan/skil_1")]
+    [InlineData("heroes/shengnv/hero.json", "\"base\": \"shared/hero\"", "\"base\": \"shared/heroe\"", "no prototype shared/heroe")]
+    [InlineData("heroes/lizi/hero.json", "1301", "1399", "the shop has no 1399")]
+    [InlineData("heroes/order.json", "\"huniu\"", "\"huni\"", "data/heroes/huni/hero.json is missing")]
+    [InlineData("equipment/commodities.json", "[\"StrikeHard\"]", "[\"StrikeHarder\"]", "has no StrikeHarder")]
+    [InlineData("map/garden.json", "\"fishfruit\"", "\"fruitfish\"", "no prototype map/fruitfish")]
+    // words and numbers that nobody can read
+    [InlineData("heroes/yanke/hero.json", "\"Speed\": 16", "\"Sped\": 16", "has no \"Sped\"")]
+    [InlineData("heroes/yanke/hero.json", "\"EnemyTeam, Destroy\"", "\"EnemyTeam Destroy\"", "has no \"EnemyTeam Destroy\"")]
+    [InlineData("heroes/yanke/hero.json", "\"Coins\": 2888", "\"Coins\": \"2888\"", "a whole number is wanted")]
+    [InlineData("map/units.json", "\"Radius\": 1.25 }", "\"Radius\": 1.25, }]", "']'")]
+    // skill objects and abilities
+    [InlineData("heroes/shidun/hero.json", "\"AirborneGravity\": -20", "\"AirborneGravity\": 20", "must come down")]
+    [InlineData("heroes/yueling/hero.json", "\"AddPerLevel\": -100", "\"AddPerLevel\": 100", "damage is negative")]
+    [InlineData("heroes/dianmao/hero.json", "\"PlayerStateTime\": 1.2", "\"PlayerStateTime\": 2.2", "states share one timer")]
+    [InlineData("heroes/lizi/hero.json", "\"DontWait\": true", "\"DontWait\": false", "attacks need DontWait")]
+    [InlineData("heroes/wukong/hero.json", "\"IsMagicExemptionControl\": true", "\"IsMagicExemptionControl\": false", "a dash needs both exemptions")]
+    [InlineData("heroes/shengnv/hero.json", "\"PhysicalDamage\": { \"Value\": -150 }", "\"PhysicalDamage\": { \"Value\": 150 }", "attack is stored negative")]
+    // the shop and the garden
+    [InlineData("equipment/commodities.json", "\"Price\": 230", "\"Price\": 330", "heroes start with no more")]
+    [InlineData("equipment/commodities.json", "\"PhysicalDamage\": -60 }", "\"PhysicalDamage\": -16 }", "an upgrade never lowers a stat")]
+    [InlineData("equipment/skills.json", "[\"echo\", \"echo_run\"]", "[]", "Echo spawns 1")]
+    [InlineData("map/garden.json", "[-41, 7.75]", "[-51, 7.75]", "must lie in a later column")]
+    [InlineData("map/garden.json", "[-74, 1.1875]", "[-74, 1.19]", "no multiple of 1/16")]
+    public void Names_file_line_and_mend(string file, string right, string wrong, string mend)
+    {
+        using var copy = new DataCopy(Data);
+        int line = copy.Replace(file, right, wrong);
+        Assert.Contains(ContentCheck.Run(copy.Root), found => found.StartsWith($"data/{file}:{line}: ") && found.Contains(mend));
+    }
+}
