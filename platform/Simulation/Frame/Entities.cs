@@ -25,6 +25,7 @@ public sealed unsafe partial class Frame
         }
         head->Alive.Set(index);
         head->Top = Math.Max(head->Top, index + 1);
+        head->MostTop = Math.Max(head->MostTop, head->Top);
         return new(index, ++head->Version[index]);
     }
 

@@ -205,7 +205,8 @@ public sealed unsafe partial class Frame : IDisposable
     {
         IsVerified = other.IsVerified;
         int top = Math.Max(head->Top, other.head->Top);
-        Copy(other, 0, sizeof(FrameHead) - (MaxEntities - top) * sizeof(int));
+        int versions = Math.Max(head->MostTop, other.head->MostTop);
+        Copy(other, 0, sizeof(FrameHead) - (MaxEntities - versions) * sizeof(int));
         Copy(other, layout.Globals, Rules.GlobalsSize);
         foreach (var kind in layout.Kinds)
         {
@@ -215,6 +216,7 @@ public sealed unsafe partial class Frame : IDisposable
         }
         Copy(other, layout.Heap, other.Heap.Used);
         Array.Copy(other.records, records, MaxPlayers);
+        Physics.Forget();
     }
 
     [MethodImpl(MethodImplOptions.AggressiveInlining)]

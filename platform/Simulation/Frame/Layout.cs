@@ -46,7 +46,8 @@ unsafe struct PoolHead
 
 unsafe struct FrameHead
 {
-    public int Tick, PlayerCount, Top, Pad;         // Top: entities in use end here
+    public int Tick, PlayerCount;
+    public int Top, MostTop;                        // entities in use end here; ever used ones
     public Fp DeltaTime;
     public FrameRandom Random;
     public ulong Systems;                           // enabled ones, by their own bit
