@@ -1,25 +1,63 @@
 using Velmora.Client.Gallery;
+using Velmora.Client.Start;
+using Velmora.Screen.Pictures;
+using Velmora.Screen.Storage;
 using Velmora.Screen.Window;
 
 namespace Velmora.Client;
 
 /// <summary>
-/// The game. <c>--gallery NAME</c> opens one screen or look alone with sample data, <c>--state NAME</c> another face of it,
-/// <c>--shot FILE</c> saves a picture and ends, <c>--script FILE</c> plays a run (see <see cref="ScriptPlayer"/>),
-/// <c>--size 1920x1080</c> draws in that size, <c>--lang en</c> changes the language.
+/// The game. <c>--gallery NAME</c> opens one screen, or one look as "dianmao" or "fx/claw", alone with sample data;
+/// <c>--state NAME</c> another face of a screen; <c>--shot FILE</c> saves a picture after <c>--at</c> seconds and ends;
+/// <c>--script FILE</c> plays a run (see <see cref="ScriptPlayer"/>); <c>--size 1920x1080</c> draws in that size;
+/// <c>--lang en</c> changes the language; <c>--prepare FOLDER</c> only gets the drawings ready, as the build does.
 /// </summary>
 static class Program
 {
+    static readonly string[] known = ["--gallery", "--state", "--shot", "--at", "--script", "--size", "--lang", "--prepare"];
+
     static int Main(string[] args)
     {
         var options = new Dictionary<string, string>();
-        for (int i = 0; i + 1 < args.Length; i += 2) options[args[i]] = args[i + 1];
-        var script = options.TryGetValue("--script", out var file) ? ScriptPlayer.Read(file) : options.TryGetValue("--shot", out var shot) ? new ScriptPlayer("--shot", [$"{options.GetValueOrDefault("--at", "0.2")} shot {shot}", "+0.1 end"]) : null;
-        (int, int)? size = options.TryGetValue("--size", out var wanted) && wanted.Split('x') is [var w, var h] ? (int.Parse(w), int.Parse(h)) : script != null ? (1280, 720) : null;
+        for (int i = 0; i < args.Length; i += 2)
+        {
+            if (!known.Contains(args[i]) || i + 1 == args.Length) return Fail($"velmora-client {string.Join(" ", known.Select(k => $"[{k} ...]"))}");
+            options[args[i]] = args[i + 1];
+        }
+        try
+        {
+            if (options.TryGetValue("--prepare", out var folder)) new ArtFiles(DataPath.Of("art"), folder).PrepareAll();
+            else Open(options);
+            return 0;
+        }
+        catch (Exception e) when (e is IOException or InvalidDataException or FormatException or InvalidOperationException) { return Fail(e.Message); }
+    }
+
+    static int Fail(string why)
+    {
+        Console.Error.WriteLine(why);
+        return 1;
+    }
+
+    static void Open(Dictionary<string, string> options)
+    {
+        var script = options.TryGetValue("--script", out var file) ? ScriptPlayer.Read(file)
+            : options.TryGetValue("--shot", out var shot) ? new ScriptPlayer("--shot", [$"{options.GetValueOrDefault("--at", "0.5")} shot {shot}", "+0.1 end"]) : null;
+        (int, int)? size = !options.TryGetValue("--size", out var asked) ? script != null ? (1280, 720) : null
+            : asked.Split('x') is [var w, var h] && int.TryParse(w, out int width) && int.TryParse(h, out int height) ? (width, height) : throw new FormatException("--size is written as 1920x1080");
         using var app = new App();
         if (options.TryGetValue("--lang", out var language)) app.Texts.Language = language;
-        using var window = new GameWindow(app, "Velmora", () => app.Scenes.Load(options.GetValueOrDefault("--gallery") is "crowd" ? new CrowdScene() : new GalleryScene(options.GetValueOrDefault("--gallery", "menu"), options.GetValueOrDefault("--state"))), script, size);
+        LocalizationUtil.Use(app.Texts);
+        using var window = new GameWindow(app, "Velmora", () => app.Scenes.Load(First(app, options)), script, size);
         window.Run();
-        return 0;
+    }
+
+    static Scene First(App app, Dictionary<string, string> options)
+    {
+        if (!options.TryGetValue("--gallery", out var name)) return new StartScene(static (app, _) => MessagesUI.AddTo(app.Scenes.All[0]).AddMessage("敬请期待", "", MessageLevel.None));
+        if (name == "crowd") return new CrowdScene();
+        if (app.Screens.Names.Contains(name)) return new GalleryScene(name, options.GetValueOrDefault("--state"));
+        var look = name.Contains('/') ? name : "puppets/" + name;
+        return app.Looks.Exists(look) ? new LookScene(look) : throw new InvalidDataException($"There is no screen and no look \"{name}\". Screens: {string.Join(", ", app.Screens.Names)}");
     }
 }

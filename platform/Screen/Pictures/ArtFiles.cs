@@ -28,6 +28,19 @@ public sealed partial class ArtFiles(string art, string? kept = null)
     /// <summary>The same with each top-level group apart; <paramref name="ofFoe"/>: in the colours of the other side.</summary>
     public Artwork Apart(string name, bool ofFoe = false) => read.GetOrAdd((ofFoe ? "!" : "/") + name, _ => new(() => Read(name, false, ofFoe))).Value;
 
+    /// <summary>Understands every drawing that is not yet kept, so that a first start is as quick as any other.</summary>
+    public void PrepareAll()
+    {
+        Parallel.ForEach(Directory.GetFiles(art, "*.svg", SearchOption.AllDirectories), half, file =>
+        {
+            var text = File.ReadAllText(file);
+            var name = Path.GetRelativePath(art, file)[..^4].Replace('\\', '/');
+            bool apart = text.Contains("data-pivot") || text.Contains("data-rect");
+            if (!store.Has(ArtStore.Key(text, !apart))) Read(name, !apart, false);
+            if (apart && foe.Keys.Any(text.Contains)) Read(name, false, true);
+        });
+    }
+
     public bool Exists(string name) => File.Exists(PathOf(name));
     string PathOf(string name) => Path.Combine(art, name + ".svg");
 

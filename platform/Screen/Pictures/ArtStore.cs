@@ -4,21 +4,30 @@ using SkiaSharp;
 
 namespace Velmora.Screen.Pictures;
 
-/// <summary>Keeps understood drawings, one small file for each. Losing them costs a slower start, so no fault here stops the game.</summary>
+/// <summary>
+/// Keeps understood drawings, one small file for each: those that came with the program, and those that this machine had to
+/// work out. Losing them costs a slower start, so no fault here stops the game.
+/// </summary>
 sealed class ArtStore(string? folder)
 {
     const int Version = 1;
+
+    static readonly string shipped = Path.Combine(AppContext.BaseDirectory, "drawings");
 
     readonly string folder = folder ?? Path.Combine(Environment.GetFolderPath(Environment.SpecialFolder.LocalApplicationData, Environment.SpecialFolderOption.DoNotVerify), "velmora", "drawings");
 
     public static string Key(string text, bool whole) =>
         Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(text)).AsSpan(0, 12)) + (whole ? "w" : "a") + Version;
 
+    public bool Has(string key) => File.Exists(Path.Combine(folder, key));
+
     public Artwork? Load(string key)
     {
+        var file = Path.Combine(shipped, key);
+        if (!File.Exists(file) && !File.Exists(file = Path.Combine(folder, key))) return null;
         try
         {
-            using var r = new BinaryReader(new MemoryStream(File.ReadAllBytes(Path.Combine(folder, key))));
+            using var r = new BinaryReader(new MemoryStream(File.ReadAllBytes(file)));
             Vector2 Point() => new(r.ReadSingle(), r.ReadSingle());
             var size = Point();
             Vector2? ground = r.ReadBoolean() ? Point() : null;

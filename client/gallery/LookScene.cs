@@ -1,0 +1,38 @@
+using Velmora.Screen.Drawing;
+using Velmora.Screen.Puppets;
+using Velmora.Screen.Text;
+
+namespace Velmora.Client.Gallery;
+
+/// <summary>One look with all its clips, each playing over and over in the size that the match has.</summary>
+sealed class LookScene(string look) : Scene
+{
+    readonly List<(SpriteClipPlayer Player, Widget Name)> clips = [];
+    float scale;
+
+    protected override void OnCreate()
+    {
+        var puppet = App.Looks.Get(look);
+        scale = look.StartsWith("puppets/") ? look.Contains("minion") ? .26f : .3f : .5f;
+        var style = new TextStyle(20, Color.White, Colours.Parse("#2C4A2C"), 5);
+        int across = 9;
+        foreach (var name in puppet.Sequences.Order())
+        {
+            var player = new SpriteClipPlayer(puppet);
+            player.Play(name, loops: true);
+            int i = clips.Count;
+            clips.Add((player, Root.Add(new Widget { Text = name, Style = style, Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(16 + i % across * 212, 8 + i / across * 210), Size = new(200, 30) })));
+        }
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        foreach (var (player, _) in clips) player.Update(time);
+    }
+
+    protected override void OnDraw(Painter painter)
+    {
+        painter.Fill(Root.Place, Colours.Parse("#93CC6B"));
+        foreach (var (player, name) in clips) player.Draw(painter, name.Place.At + new Vector2(96, 185), scale);
+    }
+}

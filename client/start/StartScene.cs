@@ -1,0 +1,80 @@
+using Velmora.Screen.Motion;
+using Velmora.Screen.Puppets;
+using Velmora.Sim;
+
+namespace Velmora.Client.Start;
+
+/// <summary>The stage in the garden: choose a cat, press the golden button.</summary>
+sealed class StartScene(Action<App, HeroInfo> play) : Scene
+{
+    // What this screen has of the menu's table; the rest waits for its features.
+    static readonly string[] kept = ["scene", "heroes", "play"];
+
+    static readonly string[] mates = ["xiaopang", "dianmao", "shengnv"];
+
+    readonly HeroInfo[] heroes = Content.Load().Heroes;
+    readonly List<Figure> beside = [];
+    Figure cat = null!;
+    Widget name = null!;
+    Rows list = null!;
+    int chosen;
+
+    protected override void OnCreate()
+    {
+        var menu = Root.Add(App.Screens.Build("menu"));
+        foreach (var widget in menu.Kids.Where(k => !kept.Contains(k.Name)).ToArray()) widget.Destroy();
+        var cats = menu.Find("heroes").Kids.Cast<Widget>().ToArray();
+        foreach (var mate in cats[..2]) beside.Add(Figure.InPlaceOf(mate, Look(mates[0])));
+        cat = Figure.InPlaceOf(cats[2], Look(heroes[chosen].Folder));
+
+        var picker = menu.Add(App.Screens.Build("start"));
+        name = picker.Find<Widget>("heroName");
+        list = picker.Find<Rows>("heroList");
+        list.Count = heroes.Length;
+        list.Bind = Fill;
+        Choose(App.Preferences.GetInt("last-hero"));
+
+        var button = menu.Find<Widget>("play");
+        button.Attach(new ButtonEffect { scaleFactor = .96f });
+        button.Clicked += () =>
+        {
+            GUISoundManager.Instance?.PlayEnterMatchingStageSound();
+            play(App, heroes[chosen]);
+        };
+        Root.Attach(new GUISoundManager());
+        Root.Attach(new LoopPlaybackClip());
+        App.Tweens.Run(button, .2f, t => button.At.X = 400 * (1 - t) - 24, Ease.OutBack);
+    }
+
+    protected override void OnStart() => ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1)), this);
+
+    void Fill(Node row, int index)
+    {
+        var cell = (Widget)row;
+        row.Find<Widget>("avatar").Look = "avatar/" + heroes[index].Folder;
+        row.Find("chosen").Visible = index == chosen;
+        if (cell.Component<Cell>() is { } known) { known.Index = index; return; }
+        var tapped = cell.Attach(new Cell { Index = index });
+        cell.Clicked += () => { GUISoundManager.Instance?.PlayHeroChoseClick(); Choose(tapped.Index); };
+    }
+
+    sealed class Cell : Component { public int Index; }
+
+    void Choose(int index)
+    {
+        chosen = Math.Clamp(index, 0, heroes.Length - 1);
+        App.Preferences.SetInt("last-hero", chosen);
+        cat.Player.Look = Look(heroes[chosen].Folder);
+        var others = mates.Where(m => m != heroes[chosen].Folder).ToArray();
+        for (int i = 0; i < beside.Count; i++) beside[i].Player.Look = Look(others[i]);
+        cat.Player.Play("show", loops: false);
+        cat.Player.Ended -= Rest;
+        cat.Player.Ended += Rest;
+        name.Text = MenuManager.Localization(heroes[chosen].HeroName);
+        list.Refresh();
+    }
+
+    Puppet Look(string hero) => App.Looks.Get("puppets/" + hero);
+
+    void Rest() => cat.Player.Play("idle");
+}
