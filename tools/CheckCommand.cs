@@ -8,7 +8,9 @@ static class CheckCommand
 {
     public static int Run(Options options)
     {
+        bool showsCoverage = options.Flag("coverage");
         options.End();
+        if (showsCoverage) return Coverage.Run();
         var watch = Stopwatch.StartNew();
         var breaches = ContentCheck.Run();
         foreach (string breach in breaches) Console.Error.WriteLine(breach);
