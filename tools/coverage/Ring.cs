@@ -1,0 +1,129 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Tools;
+
+/// <summary>The middle of the garden with nobody in it but two heroes, who do what a case tells them.</summary>
+sealed unsafe class Ring : IDisposable
+{
+    static readonly FpVec2 Middle = new(-11, 5);
+
+    readonly TickInput input = new();
+
+    public Ring(Content content, bool isRanged = false)
+    {
+        Content = content;
+        var config = content.NewConfig();
+        (config.MatchModeType, config.TotalField) = (MatchModeType.Practice, 1);
+        Frame = new MatchSetup(new MatchRules(), content.Assets, config, Players: 2, Seed: 1).FirstFrame();
+        foreach (var entity in Frame.All()) Frame.Destroy(entity);
+        Frame.Disable<LobbySystem>();
+        Frame.Enable<GameplaySystems>();
+        Frame.Global.Status = GamePlayStatus.Game;
+        Wearer = AddHero(0, isRanged, 0);
+        Dummy = AddHero(1, false, 1);
+        Run();
+    }
+
+    public Content Content { get; }
+    public Frame Frame { get; }
+
+    /// <summary>Level 10, 5000 health, speed 4, an attack of 350 and 400 magic power.</summary>
+    public EntityRef Wearer { get; }
+
+    /// <summary>An enemy with 5000 health, speed 4 and no resistance, one step away.</summary>
+    public EntityRef Dummy { get; }
+
+    public ref CharacterData this[EntityRef unit] => ref Frame.Get<CharacterData>(unit);
+    public ref CharacterStats Stats => ref this[Wearer].BaseStats;
+    public ref CharacterStats DummyStats => ref this[Dummy].BaseStats;
+
+    public void Run(int ticks = 1)
+    {
+        for (int i = 0; i < ticks; i++) Frame.Step(input, verified: true);
+    }
+
+    public void RunSeconds(double seconds) => Run((int)Math.Round(seconds * MatchPlan.TickRate));
+
+    EntityRef AddHero(int slot, bool isRanged, int x)
+    {
+        EntityRef entity = default;
+        foreach (var hero in Content.Heroes)
+        {
+            entity = Frame.Create(hero.Prototype);
+            if (Inventory.IsRemoteHero(Frame, entity) == isRanged) break;
+            Frame.Destroy(entity);
+        }
+        Frame.Remove<AiConfig>(entity);
+        Frame.Remove<PassiveAbility>(entity);
+        Frame.Get<PlayerData>(entity).Player = PlayerRef.Of(slot);
+        Frame.Get<Transform2D>(entity).Position = Middle + new FpVec2(x, 0);
+        (this[entity].TeamID, this[entity].Level) = (slot, 9);
+        SetStats(entity);
+        return entity;
+    }
+
+    /// <summary>The same numbers for everybody, whatever he wears.</summary>
+    void SetStats(EntityRef unit)
+    {
+        ref var stats = ref this[unit].BaseStats;
+        stats.Health = new() { Value = 5000, MaxValue = 5000 };
+        stats.Speed = new() { Value = 4, MaxValue = 10 };
+        stats.BaseDamage = new() { Value = -250 };
+        stats.PhysicalDamage = new() { Value = -100 };
+        stats.MagicDamage = new() { Value = -400 };
+        stats.HealthRegen = stats.PhysicalResistance = stats.MagicResistance = default;
+        stats.CriticalHitEffectMin = stats.CriticalHitEffectMax = new() { Value = 2, MaxValue = (Fp)2.5 };
+    }
+
+    /// <summary>Buys a commodity, and sets its skill out of action if the case is to be played without it.</summary>
+    public void Wear(int commodity, EquipSkillName? without)
+    {
+        this[Wearer].Coins = 10000;
+        InventorySystem.PurchaseOrSell(Frame, PlayerRef.Of(0), true, false, commodity, 0);
+        ref var slot = ref Frame.Open(Frame.Get<Inventory>(Wearer).Items)[0];
+        var skills = InventorySystem.GetCommodityInfo(Frame, commodity)!.EquipSkills;
+        for (int i = 0; i < skills.Count; i++)
+            if (skills[i].EquipSkillName == without) Frame.Open(slot.AbilityCds)[i].Time = 1000;
+        SetStats(Wearer);
+        Run();
+    }
+
+    /// <summary>Something hits or heals a unit, and others react to it.</summary>
+    /// <returns>what it has lost after so many ticks</returns>
+    public Fp Hit(EntityRef from, EntityRef to, int damage, bool isBasic = false, DamageType type = DamageType.None,
+        bool isCritical = false, int ticks = 15)
+    {
+        Fp before = this[to].BaseStats.Health.Value;
+        var blow = new SkillObject { Target = to, Owner = from, IsOrdinaryAttack = isBasic, Damage = -damage, Position = Frame.Get<Transform2D>(to).Position }
+            .Spawn(Frame, new(AssetId.Of("equipment/hit_true")));
+        foreach (ref var effect in Frame.Open(Frame.Get<ItemData>(blow).Active))
+        {
+            effect.Stats.DamageType = type;
+            if (isCritical) effect.Stats.TriggerEffect |= TriggerEffect.CriticalHit;
+        }
+        Run(ticks);
+        return before - this[to].BaseStats.Health.Value;
+    }
+
+    public Fp HitDummy(int damage, bool isBasic = false, DamageType type = DamageType.None, bool isCritical = false, int ticks = 15) =>
+        Hit(Wearer, Dummy, damage, isBasic, type, isCritical, ticks);
+
+    /// <summary>A hit by the dummy.</summary>
+    public Fp HitWearer(int damage, DamageType type = DamageType.None, int ticks = 15, bool isBasic = false) =>
+        Hit(Dummy, Wearer, damage, isBasic, type, ticks: ticks);
+
+    /// <summary>One that doesn't fight.</summary>
+    public EntityRef AddMinion(int x, int y)
+    {
+        var entity = Frame.Create(new AssetRef<EntityPrototype>(AssetId.Of("map/soldier")));
+        Frame.Get<Transform2D>(entity).Position = Middle + new FpVec2(x, y);
+        this[entity].TeamID = 1;
+        Frame.Remove<Abilities>(entity);
+        SetStats(entity);
+        Run();
+        return entity;
+    }
+
+    public void Dispose() => Frame.Dispose();
+}
