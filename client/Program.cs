@@ -1,4 +1,5 @@
 using Velmora.Client.Gallery;
+using Velmora.Client.Match;
 using Velmora.Client.Start;
 using Velmora.Screen.Pictures;
 using Velmora.Screen.Storage;
@@ -54,7 +55,7 @@ static class Program
 
     static Scene First(App app, Dictionary<string, string> options)
     {
-        if (!options.TryGetValue("--gallery", out var name)) return new StartScene(static (app, _) => MessagesUI.AddTo(app.Scenes.All[0]).AddMessage("敬请期待", "", MessageLevel.None));
+        if (!options.TryGetValue("--gallery", out var name)) return new StartScene(LocalMatch.Play);
         if (name == "crowd") return new CrowdScene();
         if (app.Screens.Names.Contains(name)) return new GalleryScene(name, options.GetValueOrDefault("--state"));
         var look = name.Contains('/') ? name : "puppets/" + name;

@@ -1,5 +1,12 @@
 namespace Velmora.Simulation;
 
+/// <summary>What an entity was made from: those who show it look there how.</summary>
+[Record]
+public partial struct View
+{
+    public AssetRef<EntityPrototype> Prototype;
+}
+
 /// <summary>The engine's own components: the first ones in the frames of every game, in this order.</summary>
 static class EngineComponents
 {
@@ -9,5 +16,6 @@ static class EngineComponents
         ComponentKind.Of<PhysicsCollider2D>(),
         ComponentKind.Of<NavMeshPathfinder>(),
         ComponentKind.Of<NavMeshSteeringAgent>(),
+        ComponentKind.Of<View>(),
     ];
 }

@@ -1,0 +1,68 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>The coordinator of a match: who is the local hero, what the whole team is told, which panels are open.</summary>
+public sealed partial class GameManager : Component
+{
+    public static GameManager? Instance { get; private set; }
+
+    /// <summary>All heroes in the frame's order, and those of the other side; filled once a match.</summary>
+    public static List<EntityRef> Heroes { get; private set; } = [];
+    public static List<EntityRef> EnemyHeroes { get; private set; } = [];
+
+    /// <summary>The client has left a room or match itself: it doesn't come back to it.</summary>
+    public static bool isManualDisconnect;
+
+    /// <summary>The local hero is on the second team and sees everything from the other side.</summary>
+    public bool isMirrorFlip;
+
+    protected override void OnCreate() => Instance = this;
+
+    protected override void OnDestroy()
+    {
+        if (Instance != this) return;
+        Instance = null;
+        (Heroes, EnemyHeroes) = ([], []);
+    }
+
+    public static EntityRef GetLocalPlayer()
+    {
+        if (MatchSimulation.Verified == null) return EntityRef.None;
+        if (Heroes.Count == 0) InitHeroes();
+        foreach (var hero in Heroes)
+            if (IsLocalPlayer(hero, true)) return hero;
+        return EntityRef.None;
+    }
+
+    public static unsafe bool IsLocalPlayer(EntityRef entity, bool playerCharacter)
+    {
+        if (!playerCharacter || MatchSimulation.Predicted is not { } frame) return false;
+        if (MatchSimulation.IsWatching) return ForOfWar.Instance?.replayLocalHero == entity && !entity.IsNone;
+        var player = frame.Find<PlayerData>(entity);
+        return player != null && frame.IsLocal(player->Player.Slot);
+    }
+
+    public static int GetLocalEntityTeamID()
+    {
+        if (MatchSimulation.Predicted is not { } frame) return 0;
+        foreach (var hero in frame.With<Transform2D, KCC, PlayerData, CharacterData, Abilities>().Visible())
+            if (IsLocalPlayer(hero, true)) return frame.Get<CharacterData>(hero).TeamID;
+        return 0;
+    }
+
+    public static void InitHeroes()
+    {
+        if (MatchSimulation.Verified is not { } frame || Heroes.Count > 0) return;
+        int team = GetLocalEntityTeamID();
+        foreach (var hero in frame.With<Score, PlayerData, CharacterData>())
+        {
+            Heroes.Add(hero);
+            if (frame.Get<CharacterData>(hero).TeamID != team) EnemyHeroes.Add(hero);
+        }
+    }
+
+    /// <summary>What stands for an entity in the scene, or null.</summary>
+    public static EntityView? GetEntityTransform(EntityRef entity) => EntityViews.Instance?.Find(entity);
+}

@@ -1,0 +1,38 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// The scene of a match: runs the simulation, draws the battlefield with all units, and carries the interface over it.
+/// What belongs to the whole match hangs on "Canvas"; what belongs to one unit is a component of its <see cref="EntityView"/>.
+/// </summary>
+public sealed class GameScene(Session session, Content content) : Scene
+{
+    public Content Content => content;
+
+    /// <summary>The battlefield, below all panels.</summary>
+    public World World { get; private set; } = null!;
+
+    /// <summary>The widgets of the match, as the table "hud" places them.</summary>
+    public Node Canvas { get; private set; } = null!;
+
+    protected override void OnCreate()
+    {
+        RunningMatches.Add(session);
+        World = Root.Add(new World { Grow = Vector2.One, Size = Root.Size });
+        World.Attach(new TopDownCameraController());
+        World.Attach(new ForOfWar());
+        World.Attach(new EntityViews(content));
+        Canvas = Root.Add(App.Screens.Build("hud"));
+        Canvas.Ids = ["Canvas", .. Canvas.Ids];
+        Canvas.Attach(new GameManager());
+        MatchParts.AttachTo(this);
+    }
+
+    // Before all components: whatever they show is of this picture.
+    protected override void OnUpdate(float time) => session.Update(time);
+
+    protected override void OnDestroy() => RunningMatches.Shutdown(session);
+}

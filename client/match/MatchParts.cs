@@ -1,0 +1,19 @@
+using Velmora.Sim;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Which components a match and its units are made of: one line for each.</summary>
+static class MatchParts
+{
+    /// <summary>What exists once: controls, panels, sounds of the whole match.</summary>
+    public static void AttachTo(GameScene scene)
+    {
+    }
+
+    /// <summary>What a unit or skill object shows and plays. Its frame and components exist when this is called.</summary>
+    public static void AttachTo(EntityView view)
+    {
+        view.Attach(new FogOfWarClient());
+        if (view.Has<CharacterData>()) view.Attach(new AnimationSystem());
+    }
+}

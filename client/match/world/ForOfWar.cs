@@ -1,0 +1,76 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Which cells of the garden the viewer's side sees: 2 by 2 units each, made anew for every picture.</summary>
+public sealed class ForOfWar : Component
+{
+    public const int VisibleWidthNum = 86, VisibleHeightNum = 22;
+    const int Reach = 7;
+
+    public static ForOfWar? Instance { get; private set; }
+
+    public readonly bool[] Visible = new bool[VisibleWidthNum * VisibleHeightNum];
+    public int teamID;
+    public EntityRef localHero;
+
+    /// <summary>In replays and when watching others: the hero that is followed.</summary>
+    public EntityRef replayLocalHero;
+    bool warned;
+
+    protected override void OnCreate() => Instance = this;
+
+    protected override void OnDestroy()
+    {
+        if (Instance == this) Instance = null;
+    }
+
+    protected override void OnUpdate(float time) => UpdateTeamVisibility();
+
+    public void UpdateTeamVisibility()
+    {
+        Array.Clear(Visible);
+        if (MatchSimulation.Predicted is not { } frame) return;
+        foreach (var entity in frame.With<Transform2D, CharacterData>())
+        {
+            ref readonly var unit = ref frame.Get<CharacterData>(entity);
+            if (!MatchSimulation.IsWatching)
+            {
+                if (unit.Type == UnitType.Hero && GameManager.IsLocalPlayer(entity, true)) (teamID, localHero) = (unit.TeamID, entity);
+            }
+            else if (replayLocalHero.IsNone && unit is { Type: UnitType.Hero, TeamID: 0 }) (replayLocalHero, teamID) = (entity, 0);
+            if (unit.TeamID != teamID || unit.IsDead && unit.TimeSinceCooldown > 1) continue;
+            var at = frame.Get<Transform2D>(entity).Position;
+            VecToXY(at.X, at.Y, out int column, out int row);
+            Reveal(column, row);
+        }
+    }
+
+    void Reveal(int column, int row)
+    {
+        int left = column - Reach, right = column + Reach + 1;
+        if ((left < 0 || right > VisibleWidthNum) && !warned)
+        {
+            warned = true;
+            Log.Warning("Index was outside the bounds of the array");
+        }
+        (left, right) = (Math.Max(left, 0), Math.Min(right, VisibleWidthNum));
+        if (left >= right) return;
+        for (int y = Math.Max(row - Reach, 0); y <= Math.Min(row + Reach, VisibleHeightNum - 1); y++)
+            Visible.AsSpan(y * VisibleWidthNum + left, right - left).Fill(true);
+    }
+
+    public bool IsVisibleForLocals(Fp x, Fp y, int team, bool invisible) =>
+        team == teamID || MatchSimulation.IsWatching || !invisible && IsVisibleForLocals(VecToIndex(x, y));
+
+    public bool IsVisibleForLocals(int index) => (uint)index < Visible.Length && Visible[index];
+
+    public static int VecToIndex(Fp x, Fp y)
+    {
+        VecToXY(x, y, out int column, out int row);
+        return (uint)column < VisibleWidthNum && (uint)row < VisibleHeightNum ? row * VisibleWidthNum + column : -1;
+    }
+
+    public static void VecToXY(Fp x, Fp y, out int column, out int row) => (column, row) = ((int)((x + 105) / 2), (int)((y + 17) / 2));
+}

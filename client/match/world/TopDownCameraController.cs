@@ -1,0 +1,139 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// Follows the local hero, lets the player look around, plays the opening zoom and, at the end, glides to the palace that fell.
+/// </summary>
+public sealed class TopDownCameraController : Component
+{
+    const float CornerCameraMoveScale = 120, ScreenCameraMoveScale = 30, CameraMoveInterpolationSpeed = 15, SlowInterpolationSpeed = 2;
+
+    public static TopDownCameraController? Instance { get; private set; }
+
+    public float InterpolationSpeed = 6;
+
+    /// <summary>The hero stands a little below the middle: more is seen of where the fight is.</summary>
+    public Vector2 BaseOffset = new(0, .8f);
+    public float MaxHorizontalOffset = 20;
+
+    /// <summary>The local hero's view.</summary>
+    public EntityView? Target;
+    public bool Enabled = true, followCharacter = true;
+    bool gameEnded, isMovingCamera, isZoomInFinished, hasAnnounceWelcome;
+    Vector2 lastCornerCameraPos, lastScreenCameraPos, cameraMovedPos;
+
+    World World => (World)Node;
+
+    float targetOrthographicSize => World.Inner.Y * 2.2f / World.Inner.X * 7;
+
+    protected override void OnCreate() => Instance = this;
+
+    protected override void OnDestroy()
+    {
+        if (Instance == this) Instance = null;
+    }
+
+    protected override void OnStart()
+    {
+        World.OrthographicSize = targetOrthographicSize + 1;
+        World.Center = cameraMovedPos = new(-71.5f, 5);
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (MatchSimulation.Predicted is { } frame)
+            frame.PredictionArea = (new((Fp)(double)World.Center.X, (Fp)(double)World.Center.Y), 100);
+    }
+
+    protected override void OnLateUpdate(float time)
+    {
+        if (!Enabled || MatchSimulation.Verified is not { } frame) return;
+        if (frame.Global.Status != GamePlayStatus.Game && !gameEnded && Target == null) return;
+        if (!isZoomInFinished) RunOpening(frame, time);
+        else if (!gameEnded) World.OrthographicSize = targetOrthographicSize;
+        if (gameEnded) Move(cameraMovedPos, time * SlowInterpolationSpeed);
+        else
+        {
+            FollowCharacter(time);
+            if (isMovingCamera) Move(cameraMovedPos, time * CameraMoveInterpolationSpeed);
+        }
+    }
+
+    void RunOpening(Frame frame, float time)
+    {
+        if (frame.Global.GameTime >= 5) FinishZoom();
+        else
+        {
+            ZoomIn(time);
+            if (hasAnnounceWelcome) return;
+            hasAnnounceWelcome = true;
+            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, "announce_welcome"), this);
+        }
+    }
+
+    public void ZoomIn(float time)
+    {
+        World.OrthographicSize -= time;
+        if (World.OrthographicSize < targetOrthographicSize) FinishZoom();
+    }
+
+    void FinishZoom()
+    {
+        World.OrthographicSize = targetOrthographicSize;
+        isZoomInFinished = true;
+        ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_BATTLE_TOGGLE), this);
+    }
+
+    public void FollowCharacter(float time)
+    {
+        if (!followCharacter || Target == null) return;
+        var aim = Target.Ground + BaseOffset;
+        if (Math.Abs(Target.Ground.X - World.Center.X) > MaxHorizontalOffset) World.Center = aim;
+        else Move(aim, time * InterpolationSpeed);
+    }
+
+    void Move(Vector2 to, float share) => World.Center = Vector2.Lerp(World.Center, to, Math.Clamp(share, 0, 1));
+
+    // ---- looking around
+
+    public void StartMoveCamera(float x, float y, bool fromScreen)
+    {
+        if (gameEnded) return;
+        if (!isMovingCamera)
+        {
+            (isMovingCamera, followCharacter) = (true, false);
+            lastCornerCameraPos = cameraMovedPos = World.Center;
+            return;
+        }
+        cameraMovedPos = fromScreen ? lastScreenCameraPos - new Vector2(x, y) * ScreenCameraMoveScale
+            : lastCornerCameraPos + new Vector2(x, y) * CornerCameraMoveScale;
+    }
+
+    public void StartScreenMoveCamera()
+    {
+        if (gameEnded) return;
+        (followCharacter, isMovingCamera) = (true, false);
+        lastScreenCameraPos = cameraMovedPos = (Target?.Ground ?? World.Center) + BaseOffset;
+    }
+
+    public void EndScreenMoveCamera()
+    {
+        if (!gameEnded) (followCharacter, isMovingCamera) = (true, false);
+    }
+
+    public void StopMoveCamera(bool fromScreen)
+    {
+        if (gameEnded) return;
+        if (fromScreen) (followCharacter, lastScreenCameraPos) = (false, cameraMovedPos);
+        else (followCharacter, isMovingCamera) = (true, false);
+    }
+
+    public void MoveTowardsBasePos(Vector2 endPoint)
+    {
+        gameEnded = true;
+        cameraMovedPos = endPoint + BaseOffset;
+    }
+}

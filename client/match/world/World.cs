@@ -1,0 +1,56 @@
+using Velmora.Screen.Drawing;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// The battlefield as a node: ground, then what lies on it, then everybody from back to front, then what flies over them.
+/// The ground plane is seen from 45 degrees, so its depth shrinks; what stands upright keeps its height.
+/// </summary>
+public sealed class World : Node
+{
+    public const float Depth = .707f;
+
+    readonly List<EntityView> order = [];
+
+    /// <summary>The point of the ground in the middle of the picture.</summary>
+    public Vector2 Center;
+
+    /// <summary>Half the height of the picture in units of the ground as seen from the front.</summary>
+    public float OrthographicSize = 8.66f;
+
+    /// <summary>The second team sees the garden from the other side, so its palace stands left, too.</summary>
+    public bool IsMirrored;
+
+    /// <summary>Canvas units of a unit of the ground.</summary>
+    public float Unit => Inner.Y / (2 * OrthographicSize);
+
+    public Battlefield? Ground { get; set; }
+
+    /// <param name="height">above the ground</param>
+    public Vector2 ToCanvas(Vector2 at, float height = 0)
+    {
+        var from = at - Center;
+        return Inner / 2 + new Vector2(IsMirrored ? -from.X : from.X, -from.Y * Depth - height) * Unit;
+    }
+
+    public Vector2 ToGround(Vector2 canvas)
+    {
+        var from = (canvas - Inner / 2) / Unit;
+        return Center + new Vector2(IsMirrored ? -from.X : from.X, -from.Y / Depth);
+    }
+
+    public override void DrawAll(Painter painter)
+    {
+        Ground?.DrawBelow(painter, this);
+        order.Clear();
+        foreach (var kid in Kids)
+            if (kid is EntityView { Visible: true } view) order.Add(view);
+        order.Sort(static (a, b) => a.SortingY != b.SortingY ? b.SortingY.CompareTo(a.SortingY) : a.Entity.Index.CompareTo(b.Entity.Index));
+        foreach (var view in order) view.DrawGround(painter);
+        foreach (var view in order) view.DrawBody(painter);
+        foreach (var view in order) view.DrawAbove(painter);
+        Ground?.DrawAbove(painter, this);
+        foreach (var kid in Kids)
+            if (kid.Visible) kid.DrawAll(painter);
+    }
+}
