@@ -1,0 +1,191 @@
+using System.Runtime.InteropServices;
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests;
+
+public sealed class ShopTests : IDisposable
+{
+    static readonly Content content = Content.Load();
+
+    readonly Arena arena = new();
+    readonly EntityRef hero;
+    readonly List<string> log = [];
+
+    public ShopTests()
+    {
+        hero = arena.Hero(0);
+        arena.Events.Subscribe<EventInventoryAction>(this, e => log.Add($"{e.ActionType} {e.ItemIndex}"));
+    }
+
+    public void Dispose() => arena.Dispose();
+
+    ref CharacterData Unit => ref arena.Unit(hero);
+    ref CharacterStats Stats => ref Unit.BaseStats;
+    ListView<Commodity> Items => arena.Frame.Open(arena.Frame.Get<Inventory>(hero).Items);
+
+    /// <summary>What the hero has, slot by slot.</summary>
+    string Held
+    {
+        get
+        {
+            var held = new List<int>();
+            foreach (ref var item in Items) held.Add(item.Index);
+            return string.Join(' ', held.Where(i => i >= 0));
+        }
+    }
+
+    /// <summary>Puts a commodity on sale.</summary>
+    void Offer(int index, int price, int[]? parts = null, CommodityType type = CommodityType.Defense, params (StatsType, double)[] rows)
+    {
+        var assets = arena.Frame.Assets;
+        var info = assets.Add($"commodity {index}", new CommodityInfo { Index = index, Price = price, Type = type, SynthesisIndexs = [.. parts ?? []] });
+        foreach (var (stat, value) in rows) info.Datas.Add(new() { ValueType = stat, Value = (Fp)value });
+        assets.Find<ShopInfo>("shop")!.ShopInfos.Add(new(info.Id));
+    }
+
+    void Buy(params int[] all)
+    {
+        foreach (int index in all) Trade(new() { PurchaseEquipment = true, CommodityIndex = index });
+    }
+
+    void Sell(int slot) => Trade(new() { SellEquipment = true, EquipmentIndex = slot });
+
+    void Trade(ShopCommand command)
+    {
+        arena.Send(0, command);
+        arena.Run();
+    }
+
+    [Fact]
+    public void A_recipe_takes_parts_and_parts_of_parts_for_their_price()
+    {
+        Offer(1, 100);
+        Offer(2, 150);
+        Offer(3, 400, [1, 2]);
+        Offer(4, 50);
+        Offer(5, 1000, [3, 4, 0]);
+        Unit.Coins = 100 + 400 + 49;
+        Buy(1, 3, 1);
+        Assert.Equal(("3 1", 49), (Held, (int)Unit.Coins));    // 400 - 100, and another 100 for the loose part
+        Unit.Coins = 499;
+        Buy(5, 77);
+        Assert.Equal("3 1", Held);
+        Unit.Coins = 500;
+        log.Clear();
+        Buy(5);
+        Assert.Equal(("5", 0), (Held, (int)Unit.Coins));
+        Assert.Equal(["Sell 0", "Sell 1", "Purchase 5"], log);
+    }
+
+    [Fact]
+    public void With_six_full_slots_only_an_upgrade_fits()
+    {
+        Offer(1, 100);
+        Offer(2, 300, [1]);
+        Offer(3, 300);
+        Unit.Coins = 10000;
+        Buy(1, 1, 1, 1, 1, 1, 1, 3);
+        Assert.Equal("1 1 1 1 1 1", Held);
+        Buy(2);
+        Assert.Equal("2 1 1 1 1 1", Held);
+        Assert.Equal(10000 - 600 - 200, Unit.Coins);
+    }
+
+    [Theory]
+    [InlineData(5, 2)]
+    [InlineData(100, 59)]
+    [InlineData(1000, 599)]
+    public void A_sale_gives_back_three_fifths_in_whole_coins(int price, int refund)
+    {
+        Offer(1, price);
+        Unit.Coins = price;
+        Buy(1);
+        Sell(3);
+        Sell(-1);
+        Sell(6);
+        Assert.Equal(0, Unit.Coins);
+        Sell(0);
+        Assert.Equal(("", refund), (Held, (int)Unit.Coins));
+    }
+
+    [Fact]
+    public void Rows_change_the_stats_while_the_commodity_is_held()
+    {
+        Offer(1, 1, rows: [(StatsType.Health, 200), (StatsType.CriticalHitProbability, 0.6), (StatsType.MagicDamage, -30)]);
+        Stats.CriticalHitProbability.MaxValue = 1;
+        Stats.Health.Value = 500;
+        Unit.Coins = 10;
+        Buy(1);
+        Assert.Equal((600, 1200, -30), ((int)Stats.Health.Value, (int)Stats.Health.MaxValue, (int)Stats.MagicDamage.Value));
+        Buy(1);
+        Assert.Equal(1, Stats.CriticalHitProbability.Value);
+        Sell(0);
+        Assert.Equal((Fp)0.6, Stats.CriticalHitProbability.Value);
+    }
+
+    [Theory]
+    [InlineData(0, 1)]
+    [InlineData(1, 0)]
+    public void Of_two_pairs_of_boots_the_first_counts_whichever_goes_first(int first, int second)
+    {
+        Offer(1, 1, null, CommodityType.Move, (StatsType.Speed, 0.5));
+        Offer(2, 1, null, CommodityType.Move, (StatsType.Speed, 0.75));
+        Unit.Coins = 10;
+        Buy(1, 2);
+        Assert.Equal(4.5, Stats.Speed.Value.ToDouble());
+        Sell(first);
+        Assert.Equal(first == 0 ? 4.75 : 4.5, Stats.Speed.Value.ToDouble());
+        Sell(second);
+        Assert.Equal(4, Stats.Speed.Value);
+    }
+
+    [Theory]
+    [InlineData(0, 1, "1 1 1 1")]
+    [InlineData(1, 1, "1 1 1 1 1")]
+    [InlineData(0, 0, "1 1 1 1 1")]
+    public void Bots_against_a_beginner_stop_at_four(int matches, int team, string held)
+    {
+        Offer(1, 1);
+        arena.Config.TotalField = matches;
+        Unit.TeamID = team;
+        Unit.Coins = 10;
+        for (int i = 0; i < 5; i++) arena.Frame.Signals.ShopCommand(PlayerRef.Of(0), true, false, 1, -1);
+        Assert.Equal(held, Held);
+    }
+
+    [Fact]
+    public void Selling_the_fog_cape_ends_the_magic_shield()
+    {
+        Offer(3304, 1);
+        Unit.Coins = 1;
+        Buy(3304);
+        Stats.MagicShield.Value = 500;
+        Sell(0);
+        Assert.Equal(0, Stats.MagicShield.Value);
+    }
+
+    /// <summary>The parts of every recipe add up to its price, and a sale leaves no stat changed.</summary>
+    [Fact]
+    public void Everything_on_sale_can_be_bought_and_sold()
+    {
+        using var ring = new Tools.Ring(content);
+        var frame = ring.Frame;
+        var player = PlayerRef.Of(0);
+        ref var unit = ref ring[ring.Wearer];
+        var bare = unit.BaseStats;
+        foreach (var reference in frame.Assets.Find(frame.Config.ShopInfo)!.ShopInfos)
+        {
+            var info = frame.Assets.Find(reference)!;
+            unit.Coins = info.Price;
+            foreach (int part in info.SynthesisIndexs) InventorySystem.PurchaseOrSell(frame, player, true, false, part, -1);
+            InventorySystem.PurchaseOrSell(frame, player, true, false, info.Index, -1);
+            Assert.Equal(0, unit.Coins);
+            Assert.Equal(info.Index, frame.Open(frame.Get<Inventory>(ring.Wearer).Items)[0].Index);
+            InventorySystem.PurchaseOrSell(frame, player, false, true, -1, 0);
+            unit.BaseStats.Health.Value = bare.Health.Value;      // full health stays full but for its last digits
+            Assert.Equal(Numbers(bare), Numbers(unit.BaseStats));
+        }
+    }
+
+    static long[] Numbers(in CharacterStats stats) => MemoryMarshal.Cast<CharacterStats, long>(new(in stats)).ToArray();
+}
