@@ -19,7 +19,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
                 case PracticeSettingCommand command: Practise(frame, hero, command); break;
                 case InputMessageCommand command: Say(frame, hero, command); break;
                 case SettingsCommand command: Set(hero, command); break;
-                case OptionSkillCommand command: Do(frame, hero, command); break;
+                case OptionSkillCommand command: CarryOut(frame, hero, command); break;
                 case SurrenderCommand command: Surrender(frame, hero, command); break;
                 case NoviceGuidanceCommand when frame.IsTutorial:
                     frame.Signals.GameEnded(hero.Unit.TeamID);
@@ -66,9 +66,9 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
         if (command.AttackLockFixed != 0) hero.Abilities.IsAttackLockFixed = command.AttackLockFixed == 1;
     }
 
-    static void Do(Frame frame, in Hero hero, OptionSkillCommand command)
+    static void CarryOut(Frame frame, in Hero hero, OptionSkillCommand command)
     {
-        if (!Do(frame, hero, command.BackToCity, command.Recovery)) return;
+        if (!RecallOrRecover(frame, hero, command.BackToCity, command.Recovery)) return;
         if (!frame.IsVerified || command.LevelUpSkillId < 1) return;
         if (hero.Unit.TeamID == 0 && frame.IsTutorial)
             frame.TakeStep(ref frame.Global.NoviceGuidance.LearningSkill, hero.Entity, 2);
@@ -77,7 +77,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
     }
 
     /// <summary>False if the recall was refused: then the rest of the wish is dropped too.</summary>
-    static bool Do(Frame frame, in Hero hero, bool backToCity, bool recovery)
+    static bool RecallOrRecover(Frame frame, in Hero hero, bool backToCity, bool recovery)
     {
         if (backToCity && !hero.Recall()) return false;
         if (!recovery) return true;
@@ -93,7 +93,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
         var entity = GetHeroEntity(frame, player.Slot);
         if (entity.IsNone) return;
         var hero = new Hero(frame, entity);
-        if (!Do(frame, hero, backToCity, recovery) || !frame.IsVerified || levelUpSkillId < 1) return;
+        if (!RecallOrRecover(frame, hero, backToCity, recovery) || !frame.IsVerified || levelUpSkillId < 1) return;
         hero.Unit.LevelUpSkill((int)levelUpSkillId);
         frame.Events.PlayCommonSfx(entity, CommonSfxType.SkillLevelUp);
     }
