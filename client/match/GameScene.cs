@@ -21,7 +21,8 @@ public sealed class GameScene(Session session, Content content) : Scene
     protected override void OnCreate()
     {
         RunningMatches.Add(session);
-        World = Root.Add(new World { Grow = Vector2.One, Size = Root.Size });
+        World = Root.Add(new World { Grow = Vector2.One, Size = Root.Size, Anchor = Vector2.Zero, Pivot = Vector2.Zero });
+        World.Ground = new(World, App.Art);
         World.Attach(new TopDownCameraController());
         World.Attach(new ForOfWar());
         World.Attach(new EntityViews(content));

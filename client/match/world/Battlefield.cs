@@ -1,11 +1,118 @@
+using System.Text.Json;
+using SkiaSharp;
 using Velmora.Screen.Drawing;
+using Velmora.Screen.Pictures;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Ground, hedges, trees and light of the garden.</summary>
+/// <summary>Something upright on the battlefield: what stands nearer to the viewer is drawn over it.</summary>
+public interface IStanding
+{
+    float SortingY { get; }
+    void DrawBody(Painter painter);
+}
+
+/// <summary>
+/// Ground, hedges, trees and light of the garden. The drawings hold the half of the first team and say themselves where
+/// each piece stands; the other half is their mirror image.
+/// </summary>
 public sealed class Battlefield
 {
-    public void DrawBelow(Painter painter, World world) => painter.Fill(world.Place, Colours.Parse("#93CC6B"));
+    const float PixelsOfUnit = 62, MirrorX = -22, Axis = 5;
 
-    public void DrawAbove(Painter painter, World world) { }
+    /// <summary>Drawings of the bare ground, from left to right: where each begins, in units.</summary>
+    static readonly (string File, float From, float To)[] strips =
+        [("court", -91, -58), ("avenue", -58, -41), ("ground", -41, -21), ("ground", -21, -1), ("ground", -1, 19), ("avenue", 36, 19), ("court", 69, 36)];
+
+    readonly World world;
+    readonly ArtFiles art;
+    readonly List<Piece> flat = [], upright = [];
+    readonly Dictionary<string, Picture> grounds = [];
+    Picture? light;
+    int edition = -1;
+
+    sealed class Piece(World world, Part part, Vector2 at, float scale) : IStanding
+    {
+        public float X => at.X;
+        public float SortingY => at.Y;
+
+        public void DrawBody(Painter painter)
+        {
+            float unit = world.Unit / PixelsOfUnit, size = Math.Abs(scale) * unit;
+            var box = part.Rect!.Value;
+            bool flips = scale < 0 != world.IsMirrored;
+            var pivot = part.Pivot!.Value - box.At;
+            var foot = world.Place.At + world.ToCanvas(at);
+            float left = flips ? box.Width - pivot.X : pivot.X;
+            var place = new Box(foot.X - left * size, foot.Y - pivot.Y * size, box.Width * size, box.Height * size);
+            if (painter.Sees(place)) painter.Picture(painter.Book.Whole(part, size * painter.K), place, Color.White, flips);
+        }
+    }
+
+    public Battlefield(World world, ArtFiles art)
+    {
+        (this.world, this.art) = (world, art);
+        using var places = JsonDocument.Parse(art.Apart("battle/beyond").Notes);
+        foreach (var sheet in places.RootElement.EnumerateObject())
+        {
+            var parts = art.Apart("battle/" + sheet.Name).Parts.ToDictionary(p => p.Id);
+            foreach (var piece in sheet.Value.EnumerateArray())
+            {
+                string name = piece[0].GetString()!;
+                Vector2 at = new(piece[1].GetSingle(), piece[2].GetSingle());
+                float scale = piece[3].GetSingle();
+                var list = sheet.Name == "lawn" || name.StartsWith("flat_") ? flat : upright;
+                list.Add(new(world, parts[name], at, scale));
+                if (at.X != MirrorX / 2) list.Add(new(world, parts[name], at with { X = MirrorX - at.X }, -scale));
+            }
+        }
+    }
+
+    /// <summary>The scenery that may be seen now, for drawing among the units.</summary>
+    public void Collect(List<IStanding> standing)
+    {
+        float half = world.Inner.X / 2 / world.Unit + 10;
+        foreach (var piece in upright)
+            if (Math.Abs(piece.X - world.Center.X) < half) standing.Add(piece);
+    }
+
+    public void DrawBelow(Painter painter)
+    {
+        if (edition != painter.Book.Edition) (edition, light) = (painter.Book.Edition, null);
+        if (light == null) grounds.Clear();
+        painter.Fill(world.Place, Colours.Parse("#93CC6B"));
+        foreach (var (file, from, to) in strips) DrawStrip(painter, file, from, to);
+        foreach (var piece in flat) piece.DrawBody(painter);
+    }
+
+    void DrawStrip(Painter painter, string file, float from, float to)
+    {
+        var picture = art.Whole("battle/" + file);
+        float size = world.Unit / PixelsOfUnit;
+        float a = world.Place.X + world.ToCanvas(new(from, Axis)).X, b = world.Place.X + world.ToCanvas(new(to, Axis)).X;
+        float top = world.Place.Y + world.ToCanvas(new(from, Axis)).Y - picture.Size.Y / 2 * size;
+        var place = new Box(Math.Min(a, b), top, Math.Abs(b - a), picture.Size.Y * size);
+        if (!painter.Sees(place)) return;
+        if (!grounds.TryGetValue(file, out var drawn)) grounds[file] = drawn = Draw(painter, picture.Picture, picture.Size, painter.K);
+        painter.Picture(drawn, place, Color.White, b < a);
+    }
+
+    static Picture Draw(Painter painter, SKPicture picture, Vector2 size, float scale) =>
+        painter.Atlas.Draw((int)(size.X * scale), (int)(size.Y * scale), canvas =>
+        {
+            canvas.Scale(scale);
+            canvas.DrawPicture(picture);
+        });
+
+    /// <summary>Sun from the upper left and darker corners: they make the depth. Soft, so a small picture is enough.</summary>
+    public void DrawAbove(Painter painter)
+    {
+        light ??= painter.Atlas.Draw(480, 270, canvas =>
+        {
+            canvas.Scale(.25f);
+            foreach (var part in art.Apart("battle/light").Parts)
+                if (part.Id is "sun" or "vignette") canvas.DrawPicture(part.Picture);
+        });
+        painter.Picture(light, world.Place, Color.White);
+    }
 }

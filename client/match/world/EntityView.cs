@@ -9,7 +9,7 @@ namespace Velmora.Client.Match;
 /// What stands for one entity of the match: its look at its place on the ground. Behaviour is in its components; widgets
 /// over its head are its kids, whose zero is the point on the ground.
 /// </summary>
-public sealed class EntityView(EntityRef entity, EntityPrototype? prototype) : Node
+public sealed class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IStanding
 {
     public EntityRef Entity => entity;
     public EntityPrototype? Prototype => prototype;
@@ -61,7 +61,7 @@ public sealed class EntityView(EntityRef entity, EntityPrototype? prototype) : N
         if (IsArea) Player?.Draw(painter, Feet, Scale2D, Turn, Layer.Below, LookAlpha);
     }
 
-    internal void DrawBody(Painter painter)
+    public void DrawBody(Painter painter)
     {
         if (!IsArea) Player?.Draw(painter, Feet, Scale2D, Turn, alpha: LookAlpha);
     }

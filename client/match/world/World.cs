@@ -10,7 +10,8 @@ public sealed class World : Node
 {
     public const float Depth = .707f;
 
-    readonly List<EntityView> order = [];
+    readonly List<EntityView> views = [];
+    readonly List<IStanding> standing = [];
 
     /// <summary>The point of the ground in the middle of the picture.</summary>
     public Vector2 Center;
@@ -41,15 +42,18 @@ public sealed class World : Node
 
     public override void DrawAll(Painter painter)
     {
-        Ground?.DrawBelow(painter, this);
-        order.Clear();
+        Ground?.DrawBelow(painter);
+        views.Clear();
+        standing.Clear();
         foreach (var kid in Kids)
-            if (kid is EntityView { Visible: true } view) order.Add(view);
-        order.Sort(static (a, b) => a.SortingY != b.SortingY ? b.SortingY.CompareTo(a.SortingY) : a.Entity.Index.CompareTo(b.Entity.Index));
-        foreach (var view in order) view.DrawGround(painter);
-        foreach (var view in order) view.DrawBody(painter);
-        foreach (var view in order) view.DrawAbove(painter);
-        Ground?.DrawAbove(painter, this);
+            if (kid is EntityView { Visible: true } view) views.Add(view);
+        standing.AddRange(views);
+        Ground?.Collect(standing);
+        standing.Sort(static (a, b) => b.SortingY.CompareTo(a.SortingY));
+        foreach (var view in views) view.DrawGround(painter);
+        foreach (var thing in standing) thing.DrawBody(painter);
+        foreach (var view in views) view.DrawAbove(painter);
+        Ground?.DrawAbove(painter);
         foreach (var kid in Kids)
             if (kid.Visible) kid.DrawAll(painter);
     }
