@@ -21,6 +21,8 @@ public static class ContentCheck
             new EquipmentCheck(data).Run();
             new MapCheck(data).Run();
             new HeroCheck(data, content).Run();
+            new LookCheck(data, prototypes, content).Run();
+            new TextCheck(data, prototypes, content).Run();
         }
         catch (DataException fault)
         {

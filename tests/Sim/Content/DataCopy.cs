@@ -1,17 +1,12 @@
 namespace Velmora.Sim.Tests;
 
-/// <summary>A copy of the game's data to break. Only the files that are read are copied; pictures and sounds are linked.</summary>
+/// <summary>A copy of the game's data to break. It consists of links; only what is changed is really copied.</summary>
 sealed class DataCopy : IDisposable
 {
     public DataCopy(string data)
     {
-        foreach (string file in Directory.EnumerateFiles(data, "*", SearchOption.AllDirectories))
-        {
-            string copy = Path.Combine(Root, Path.GetRelativePath(data, file));
-            Directory.CreateDirectory(Path.GetDirectoryName(copy)!);
-            if (file.EndsWith(".json") || file.EndsWith(".tsv")) File.Copy(file, copy);
-            else File.CreateSymbolicLink(copy, file);
-        }
+        Directory.Delete(Root);
+        Directory.CreateSymbolicLink(Root, data);
     }
 
     public string Root { get; } = Directory.CreateTempSubdirectory("velmora").FullName;
@@ -19,11 +14,36 @@ sealed class DataCopy : IDisposable
     /// <summary>Changes the first place where a text stands, and tells its line.</summary>
     public int Replace(string file, string old, string text)
     {
-        string path = Path.Combine(Root, file), all = File.ReadAllText(path);
+        string path = Own(file), all = File.ReadAllText(path);
         int at = all.IndexOf(old, StringComparison.Ordinal);
         Assert.True(at >= 0, $"{file} has no {old}");
+        File.Delete(path);
         File.WriteAllText(path, all[..at] + text + all[(at + old.Length)..]);
         return all[..at].Count(c => c == '\n') + 1;
+    }
+
+    public void Delete(string file) => File.Delete(Own(file));
+
+    /// <summary>Turns the folders on the way to a file into real ones, full of links.</summary>
+    string Own(string file)
+    {
+        string path = Root;
+        foreach (string step in file.Split('/'))
+        {
+            if (new DirectoryInfo(path).LinkTarget is { } original)
+            {
+                Directory.Delete(path);
+                Directory.CreateDirectory(path);
+                foreach (string entry in Directory.EnumerateFileSystemEntries(original))
+                {
+                    string link = Path.Combine(path, Path.GetFileName(entry));
+                    if (Directory.Exists(entry)) Directory.CreateSymbolicLink(link, entry);
+                    else File.CreateSymbolicLink(link, entry);
+                }
+            }
+            path = Path.Combine(path, step);
+        }
+        return path;
     }
 
     public void Dispose() => Directory.Delete(Root, recursive: true);

@@ -1,0 +1,66 @@
+using System.Text.RegularExpressions;
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Whether every name in the data has its words in all languages.</summary>
+sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Content content)
+{
+    const int Columns = 6;
+    static readonly string[] Tables = ["texts/game.tsv", "texts/screens.tsv"];
+
+    /// <summary>Passives whose description is the same on every commodity.</summary>
+    static readonly string[] Shared = ["重伤", "回魂", "英勇奖赏"];
+
+    readonly HashSet<string> terms = [];
+
+    public void Run()
+    {
+        foreach (string table in Tables) ReadTable(table);
+        foreach (var hero in content.Heroes)
+        {
+            var at = data.Read($"heroes/{hero.Folder}/hero.json");
+            Need(at["HeroName"] ?? at, hero.HeroName);
+            for (int i = 0; i < hero.Skins.Length; i++) Need(at["Skins"]!.Items[i], hero.Skins[i].Name);
+            for (int i = 0; i < hero.Skills.Length; i++) Need(at["Skills"]!.Items[i], hero.Skills[i].Name, hero.Skills[i].Name + "描述");
+        }
+        foreach (var unit in data.Assets.All<EntityPrototype>())
+            if (unit.Note("Name") is { Length: > 0 } name) Need(prototypes.Where(unit, "Name"), name);
+        foreach (var (_, at) in data.Read("equipment/heirlooms.json").Fields) Need(at, at["Name"]?.Text ?? "");
+        var skills = data.Read("equipment/skills.json");
+        foreach (var (_, at) in data.Read("equipment/commodities.json").Fields)
+        {
+            string name = at["Name"]?.Text ?? "";
+            Need(at, name);
+            foreach (var skill in at["EquipSkills"]?.Items ?? [])
+                if (skills[skill.Text]?["Passive"]?.Text is { } passive) Need(at, passive, (Shared.Contains(passive) ? "" : name) + passive + "描述");
+        }
+    }
+
+    void ReadTable(string path)
+    {
+        int number = 0;
+        foreach (string line in File.ReadLines(Path.Combine(data.Root, path)))
+        {
+            number++;
+            string[] cells = line.Split('\t');
+            if (cells.Length != Columns || cells[..5].Any(string.IsNullOrWhiteSpace))
+                Complain($"a row has {Columns} cells between tabs: the term, four languages and a note; here are {cells.Count(c => c.Length > 0)}");
+            else if (!terms.Add(cells[0]) && cells[0] != "term") Complain($"{cells[0]} stands twice");
+            else if (cells[1..5].Select(Places).Distinct().Count() > 1) Complain("the same {0} must stand in all languages");
+
+            void Complain(string mend) => data.Complaints.Add($"data/{path}:{number}: {mend}");
+        }
+    }
+
+    static string Places(string text) => string.Join(' ', Place().Matches(text).Select(m => m.Value).Distinct().Order());
+
+    [GeneratedRegex(@"\{\d[^}]*\}")]
+    private static partial Regex Place();
+
+    void Need(DataNode at, params ReadOnlySpan<string> names)
+    {
+        foreach (string name in names)
+            if (!terms.Contains(name)) data.Complain(at, $"no row of {Tables[0]} has the words for \"{name}\"; add one");
+    }
+}
