@@ -1,0 +1,89 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Effects;
+
+/// <summary>How much a blow or a heal amounts to when its object sets out.</summary>
+public sealed class AmountTests : Shots
+{
+    Fp AmountOf(string effect, EntityRef target, SkillObject order = default)
+    {
+        string blow = Unnamed("", $$"""{ "STATS": { {{effect}} } }""");
+        return Frame.Open(Item(Shoot(blow, target, order: order)).Active)[0].Stats.Value;
+    }
+
+    [Theory]
+    [InlineData(-1, -1, 3, -130)]       // grows with its owner's level
+    [InlineData(1, 5, 3, -100)]
+    [InlineData(4, -1, 0, -130)]
+    [InlineData(-1, 3, 0, -120)]
+    public void Levels_above_the_first_count(int itemLevel, int abilityLevel, int ownerLevel, int amount)
+    {
+        Arena.Unit(Hero).Level = ownerLevel;
+        Assert.Equal(amount, AmountOf(""" "Value": -100, "AddPerLevel": -10 """, Foe, new() { ItemLevel = itemLevel, AscriptionAbilityLevel = abilityLevel }));
+    }
+
+    [Theory]
+    [InlineData("", -100)]
+    [InlineData(""" "PHYSICAL": { "Value": 2 } """, -300)]
+    [InlineData(""" "PHYSICAL": {} """, -200)]                                    // a ratio of 0 counts as 1
+    [InlineData(""" "MAGIC": { "Value": 0.5 } """, -400)]                         // the magic part, and the whole attack
+    [InlineData(""" "PHYSICALMAGIC": { "PhysicalValue": 2, "MagicValue": 0.5 } """, -500)]
+    [InlineData(""" "MAXHEALTH": { "Value": 0.5 } """, -600)]
+    [InlineData(""" "TARGETHASLOSTHEALTH": { "Value": 0.5 } """, -200)]
+    public void A_blow_grows_with_what_its_owner_has(string bonus, int amount)
+    {
+        ref var stats = ref Arena.Unit(Hero).BaseStats;
+        (stats.BaseDamage.Value, stats.PhysicalDamage.Value, stats.MagicDamage.Value, stats.Health.Value) = (-60, -40, -400, 800);
+        string given = bonus == "" ? "" : $$""", "AttributeBonus": { {{bonus}} }""";
+        Assert.Equal(amount, AmountOf($""" "DamageType": "Physical", "Value": -100{given} """, Foe, new() { IsOrdinaryAttack = true }));
+    }
+
+    [Fact]
+    public void A_heal_grows_with_attack_and_wounds_only()
+    {
+        ref var stats = ref Arena.Unit(Hero).BaseStats;
+        (stats.PhysicalDamage.Value, stats.MagicDamage.Value, stats.Health.Value) = (-40, -400, 800);
+        Assert.Equal(140, AmountOf(""" "Value": 100, "AttributeBonus": { "PHYSICAL": {} } """, Hero));
+        Assert.Equal(300, AmountOf(""" "Value": 100, "AttributeBonus": { "TARGETHASLOSTHEALTH": {} } """, Hero));
+        Assert.Equal(100, AmountOf(""" "Value": 100, "AttributeBonus": { "MAGIC": {} } """, Hero));
+    }
+
+    [Fact]
+    public void A_tower_hits_the_same_hero_harder_each_time()
+    {
+        var tower = Arena.Tower(0, 0, 6);
+        Arena.Unit(tower).BaseStats.BaseDamage.Value = -100;
+        var minion = Arena.Minion(1, 2);
+        Fp Hit(EntityRef target) => AmountOf(""" "Value": 0 """, target, new() { Owner = tower });
+        Assert.Equal([-100, -150, -200], [Hit(Foe), Hit(Foe), Hit(Foe)]);
+        for (int i = 0; i < 10; i++) Hit(Foe);
+        Assert.Equal(-550, Hit(Foe));
+        Assert.Equal(-100, Hit(minion));
+        Assert.Equal(-100, Hit(Foe));
+    }
+
+    [Fact]
+    public void Minions_of_the_side_with_more_towers_hit_for_100_more()
+    {
+        var minion = Arena.Minion(1, 2);
+        Arena.Unit(minion).BaseStats.BaseDamage.Value = -20;
+        Fp Hit() => AmountOf(""" "Value": -30 """, Hero, new() { Owner = minion });
+        Assert.Equal(-50, Hit());
+        Frame.Global.TowersTeam0--;
+        Assert.Equal(-150, Hit());
+        Frame.Global.TowersTeam1 -= 2;
+        Assert.Equal(-50, Hit());
+    }
+
+    [Theory]
+    [InlineData(100, 0, -50)]
+    [InlineData(100, 5, -25)]
+    [InlineData(150, 5, -50)]
+    [InlineData(150, 0, -100)]
+    public void Buildings_are_protected_early_and_when_another_has_fallen(int time, int protection, int amount)
+    {
+        Frame.Global.GameTime = time;
+        Frame.Global.TowerTeam1ProtectDuration = protection;
+        Assert.Equal(amount, AmountOf(""" "Value": -100 """, Arena.Tower(1, 0, 6)));
+    }
+}

@@ -1,0 +1,129 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Effects;
+
+public sealed class ControlTests : Shots
+{
+    ref CharacterData Victim => ref Arena.Unit(Foe);
+
+    [Fact]
+    public void Toughness_shortens_a_stun()
+    {
+        Victim.BaseStats.Toughness.Value = (Fp)0.25;
+        new StunnedEffect { StunnedTime = 2 }.Apply(Frame, Foe, Hero);
+        Assert.Equal((PlayerState.Stunned, (Fp)1.5), (Victim.PlayerState, Victim.StateTime));
+        Assert.Equal((Fp)1.5, Frame.Get<Score>(Hero).TotalControlTime);
+        new StunnedEffect { StunnedTime = 1 }.Apply(Frame, Foe, Hero);
+        Assert.Equal((Fp)1.5, Victim.StateTime);
+    }
+
+    [Theory]
+    [InlineData(5, -20, 0.55, true)]        // half a second up and down, and the ticks around it
+    [InlineData(0, -20, 0.05, true)]
+    [InlineData(5, 0, 0.05, false)]         // nobody lands without gravity
+    [InlineData(5, 20, 0.05, false)]
+    public void A_knock_up_lasts_as_long_as_the_flight(double power, double gravity, double seconds, bool flies)
+    {
+        var effect = new AirborneEffect { AirbornePower = (Fp)power, AirborneGravity = (Fp)gravity, AirborneTime = (Fp)0.05 };
+        effect.Apply(Frame, Foe, Hero);
+        Assert.InRange(Victim.StateTime.ToDouble(), seconds - 0.04, seconds + 0.04);
+        Assert.Equal((PlayerState.Airborne, flies), (Victim.PlayerState, Victim.Airborne.IsEnabled));
+        var credit = Frame.Get<Score>(Hero).TotalControlTime;
+        effect.Apply(Frame, Foe, Hero);
+        Assert.Equal(credit, Frame.Get<Score>(Hero).TotalControlTime);
+    }
+
+    [Theory]
+    [InlineData(DamageType.Magic, true, false, false)]
+    [InlineData(DamageType.Physical, true, false, true)]
+    [InlineData(DamageType.Physical, false, true, false)]
+    [InlineData(DamageType.None, true, true, true)]
+    public void An_ability_may_free_from_control(DamageType kind, bool fromMagic, bool fromPhysics, bool isHeld)
+    {
+        ref var ability = ref Frame.Open(Frame.Get<Abilities>(Foe).Abilitys)[0];
+        (ability.IsMagicExemptionControl, ability.IsPhysicsExemptionControl) = (fromMagic, fromPhysics);
+        (ability.AnimationTime, ability.MinAnimationTime, ability.AnimationPlayTime) = (1, 1, 1);
+        new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Foe, Hero);
+        Assert.Equal(isHeld, Victim.PlayerState == PlayerState.Stunned);
+    }
+
+    [Theory]
+    [InlineData(PlayerState.Normal, PlayerState.Silenced, PlayerState.Silenced, 1, 0)]
+    [InlineData(PlayerState.Stunned, PlayerState.Silenced, PlayerState.Stunned, 2, 1)]
+    [InlineData(PlayerState.Stunned, PlayerState.Unmovable, PlayerState.Unmovable, 2, 0)]
+    [InlineData(PlayerState.Stunned, PlayerState.Normal, PlayerState.Normal, 1, 0)]
+    [InlineData(PlayerState.Stunned, PlayerState.InjuryConvertedToTreatment, PlayerState.Stunned, 2, 0)]
+    public void One_state_meets_another(PlayerState before, PlayerState given, PlayerState after, int time, int silence)
+    {
+        if (before != PlayerState.Normal) (Victim.PlayerState, Victim.StateTime) = (before, 2);
+        new PlayerStateEffect { State = given, PlayerStateTime = 1 }.Apply(Frame, Foe);
+        Assert.Equal((after, (Fp)time, (Fp)silence), (Victim.PlayerState, Victim.StateTime, Victim.PlayerStateTime.SilencedTime));
+    }
+
+    [Fact]
+    public void A_pull_goes_to_where_the_object_began_and_a_push_with_the_shot()
+    {
+        var item = new ItemData { InitPosition = new(0, 0), FireDirection = new(0, 2) };
+        ref var force = ref Frame.Get<KCC>(Foe).Force;
+        new TractionForceEffect { Intensity = 3, MinDistance = 4 }.Apply(Frame, Foe, Hero, item);
+        Assert.Equal(FpVec2.Zero, force);
+        new TractionForceEffect { Intensity = 3, MinDistance = 1 }.Apply(Frame, Foe, Hero, item);
+        new TractionForceEffect { Intensity = 2, IsFireDirection = true }.Apply(Frame, Foe, Hero, item);
+        Assert.Equal(new(-3, 2), force);
+    }
+
+    [Fact]
+    public unsafe void Abilities_are_strengthened_readied_and_ended()
+    {
+        ref var abilities = ref Frame.Get<Abilities>(Hero);
+        Frame.Open(abilities.Abilitys).Add(new() { Type = AbilityType.Attack_Strengthen, IsApplyStrengtheningAbility = true });
+        new StrengthenAbilityEffect { Type = AbilityType.Attack }.Apply(Frame, Hero);
+        Assert.Equal(1, Arena.Unit(Hero).BaseStats.StrengthenAttack.Modifier);
+        Assert.False(abilities.GetAbility(Frame, AbilityType.Attack_Strengthen)->IsApplyStrengtheningAbility);
+
+        var attack = abilities.GetAbility(Frame, AbilityType.Attack);
+        attack->TimeControl.Time = 5;
+        new ResetCDEffect { Type = AbilityType.Skill_2 }.Apply(Frame, Hero);
+        new ResetCDEffect { Type = AbilityType.Attack }.Apply(Frame, Hero);
+        Assert.Equal(0, attack->TimeControl.Time);
+
+        Write("mine", """{ "TIMEDDESTROY": { "Timeout": 9, "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }""");
+        var mine = attack->CurrentProjectile = Shoot("mine", Foe);
+        new ApplyTimedDestroyEffect { Type = AbilityType.Attack }.Apply(Frame, Hero);
+        Arena.Run();
+        Assert.False(Frame.Exists(mine));
+        Assert.Single(Objects());
+
+        Frame.Get<Transform2D>(Objects()[0]).Position = new(0, 6);
+        new TriggerAbilityEffect { Type = AbilityType.Attack, MoveSpeed = 12 }.Apply(Frame, Hero, Objects()[0]);
+        Assert.Equal((6, FpVec2.Up, Fp.Half), (attack->Drift.Distance, attack->Drift.Direction, attack->Drift.Time));
+    }
+
+    [Fact]
+    public void Marks_last_until_they_are_used_or_have_run_out()
+    {
+        Write("sign", """{ "FOLLOW": { "Conditions": "Snap" } }, { "APPLYWHENCLOSE": { "Distance": 9 } }""", """{ "MARK": { "Time": 0.5, "TriggerOnce": true } }""");
+        Write("strike", """{ "APPLYWHENCLOSE": { "Distance": 9, "Conditions": "Destroy" } }""", """
+            { "TRIGGERMARK": { "ProjectileDatas": [{ "ProjectilePrototype": "ball" }, { "ProjectilePrototype": "ball", "IsOwnerAsTarget": true }] } }
+            """);
+        var marks = Frame.Open(Victim.MarkInfos);
+        var (first, second) = (Shoot("sign", Foe), Shoot("sign", Foe));
+        Arena.Run();
+        Assert.Equal(1, marks.Count);
+        Shoot("strike", Foe);
+        Arena.Run(2);
+        Assert.Equal(0, marks.Count);
+        Assert.False(Frame.Exists(first) || Frame.Exists(second));
+        Assert.Equal([Foe, Hero], Objects().Select(ball => Item(ball).Target));
+
+        var sign = Shoot("sign", Foe);
+        Arena.Run(28);
+        Assert.Equal(1, marks.Count);
+        Arena.Run(4);
+        Assert.Equal(0, marks.Count);
+        Assert.False(Frame.Exists(sign));
+        Shoot("strike", Foe);
+        Arena.Run(2);
+        Assert.Equal(2, Objects().Count);
+    }
+}

@@ -1,0 +1,141 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Effects;
+
+public sealed class EffectTests : Shots
+{
+    const string Area = """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam", "TouchType": "TriggerEnter" } }""";
+    const string Hit = """{ "APPLYWHENCLOSE": { "Conditions": "Destroy", "Distance": 50 } }""";
+
+    /// <summary>Sends an object with these effects to a unit and lets it arrive.</summary>
+    EntityRef Send(string effects, EntityRef target, string behavior = Hit, SkillObject order = default)
+    {
+        var entity = Shoot(Unnamed(behavior, effects), target, order: order);
+        Frame.Get<Transform2D>(entity).Position = At(target);
+        Arena.Run(2);
+        return entity;
+    }
+
+    [Fact]
+    public void What_one_victim_makes_of_a_blow_changes_nothing_for_the_next()
+    {
+        var (healed, shielded, last) = (Arena.Hero(3, 4, 0), Arena.Hero(5, 4, 0), Foe);
+        Arena.Unit(healed).PlayerStateTime.InjuryConvertedToTreatmentTime = 1;
+        Arena.Unit(healed).BaseStats.Health.Value = 500;
+        Arena.Unit(shielded).BaseStats.Shield.Value = 90;
+        var minion = Arena.Minion(1, 4);
+        Send("""{ "STATS": { "Value": -100, "Flags": "MultipleShots" } }""", last, Area);
+        Assert.Equal([100, 400, 10, 100], [Lost(last), Lost(healed), Lost(shielded), Lost(minion)]);
+    }
+
+    [Theory]
+    [InlineData("", 10, 10)]
+    [InlineData("MultipleShots", 20, 20)]
+    [InlineData("Second", 20, 20)]
+    public void Without_a_flag_a_blow_falls_once(string flags, int sum, int afterAWhile)
+    {
+        var other = Arena.Minion(1, 4);
+        Send($$"""{ "STATS": { "Value": -10, "Time": 10, "Flags": "{{(flags == "" ? "Restore" : flags)}}" } }""", Foe, Area);
+        Assert.Equal(sum, Lost(Foe) + Lost(other));
+        Arena.Run(20);
+        Assert.Equal(afterAWhile, Lost(Foe) + Lost(other));
+    }
+
+    [Fact]
+    public void In_beats_everybody_inside_is_hit_together()
+    {
+        var other = Arena.Minion(1, 4);
+        Send("""{ "STATS": { "Value": -10, "Time": 0.5, "Flags": "Second" } }""", Foe, """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam" } }""");
+        Arena.Run(25);
+        Assert.Equal((10, 10), (Lost(Foe), Lost(other)));
+        Arena.Run(10);
+        Assert.Equal((20, 20), (Lost(Foe), Lost(other)));
+    }
+
+    [Fact]
+    public void What_was_lent_is_taken_back()
+    {
+        ref var armour = ref Arena.Unit(Foe).BaseStats.PhysicalResistance;
+        armour.MaxValue = 1000;
+        var ward = Send("""{ "STATS": { "Type": "PhysicalResistance", "Value": 50, "Flags": "Restore" } }""", Foe, """{ "APPLYWHENCLOSE": { "Distance": 5 } }""");
+        Assert.Equal(50, armour.Value);
+        Item(ward).Destroy(Frame, ward);
+        Assert.Equal(0, armour.Value);
+    }
+
+    [Fact]
+    public void Splash_reaches_the_foes_around_but_not_the_one_who_was_hit()
+    {
+        EntityRef near = Arena.Minion(1, 5), far = Arena.Minion(1, 9), friend = Arena.Minion(0, 4);
+        Send("""{ "SPURTING": { "ProjectilePrototype": "ball", "SpurtingRange": 2 } }""", Foe);
+        Assert.Equal(near, Item(Assert.Single(Objects())).Target);
+    }
+
+    [Fact]
+    public void Only_one_follow_up_of_a_critical_hit_at_a_time()
+    {
+        Arena.Unit(Foe).IsCriticalHit = true;
+        const string crit = """{ "CRITICALHIT": { "ProjectilePrototype": "ball", "AddCriticalHitProbability": 0.25 } }""";
+        Send(crit, Foe);
+        Send(crit, Foe);
+        Assert.Single(Objects());
+        Frame.Destroy(Objects()[0]);
+        Send(crit, Foe);
+        Assert.Single(Objects());
+        Arena.Unit(Foe).IsCriticalHit = false;
+        Frame.Destroy(Objects()[0]);
+        Send(crit, Foe);
+        Assert.Empty(Objects());
+    }
+
+    [Theory]
+    [InlineData(1, 0.5, 50)]
+    [InlineData(4, 0.5, 25)]        // beyond 2 it grows weaker: 1/4 · (4 + 2 - 4)
+    [InlineData(1, 0.005, 0)]       // not worth an object
+    public void A_mirror_returns_part_of_a_blow(int distance, double share, int returned)
+    {
+        Write("thorn", Hit, """{ "STATS": { "Value": -1 } }""");
+        Write("mirror", "", $$"""{ "REFRACTIVEDAMAGE": { "ProjectilePrototype": "thorn", "Range": 4, "AttenuationRange": 2, "Attenuation": 0.25, "Value": {{share}} } }""");
+        Frame.Get<Transform2D>(Foe).Position = new(distance, 0);
+        Arena.Run();
+        Shoot("mirror");
+        Arena.Hit(Hero, Foe, 100);
+        Arena.Run(2);
+        Assert.Equal(returned, Lost(Foe));
+        Arena.Run(5);
+        Assert.Equal(returned, Lost(Foe));
+    }
+
+    [Fact]
+    public void Every_foe_around_makes_a_blow_harder()
+    {
+        Arena.Unit(Hero).BaseStats.PhysicalDamage.Value = -100;
+        Arena.Minion(1, 2);
+        Arena.Minion(0, 1);
+        Arena.Tower(1, 0, 4);
+        Arena.Run();
+        Send("""{ "BONUSOFENEMYUNITSINRANGE": { "Range": 5, "PhysicBonus": 0.5 } }, { "STATS": { "Value": -10 } }""", Foe);
+        Assert.Equal(10 + 2 * 50, Lost(Foe));
+    }
+
+    [Fact]
+    public void A_bound_foe_is_dragged_until_he_is_near()
+    {
+        Write("land", "");
+        var hook = Send("""{ "CHAIN": { "ProjectilePrototype": "land", "MinDistance": 3 } }""", Foe, """{ "APPLYWHENCLOSE": { "Distance": 1 } }""");
+        Frame.Get<Transform2D>(hook).Position = new(2, 1);
+        Arena.Run();
+        Assert.Equal(new(2, 1), At(Foe));
+        Arena.Run(5);
+        Assert.Single(Objects(item => item.Target == Foe && item.Owner == Hero), land => land != hook);
+    }
+
+    [Fact]
+    public void An_armed_friend_hurts_more()
+    {
+        Send("""{ "ADDITIONALDAMAGE": { "Time": 1, "Value": -30 } }""", Hero);
+        Assert.Equal(130, Arena.Hit(Foe, Hero, 100));
+        Arena.Run(61);
+        Assert.Equal(100, Arena.Hit(Foe, Hero, 100));
+    }
+}

@@ -1,0 +1,70 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests;
+
+/// <summary>A hero in the middle of the lawn, a foe four steps to the right, and skill objects that a test writes down.</summary>
+public abstract class Shots : IDisposable
+{
+    readonly Prototypes prototypes;
+    readonly int errors = Log.Errors;
+    int written;
+
+    protected Shots()
+    {
+        prototypes = new(Frame.Assets);
+        (Hero, Foe) = (Arena.Hero(0), Arena.Hero(1, 4));
+        Write("ball", "");
+    }
+
+    protected Arena Arena { get; } = new();
+    protected Frame Frame => Arena.Frame;
+    protected EntityRef Hero { get; }
+    protected EntityRef Foe { get; }
+
+    public void Dispose()
+    {
+        Arena.Dispose();
+        Assert.Equal(errors, Log.Errors);
+    }
+
+    /// <summary>A skill object with a circle of .5, its behaviours and effects in JSON.</summary>
+    protected void Write(string name, string behaviors, string effects = "", string more = "") => prototypes.Add(name, $$"""
+        { "Transform2D": {}, "PhysicsCollider2D": { "Kind": "Dynamic", "Radius": 0.5, "Layer": 14, "IsTrigger": true, "Enabled": true },
+          "ItemData": { "ItemLevel": -1, "AscriptionAbilityLevel": -1, "BehaviorData": [{{behaviors}}], "Active": [{{effects}}]{{more}} } }
+        """);
+
+    /// <summary>One that needs no name of its own.</summary>
+    protected string Unnamed(string behaviors, string effects)
+    {
+        string name = $"object {++written}";
+        Write(name, behaviors, effects);
+        return name;
+    }
+
+    /// <summary>Sends one out for the hero.</summary>
+    protected EntityRef Shoot(string name, EntityRef target = default, FpVec2 direction = default, SkillObject order = default) =>
+        (order with { Owner = order.Owner.IsNone ? Hero : order.Owner, Target = target, Direction = direction, EquipmentEffectBonus = 1 })
+            .Spawn(Frame, new(AssetId.Of(name)));
+
+    protected ref ItemData Item(EntityRef entity) => ref Frame.Get<ItemData>(entity);
+    protected FpVec2 At(EntityRef entity) => Arena.Position(entity);
+    protected Fp Lost(EntityRef unit) => 1000 - Arena.Unit(unit).BaseStats.Health.Value;
+
+    /// <summary>All skill objects of a kind: those that aim at what is asked for, or any.</summary>
+    protected List<EntityRef> Objects(Func<ItemData, bool>? isMeant = null)
+    {
+        var found = new List<EntityRef>();
+        foreach (var entity in Frame.With<ItemData>())
+            if (isMeant?.Invoke(Item(entity)) ?? true) found.Add(entity);
+        return found;
+    }
+
+    /// <summary>Within a hundredth: the rules cut off what lies behind sixteen bits.</summary>
+    protected static void Near(double expected, Fp actual) => Assert.InRange(actual.ToDouble(), expected - 0.01, expected + 0.01);
+
+    protected static void Near(double x, double y, FpVec2 actual)
+    {
+        Near(x, actual.X);
+        Near(y, actual.Y);
+    }
+}

@@ -1,0 +1,76 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Objects;
+
+public sealed class EmitterTests : Shots
+{
+    EntityRef Carry(string emitter, EntityRef target = default, int slots = 1)
+    {
+        string slot = string.Join(", ", Enumerable.Repeat("""{ "pos": [1, 0.5] }""", slots));
+        Write("carrier", """{ "ROTATION": {} }""", more:
+            $$""", "entityCount": { "MULTIENTITY": { "ProjectilePrototype": ["ball"], "Datas": [{{slot}}], "Interval": 0.1, {{emitter}} } }""");
+        return Shoot("carrier", target, new(-1, 0));
+    }
+
+    List<EntityRef> Balls(EntityRef carrier) => [.. Objects().Where(ball => ball != carrier)];
+
+    [Fact]
+    public void One_after_the_other()
+    {
+        var carrier = Carry(""" "StartInterval": 0.2, "IsFixedPosition": true, "IsStraightAhead": true """, slots: 3);
+        Arena.Run(11);
+        Assert.Empty(Balls(carrier));
+        Arena.Run(60);
+        Assert.Equal(3, Balls(carrier).Count);
+        Near(-1, 0.5, At(Balls(carrier)[0]));          // mirrored, like the whole volley
+        Assert.Equal(new(-1, 0), Item(Balls(carrier)[0]).FireDirection);
+    }
+
+    [Fact]
+    public void All_around()
+    {
+        var carrier = Carry(""" "SpreadType": "Omni", "ProjectileCount": 4 """);
+        Arena.Run(60);
+        var directions = Balls(carrier).Select(ball => Item(ball).FireDirection).ToArray();
+        Assert.Equal(4, directions.Length);
+        for (int i = 0; i < 4; i++) Assert.InRange(FpVec2.Distance(directions[i], new FpVec2(-1, 0).Rotate(FpMath.Pi * i / 2)).ToDouble(), 0, 0.01);
+    }
+
+    [Fact]
+    public void Rockets_in_pairs_at_the_weakest_hero_and_a_random_one()
+    {
+        var weak = Arena.Hero(3, 0, 3);
+        Arena.Unit(weak).BaseStats.Health.Value = 400;
+        Arena.Hero(5, 0, -3);
+        var carrier = Carry(""" "SpreadType": "RocketBarrage" """, slots: 8);
+        Arena.Run(4);
+        Assert.Equal(2, Balls(carrier).Count);
+        Arena.Run(60);
+        var targets = Balls(carrier).Select(ball => Item(ball).Target).ToArray();
+        Assert.Equal(8, targets.Length);
+        Assert.All(new[] { 0, 2, 4, 6 }, i => Assert.Equal(weak, targets[i]));
+    }
+
+    [Fact]
+    public void A_lone_foe_is_picked_without_a_draw()
+    {
+        Arena.Run();
+        var before = Frame.Random;
+        var carrier = Carry(""" "SpreadType": "RocketBarrage" """, slots: 4);
+        Arena.Run(60);
+        Assert.All(Balls(carrier), ball => Assert.Equal(Foe, Item(ball).Target));
+        Assert.Equal(before, Frame.Random);
+    }
+
+    [Fact]
+    public void At_everybody_in_range()
+    {
+        var minion = Arena.Minion(1, 2);
+        var far = Arena.Minion(1, 12);
+        var carrier = Carry(""" "SpreadType": "FirePouredOut" """, target: minion);
+        Arena.Run();
+        var balls = Balls(carrier).Select(ball => (Item(ball).Target, Item(ball).IsOrdinaryAttack)).ToArray();
+        Assert.Equal([(minion, true), (Foe, false), (Foe, false)], balls);        // a hero counts as a unit too
+        Assert.DoesNotContain(balls, ball => ball.Target == far);
+    }
+}

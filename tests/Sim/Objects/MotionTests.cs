@@ -1,0 +1,154 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Objects;
+
+public sealed class MotionTests : Shots
+{
+    [Fact]
+    public void A_homing_shot_follows_its_target_and_ends_with_it()
+    {
+        Write("bolt", """{ "FOLLOW": { "Speed": 6 } }""");
+        var bolt = Shoot("bolt", Foe);
+        Arena.Run(20);
+        Near(2, 0, At(bolt));
+        Frame.Get<Transform2D>(Foe).Position = new(2, 3);
+        Arena.Run(40);
+        Assert.Equal(At(Foe), At(bolt));
+        Arena.Unit(Foe).BaseStats.Health.Value = 0;
+        Arena.Run();
+        Assert.False(Frame.Exists(bolt));
+    }
+
+    [Fact]
+    public void Who_disappears_shakes_off_every_shot_but_his_own()
+    {
+        Write("bolt", """{ "FOLLOW": { "Speed": 1 } }""");
+        var (own, strange) = (Shoot("bolt", Foe, order: new() { Owner = Foe }), Shoot("bolt", Foe));
+        (Arena.Unit(Foe).PlayerState, Arena.Unit(Foe).StateTime) = (PlayerState.Disappear, 1);
+        Arena.Run();
+        Assert.True(Frame.Exists(own));
+        Assert.False(Frame.Exists(strange));
+    }
+
+    [Fact]
+    public void Without_a_target_it_flies_ahead_for_its_distance()
+    {
+        Write("bolt", """{ "FOLLOW": { "Speed": 6, "Distance": 3 } }""");
+        var (bolt, lost) = (Shoot("bolt", direction: FpVec2.Up), Shoot("bolt"));
+        Arena.Run(25);
+        Near(0, 2.5, At(bolt));
+        Assert.False(Frame.Exists(lost));
+        Arena.Run(6);
+        Assert.False(Frame.Exists(bolt));
+    }
+
+    [Theory]
+    [InlineData(0, 0.5)]
+    [InlineData(1, 0.75)]
+    public void Neighbours_of_a_volley_fly_different_arcs(int index, double highest)
+    {
+        Write("rocket", """{ "FOLLOW": { "Speed": 4, "BezierCurve": { "IsEnabled": true, "MinRandomHeight": 2, "MaxRandomHeight": 2 } } }""");
+        var rocket = Shoot("rocket", Foe, order: new() { EntityIndex = index });
+        var drawn = Frame.Open(Item(rocket).BehaviorData)[0].Follow.BezierCurve.ThirdPointPos;
+        Near(4 * highest, drawn.X);
+        Assert.True(drawn.Y > 1);
+        Arena.Run(61);
+        Near(4, 0, At(rocket));
+    }
+
+    [Theory]
+    [InlineData(0, 2)]
+    [InlineData(2, 1.389)]      // (√(2 · 2 · 6 + 3²) - 3) / 2 and a tick
+    [InlineData(-0.5, 2.553)]
+    public void A_flight_to_a_point_lives_as_long_as_it_takes(double attenuation, double seconds)
+    {
+        Write("lob", $$"""{ "MOVEDIRECTION": { "SpeedAttenuation": {{attenuation}}, "MoveToFixedPos": { "IsEnabled": true, "Speed": 3 } } }, { "TIMEDDESTROY": {} }""");
+        var lob = Shoot("lob", order: new() { SkillPosition = new(0, 6) });
+        Near(seconds, Frame.Open(Item(lob).BehaviorData)[1].TimedDestroy.Timeout);
+        Arena.RunSeconds(seconds - 0.05);
+        Assert.InRange(At(lob).Y.ToDouble(), 5.6, 6.1);
+        Arena.Run(6);
+        Assert.False(Frame.Exists(lob));
+    }
+
+    [Fact]
+    public void A_shot_with_no_direction_flies_where_its_owner_looks()
+    {
+        Write("lance", """{ "MOVEDIRECTION": { "Speed": 6, "InitOffset": 1, "AnchorOffset": [0.5, 0.25] } }""");
+        Frame.Get<Transform2D>(Hero).Rotation = FpMath.Pi;
+        var (aimed, blind) = (Shoot("lance", direction: new(-1, 0)), Shoot("lance"));
+        Near(-1.5, 0.25, At(aimed));
+        Arena.Run(10);
+        Near(-2.5, 0.25, At(aimed));
+        Near(0, -1, At(blind));
+    }
+
+    [Fact]
+    public void A_lob_leads_a_walking_minion_by_a_second()
+    {
+        Write("lob", """{ "MOVEDIRECTION": {} }, { "TANK": {} }""");
+        var minion = Arena.Minion(1, 3);
+        Frame.Add(minion, new KCC { Velocity = new(0, 4) });
+        ref var flight = ref Frame.Open(Item(Shoot("lob", minion)).BehaviorData)[0].MoveDirection;
+        Near(5, flight.Speed);
+        Near(0.6, 0.8, flight.Direction);
+    }
+
+    [Fact]
+    public void Toughness_shortens_a_slow_and_being_freed_ends_it()
+    {
+        const string leash = """{ "FOLLOW": { "Conditions": "Snap" } }, { "TIMEDDESTROY": { "Timeout": 1 } }""";
+        Write("slow", leash, """{ "STATS": { "Type": "Speed", "Value": -0.3 } }""");
+        Write("sting", leash, """{ "STATS": { "Type": "Speed", "Value": -0.3 } }, { "STATS": { "Value": -5 } }""");
+        Arena.Unit(Foe).BaseStats.Toughness.Value = (Fp)0.3;
+        var (slow, sting) = (Shoot("slow", Foe), Shoot("sting", Foe));
+        Arena.Run(40);
+        Assert.True(Frame.Exists(slow));
+        Arena.Run(5);
+        Assert.False(Frame.Exists(slow));
+        Assert.True(Frame.Exists(sting));
+
+        slow = Shoot("slow", Foe);
+        Arena.Unit(Foe).IsReleaseControl = true;
+        Arena.Run();
+        Assert.False(Frame.Exists(slow));
+    }
+
+    [Fact]
+    public void When_its_time_is_up_an_object_sends_out_others()
+    {
+        Write("bomb", """
+            { "TIMEDDESTROY": { "Timeout": 0.1, "ProjectileDatas": [
+                { "ProjectilePrototype": "ball" }, { "ProjectilePrototype": "ball", "IsOwnerAsTarget": true }] } }
+            """);
+        var bomb = Shoot("bomb", Foe);
+        Frame.Get<Transform2D>(bomb).Position = new(2, 2);
+        Arena.Run(8);
+        Assert.False(Frame.Exists(bomb));
+        Assert.Equal(new(2, 2), At(Assert.Single(Objects(i => i.Target == Foe))));
+        Assert.Equal(At(Hero), At(Assert.Single(Objects(i => i.Target == Hero))));
+    }
+
+    [Fact]
+    public void A_hook_flies_out_stops_and_comes_home_with_its_line()
+    {
+        Write("line", """{ "MOVEDIRECTION": {} }, { "TIMEDDESTROY": { "Timeout": 1 } }""");
+        Write("hook", """
+            { "MOVEDIRECTION": { "Speed": 16 } }, { "TIMEDDESTROY": { "Timeout": 1 } },
+            { "TRAIL": { "ProjectilePrototype": "line", "Interval": 0.05, "MinInterval": 0.05,
+                "TakeBack": { "IsEnabled": true, "Time": 0.5, "StopTime": 0.1, "Speed": -27 } } }
+            """);
+        var hook = Shoot("hook", direction: FpVec2.Right);
+        Arena.Run(33);
+        Assert.InRange(At(hook).X.ToDouble(), 7.5, 8.1);
+        Assert.InRange(Frame.Open(Item(hook).Items).Count, 8, 11);
+        while (Frame.Exists(hook) && Frame.Tick < 100)
+        {
+            Arena.Run();
+            if (Frame.Exists(hook)) Assert.True(At(hook).X > -1);
+        }
+        Assert.InRange(Frame.Tick, 50, 62);
+        Arena.Run(5);
+        Assert.Empty(Objects());
+    }
+}

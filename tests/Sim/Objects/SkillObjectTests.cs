@@ -1,0 +1,86 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Objects;
+
+public sealed class SkillObjectTests : Shots
+{
+    [Fact]
+    public void All_its_lists_go_with_it()
+    {
+        const string orders = """ "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] """;
+        Write("rich", $$"""
+            { "TIMEDDESTROY": { "Timeout": 0.05, {{orders}} } }, { "INSTANTIATEONTOUCH": { {{orders}} } }, { "APPLYONTIME": { {{orders}} } },
+            { "RANDOMINSTANTIATION": { {{orders}} } }
+            """, $$"""{ "TRIGGERMARK": { {{orders}} } }""",
+            """, "entityCount": { "MULTIENTITY": { "Interval": 1, "StartInterval": 1, "ProjectilePrototype": ["ball"], "Datas": [{}] } }""");
+        int used = 0;
+        for (int round = 0; round < 20; round++)
+        {
+            for (int i = 0; i < 20; i++) Shoot("rich", Foe);
+            Arena.Run(5);
+            foreach (var entity in Objects()) Frame.Destroy(entity);
+            Arena.Run();
+            if (round == 1) used = Frame.Heap.Used;
+        }
+        Assert.Equal(used, Frame.Heap.Used);
+    }
+
+    [Fact]
+    public void An_object_on_the_map_owns_itself()
+    {
+        Write("well", """{ "APPLYONTOUCH": { "Conditions": "SameTeam" } }""", """{ "STATS": { "Value": -5 } }""", """, "TeamID": 1 """);
+        var well = Frame.Create(new AssetRef<EntityPrototype>(AssetId.Of("well")));
+        Frame.Get<Transform2D>(well).Position = At(Foe);
+        Arena.Run(4);
+        Assert.Equal((well, 5), (Item(well).Owner, Lost(Foe)));
+    }
+
+    [Theory]
+    [InlineData(PlayerState.Stunned, false)]
+    [InlineData(PlayerState.Silenced, true)]
+    public void Control_breaks_off_what_an_ability_keeps_up(PlayerState state, bool lives)
+    {
+        var ball = Shoot("ball", Foe);
+        ref var ability = ref Frame.Open(Frame.Get<Abilities>(Hero).Abilitys)[0];
+        (ability.IsInterruptEntity, ability.AnimationPlayTime) = (true, 1);
+        (Arena.Unit(Hero).PlayerState, Arena.Unit(Hero).StateTime) = (state, 1);
+        Arena.Run();
+        Assert.Equal(lives, Frame.Exists(ball));
+    }
+
+    [Fact]
+    public void A_blow_that_ends_the_match_ends_its_own_object_too()
+    {
+        Write("blow", """
+            { "APPLYWHENCLOSE": { "Distance": 50, "Conditions": "Destroy" } }, { "TIMEDDESTROY": { "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }
+            """, """
+            { "STATS": { "Value": -5000, "RecoveryEffect": "ball" } }, { "SPURTING": { "ProjectilePrototype": "ball", "SpurtingRange": 20 } }
+            """);
+        var palace = Arena.Tower(1, 9, 0, isBase: true);
+        Shoot("ball", Foe);
+        Shoot("blow", palace, order: new() { IsValidForTower = true });
+        Arena.Run(3);
+        Assert.Equal(GamePlayStatus.Finished, Frame.Global.Status);
+        Assert.Empty(Objects());
+    }
+
+    [Fact]
+    public void A_growing_circle_reaches_further_every_second()
+    {
+        var ball = Shoot("ball");
+        Frame.Add(ball, new GrowCollider { GrowthRate = 2 });
+        Arena.Run(60);
+        Near(2.5, Frame.Get<PhysicsCollider2D>(ball).Radius);
+    }
+
+    [Fact]
+    public void Headings_turn_step_by_step()
+    {
+        FpVec2 right = new(2, 0), up = new(0, 3);
+        Assert.Equal(up, ItemData.ChangeOrientation(100, right, up));
+        Near(8.0 / 9, 1.0 / 9, ItemData.ChangeOrientation(10, right, up));
+        Near(7.0 / 9, 0, ItemData.ChangeOrientation(10, right, -right));      // beyond a right angle it still turns by a ninth
+        Near(2, 0.67, ItemData.GetThirdPointPos(new(0, 0), new(4, 0), Fp.Half, Fp.Half));
+        Near(2, 0.67, ItemData.GetThirdPointPos(new(4, 0), new(0, 0), Fp.Half, Fp.Half));
+    }
+}

@@ -1,0 +1,55 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Waves;
+
+/// <summary>The garden as it is shipped, with nobody in it but mice.</summary>
+public sealed class WaveTests
+{
+    readonly record struct Birth(int Second, int Team, LaneType Lane, MinionType Type, Fp Health);
+
+    [Fact]
+    public void Mice_alone_bring_a_match_to_its_end()
+    {
+        var content = Content.Load();
+        var config = content.NewConfig();
+        (config.MatchModeType, config.LobbyTime) = (MatchModeType.CreateRoom, 0);
+        int errors = Log.Errors;
+        using var session = new LocalSession(new(new MatchRules(), content.Assets, config, Players: 1, Seed: 1), 0);
+        var frame = session.Verified;
+        while (frame.Global.Status != GamePlayStatus.Game) session.RunTick();
+
+        var births = new List<Birth>();
+        var known = new HashSet<EntityRef>();
+        while (frame.Global.Status == GamePlayStatus.Game && frame.Global.GameTime < 1200)
+        {
+            session.RunTick();
+            foreach (var entity in frame.With<MinionAI>())
+            {
+                if (!known.Add(entity)) continue;
+                ref var mouse = ref frame.Get<CharacterData>(entity);
+                births.Add(new((int)frame.Global.GameTime, mouse.TeamID, frame.Get<MinionAI>(entity).LaneType, mouse.MinionType, mouse.BaseStats.Health.MaxValue));
+            }
+            bool LostOne(int team) => (team == 0 ? frame.Global.TowersTeam0 : frame.Global.TowersTeam1) < 2;
+            foreach (var fruit in frame.With<Fruit>()) Assert.False(LostOne(frame.Get<Fruit>(fruit).TeamID));
+        }
+        Assert.Equal(errors, Log.Errors);
+        Assert.Equal(GamePlayStatus.Finished, frame.Global.Status);
+
+        // Two soldiers and a mage every half minute, from the sixth second on.
+        var first = births.Where(birth => birth is { Team: 0, Lane: LaneType.Up, Second: < 40 }).ToArray();
+        Assert.Equal([(6, MinionType.Soldier), (6, MinionType.Soldier), (7, MinionType.Mage)], first.Take(3).Select(b => (b.Second, b.Type)));
+        Assert.Equal(36, first[3].Second);
+
+        // Tanks come from the fourth minute on, to one lane in turn.
+        var tanks = births.Where(birth => birth is { Team: 0, Type: MinionType.Tank, Second: < 480 }).ToArray();
+        Assert.InRange(tanks[0].Second, 240, 275);
+        Assert.All(tanks.Zip(tanks.Skip(1)), pair => Assert.NotEqual(pair.First.Lane, pair.Second.Lane));
+
+        Fp HealthAt(int second) => births.First(birth => birth.Type == MinionType.Soldier && birth.Second >= second).Health;
+        Assert.Equal([1200, 1800, 2900], [HealthAt(200), HealthAt(240), HealthAt(540)]);
+
+        int winner = frame.Global.TowersTeam0 > 0 ? 0 : 1;
+        Assert.Contains(births, birth => birth.Type == MinionType.SuperSoldier);
+        Assert.All(births.Where(birth => birth.Type == MinionType.SuperSoldier), birth => Assert.Equal(winner, birth.Team));
+    }
+}
