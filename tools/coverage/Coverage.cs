@@ -7,9 +7,14 @@ static class Coverage
 {
     public static int Run()
     {
-        var dead = SkillParts.FindDead(Content.Load());
-        foreach (string part in dead) Console.Error.WriteLine($"{part} changes nothing");
-        if (dead.Count == 0) Console.WriteLine("every part of the content shows");
-        return dead.Count == 0 ? 0 : 1;
+        var content = Content.Load();
+        string[] faults =
+        [
+            .. SkillParts.FindDead(content).Select(part => $"{part} changes nothing"),
+            .. EquipmentCases.FindIdle(content), .. PassiveCases.FindIdle(content),
+        ];
+        foreach (string fault in faults) Console.Error.WriteLine(fault);
+        if (faults.Length == 0) Console.WriteLine("every part of the content shows");
+        return faults.Length == 0 ? 0 : 1;
     }
 }

@@ -242,7 +242,6 @@ static class EquipmentCases
     {
         ref var unit = ref ring[ring.Wearer];
         (unit.PlayerState, unit.StateTime) = (PlayerState.Stunned, 5);
-        ring.Stats.Shield.MaxValue = 5000;
         ring.Stats.Health.Value = 1500;
         ring.Run(5);
         Fp shield = unit.PlayerState == PlayerState.Normal ? ring.Stats.Shield.Value : -1;

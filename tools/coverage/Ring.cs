@@ -10,7 +10,8 @@ sealed unsafe class Ring : IDisposable
 
     readonly TickInput input = new();
 
-    public Ring(Content content, bool isRanged = false)
+    /// <param name="passive">the kind of passive that the wearer has; 0 = none</param>
+    public Ring(Content content, bool isRanged = false, int passive = 0)
     {
         Content = content;
         var config = content.NewConfig();
@@ -20,8 +21,10 @@ sealed unsafe class Ring : IDisposable
         Frame.Disable<LobbySystem>();
         Frame.Enable<GameplaySystems>();
         Frame.Global.Status = GamePlayStatus.Game;
-        Wearer = AddHero(0, isRanged, 0);
-        Dummy = AddHero(1, false, 1);
+        Wearer = AddHero(0, hero => passive == 0 ? Inventory.IsRemoteHero(Frame, hero) == isRanged : PassiveOf(hero) == passive);
+        Dummy = AddHero(1, hero => PassiveOf(hero) == PassiveAbilityData.REACTIVEARMOR);
+        foreach (var hero in new[] { Wearer, Dummy })
+            if (PassiveOf(hero) != passive) Frame.Remove<PassiveAbility>(hero);
         Run();
     }
 
@@ -45,19 +48,21 @@ sealed unsafe class Ring : IDisposable
 
     public void RunSeconds(double seconds) => Run((int)Math.Round(seconds * MatchPlan.TickRate));
 
-    EntityRef AddHero(int slot, bool isRanged, int x)
+    int PassiveOf(EntityRef hero) => Frame.Get<PassiveAbility>(hero).Passive.Field;
+
+    /// <summary>The first hero of the list who is meant.</summary>
+    EntityRef AddHero(int slot, Func<EntityRef, bool> isMeant)
     {
         EntityRef entity = default;
         foreach (var hero in Content.Heroes)
         {
             entity = Frame.Create(hero.Prototype);
-            if (Inventory.IsRemoteHero(Frame, entity) == isRanged) break;
+            if (isMeant(entity)) break;
             Frame.Destroy(entity);
         }
         Frame.Remove<AiConfig>(entity);
-        Frame.Remove<PassiveAbility>(entity);
         Frame.Get<PlayerData>(entity).Player = PlayerRef.Of(slot);
-        Frame.Get<Transform2D>(entity).Position = Middle + new FpVec2(x, 0);
+        Frame.Get<Transform2D>(entity).Position = Middle + new FpVec2(slot, 0);
         (this[entity].TeamID, this[entity].Level) = (slot, 9);
         SetStats(entity);
         return entity;
@@ -72,6 +77,7 @@ sealed unsafe class Ring : IDisposable
         stats.BaseDamage = new() { Value = -250 };
         stats.PhysicalDamage = new() { Value = -100 };
         stats.MagicDamage = new() { Value = -400 };
+        stats.Shield = new() { MaxValue = 10000 };
         stats.HealthRegen = stats.PhysicalResistance = stats.MagicResistance = default;
         stats.CriticalHitEffectMin = stats.CriticalHitEffectMax = new() { Value = 2, MaxValue = (Fp)2.5 };
     }

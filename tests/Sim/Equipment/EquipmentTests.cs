@@ -1,0 +1,86 @@
+using Velmora.Simulation;
+using Velmora.Tools;
+
+namespace Velmora.Sim.Tests;
+
+/// <summary>What the case of each equipment skill leaves open.</summary>
+public sealed class EquipmentTests : IDisposable
+{
+    static readonly Content content = Content.Load();
+
+    readonly Ring ring = new(content);
+
+    public void Dispose() => ring.Dispose();
+
+    ref Inventory Inventory => ref ring.Frame.Get<Inventory>(ring.Wearer);
+
+    void Trade(int buy, int sell = -1)
+    {
+        ring[ring.Wearer].Coins = 10000;
+        InventorySystem.PurchaseOrSell(ring.Frame, PlayerRef.Of(0), sell < 0, sell >= 0, buy, sell);
+        ring.Run();
+    }
+
+    [Fact]
+    public void Of_equal_skills_the_first_slot_counts()
+    {
+        Trade(1307);
+        Trade(1207);
+        Assert.Equal(130, ring.Stats.PhysicalPierceThrough.ModifiedValue);
+        Trade(0, sell: 0);
+        Assert.Equal(60, ring.Stats.PhysicalPierceThrough.ModifiedValue);
+    }
+
+    [Fact]
+    public void A_charge_lapses_after_five_seconds()
+    {
+        Trade(1205);
+        Inventory.IsReleaseSkill = true;
+        ring.RunSeconds(4.9);
+        Assert.Equal(StrikeHardType.Physics, Inventory.StrikeHard.Type);
+        ring.RunSeconds(0.2);
+        Assert.Equal(StrikeHardType.No, Inventory.StrikeHard.Type);
+        Assert.Equal(100, ring.HitDummy(100, isBasic: true));
+    }
+
+    [Fact]
+    public void A_sold_belt_slows_nobody()
+    {
+        Trade(1310);
+        Inventory.IsReleaseSkill = true;
+        ring.Run(2);
+        Trade(0, sell: 0);
+        Trade(1205);
+        Inventory.IsReleaseSkill = true;
+        ring.Run(2);
+        Assert.True(ring.HitDummy(100, isBasic: true) > 400);
+        Assert.Equal(4, ring.Frame.Get<KCC>(ring.Dummy).MaxSpeed);
+    }
+
+    [Fact]
+    public void Who_has_gone_gets_no_answer()
+    {
+        Trade(3302);
+        Trade(3303);
+        Trade(1306);
+        var minion = ring.AddMinion(2, 0);
+        ring.Hit(minion, ring.Wearer, 400, type: DamageType.Physical, ticks: 0);
+        ring.Frame.Destroy(minion);
+        int errors = Log.Errors;
+        ring.Run(5);
+        ring.HitWearer(20000);
+        ring.Run(5);
+        Assert.Equal(errors, Log.Errors);
+        Assert.True(ring[ring.Wearer].IsInvincible);
+    }
+
+    [Fact]
+    public void Fear_is_lost_five_times_and_comes_back()
+    {
+        Trade(1310);
+        for (int i = 0; i < 7; i++) ring.HitWearer(10, ticks: 1);
+        Assert.Equal(5, Inventory.FearlessSufferDamagesNumber);
+        ring.RunSeconds(3.1);
+        Assert.Equal(0, Inventory.FearlessSufferDamagesNumber);
+    }
+}

@@ -1,0 +1,112 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests;
+
+/// <summary>What the case of each passive in its hero's scene leaves open.</summary>
+public sealed class PassiveTests : IDisposable
+{
+    readonly Arena arena = new();
+    readonly EntityRef hero, foe;
+
+    public PassiveTests() => (hero, foe) = (arena.Hero(0), arena.Hero(1, 3));
+
+    public void Dispose() => arena.Dispose();
+
+    ref PassiveAbilityData Passive => ref arena.Frame.Get<PassiveAbility>(hero).Passive;
+    ref CharacterStats Stats => ref arena.Unit(hero).BaseStats;
+
+    AssetRef<EntityPrototype> Mark => new Prototypes(arena.Frame.Assets).Add("mark", """
+        { "Transform2D": {}, "ItemData": { "BehaviorData": [{ "FOLLOW": { "Conditions": "Snap" } }, { "TIMEDDESTROY": { "Timeout": 1 } }] } }
+        """);
+
+    int Marks()
+    {
+        int count = 0;
+        foreach (var item in arena.Frame.With<ItemData>()) count++;
+        return count;
+    }
+
+    [Fact]
+    public void Skin_grows_eight_layers_and_loses_them_after_four_quiet_seconds()
+    {
+        Passive.ReactiveArmor = default;
+        var hits = arena.Frame.Open(arena.Unit(hero).SufferDamages);
+        for (int i = 0; i < 9; i++) hits.Add(arena.Frame.Tick);
+        arena.Run();
+        Assert.Equal(8 * 12, Stats.HealthRegen.Modifier);
+        arena.RunSeconds(4.1);
+        Assert.Equal(0, Stats.HealthRegen.Modifier);
+    }
+
+    [Fact]
+    public void The_moon_blesses_living_friends_only()
+    {
+        Passive.MoonBless = new() { PhysicsDamagePercent = Fp.Half };
+        var (friend, fallen) = (arena.Hero(2, 1), arena.Hero(4, 2));
+        foreach (var unit in new[] { hero, friend, fallen, foe }) arena.Unit(unit).BaseStats.BaseDamage.Value = -100;
+        arena.Unit(fallen).BaseStats.Health.Value = 0;
+        arena.Run(3);
+        Assert.Equal([-50, -50, 0, 0], new[] { hero, friend, fallen, foe }.Select(u => (int)arena.Unit(u).BaseStats.PhysicalDamage.Modifier));
+    }
+
+    [Fact]
+    public void Growing_lengthens_the_arm()
+    {
+        Passive.Grow = new() { ShapeAddition = 1 };
+        ref var attack = ref arena.Frame.Open(arena.Frame.Get<Abilities>(hero).Abilitys)[0];
+        attack.Data.SkillShot = new() { ViewRange = 6 };
+        var layers = new List<Fp>();
+        arena.Events.Subscribe<EventGolemGrow>(this, e => layers.Add(e.Layers));
+        Stats.Health.MaxValue = 1250;
+        arena.Run(2);
+        Stats.Health.MaxValue = 1300;
+        arena.Run(2);
+        Assert.Equal([12, 13], layers);
+        Assert.Equal(2.33, attack.Data.SkillShot.AttackRange.ToDouble(), 3);
+    }
+
+    [Fact]
+    public void The_wind_renews_a_shield_after_a_walk()
+    {
+        Passive.Windward = default;
+        arena.Unit(hero).Level = 2;
+        arena.Frame.Get<Transform2D>(hero).Position = new(-8, 1);
+        for (int i = 0; i < 16; i++)
+        {
+            arena.Run();
+            Assert.Equal(0, Stats.Shield.Value);
+            arena.Frame.Get<Transform2D>(hero).Position += new FpVec2(1, 0);
+        }
+        arena.Run();
+        Assert.Equal(280, Stats.Shield.Value);
+    }
+
+    [Fact]
+    public void A_lone_foe_is_marked_until_a_friend_comes()
+    {
+        Passive.Desolation = new() { MarkPrototype = Mark, Range = 5 };
+        arena.Run(2);
+        Assert.Equal(1, Marks());
+        arena.Hero(3, 6);
+        arena.Run(8);
+        Assert.Equal(0, Marks());
+    }
+
+    [Fact]
+    public void The_fallen_still_burn_their_victims()
+    {
+        Passive.Burning = new() { ProjectilePrototype = Mark, BurningProjectiles = arena.Frame.NewMap<EntityRef, EntityRef>() };
+        var hits = arena.Frame.Open(arena.Frame.Get<PassiveAbility>(hero).CauseDamages);
+        Stats.Health.Value = 0;
+        hits.Add(new() { Target = foe, IsOrdinaryAttack = true });
+        arena.Run();
+        Assert.Equal(0, Marks());
+        hits.Add(new() { Target = foe });
+        arena.RunSeconds(0.5);
+        hits.Add(new() { Target = foe });
+        arena.RunSeconds(0.75);
+        Assert.Equal(1, Marks());      // the second hit has begun its second anew
+        arena.RunSeconds(0.5);
+        Assert.Equal(0, Marks());
+    }
+}
