@@ -23,7 +23,9 @@ public sealed unsafe class Content
 
     internal static Content Read(DataFolder data, out PrototypeReader prototypes)
     {
-        prototypes = new PrototypeReader(data.Assets, new MatchRules().Components, data, "Look", "Name");
+        var components = new MatchRules().Components;
+        Task.Run(() => components.ToList().ForEach(kind => Shape.Of(kind.Type)));     // takes a while, but not ours
+        prototypes = new PrototypeReader(data.Assets, components, data, "Look", "Name");
         data.Assets.Add("shared/walking", new KCCSettings());
         foreach (var (name, value) in data.Read("shared/prototypes.json").Fields) prototypes.Declare("shared/" + name, value);
         var heroes = new HeroReader(data, prototypes);

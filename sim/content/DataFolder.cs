@@ -38,7 +38,10 @@ public sealed class DataFolder(string root) : IDataReader
 
     public bool Has(string path) => File.Exists(Path.Combine(Root, path));
 
-    public void Complain(DataNode at, string mend) => Complaints.Add($"{at}: {mend}");
+    public void Complain(DataNode at, string mend)
+    {
+        lock (Complaints) Complaints.Add($"{at}: {mend}");
+    }
 
     /// <summary>A name as it counts from the top.</summary>
     public static string FullName(string name, DataNode at) =>

@@ -5,12 +5,10 @@ namespace Velmora.Sim;
 /// <summary>Reads map/: the garden, written down for one half, and what stands in it.</summary>
 sealed class MapReader(DataFolder data, PrototypeReader prototypes)
 {
-    /// <summary>The file as it is written.</summary>
+    /// <summary>The ground as it is written.</summary>
     sealed class Half
     {
-        public string Name { get; set; } = "";
         public Fp MirrorX { get; set; }
-        public Lanes Lanes { get; set; } = new();
         public FpVec2[] Edge { get; set; } = [];
         public Dictionary<string, FpVec2[][]> Blocks { get; set; } = [];
         public Ways Ways { get; set; } = new();
@@ -48,16 +46,26 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
 
     public const string Garden = "map/garden";
 
+    readonly DataNode file = data.Read(Garden + ".json");
+    Task<(Half Half, Walls Walls, NavPolygons Ways, int[] Meets)>? ground;
+
     public void Declare()
     {
+        ground = Task.Run(ReadGround);       // nothing else needs it meanwhile
         foreach (var (name, value) in data.Read("map/units.json").Fields) prototypes.Declare("map/" + name, value);
+    }
+
+    (Half, Walls, NavPolygons, int[]) ReadGround()
+    {
+        var half = AssetFill.Into(data, new Half(), file, "Name", "Lanes", "Entities", "Camera");
+        var blocks = half.Blocks.Values.SelectMany(b => b);
+        return (half, new([[.. half.Edge, .. half.Mirror(half.Edge).Reverse()], .. blocks, .. blocks.Select(half.Mirror)]), ReadWays(half), ReadLayers(half));
     }
 
     public void Read()
     {
-        var file = data.Read(Garden + ".json");
-        var half = AssetFill.Into(data, new Half(), file, "Entities", "Camera");
-        var lanes = half.Lanes;
+        var (half, walls, ways, meets) = ground!.GetAwaiter().GetResult();
+        var lanes = file["Lanes"] is { } written ? AssetFill.Into(data, new Lanes(), written) : new();
         var paths = data.Assets.Add("map/lanes", new LanePaths
         {
             OpenGankTime = lanes.OpenGankTime, OpenSecretTime = lanes.OpenSecretTime, MinDetectionRadius = lanes.MinDetectionRadius,
@@ -69,11 +77,7 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
             CellTargetsNPCs = lanes.CellTargetsNPCs, Team0SuperMinions = lanes.SuperMinions, Team1SuperMinions = lanes.SuperMinions,
             Entities = [.. file["Entities"]?.Fields.SelectMany(kind => kind.Value.Items.SelectMany(at => Place(half, kind.Name, at))) ?? []],
         });
-        data.Assets.Add(Garden, new MapAsset
-        {
-            UserAsset = paths, Meets = ReadLayers(half), Ways = ReadWays(half),
-            Walls = new([[.. half.Edge, .. half.Mirror(half.Edge).Reverse()], .. half.Blocks.Values.SelectMany(b => b).SelectMany(b => new[] { b, half.Mirror(b) })]),
-        });
+        data.Assets.Add(Garden, new MapAsset { UserAsset = paths, Walls = walls, Ways = ways, Meets = meets });
     }
 
     IEnumerable<MapEntity> Place(Half half, string name, DataNode at)
