@@ -38,7 +38,7 @@ namespace Velmora.Screen;
 /// </list>
 /// In tests:
 /// <code>
-/// var app = new App();
+/// var app = new App(silent: true);
 /// app.Scenes.Load(new ShopScene());
 /// app.Stage.Tap("close");                                         // fails when something lies over it
 /// app.Update(1 / 60f);
@@ -46,18 +46,18 @@ namespace Velmora.Screen;
 /// </summary>
 public sealed class App : IDisposable
 {
-    public App(Preferences? preferences = null, TextTable? texts = null)
+    public App(Preferences? preferences = null, bool silent = false)
     {
         var art = DataPath.Of("art");
         Art = new(art);
         Looks = new(art, Art);
-        Texts = texts ?? new(DataPath.Of("texts"));
+        Texts = new(DataPath.Of("texts"));
         Screens = new(DataPath.Of("screens"), Texts);
         Preferences = preferences ?? new();
         Stage = new();
         Keys = new(Stage);
         Scenes = new(this);
-        Sound = new(DataPath.Of("sounds"));
+        Sound = new(DataPath.Of("sounds"), silent);
     }
 
     public Stage Stage { get; }

@@ -13,7 +13,7 @@ sealed class TestApp : IDisposable
 
     public TestApp()
     {
-        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")));
+        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true);
         App.Scenes.Load(Scene = new Empty());
     }
 

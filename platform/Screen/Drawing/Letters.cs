@@ -13,7 +13,7 @@ public sealed partial class Painter
         bool still = Math.Abs(motion - 1) < .001f;
         float x = MathF.Floor(at.X), part = at.X - x;
         int shift = still && rune < 0x2e80 ? (int)(part * 4) : 0;
-        var glyph = glyphs.Get(face, rune, pixels, outline * K, shift);
+        var glyph = glyphs.Get(face, rune, pixels, outline > 0 ? outline * K : colour.G * 2 < colour.A ? Glyphs.Dark : 0, shift);
         if (glyph.Picture is not { } picture) return;
         if (still)
         {

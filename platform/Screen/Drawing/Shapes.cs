@@ -121,21 +121,29 @@ public sealed partial class Painter
         Pie(thick > 0 ? Ring(side, (int)MathF.Max(1, MathF.Round(thick * K))) : Disc(side / 2), box, thick > 0 ? 0 : 1 - share, thick > 0 ? share : 1, colour);
     }
 
+    // Looking one up and drawing it are apart, because a method that holds a closure makes it on every call.
+
     /// <summary>A white disc, or a white box for radius 0.</summary>
-    Picture Disc(int radius) => discs.TryGetValue(radius, out var disc) ? disc : discs[radius] = Atlas.Draw(Math.Max(2, radius * 2), Math.Max(2, radius * 2), canvas =>
+    Picture Disc(int radius) => discs.TryGetValue(radius, out var disc) ? disc : discs[radius] = DrawDisc(radius);
+
+    Picture Ring(int side, int thick) => rings.TryGetValue((side, thick), out var ring) ? ring : rings[(side, thick)] = DrawRing(side, thick);
+
+    /// <summary>A white square without its disc.</summary>
+    Picture Frame(int radius) => rings.TryGetValue((radius, -1), out var frame) ? frame : rings[(radius, -1)] = DrawFrame(radius);
+
+    Picture DrawDisc(int radius) => Atlas.Draw(Math.Max(2, radius * 2), Math.Max(2, radius * 2), canvas =>
     {
         using var white = new SKPaint { IsAntialias = true, Color = SKColors.White };
         if (radius == 0) canvas.DrawRect(0, 0, 2, 2, white); else canvas.DrawCircle(radius, radius, radius, white);
     });
 
-    Picture Ring(int side, int thick) => rings.TryGetValue((side, thick), out var ring) ? ring : rings[(side, thick)] = Atlas.Draw(side, side, canvas =>
+    Picture DrawRing(int side, int thick) => Atlas.Draw(side, side, canvas =>
     {
         using var white = new SKPaint { IsAntialias = true, Color = SKColors.White, Style = SKPaintStyle.Stroke, StrokeWidth = thick };
         canvas.DrawCircle(side / 2f, side / 2f, (side - thick) / 2f, white);
     });
 
-    /// <summary>A white square without its disc.</summary>
-    Picture Frame(int radius) => rings.TryGetValue((radius, -1), out var frame) ? frame : rings[(radius, -1)] = Atlas.Draw(radius * 2, radius * 2, canvas =>
+    Picture DrawFrame(int radius) => Atlas.Draw(radius * 2, radius * 2, canvas =>
     {
         using var white = new SKPaint { IsAntialias = true, Color = SKColors.White };
         using var clear = new SKPaint { IsAntialias = true, BlendMode = SKBlendMode.DstOut };

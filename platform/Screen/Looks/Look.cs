@@ -36,7 +36,22 @@ public sealed class Look
         if (Kind is LookKind.Clock or LookKind.Hole) Numbers = [.. words.Where(w => w[0] != '#').Select(w => float.Parse(w, CultureInfo.InvariantCulture))];
         if (Kind is LookKind.Clock or LookKind.Hole or LookKind.Fill) Colors = [.. words.Where(w => w[0] == '#').Select(Colours.Parse)];
         if (Kind == LookKind.Clock && Colors.Length == 0) Colors = [shade];
+        if (Kind != LookKind.Piece) return;
+        bool button = Rest.StartsWith("btn_", StringComparison.Ordinal), play = Rest.StartsWith("btn_play", StringComparison.Ordinal);
+        TextSide = play ? 40 : button ? 20 : Rest == "title" ? 66 : Rest.StartsWith("tab_", StringComparison.Ordinal) ? 16 : Rest == "field" ? 26 : Rest is "chip" or "tag" ? 14 : 0;
+        TextLift = play ? -8 : Rest.EndsWith("_pressed", StringComparison.Ordinal) ? 3 : button ? 5 : Rest == "title" ? 8 : 0;
+        if (!button || Rest.EndsWith("_pressed", StringComparison.Ordinal)) return;
+        Pressed = Rest + "_pressed";
+        Disabled = play ? "btn_play_disabled" : Rest.StartsWith("btn_round", StringComparison.Ordinal) ? "" : "btn_disabled";
     }
+
+    /// <summary>Room that it needs beside a text, and how far the text stands above its middle.</summary>
+    public float TextSide { get; }
+    public float TextLift { get; }
+
+    /// <summary>Names of the looks that a button has under a finger and while it is disabled; empty when it has none.</summary>
+    public string Pressed { get; } = "";
+    public string Disabled { get; } = "";
 
     public string Text { get; }
     public LookKind Kind { get; }

@@ -12,7 +12,7 @@ public sealed class Stage
     readonly Dictionary<int, (Node Node, Vector2 Start)> held = [];
     readonly List<int> ids = [];
 
-    public Node Root { get; } = new() { Ids = ["stage"], Anchor = Vector2.Zero, Pivot = Vector2.Zero };
+    public Node Root { get; } = new() { Ids = ["stage"], Anchor = Vector2.Zero, Pivot = Vector2.Zero, Drawn = Design };
 
     /// <summary>Pixels of a canvas unit.</summary>
     public float K { get; private set; } = 1;

@@ -39,6 +39,9 @@ public class Widget : Node
     public bool Pie;
     public bool Flip;
 
+    /// <summary>Shows only some cells of the picture.</summary>
+    public CellMask? Mask;
+
     /// <summary>Degrees clockwise, for its own picture.</summary>
     public float Turn;
 
@@ -106,11 +109,8 @@ public class Widget : Node
     {
         var size = Inner;
         if (Pad is { } p) return new Box(0, 0, size.X, size.Y).Inside(p.X, p.Y, p.Z, p.W);
-        var name = look.Kind == LookKind.Piece ? look.Rest : "";
-        bool button = name.StartsWith("btn_"), play = name.StartsWith("btn_play");
-        float side = play ? 40 : button ? 20 : name == "title" ? 66 : name.StartsWith("tab_") ? 16 : name == "field" ? 26 : name is "chip" or "tag" ? 14 : 0;
-        float lift = play ? -8 : name.EndsWith("_pressed") || button && Down ? 3 : button ? 5 : name == "title" ? 8 : 0;
-        return new(side, -lift, size.X - side * 2, size.Y);
+        float lift = Down && look.Pressed != "" ? 3 : look.TextLift;
+        return new(look.TextSide, -lift, size.X - look.TextSide * 2, size.Y);
     }
 
     bool Down => IsPressed && IsActive;
@@ -118,9 +118,8 @@ public class Widget : Node
     // Buttons have looks of their own for a finger on them and for being disabled.
     Look Shown(Painter painter)
     {
-        if (look.Kind != LookKind.Piece || !look.Rest.StartsWith("btn_")) return look;
-        if (!Enabled && !look.Rest.StartsWith("btn_round") && painter.Book.Piece("btn_disabled") != null) return Looks.Look.Of(look.Rest.StartsWith("btn_play") ? "btn_play_disabled" : "btn_disabled");
-        return Down && painter.Book.Piece(look.Rest + "_pressed") != null ? Looks.Look.Of(look.Rest + "_pressed") : look;
+        var other = !Enabled ? look.Disabled : Down ? look.Pressed : "";
+        return other != "" && painter.Book.Piece(other) != null ? Looks.Look.Of(other) : look;
     }
 
     void DrawLook(Painter painter, float alpha)
@@ -162,7 +161,7 @@ public class Widget : Node
         var size = Inner * pixels;
         int width = (int)MathF.Round(size.X), height = (int)MathF.Round(size.Y);
         if (width < 1 || height < 1) return;
-        bool flat = Fill != 1 || Pie || Turn != 0 || Flip;
+        bool flat = Fill != 1 || Pie || Turn != 0 || Flip || Mask != null;
         var want = (shown, width, height, painter.Book.Edition, Detail, flat);
         if (want != drawn)
         {
@@ -175,7 +174,8 @@ public class Widget : Node
         if (piece != null) { painter.Nine(picture, Place, piece.Slice!.Value * (TotalScale / TotalZoom), pixels / (TotalScale / TotalZoom), tint); return; }
         var reach = picture.Reach;
         var place = new Box(Place.X + Place.Width * (Flip ? 1 - reach.Right : reach.X), Place.Y + Place.Height * reach.Y, Place.Width * reach.Width, Place.Height * reach.Height);
-        if (Turn != 0)
+        if (Mask != null) painter.Cells(picture, place, Mask, TotalScale, tint);
+        else if (Turn != 0)
             painter.Picture(picture, Matrix3x2.CreateTranslation(-.5f, -.5f) * Matrix3x2.CreateScale(place.Width * (Flip ? -1 : 1), place.Height)
                 * Matrix3x2.CreateTranslation(place.Middle) * Matrix3x2.CreateRotation(Turn * MathF.PI / 180, Place.Middle), tint);
         else if (Pie) painter.Pie(picture, place, 0, Fill, tint);

@@ -14,7 +14,7 @@ public abstract class Scene
     readonly List<Component> components = [];
     bool started;
 
-    protected Scene() => Root = new Node { Ids = [Name], Grow = Vector2.One, Scene = this };
+    protected Scene() => Root = new Node { Ids = [Name], Anchor = Vector2.Zero, Pivot = Vector2.Zero, Drawn = Stage.Design, Scene = this };
 
     /// <summary>The name by which it is looked up; its class says it unless it gives another.</summary>
     public virtual string Name => GetType().Name;
@@ -32,9 +32,8 @@ public abstract class Scene
     internal void Create(App app)
     {
         (App, IsLoaded) = (app, true);
-        var root = app.Stage.Root;
-        (Root.Size, Root.Anchor, Root.Pivot, Root.Grow) = (root.Size, Vector2.Zero, Vector2.Zero, Vector2.Zero);
-        root.Add(Root);
+        Root.Size = app.Stage.Root.Size;
+        app.Stage.Root.Add(Root);
         Root.Enter(this);
         OnCreate();
     }

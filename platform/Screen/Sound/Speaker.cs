@@ -5,9 +5,9 @@ namespace Velmora.Screen.Sound;
 /// <summary>
 /// All that is heard. Files lie in data/sounds and are named without their ending: <c>app.Sound.Play("ui/SaleSound")</c>.
 /// Whoever needs to stop, fade or wait for a sound keeps an <see cref="AudioSource"/>. Without a sound device everything
-/// runs as always, in silence.
+/// runs as always, in silence; <paramref name="silent"/> asks for that.
 /// </summary>
-public sealed class Speaker(string folder) : IDisposable
+public sealed class Speaker(string folder, bool silent = false) : IDisposable
 {
     const int MostAlike = 3;
     const double Shortest = .05;
@@ -17,7 +17,6 @@ public sealed class Speaker(string folder) : IDisposable
     readonly Dictionary<string, double> started = [];
     readonly List<AudioSource> playing = [], spare = [];
     double time;
-    bool silent;
 
     /// <summary>0 to 1, for all sounds but the music.</summary>
     public float Volume { get; set; } = 1;

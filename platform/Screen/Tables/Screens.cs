@@ -74,16 +74,31 @@ public sealed class Screens(string folder, TextTable texts)
     Widget Widget(ScreenTable table, JsonObject t)
     {
         var look = (string?)t["look"] ?? "";
+        bool cells = look.StartsWith("cells/");
+        if (cells) look = look[6..];
         var widget = new Widget
         {
             Look = look, Fill = Number(t["fill"], 1), Pie = Flag(t, "pie"), Flip = Flag(t, "flip"), Turn = Number(t["turn"]),
             IsRound = (string?)t["touch"] == "round", Detail = Detail(t), Top = Flag(t, "top"), Align = ((string?)t["align"] ?? (look is "" or "field" ? "l" : "c"))[0]
         };
+        if (cells) widget.Mask = Cells(t["seen"] as JsonArray);
         if (t["tint"] is { } tint) widget.Tint = Colours.Parse((string)tint!);
         if (t["pad"] is { } pad) widget.Pad = new(Pair(pad), Number(pad[2]), Number(pad[3]));
         widget.Style = Style(table, t, look);
         if ((string?)t["text"] is { Length: > 0 } text) widget.Text = texts.Say(text, [.. (t["values"] as JsonArray ?? []).Select(v => v!.ToString())]);
         return widget;
+    }
+
+    // The map is 86 x 22 cells of 2 units, from the point -105, -17; on it a cell is 8 wide. "seen" are samples of units that look around.
+    static CellMask Cells(JsonArray? seen)
+    {
+        var mask = new CellMask(86, 22, new(-108, -44.5f), new(8));
+        foreach (var at in seen ?? [])
+        {
+            int column = (int)((Number(at![0]) + 105) / 2), row = 21 - (int)((Number(at[1]) + 17) / 2);
+            mask.Show(column - 7, row - 7, column + 8, row + 8);
+        }
+        return mask;
     }
 
     TextStyle Style(ScreenTable table, JsonObject t, string look)

@@ -13,6 +13,9 @@ sealed class Glyphs(Atlas atlas)
 
     readonly Dictionary<Key, Glyph> drawn = [];
 
+    /// <summary>For <c>outline</c>: the letter itself, to be shown dark.</summary>
+    public const float Dark = -1;
+
     /// <param name="outline">width of the line around the letter, 0 for the letter itself</param>
     /// <param name="shift">quarters of a pixel that it stands right of a whole one</param>
     public Glyph Get(Face face, int rune, int size, float outline, int shift)
@@ -27,14 +30,15 @@ sealed class Glyphs(Atlas atlas)
         using var path = face.Has(rune) ? font.GetGlyphPath(face.Glyph(rune)) : null;
         if (path == null || path.IsEmpty) return default;
         var box = path.TightBounds;
-        box.Inflate(outline / 2 + 1, outline / 2 + 1);
+        float edge = Math.Max(0, outline) / 2 + 1;
+        box.Inflate(edge, edge);
         int x = (int)MathF.Floor(box.Left), y = (int)MathF.Floor(box.Top);
         var picture = atlas.Draw((int)MathF.Ceiling(box.Right + shift) - x, (int)MathF.Ceiling(box.Bottom) - y, canvas =>
         {
-            using var paint = new SKPaint { IsAntialias = true, Color = SKColors.White, StrokeJoin = SKStrokeJoin.Round, StrokeWidth = outline, Style = outline > 0 ? SKPaintStyle.Stroke : SKPaintStyle.Fill };
+            using var paint = new SKPaint { IsAntialias = true, Color = SKColors.White, StrokeJoin = SKStrokeJoin.Round, StrokeWidth = Math.Max(0, outline), Style = outline > 0 ? SKPaintStyle.Stroke : SKPaintStyle.Fill };
             canvas.Translate(shift - x, -y);
-            // Small letters drawn as text get a little stronger, as the eye wants them; outlines must not.
-            if (outline > 0) canvas.DrawPath(path, paint); else canvas.DrawText(char.ConvertFromUtf32(rune), 0, 0, SKTextAlign.Left, font, paint);
+            // Light letters drawn as text get a little stronger, as the eye wants them; dark ones and outlines must not.
+            if (outline != 0) canvas.DrawPath(path, paint); else canvas.DrawText(char.ConvertFromUtf32(rune), 0, 0, SKTextAlign.Left, font, paint);
         });
         return new(picture, new(x, y));
     }

@@ -20,7 +20,7 @@ namespace Velmora.Screen.Window;
 /// 3    print now the shop       # with "{id}" for what a widget says
 /// 3    trace on                 # from here on the game tells what it does
 /// 4    pictures off             # runs on without drawing, much faster, until "pictures on" or a shot
-/// 60   speed                    # pictures a second, calls and milliseconds since the last "speed"
+/// 60   speed                    # pictures a second, and what each takes, since the last "speed"
 /// 61   end
 /// </code>
 /// </summary>
@@ -36,6 +36,7 @@ public sealed class ScriptPlayer
     readonly Stopwatch clock = Stopwatch.StartNew();
     readonly string file;
     int next, pictures;
+    long bytes;
     double time;
     bool off;
 
@@ -106,8 +107,9 @@ public sealed class ScriptPlayer
             case "trace": Trace.Out = rest[0] == "on" ? Console.Out : null; break;
             case "pictures": off = rest[0] == "off"; break;
             case "speed":
-                Console.WriteLine($"{pictures / clock.Elapsed.TotalSeconds:0} pictures a second, {clock.Elapsed.TotalMilliseconds / pictures:0.00} ms each");
+                Console.WriteLine($"{pictures / clock.Elapsed.TotalSeconds:0} pictures a second, {clock.Elapsed.TotalMilliseconds / pictures:0.00} ms and {(GC.GetAllocatedBytesForCurrentThread() - bytes) / pictures} bytes each");
                 pictures = 0;
+                bytes = GC.GetAllocatedBytesForCurrentThread();
                 clock.Restart();
                 break;
             case "end": app.Close(); break;

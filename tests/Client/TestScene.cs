@@ -1,0 +1,36 @@
+using Velmora.Screen.Storage;
+
+// The bus and the services that a scene offers to all are one for the whole program.
+[assembly: CollectionBehavior(DisableTestParallelization = true)]
+
+namespace Velmora.Client.Tests;
+
+/// <summary>An empty scene without a window, in which time passes when told.</summary>
+sealed class TestScene : IDisposable
+{
+    sealed class Empty : Scene;
+
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
+
+    public TestScene()
+    {
+        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true);
+        LocalizationUtil.Use(App.Texts);
+        App.Scenes.Load(Scene = new Empty());
+    }
+
+    public App App { get; }
+    public Scene Scene { get; }
+    public Node Root => Scene.Root;
+
+    public void Run(float seconds, float step = .01f)
+    {
+        for (float at = 0; at < seconds - step / 2; at += step) App.Update(step);
+    }
+
+    public void Dispose()
+    {
+        App.Dispose();
+        folder.Delete(true);
+    }
+}

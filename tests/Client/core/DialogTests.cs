@@ -1,0 +1,41 @@
+namespace Velmora.Client.Tests.Core;
+
+public sealed class DialogTests : IDisposable
+{
+    readonly TestScene test = new();
+
+    public void Dispose() => test.Dispose();
+
+    [Fact]
+    public void Messages_stand_below_each_other_and_leave_after_three_seconds()
+    {
+        var column = test.Root.Add(new Node());
+        var messages = column.Attach(new MessagesUI { MessageTemplate = () => new Widget() });
+        messages.AddMessageRaw("old", "", MessageLevel.None);
+        test.Run(.1f);
+        messages.AddMessageRaw("new", "two lines", MessageLevel.Bad);
+        messages.AddMessageRaw("new", "", MessageLevel.Good);
+        test.Run(.01f);
+        Assert.Equal([10, 50, 90], messages.Rows.Select(r => r.At.Y));
+        test.Run(2.9f);
+        Assert.Equal(["new\ntwo lines", "new"], messages.Rows.Select(r => ((Widget)r).Text));
+        Assert.Equal([10, 50], messages.Rows.Select(r => r.At.Y));
+        test.Run(.2f);
+        Assert.Equal((0, 0), (messages.LastMessageCount, column.Kids.Count));
+    }
+
+    [Fact]
+    public void Only_the_plain_dialog_lets_an_answer_ask_again()
+    {
+        foreach (var dialog in (PopUpUI[])[PopUpUI.AddTo<PopUpUI>(test.Scene), PopUpUI.AddTo<PopUpUIText>(test.Scene)])
+        {
+            int answers = 0;
+            dialog.ShowPopUp("提示", "确定？", "确定", "取消", () => { answers++; dialog.ShowPopUp("提示", "真的？", "确定", "取消"); });
+            test.Run(.3f);
+            test.App.Stage.Tap(dialog.Node.Find("confirmLabel"));
+            Assert.Equal((1, dialog is PopUpUIText), (answers, dialog.IsShown));
+            dialog.OnCancel();
+            Assert.False(dialog.IsShown);
+        }
+    }
+}

@@ -1,0 +1,77 @@
+namespace Velmora.Client.Tests.Core;
+
+public sealed class FeedbackTests : IDisposable
+{
+    readonly TestScene test = new();
+
+    public void Dispose() => test.Dispose();
+
+    FeedbackPlayer Motion(float seconds, Action? step = null) => new(test.App, new MotionFeedback(seconds, _ => step?.Invoke()));
+
+    [Fact]
+    public void Entries_wait_for_their_delay_miss_their_chance_and_stop()
+    {
+        int steps = 0;
+        var late = new MotionFeedback(1, _ => steps++) { InitialDelay = .5f };
+        var never = new MotionFeedback(1, _ => steps += 1000) { Chance = 0 };
+        var off = new MotionFeedback(1, _ => steps += 1000) { Active = false };
+        var set = new FeedbackPlayer(test.App, late, never, off);
+        set.Play();
+        test.Run(.4f);
+        Assert.Equal((0, true, true, false), (steps, set.IsPlaying, never.MissedChance, late.MissedChance));
+        test.Run(.2f);
+        Assert.InRange(steps, 1, 30);
+        set.Stop();
+        int before = steps;
+        test.Run(1);
+        Assert.Equal((before, false), (steps, set.IsPlaying));
+    }
+
+    [Fact]
+    public void A_running_panel_animation_is_not_started_again()
+    {
+        int starts = 0;
+        var manager = test.Root.Attach(new GUIFeedbacksManager { ShowShopFeedbacks = Motion(1, () => { if (test.App.FrameTime > 0) starts++; }) });
+        manager.PlayShowShopFeedbacks();
+        test.Run(.5f);
+        int before = starts;
+        manager.PlayShowShopFeedbacks();
+        Assert.Equal(before, starts);
+        manager.PlayHideShopFeedbacks();                                   // not configured: nothing
+        test.Scene.Root.Destroy();
+        Assert.Null(GUIFeedbacksManager.Instance);
+    }
+
+    [Fact]
+    public void The_main_buttons_are_there_only_while_no_panel_is_open()
+    {
+        Node shop = test.Root.Add(new Node { Visible = false }), mail = test.Root.Add(new Node { Visible = false });
+        var manager = test.Root.Attach(new GUIFeedbacksManager { views = [shop, mail], ShowMainButtonFeedbacks = Motion(.1f), HideMainButtonFeedbacks = Motion(.1f) });
+        test.Run(.2f);
+        Assert.True(manager.isMainButtonShown);
+        manager.PlayHideMainButtonFeedbacks();
+        Assert.True(manager.isMainButtonShown);
+        shop.Visible = mail.Visible = true;
+        manager.PlayHideMainButtonFeedbacks();
+        Assert.False(manager.isMainButtonShown);
+        shop.Visible = false;
+        manager.PlayShowMainButtonFeedbacks();
+        Assert.False(manager.isMainButtonShown);
+        mail.Visible = false;
+        manager.PlayShowMainButtonFeedbacks();
+        Assert.True(manager.isMainButtonShown);
+    }
+
+    [Fact]
+    public void Every_sound_of_the_interface_is_there()
+    {
+        var sounds = test.Root.Attach(new GUISoundManager());
+        Assert.All(typeof(GUISoundManager).GetFields(), f => Assert.NotNull(f.GetValue(sounds)));
+        sounds.PlayBadgeEntranceSound();
+        Assert.True(sounds.BadgeEntranceSound!.IsPlaying);
+        sounds.StopBadgeEntranceSound();
+        Assert.False(sounds.BadgeEntranceSound.IsPlaying);
+        sounds.SaleSound = null;
+        sounds.PlaySaleSound();
+    }
+}

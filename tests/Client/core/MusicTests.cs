@@ -1,0 +1,47 @@
+namespace Velmora.Client.Tests.Core;
+
+public sealed class MusicTests : IDisposable
+{
+    readonly TestScene test = new();
+    readonly LoopPlaybackClip music;
+
+    public MusicTests() => music = test.Root.Attach(new LoopPlaybackClip { LobbyBgmClips = ["ui/SaleSound"], BattleBgmClips = ["ui/CardWoosh", "ui/BackReturnSound"] });
+
+    public void Dispose() => test.Dispose();
+
+    void Raise(string name, object? data = null)
+    {
+        ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, data), this);
+        test.Run(.05f);
+    }
+
+    // Files are read beside the game.
+    string Next()
+    {
+        var source = music.audioSource;
+        var clip = source.Clip;
+        SpinWait.SpinUntil(() => { test.Run(.1f); return source.Clip != clip; }, TimeSpan.FromSeconds(20));
+        return source.Clip;
+    }
+
+    [Fact]
+    public void It_waits_for_a_volume_and_follows_the_match()
+    {
+        test.Run(.1f);
+        Assert.False(music.audioSource.IsPlaying);
+        Raise(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1));
+        Assert.Equal(("ui/SaleSound", .3f, true), (music.audioSource.Clip, music.audioSource.Volume, music.audioSource.IsPlaying));
+
+        Raise(EventTypeName.MUSIC_STOP);
+        test.Run(1);
+        Assert.False(music.audioSource.IsPlaying);
+
+        Raise(EventTypeName.MUSIC_BATTLE_TOGGLE);
+        Assert.Equal("ui/CardWoosh", music.audioSource.Clip);
+        Assert.Equal("ui/BackReturnSound", Next());
+        Assert.Equal("ui/CardWoosh", Next());
+        Next();
+        Raise(EventTypeName.MUSIC_BATTLE_TOGGLE);                          // again from its beginning
+        Assert.Equal("ui/CardWoosh", music.audioSource.Clip);
+    }
+}

@@ -1,0 +1,94 @@
+using Velmora.Screen.Motion;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Core;
+
+public sealed class PieceTests : IDisposable
+{
+    readonly TestScene test = new();
+
+    public void Dispose()
+    {
+        UserManager.Instance.isCompletedNoviceGuidance = true;
+        test.Dispose();
+    }
+
+    Widget Button(string id) => test.Root.Add(new Widget { Ids = [id], Size = new(100, 100), Solid = true, At = new(test.Root.Kids.Count * 120, 0) });
+
+    [Theory]
+    [InlineData(true, true)]
+    [InlineData(false, false)]
+    public void News_show_once_and_never_to_new_players(bool lessonDone, bool shown)
+    {
+        UserManager.Instance.isCompletedNoviceGuidance = lessonDone;
+        var popup = test.Root.Add(new Node { Visible = false });
+        NoticeView Open() { var view = test.Root.Attach(new NoticeView { Popup = popup }); test.Run(.02f); return view; }
+        var first = Open();
+        Assert.Equal((shown, !shown), (popup.Visible, first.readNotice_1_3_0));
+        first.ClosePopup();
+        UserManager.Instance.isCompletedNoviceGuidance = true;
+        Open();
+        Assert.False(popup.Visible);
+        first.ShowNotice();
+        Assert.True(popup.Visible);
+    }
+
+    [Fact]
+    public void Modes_end_at_both_arrows()
+    {
+        Widget left = Button("left"), right = Button("right"), text = Button("text");
+        var modes = test.Root.Attach(new ModeSelection { ArrowLeft = left, ArrowRight = right, Text = text, Names = ["a", "b", "c", "d"] });
+        test.Run(.02f);
+        Assert.Equal(("a", false, true), (text.Text, left.Enabled, right.Enabled));
+        for (int i = 0; i < 5; i++) test.App.Stage.Tap("right");
+        Assert.Equal((3, "d", true, false), (modes.modeType, text.Text, left.Enabled, right.Enabled));
+    }
+
+    [Fact]
+    public void A_pressed_button_shrinks_until_it_is_let_go()
+    {
+        var button = Button("play");
+        button.Attach(new ButtonEffect());
+        test.App.Stage.Lay();
+        var at = button.Place.Middle;
+        test.App.Stage.Pointer(0, Phase.Down, at);
+        Assert.Equal(.9f, button.Scale);
+        button.Enabled = false;
+        test.App.Stage.Pointer(0, Phase.Up, at);
+        Assert.Equal(.9f, button.Scale);
+        button.Enabled = true;
+        test.App.Stage.Tap(button);
+        Assert.Equal(1, button.Scale);
+    }
+
+    [Fact]
+    public void Things_appear_and_shine_in_their_time()
+    {
+        var target = test.Root.Add(new Node());
+        test.Root.Attach(new Client.Core.Timer { time = (Fp)1.0, target = target });
+        var shine = new List<double>();
+        var button = Button("play");
+        var anim = button.Attach(new Animator().Add("PlayButtonShine", 1, t => { if (t == 0) shine.Add(Math.Round(test.App.Time)); }));
+        button.Attach(new PlayButtonShineAnim { anim = anim });
+        test.Run(.9f);
+        Assert.False(target.Visible);
+        test.Run(11);
+        Assert.True(target.Visible);
+        Assert.Equal([5, 10], shine);
+        Assert.True(anim.GetBool("AnimState"));
+    }
+
+    [Fact]
+    public void A_pool_hands_out_hidden_rows_and_grows_only_when_all_are_shown()
+    {
+        var parent = test.Root.Add(new Node());
+        var pool = new GameObjectPoolData();
+        pool.Init(() => new Node(), parent, 3);
+        Assert.Same(pool.Get(), pool.Get());
+        for (int i = 0; i < 4; i++) pool.Get().Visible = true;
+        Assert.Equal((4, 4), (pool.pool.Count, parent.Kids.Count));
+        pool.PutAll();
+        for (int i = 0; i < 3; i++) { Assert.Same(pool.pool[i], pool.Get()); pool.Get().Visible = true; }
+        Assert.Equal(4, pool.pool.Count);
+    }
+}

@@ -1,0 +1,46 @@
+using Velmora.Screen.Text;
+
+namespace Velmora.Client.Tests.Core;
+
+public sealed class TextTests : IDisposable
+{
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory();
+
+    public TextTests()
+    {
+        File.WriteAllLines(Path.Combine(folder.FullName, "t.tsv"), ["term\tzh-TW\ten\tes\tpt\tnote", .. new[] { "购买", "摧毁敌方基地，获得胜利", " 协议 ", "公告", "注意！", "100%", "+5，好", "{0}天，" }.Select((t, i) => $"{t}\t-\ttext{i}\t-\t-\t")]);
+        LocalizationUtil.Use(new TextTable(folder.FullName) { Language = "en" });
+    }
+
+    public void Dispose() => folder.Delete(true);
+
+    [Theory]
+    [InlineData("购买", "text0", "text0")]
+    [InlineData("摧毁敌方基地，获得胜利", "text1", "text1")]
+    [InlineData("摧毁敌方基地 获得胜利", "text1", "text1")]
+    [InlineData("《协议》", "text2", "《协议》")]                              // one puts blanks for these marks, the other nothing
+    [InlineData("《公告》", "《公告》", "text3")]
+    [InlineData("注意！", "text4", "text4")]
+    [InlineData("100%", "text5", "text5")]
+    [InlineData("+5，好", "text6", "text6")]
+    [InlineData("+5 好", "+5 好", "+5 好")]
+    [InlineData("{0}天，", "text7", "text7")]
+    [InlineData("《没有》！", "《没有》！", "《没有》！")]
+    [InlineData("", "", "")]
+    public void Texts_are_found_whatever_their_marks_and_unknown_ones_stay(string term, string lobby, string other) =>
+        Assert.Equal((lobby, other), (MenuManager.Localization(term), LocalizationUtil.Localization(term)));
+
+    [Theory]
+    [InlineData(-5, "-5")]
+    [InlineData(999, "999")]
+    [InlineData(1000, "1K")]
+    [InlineData(1500, "1.5K")]
+    [InlineData(999999, "1000K")]
+    [InlineData(2500000, "2.5M")]
+    [InlineData(int.MaxValue, "2.1B")]
+    public void Large_numbers_are_short(int value, string text) => Assert.Equal(text, NumberViewUtil.FormatValue(value));
+
+    [Fact]
+    public void Regions_have_names() =>
+        Assert.Equal(("欧洲区", ""), (ServerUtil.ConvertRegionCodeToText("EU"), ServerUtil.ConvertRegionCodeToText("cn")));
+}

@@ -1,0 +1,97 @@
+using Velmora.Screen.Pictures;
+using Velmora.Screen.Puppets;
+
+namespace Velmora.Screen.Tests.Puppets;
+
+public sealed class PuppetTests : IDisposable
+{
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory();
+    readonly PuppetFiles files;
+
+    public PuppetTests()
+    {
+        var art = folder.FullName;
+        Directory.CreateDirectory(Path.Combine(art, "puppets"));
+        void Write(string name, string text) => File.WriteAllText(Path.Combine(art, "puppets", name), text);
+        const string svg = "<svg xmlns=\"http://www.w3.org/2000/svg\" viewBox=\"0 0 100 100\" width=\"100\" height=\"100\"";
+        Write("cat.svg", $"""
+            {svg} data-ground="50 90"><defs/>
+            <g id="body" data-pivot="50 50"><rect x="40" y="40" width="20" height="20" fill="#3C93FF"/></g>
+            <g id="head" data-pivot="50 40"><rect x="40" y="20" width="20" height="20" fill="#FFFFFF"/></g>
+            <g id="face"><rect x="45" y="25" width="10" height="5"/></g>
+            <g id="face_happy" display="none"><rect x="45" y="25" width="10" height="5"/></g>
+            <g id="mark" display="none"><rect x="0" y="0" width="5" height="5"/></g></svg>
+            """);
+        Write("shared.svg", $"""{svg}><g id="shadow" data-pivot="50 90" data-plane="ground"><rect x="40" y="85" width="20" height="10"/></g></svg>""");
+        Write("rig.json", """
+            { "fps": 10, "parents": { "shadow": "", "head": "body", "face": "head" }, "clips": {
+              "idle": { "frames": 10, "loop": true, "tracks": {} }, "walk": { "frames": 10, "loop": true, "tracks": { "body": [ { "f": 0, "x": 0 }, { "f": 10, "x": 10, "e": "lin" } ] } } } }
+            """);
+        Write("cat.json", """
+            { "fps": 10, "clips": { "attack": { "frames": 4, "hit": 2, "tracks": {
+              "body": [ { "f": 0, "x": 0, "a": 1 }, { "f": 4, "x": 40, "a": 0.5, "e": "lin" } ], "head": [ { "f": 0, "r": 90 } ],
+              "mark": [ { "f": 0, "a": 1, "z": -5 } ], "face": [ { "f": 0, "v": "face" }, { "f": 2, "v": "face_happy" } ] } } } }
+            """);
+        files = new(art, new ArtFiles(art, Path.Combine(art, "kept")));
+    }
+
+    public void Dispose() => folder.Delete(true);
+
+    [Fact]
+    public void Parts_hang_on_each_other_and_show_as_the_clip_says()
+    {
+        var pose = files.Get("puppets/cat").Pose("attack");
+        var parts = pose.At(2).ToArray();
+        Assert.Equal(["shadow", "mark", "body", "head", "face_happy"], parts.Select(p => p.Part.Id));
+        Assert.Equal(.75f, parts[3].Alpha);
+        // The head has turned a quarter about its own joint and went 20 with the body; all counts from the ground point.
+        var top = Vector2.Transform(new(50, 20), parts[3].To);
+        Assert.Equal((40, -50), (MathF.Round(top.X), MathF.Round(top.Y)));
+        Assert.Equal("face", pose.At(1)[^1].Part.Id);
+    }
+
+    [Fact]
+    public void A_player_loops_ends_freezes_and_tells_each_frame()
+    {
+        var player = new SpriteClipPlayer(files.Get("puppets/cat"));
+        var frames = new List<int>();
+        int ended = 0;
+        player.FrameChanged += frames.Add;
+        player.Ended += () => ended++;
+        Assert.False(player.Play("dance"));
+        Assert.True(player.Play("attack", from: 1));
+        player.Update(.1f);
+        player.Frozen = true;
+        player.Update(5);
+        player.Frozen = false;
+        player.Rate = 2;
+        for (int i = 0; i < 5; i++) player.Update(.05f);
+        Assert.Equal([2, 3], frames);
+        Assert.Equal((1, true, "attack"), (ended, player.IsEnded, player.Sequence));
+
+        player.Rate = 1;
+        player.Play("walk", from: 9);
+        player.Update(.25f);
+        Assert.Equal((1, false), ((int)player.Frame, player.IsEnded));
+    }
+
+    [Fact]
+    public void A_skin_moves_like_its_hero_and_foes_have_their_own_colours()
+    {
+        File.Copy(Path.Combine(folder.FullName, "puppets", "cat.svg"), Path.Combine(folder.FullName, "puppets", "cat_1.svg"));
+        Assert.True(files.Get("puppets/cat_1").Has("attack"));
+        static SkiaSharp.SKColor Middle(Part part)
+        {
+            using var bitmap = new SkiaSharp.SKBitmap(100, 100);
+            using var canvas = new SkiaSharp.SKCanvas(bitmap);
+            canvas.DrawPicture(part.Picture);
+            return bitmap.GetPixel(50, 50);
+        }
+        for (int start = 0; start < 2; start++)                           // worked out, then read back
+        {
+            var again = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "kept"));
+            Assert.Equal("#ff3c93ff", Middle(again.Apart("puppets/cat").Parts[0]).ToString());
+            Assert.Equal("#ffff5a48", Middle(again.Apart("puppets/cat", ofFoe: true).Parts[0]).ToString());
+        }
+    }
+}

@@ -1,0 +1,87 @@
+using System.Buffers.Binary;
+using Velmora.Screen.Sound;
+
+namespace Velmora.Screen.Tests.Sound;
+
+public sealed class SpeakerTests : IDisposable
+{
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory();
+    readonly Speaker speaker;
+
+    public SpeakerTests()
+    {
+        speaker = new(folder.FullName, silent: true);
+        foreach (var name in (string[])["a", "b"]) File.WriteAllBytes(Path.Combine(folder.FullName, name + ".wav"), Silence(seconds: 1));
+        speaker.Prepare("a", "b");
+        speaker.Read("a").Wait();
+        speaker.Read("b").Wait();
+    }
+
+    public void Dispose()
+    {
+        speaker.Dispose();
+        folder.Delete(true);
+    }
+
+    static byte[] Silence(int seconds)
+    {
+        var bytes = new byte[44 + 8000 * 2 * seconds];
+        "RIFF"u8.CopyTo(bytes);
+        "WAVEfmt "u8.CopyTo(bytes.AsSpan(8));
+        BinaryPrimitives.WriteInt32LittleEndian(bytes.AsSpan(16), 16);
+        BinaryPrimitives.WriteInt16LittleEndian(bytes.AsSpan(20), 1);
+        BinaryPrimitives.WriteInt16LittleEndian(bytes.AsSpan(22), 1);
+        BinaryPrimitives.WriteInt32LittleEndian(bytes.AsSpan(24), 8000);
+        BinaryPrimitives.WriteInt16LittleEndian(bytes.AsSpan(34), 16);
+        "data"u8.CopyTo(bytes.AsSpan(36));
+        BinaryPrimitives.WriteInt32LittleEndian(bytes.AsSpan(40), bytes.Length - 44);
+        return bytes;
+    }
+
+    [Fact]
+    public void Sounds_last_as_long_as_they_are_even_unheard()
+    {
+        var source = speaker.Play("a")!;
+        speaker.Update(.9f);
+        Assert.True(source.IsPlaying);
+        speaker.Update(.2f);
+        Assert.False(source.IsPlaying);
+
+        source = new(speaker) { Clip = "b", Loops = true };
+        source.Play();
+        speaker.Update(5);
+        Assert.True(source.IsPlaying);
+        source.Fade(.5f);
+        speaker.Update(.6f);
+        Assert.False(source.IsPlaying);
+    }
+
+    [Fact]
+    public void At_most_three_alike_play_at_a_time_and_none_right_after_another()
+    {
+        var played = new List<bool>();
+        for (int i = 0; i < 5; i++)
+        {
+            played.Add(speaker.Play("a") != null);
+            speaker.Update(.06f);
+        }
+        Assert.Equal([true, true, true, false, false], played);
+        Assert.NotNull(speaker.Play("b"));
+        speaker.Update(.02f);
+        Assert.Null(speaker.Play("b"));
+    }
+
+    [Fact]
+    public void A_missing_sound_is_silence() => Assert.False(speaker.Has("none"));
+
+    [Fact]
+    public void Far_sounds_are_quiet_and_come_from_their_side()
+    {
+        speaker.Ear = new(10, 0);
+        Assert.Equal((1, 0), speaker.Hear(new(10, 2)));
+        var (near, left) = speaker.Hear(new(0, 0));
+        Assert.InRange(near, .5f, .99f);
+        Assert.True(left < 0);
+        Assert.Equal(0, speaker.Hear(new(60, 0)).Volume);
+    }
+}

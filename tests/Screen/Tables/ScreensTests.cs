@@ -1,0 +1,116 @@
+using Velmora.Screen.Nodes;
+using Velmora.Screen.Storage;
+using Velmora.Screen.Tables;
+using Velmora.Screen.Text;
+
+namespace Velmora.Screen.Tests.Tables;
+
+public sealed class ScreensTests : IDisposable
+{
+    const string Parts = """
+        { "styles": { "body": [28, "#2C1838", null, 0, false], "btn_gold": [34, "#FFFFFF", "#7A2E0A", 8, true] },   // comments are welcome
+          "close": { "id": "close", "at": [0, 0, 90, 90], "look": "btn_round_dark", "tap": "closes", "kids": [ { "at": [20, 20, 50, 50], "look": "close" } ] } }
+        """;
+
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory();
+    readonly Stage stage = new();
+    readonly Screens screens;
+
+    public ScreensTests()
+    {
+        Write("parts", Parts);
+        screens = new(folder.FullName, new TextTable(folder.FullName));
+    }
+
+    public void Dispose() => folder.Delete(true);
+
+    void Write(string name, string table) => File.WriteAllText(Path.Combine(folder.FullName, name + ".json"), table);
+
+    Node Open(string screen, string? state = null, bool samples = true, int width = 1920)
+    {
+        var root = stage.Root.Add(screens.Build(screen, state, samples));
+        stage.Resize(width, 1080);
+        stage.Lay();
+        return root;
+    }
+
+    [Fact]
+    public void Widgets_keep_their_distance_to_the_edges_that_the_table_names()
+    {
+        Write("a", """
+            { "widgets": [
+              { "id": "left", "at": [10, 20, 100, 100], "to": "lt" }, { "id": "right", "at": [1800, 960, 100, 100], "to": "rb" }, { "id": "middle", "at": [910, 0, 100, 100], "to": "t" },
+              { "id": "band", "at": [100, 500, 1720, 50], "to": "lr", "kids": [ { "id": "end", "at": [1700, 0, 20, 50], "to": "r" } ] },
+              { "use": "close", "id": "half", "at": [600, 600, 90, 90], "to": "lt", "scale": 0.5 } ] }
+            """);
+        var root = Open("a", width: 2520);
+        (float X, float Y, float Width) Of(string id) => (root.Find(id).Place.X, root.Find(id).Place.Y, root.Find(id).Place.Width);
+        Assert.Equal((10, 20, 100), Of("left"));
+        Assert.Equal((2400, 960, 100), Of("right"));
+        Assert.Equal((1210, 0, 100), Of("middle"));
+        Assert.Equal((100, 500, 2320), Of("band"));
+        Assert.Equal((2400, 500, 20), Of("end"));
+        Assert.Equal((600, 600, 45), Of("half"));
+    }
+
+    [Fact]
+    public void Shared_parts_are_copied_and_changed_by_id()
+    {
+        Write("b", """
+            { "parts": { "row": { "id": "row", "at": [0, 0, 200, 50], "kids": [ { "id": "name", "at": [0, 0, 100, 50], "text": "" }, { "id": "mark check", "at": [150, 0, 50, 50], "look": "check_on" } ] } },
+              "widgets": [ { "use": "close", "id": "close shut", "at": [1800, 0, 90, 90] },
+                { "id": "list", "at": [0, 100, 400, 300], "row": "row", "across": 2, "step": [210, 60], "rows": [ { "name": "[Kitty]" }, { "mark": false }, { "*": { "alpha": 0.5 } } ] } ],
+              "states": { "empty": { "about": "nobody", "list": false, "shut": { "look": "btn_gold" } } } }
+            """);
+        var root = Open("b");
+        var rows = root.FindAll<Widget>("row");
+        Assert.Equal([new(0, 100), new(210, 100), new(0, 160)], rows.Select(r => r.Place.At));
+        Assert.Equal(("Kitty", false, .5f), (rows[0].Find<Widget>("name").Text, rows[1].Find("check").Visible, rows[2].Alpha));
+        Assert.Equal("close", ((Widget)root.Find("shut").Kids[0]).Look);
+        Assert.False(Open("b", "empty").Find("list").Visible);
+
+        var list = Open("b", samples: false).Find<Rows>("list");           // in the game the list waits for its rows
+        list.Count = 3;
+        stage.Lay();
+        Assert.Equal(3, list.FindAll<Widget>("name").Count);
+    }
+
+    [Theory]
+    [InlineData("""{ "widgets": [ { "use": "shelf", "at": [0, 0, 1, 1] } ] }""", "shelf")]
+    [InlineData("""{ "widgets": [ { "use": "close", "at": [0, 0, 1, 1], "set": { "label": "x" } } ] }""", "label")]
+    [InlineData("""{ "widgets": [ { "id": "lost" } ] }""", "lost")]
+    [InlineData("""{ "widgets": [ """, "c.json")]
+    public void A_fault_is_told_with_its_place(string table, string named)
+    {
+        Write("c", table);
+        Assert.Contains(named, Assert.Throws<InvalidDataException>(() => Open("c")).Message);
+    }
+
+    [Fact]
+    public void Every_screen_of_the_game_opens_in_all_its_faces_and_languages()
+    {
+        var texts = new TextTable(DataPath.Of("texts"));
+        var real = new Screens(DataPath.Of("screens"), texts);
+        var narrow = new List<string>();
+        foreach (var language in TextTable.Languages)
+        {
+            texts.Language = language;
+            foreach (var screen in real.Names)
+                foreach (var state in real.States(screen).Prepend(null!))
+                {
+                    var root = stage.Root.Add(real.Build(screen, state, samples: true));
+                    stage.Lay();
+                    Check(root, $"{language} {screen} {state}", narrow);
+                    root.Destroy();
+                }
+        }
+        Assert.Empty(narrow);
+    }
+
+    static void Check(Node node, string where, List<string> narrow)
+    {
+        if (!node.Visible) return;
+        if (node is Widget { Text.Length: > 0 } widget && !widget.Measure()) narrow.Add($"{where}: {widget.Name} has no room for \"{widget.Text}\"");
+        foreach (var kid in node.Kids) Check(kid, where, narrow);
+    }
+}

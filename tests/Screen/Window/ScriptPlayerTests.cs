@@ -1,0 +1,45 @@
+using Velmora.Screen.Nodes;
+using Velmora.Screen.Window;
+
+namespace Velmora.Screen.Tests.Window;
+
+public sealed class ScriptPlayerTests : IDisposable
+{
+    readonly TestApp test = new();
+
+    public void Dispose() => test.Dispose();
+
+    void Run(string text, float seconds)
+    {
+        var script = new ScriptPlayer("run.txt", text.Split('\n'));
+        for (float at = 0; at < seconds; at += 1 / 60f)
+        {
+            script.Update(test.App, 1 / 60f);
+            test.App.Update(1 / 60f);
+        }
+    }
+
+    [Fact]
+    public void Fingers_and_keys_come_at_their_time()
+    {
+        var heard = new List<string>();
+        var stick = test.Root.Add(TestApp.Button("stick", 100, 100));
+        stick.Touched += t => heard.Add($"{test.App.Time:0.0} {t.Id} {t.Phase} {t.At.X:0}");
+        Run("""
+            # a drag of finger 2
+            0.5  down 2 stick
+            +0.1 move 2 stick+60,0
+            1    up 2
+            1.2  key Space 0.1
+            """, 1.25f);
+        Assert.Equal(["0.5 2 Down 150", "0.6 2 Move 210", "1.0 2 Up 210"], heard);
+        Assert.True(test.App.Keys.IsDown(Key.Space));
+    }
+
+    [Theory]
+    [InlineData("soon tap play", "line 1")]
+    [InlineData("\n0 tap nowhere", "line 2")]
+    [InlineData("0 dance", "line 1, dance")]
+    public void A_fault_names_its_line(string text, string place) =>
+        Assert.Contains(place, Assert.ThrowsAny<Exception>(() => Run(text, .1f)).Message);
+}
