@@ -19,6 +19,12 @@ public sealed class TargetTests : IDisposable
     EntityRef Found(EntityRef owner, SkillShot shot)
     {
         arena.Run();   // searches see the bodies that stood there when the tick began
+        return FoundNow(owner, shot);
+    }
+
+    /// <summary>What a tick would take back, such as hiding and held buttons, still counts.</summary>
+    EntityRef FoundNow(EntityRef owner, SkillShot shot)
+    {
         shot.GetClosestTarget(Frame, owner, 0, true, out var target, BehaviorConditions.EnemyTeam);
         return target;
     }
@@ -65,11 +71,11 @@ public sealed class TargetTests : IDisposable
         Assert.Equal(weak, Found(hero, shot with { Type = AbilityType.Skill_1, IsOrdinaryAttack = false }));
 
         arena.Unit(near).Invisible.IsInvisible = true;
-        Assert.Equal(tower, Found(hero, shot));
+        Assert.Equal(tower, FoundNow(hero, shot));
         arena.Unit(hero).InputInfo.IsAttackMinion = true;
-        Assert.Equal(weak, Found(hero, shot));
+        Assert.Equal(weak, FoundNow(hero, shot));
         arena.Unit(hero).InputInfo.IsAttackTowerBase = true;
-        Assert.Equal(tower, Found(hero, shot));
+        Assert.Equal(tower, FoundNow(hero, shot));
     }
 
     [Fact]
