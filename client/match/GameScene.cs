@@ -25,9 +25,11 @@ public sealed class GameScene(Session session, Content content) : Scene
         World.Ground = new(World, App.Art);
         World.Attach(new TopDownCameraController());
         World.Attach(new ForOfWar());
-        World.Attach(new EntityViews(content));
+        World.Attach(new EntityViews());
         Canvas = Root.Add(App.Screens.Build("hud"));
         Canvas.Ids = ["Canvas", .. Canvas.Ids];
+        // The table shows a sample fight; here is a real one.
+        foreach (string sample in (string[])["world", "calm", "calmBars", "fight", "fightBars"]) Canvas.Seek(sample)?.Destroy();
         Canvas.Attach(new GameManager());
         MatchParts.AttachTo(this);
     }

@@ -8,6 +8,8 @@ static class MatchParts
     /// <summary>What exists once: controls, panels, sounds of the whole match.</summary>
     public static void AttachTo(GameScene scene)
     {
+        scene.Canvas.Attach(new InputManager());
+        scene.Canvas.Attach(new LocalInputNew());
     }
 
     /// <summary>What a unit or skill object shows and plays. Its frame and components exist when this is called.</summary>

@@ -10,7 +10,9 @@ public sealed class AnimationSystem : Component
 
     protected override void OnStart()
     {
-        if (GameManager.IsLocalPlayer(View.Entity, true) && TopDownCameraController.Instance is { } camera) camera.Target = View;
+        if (!GameManager.IsLocalPlayer(View.Entity, true)) return;
+        if (TopDownCameraController.Instance is { } camera) camera.Target = View;
+        InputManager.Instance?.Init(View.Entity);
     }
 
     protected override void OnUpdate(float time) => View.Player?.Update(time);

@@ -8,7 +8,7 @@ namespace Velmora.Client.Match;
 /// Keeps one view for each entity that has a look, and moves them smoothly between ticks: each picture shows them on the
 /// way from where they stood a tick ago to where they stand now.
 /// </summary>
-public sealed class EntityViews(Content content) : Component
+public sealed class EntityViews : Component
 {
     readonly Dictionary<EntityRef, Shown> views = [];
     readonly List<EntityRef> gone = [];
@@ -101,22 +101,10 @@ public sealed class EntityViews(Content content) : Component
     /// <summary>The file in data/art that shows a prototype.</summary>
     string LookOf(Frame frame, EntityRef entity, EntityPrototype prototype)
     {
-        if (frame.Has<PlayerData>(entity)) return "puppets/" + HeroLook(prototype);
+        if (frame.Has<PlayerData>(entity)) return "puppets/" + (HeroLooks.Of(prototype.Id) ?? "cat");
         string look = prototype.Note("Look");
         if (frame.Has<CharacterData>(entity))
             return frame.Get<CharacterData>(entity).Type switch { UnitType.Tower => "battle/tower", UnitType.Base => "battle/base", _ => "puppets/" + look };
         return look.Length == 0 ? "" : App.Looks.Exists("fx/" + look) ? "fx/" + look : App.Looks.Exists("battle/" + look) ? "battle/" + look : "puppets/" + look;
-    }
-
-    /// <summary>A hero's folder names its look; skins have a number behind it.</summary>
-    string HeroLook(EntityPrototype prototype)
-    {
-        foreach (var hero in content.Heroes)
-        {
-            if (hero.Prototype.Id == prototype.Id) return hero.Folder;
-            for (int i = 0; i < hero.Skins.Length; i++)
-                if (hero.Skins[i].Prototype.Id == prototype.Id) return $"{hero.Folder}_{i + 1}";
-        }
-        return "cat";
     }
 }

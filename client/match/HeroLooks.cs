@@ -1,0 +1,33 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Finds the pictures of heroes.</summary>
+public static class HeroLooks
+{
+    static readonly Dictionary<long, string> folders = [];
+
+    /// <summary>The name of a prototype's look: a hero's folder, with a number behind it for a skin; null for no hero.</summary>
+    public static string? Of(long prototype)
+    {
+        if (folders.Count == 0)
+            foreach (var hero in LocalMatch.Content.Heroes)
+            {
+                folders[hero.Prototype.Id] = hero.Folder;
+                for (int i = 0; i < hero.Skins.Length; i++) folders[hero.Skins[i].Prototype.Id] = $"{hero.Folder}_{i + 1}";
+            }
+        return folders.GetValueOrDefault(prototype);
+    }
+
+    public static string FolderOf(EntityRef hero) =>
+        MatchSimulation.Predicted is { } frame && frame.Has<View>(hero) ? Of(frame.Get<View>(hero).Prototype.Id) ?? "cat" : "cat";
+}
+
+/// <summary>Ready texts of whole numbers, so that counting down makes no garbage.</summary>
+public static class Numbers
+{
+    static readonly string[] texts = [.. Enumerable.Range(0, 1000).Select(i => i.ToString(System.Globalization.CultureInfo.InvariantCulture))];
+
+    public static string Of(int number) => (uint)number < texts.Length ? texts[number] : number.ToString(System.Globalization.CultureInfo.InvariantCulture);
+}

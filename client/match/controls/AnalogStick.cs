@@ -1,0 +1,87 @@
+namespace Velmora.Client.Match;
+
+public enum AnalogMode { Free, SemiFixed, Fixed }
+
+/// <summary>The stick that walks, and those that move the camera: a button whose base comes to the finger.</summary>
+public sealed class AnalogStick : UniversalButton
+{
+    const float ArrowFrom = .01f;
+
+    public Node? dpadInner, dpadCosmetic;
+    public Widget? directionalPointer;
+    public AnalogMode analogMode;
+
+    /// <summary>The middle of the base at rest, in the stick's own area.</summary>
+    public Vector2 initialPos;
+    Vector2 origin;
+
+    protected override void OnCreate()
+    {
+        isAimable = true;
+        base.OnCreate();
+        if (aimer != null) initialPos = aimer.At;
+        Rest();
+    }
+
+    void Rest()
+    {
+        direction = Vector2.Zero;
+        if (dpadCosmetic != null) dpadCosmetic.Visible = true;
+        if (directionalPointer != null) directionalPointer.Visible = false;
+    }
+
+    public override void OnPointerDown(int id, Vector2 at)
+    {
+        if (state != ButtonState.Active) return;
+        if (aimer != null)
+        {
+            float scale = aimer.Parent!.TotalScale, radius = aimer.Size.X / 2 * scale;
+            var home = aimer.Parent.Place.At + aimer.Parent.Inner * aimer.Anchor * scale + (initialPos + aimer.Size * (new Vector2(.5f) - aimer.Pivot)) * scale;
+            var middle = home;
+            if (analogMode == AnalogMode.Free)
+            {
+                float away = Vector2.Distance(at, home);
+                middle = away < radius ? at : at + (home - at) / away * Math.Min(away, radius);
+                middle.Y = Math.Min(middle.Y, App.Stage.Root.Size.Y - radius);
+            }
+            aimer.At = initialPos + (middle - home) / scale;
+            origin = analogMode == AnalogMode.Free ? middle : analogMode == AnalogMode.SemiFixed ? at : home;
+            if (dpadCosmetic != null) dpadCosmetic.Visible = false;
+        }
+        else origin = at;
+        base.OnPointerDown(id, at);
+        UpdateAiming(analogMode == AnalogMode.Fixed ? origin : at);
+    }
+
+    protected override void UpdateAiming(Vector2 at)
+    {
+        fingerPosition = at;
+        if (aimer == null)
+        {
+            var way = at - origin;
+            float most = Node.Place.Width;
+            direction = new Vector2(way.X, -way.Y) / Math.Max(most, way.Length());
+            return;
+        }
+        float radius = aimer.Size.X / 2 * aimer.Parent!.TotalScale, knob = (pointer?.Size.X ?? 0) / 2 * aimer.Parent.TotalScale;
+        Aim(at - origin, radius - knob, radius);
+        if (directionalPointer == null) return;
+        directionalPointer.Visible = direction.Length() > ArrowFrom;
+        if (!directionalPointer.Visible) return;
+        float angle = MathF.Atan2(-direction.Y, direction.X);
+        directionalPointer.Turn = angle * 180 / MathF.PI;
+        directionalPointer.At = aimer.Size / 2 + new Vector2(MathF.Cos(angle), MathF.Sin(angle)) * aimer.Size.X * .46f
+            - aimer.Size * directionalPointer.Anchor + (directionalPointer.Pivot - new Vector2(.5f)) * directionalPointer.Size;
+    }
+
+    public override void OnPointerUp(int id)
+    {
+        if (id != fingerId) return;
+        base.OnPointerUp(id);
+        if (aimer != null) aimer.At = initialPos;
+        Rest();
+    }
+
+    /// <summary>Lets go, whoever holds it.</summary>
+    public void Release() => OnPointerUp(fingerId);
+}

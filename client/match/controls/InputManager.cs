@@ -1,0 +1,212 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// All controls of a match and what they say at the moment. The poller reads it once a tick and resets it; nothing here
+/// writes the simulation.
+/// </summary>
+public sealed partial class InputManager : Component
+{
+    public const int Attack = 3, None = -1;
+    const float WalkFrom = .02f, DragFrom = .1f;
+
+    public static InputManager? Instance { get; private set; }
+
+    // ---- the current input
+
+    /// <summary>x to the right, y up the screen.</summary>
+    public static Vector2 inputUV;
+    public static int skillId = None, levelUpSkillId = None, pressedSkillId = None, cancelSkillId = None, portraitLockId = None;
+
+    /// <summary>How far from the hero a released skill was aimed, in units of the ground as the screen shows it.</summary>
+    public static Vector2 skillPos;
+    public static bool isBackToCity, isRecovery, isAttackMinion, isAttackTowerBase;
+
+    public static void ResetInput()
+    {
+        skillId = pressedSkillId = cancelSkillId = portraitLockId = None;
+        skillPos = Vector2.Zero;
+    }
+
+    // ---- the controls
+
+    public AnalogStick inputMove = null!;
+    public UniversalButton[] skillButtons = [], skillLevelUpButtons = [];
+    public UniversalButton attackButton = null!, towerBaseAttackButton = null!, minionAttackButton = null!, backToCityButton = null!, recoveryButton = null!;
+    AnalogStick cornerMove = null!, cornerMove2 = null!;
+    SkillCanceller canceller = null!;
+    Widget[] portraits = [];
+
+    int curPressedSkillId = None, curDragSkillId = None;
+    Vector2 curSkillMakerPos;
+    float range;
+    bool isShowPortraitLock, isShowAttackIndicator = true;
+    float dragFieldSensitivity = 1;
+    EntityRef entity;
+
+    public SkillEffects Effects { get; } = new();
+
+    protected override void OnCreate()
+    {
+        Instance = this;
+        ResetInput();
+        (inputUV, levelUpSkillId, isBackToCity, isRecovery, isAttackMinion, isAttackTowerBase) = (default, None, false, false, false, false);
+        var bus = ObjectEventDispatcher.dispatcher;
+        bus.AddEventListener(EventTypeName.CHANGE_PORTRAIT_LOCK, ChangePortraitLock);
+        bus.AddEventListener(EventTypeName.CHANGE_ATTACK_INDICATOR, ChangeAttackIndicator);
+        bus.AddEventListener(EventTypeName.CHANGE_ANALOG_MODE, ChangeAnalogMode);
+        bus.AddEventListener(EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, ChangeDragSensitivity);
+        bus.AddEventListener(EventTypeName.CONTROLLER_TOGGLE, ToggleController);
+        Wire();
+        Effects.Find(Node);
+    }
+
+    protected override void OnDestroy()
+    {
+        var bus = ObjectEventDispatcher.dispatcher;
+        bus.RemoveEventListener(EventTypeName.CHANGE_PORTRAIT_LOCK, ChangePortraitLock);
+        bus.RemoveEventListener(EventTypeName.CHANGE_ATTACK_INDICATOR, ChangeAttackIndicator);
+        bus.RemoveEventListener(EventTypeName.CHANGE_ANALOG_MODE, ChangeAnalogMode);
+        bus.RemoveEventListener(EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, ChangeDragSensitivity);
+        bus.RemoveEventListener(EventTypeName.CONTROLLER_TOGGLE, ToggleController);
+        if (Instance == this) Instance = null;
+    }
+
+    void ChangePortraitLock(UEvent e) => isShowPortraitLock = Value(e) == 1;
+    void ChangeAttackIndicator(UEvent e) => isShowAttackIndicator = Value(e) == 1;
+    void ChangeDragSensitivity(UEvent e) => dragFieldSensitivity = Value(e);
+    void ToggleController(UEvent e) => Node.Find("MobileController").Alpha = ((BoolData)e.eventParams!).value ? 1 : 0;
+
+    void ChangeAnalogMode(UEvent e)
+    {
+        if (Value(e) is 0 or 1 or 2) inputMove.analogMode = (AnalogMode)Value(e);
+    }
+
+    static float Value(UEvent e) => ((FloatData)e.eventParams!).value;
+
+    T Control<T>(string id, int index, Action<T>? set = null) where T : UniversalButton, new()
+    {
+        var control = new T { btnIndex = index };
+        set?.Invoke(control);
+        return Node.Find(id).Attach(control);
+    }
+
+    void Wire()
+    {
+        canceller = Node.Find("SkillCancel").Attach(new SkillCanceller());
+        void Aimed(UniversalButton button, string aimer)
+        {
+            (button.isAimable, button.aimer) = (true, Node.Find(aimer));
+            button.pointer = button.aimer.Find("pointer");
+            button.skillCanceller = canceller;
+            canceller.associateBtns.Add(button);
+        }
+
+        inputMove = Control<AnalogStick>("DPadOuter", 0, stick =>
+        {
+            stick.aimer = Node.Find("stickAimer");
+            stick.pointer = stick.aimer.Find("pointer");
+            (stick.directionalPointer, stick.dpadInner, stick.dpadCosmetic) = (Node.Find<Widget>("directionalPointer"), Node.Find("dpadInner"), Node.Find("DPadInner"));
+        });
+        (cornerMove, cornerMove2) = (Control<AnalogStick>("cameraCornerMove", 0), Control<AnalogStick>("cameraCornerMove2", 0));
+        skillButtons = [.. Enumerable.Range(0, 3).Select(i => Control<UniversalButton>("Skill" + i, i, b => Aimed(b, "skillAimer" + i)))];
+        skillLevelUpButtons = [.. Enumerable.Range(0, 3).Select(i => Control<UniversalButton>("LevelUpSkill" + i, i))];
+        (attackButton, towerBaseAttackButton, minionAttackButton) =
+            (Control<UniversalButton>("Atk0", Attack), Control<UniversalButton>("Atk1", Attack), Control<UniversalButton>("Atk2", Attack));
+        // Without a cancel area a button never reports that it was activated.
+        backToCityButton = Control<UniversalButton>("Optional0", 0, b => Aimed(b, "optionalAimer0"));
+        recoveryButton = Control<UniversalButton>("Optional1", 0, b => Aimed(b, "optionalAimer1"));
+        portraits = [.. Enumerable.Range(0, 3).Select(i => Node.Find<Widget>("Portrait" + i))];
+        if (MatchSimulation.IsWatching)
+        {
+            foreach (var button in (UniversalButton[])[.. skillButtons, .. skillLevelUpButtons, attackButton, towerBaseAttackButton, minionAttackButton, backToCityButton, recoveryButton])
+                button.Node.Visible = false;
+            return;
+        }
+
+        foreach (var button in skillButtons)
+        {
+            button.onPointerDown = OnSkillButtonPressed;
+            button.onActivateSkill = OnActivateSkill;
+            button.onCancelSkill = i => cancelSkillId = i;
+            button.onPointerUp = OnSkillButtonReleased;
+            button.SetActiveState(false);
+            button.SetText("");
+        }
+        foreach (var button in skillLevelUpButtons) button.onPointerUp = OnSkillLevelUpReleased;
+        attackButton.onPointerDown = _ => OnAttackPressed(false, false);
+        minionAttackButton.onPointerDown = _ => OnAttackPressed(true, false);
+        towerBaseAttackButton.onPointerDown = _ => OnAttackPressed(false, true);
+        attackButton.onPointerUp = minionAttackButton.onPointerUp = towerBaseAttackButton.onPointerUp = _ => OnAttackReleased();
+        backToCityButton.onActivateSkill = _ => isBackToCity = true;
+        recoveryButton.onActivateSkill = _ => isRecovery = true;
+        for (int i = 0; i < portraits.Length; i++)
+        {
+            int index = i;
+            portraits[i].Clicked += () => OnPortraitClick(index);
+        }
+    }
+
+    // ---- presses
+
+    void OnSkillButtonPressed(int i)
+    {
+        ReleaseOthers(i);       // first: their release would forget this press
+        curPressedSkillId = pressedSkillId = i;
+    }
+
+    void ReleaseOthers(int index)
+    {
+        foreach (var button in skillButtons)
+            if (button.btnIndex != index) button.Cancel();
+        if (index != None) attackButton.Cancel();
+    }
+
+    void OnActivateSkill(int i)
+    {
+        (skillId, skillPos) = (i, curSkillMakerPos);
+        Effects.ActivateSkill(App, i);
+    }
+
+    void OnSkillButtonReleased(int i)
+    {
+        curPressedSkillId = curDragSkillId = None;
+        skillButtons[i].direction = Vector2.Zero;
+    }
+
+    void OnSkillLevelUpReleased(int i)
+    {
+        levelUpSkillId = i;
+        Effects.SkillLevelUp(App, i);
+    }
+
+    void OnAttackPressed(bool minions, bool towers)
+    {
+        ReleaseOthers(None);
+        curPressedSkillId = pressedSkillId = Attack;
+        (isAttackMinion, isAttackTowerBase) = (minions, towers);
+        Effects.AttackPressed(App, minions ? "minionEffect" : towers ? "towerEffect" : "atkEffect");
+    }
+
+    void OnAttackReleased() => (skillId, curPressedSkillId) = (Attack, None);
+
+    public unsafe void OnPortraitClick(int index)
+    {
+        (skillId, isAttackMinion, isAttackTowerBase) = (Attack, false, false);
+        if (index >= GameManager.EnemyHeroes.Count || MatchSimulation.Predicted is not { } frame) return;
+        var player = frame.Find<PlayerData>(GameManager.EnemyHeroes[index]);
+        if (player != null) portraitLockId = player->Player.Slot;
+    }
+
+    /// <summary>The local hero's view has come.</summary>
+    public void Init(EntityRef hero)
+    {
+        entity = hero;
+        GameManager.InitHeroes();
+        Effects.SetHero(hero);
+        for (int i = 0; i < portraits.Length && i < GameManager.EnemyHeroes.Count; i++)
+            portraits[i].Find<Widget>("portraitImgs").Look = "face/" + HeroLooks.FolderOf(GameManager.EnemyHeroes[i]);
+    }
+}

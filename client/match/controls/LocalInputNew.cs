@@ -1,0 +1,110 @@
+using System.Runtime.CompilerServices;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>The one place where the client talks to the simulation: the input of each tick, and the player's commands.</summary>
+public sealed class LocalInputNew : Component
+{
+    const float MessagePause = .5f;
+
+    bool isInvincible, isCooling, isAiDisable;
+    int autoAttackMode = 1, attackLockFixed = 1;
+    float sendMessageCD;
+    (string Name, UEventListener.EventListenerDelegate Hear)[] heard = [];
+
+    protected override void OnCreate()
+    {
+        if (MatchSimulation.Session is { } session) session.PollInput = _ => Poll();
+        heard =
+        [
+            (EventTypeName.SEND_MESSAGE, SendMessage),
+            (EventTypeName.PURCHASE_EQUIPMENT, e => SendCommand(new ShopCommand { PurchaseEquipment = true, CommodityIndex = (int)Number(e), EquipmentIndex = -1 })),
+            (EventTypeName.SELL_EQUIPMENT, e => { var sold = ((IntListData)e.eventParams!).values; SendCommand(new ShopCommand { SellEquipment = true, EquipmentIndex = sold[0], CommodityIndex = sold[1] }); }),
+            (EventTypeName.INVINCIBLE_TOGGLE, e => { isInvincible = Flag(e); Practice(new()); }),
+            (EventTypeName.COOLING, e => { isCooling = Flag(e); Practice(new()); }),
+            (EventTypeName.AI_DISABLE_TOGGLE, e => { isAiDisable = Flag(e); Practice(new()); }),
+            (EventTypeName.LEVEL_UP, _ => Practice(new() { IsLevelUp = true })),
+            (EventTypeName.RESET_LEVEL, _ => Practice(new() { IsResetLevel = true })),
+            (EventTypeName.ADD_COINS, _ => Practice(new() { IsAddCoins = true })),
+            (EventTypeName.CHANGE_AUTO_ATTACK_MODE, e => { autoAttackMode = (int)Number(e); Settings(); }),
+            (EventTypeName.CHANGE_ATTACK_FIXED, e => { attackLockFixed = (int)Number(e); Settings(); }),
+            (EventTypeName.SURRENDER_INITIATE, e => { if (Flag(e)) SendCommand(new SurrenderCommand { IsSurrender = true }); }),
+            (EventTypeName.SURRENDER_VOTE, e => SendCommand(new SurrenderCommand { IsAgree = Flag(e), IsRefuse = !Flag(e) })),
+        ];
+        foreach (var (name, hear) in heard) ObjectEventDispatcher.dispatcher.AddEventListener(name, hear);
+    }
+
+    protected override void OnDestroy()
+    {
+        foreach (var (name, hear) in heard) ObjectEventDispatcher.dispatcher.RemoveEventListener(name, hear);
+    }
+
+    static bool Flag(UEvent e) => ((BoolData)e.eventParams!).value;
+    static float Number(UEvent e) => ((FloatData)e.eventParams!).value;
+
+    /// <summary>What the local player does in the next tick.</summary>
+    UInt128 Poll()
+    {
+        float side = GameManager.Instance?.isMirrorFlip == true ? -1 : 1;
+        var input = new Input
+        {
+            Direction = Encode(InputManager.inputUV * new Vector2(side, 1)),
+            curPressedSkillId = (byte)(InputManager.pressedSkillId + 1), cancelSkillId = (byte)(InputManager.cancelSkillId + 1),
+            skillId = (byte)(InputManager.skillId + 1), LockHeroId = (byte)(InputManager.portraitLockId + 1),
+            IsAttackMinion = InputManager.isAttackMinion ? (byte)1 : (byte)0, IsAttackTowerBase = InputManager.isAttackTowerBase ? (byte)1 : (byte)0,
+        };
+        if (InputManager.skillId != InputManager.None)
+        {
+            var aim = InputManager.skillPos * new Vector2(side, 1);
+            (input.AbilityDirection, input.AbilityDistance) = (Encode(aim), (Fp)(double)aim.Length());
+        }
+        if ((input.skillId != 0 || input.Direction != 0) && Node.Seek("hangUpPrompt") is { } prompt) prompt.Visible = false;
+        InputManager.ResetInput();
+        return Unsafe.BitCast<Input, UInt128>(input);
+    }
+
+    static byte Encode(Vector2 way) => Input.ConvertDirectionSet(new((Fp)(double)way.X, (Fp)(double)way.Y));
+
+    protected override void OnUpdate(float time)
+    {
+        if (InputManager.isRecovery || InputManager.isBackToCity || InputManager.levelUpSkillId >= 0)
+        {
+            SendCommand(new OptionSkillCommand
+            {
+                BackToCity = InputManager.isBackToCity, Recovery = InputManager.isRecovery, LevelUpSkillId = InputManager.levelUpSkillId + 1,
+            });
+            (InputManager.isRecovery, InputManager.isBackToCity, InputManager.levelUpSkillId) = (false, false, InputManager.None);
+        }
+        if (sendMessageCD > 0) sendMessageCD -= time;
+    }
+
+    void SendMessage(UEvent e)
+    {
+        if (sendMessageCD > 0) return;
+        var message = (InputMessageData)e.eventParams!;
+        SendCommand(new InputMessageCommand
+        {
+            IsEnabled = message.IsEnabled, Type = (InputMessageType)message.Type, TeamType = (InputMessageTeamType)message.TeamType,
+            Index = message.Index, Content = message.Content.ToString(),
+        });
+        sendMessageCD = MessagePause;
+    }
+
+    void Practice(PracticeSettingCommand command)
+    {
+        (command.IsInvincible, command.IsCooling, command.IsAiDisable) = (isInvincible, isCooling, isAiDisable);
+        SendCommand(command);
+    }
+
+    void Settings() => SendCommand(new SettingsCommand { AutoAttackMode = autoAttackMode, AttackLockFixed = attackLockFixed });
+
+    /// <summary>Answers whether the command was accepted: whoever pays for it asks first.</summary>
+    public static bool SendCommand(IWire command)
+    {
+        if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || !frame.Has<PlayerData>(GameManager.GetLocalPlayer())) return false;
+        MatchSimulation.Send(command);
+        return true;
+    }
+}

@@ -1,0 +1,158 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What the controls do for every picture: keys, stick, camera, locks, aim, cooldowns and portraits.</summary>
+public sealed partial class InputManager
+{
+    static readonly Key[] skillKeys = [Key.Q, Key.W, Key.E], levelKeys = [Key.D1, Key.D2, Key.D3];
+
+    protected override void OnUpdate(float time)
+    {
+        ReadKeys();
+        if (pressedSkillId == None) pressedSkillId = curPressedSkillId;
+        inputUV = Walk();
+        MoveCamera();
+        if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(entity)) return;
+        ref readonly var unit = ref frame.Get<CharacterData>(entity);
+        bool isControlled = Lock(frame, unit);
+        UpdateAim(frame);
+        UpdateLevelUps(unit);
+        UpdateCooldowns(frame, unit, isControlled);
+        UpdatePortraits(frame, unit);
+        canceller.Refresh();
+    }
+
+    void ReadKeys()
+    {
+        if (App.Keys.IsPressed(Key.Space)) OnAttackPressed(false, false);
+        if (App.Keys.IsReleased(Key.Space) && curPressedSkillId == Attack) OnAttackReleased();
+        for (int i = 0; i < 3; i++)
+        {
+            if (App.Keys.IsPressed(skillKeys[i]) && skillButtons[i].GetActiveState()) { skillId = i; Effects.ActivateSkill(App, i); }
+            if (App.Keys.IsPressed(levelKeys[i])) OnSkillLevelUpReleased(i);
+        }
+    }
+
+    Vector2 Walk()
+    {
+        if (inputMove.isFingerDown) return inputMove.direction.LengthSquared() > WalkFrom ? inputMove.direction : Vector2.Zero;
+        Vector2 keys = new(Axis(Key.Right, Key.Left), Axis(Key.Up, Key.Down));
+        return keys == Vector2.Zero ? keys : Vector2.Normalize(keys) * .9f;
+    }
+
+    int Axis(Key more, Key less) => (App.Keys.IsDown(more) ? 1 : 0) - (App.Keys.IsDown(less) ? 1 : 0);
+
+    void MoveCamera()
+    {
+        if (TopDownCameraController.Instance is not { } camera) return;
+        var stick = cornerMove.isFingerDown ? cornerMove : cornerMove2.isFingerDown ? cornerMove2 : null;
+        if (stick == null) { camera.StopMoveCamera(false); return; }
+        var way = stick.direction * dragFieldSensitivity;
+        camera.StartMoveCamera(GameManager.Instance?.isMirrorFlip == true ? -way.X : way.X, way.Y, false);
+    }
+
+    /// <summary>A stunned or busy hero can't cast: what is held is dropped, with its aim.</summary>
+    unsafe bool Lock(Frame frame, in CharacterData unit)
+    {
+        bool isControlled = unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable or PlayerState.Silenced or PlayerState.Disappear
+            || frame.Has<Abilities>(entity) && frame.Get<Abilities>(entity).IsDisableOtherAbility(frame);
+        for (int i = 0; i < 3; i++)
+        {
+            var ability = isControlled ? frame.Get<Abilities>(entity).GetAbility(frame, AbilityType.Skill_1 + i) : null;
+            bool isLocked = ability != null && !ability->UnControlled;
+            Effects.SetNonRelease(i, isLocked);
+            if (!isLocked) continue;
+            if (curPressedSkillId == i) curPressedSkillId = curDragSkillId = None;
+            if (skillButtons[i].GetActiveState()) skillButtons[i].Drop();
+        }
+        return isControlled;
+    }
+
+    void UpdateAim(Frame frame)
+    {
+        if (curPressedSkillId is None or Attack) { curSkillMakerPos = Vector2.Zero; return; }
+        var stick = skillButtons[curPressedSkillId].direction;
+        range = RangeOf(frame, curPressedSkillId);
+        if (range == 0) { curSkillMakerPos = stick; return; }
+        if (stick.LengthSquared() > DragFrom) curDragSkillId = curPressedSkillId;
+        curSkillMakerPos = curDragSkillId == None ? Vector2.Zero : stick * range;
+    }
+
+    unsafe float RangeOf(Frame frame, int skill)
+    {
+        var ability = frame.Get<Abilities>(entity).GetAbility(frame, AbilityType.Skill_1 + skill);
+        if (ability == null) return 0;
+        return ability->Data.Field switch
+        {
+            AbilityData.SKILLSHOT => ability->Data.SkillShot.AttackRange.ToFloat(),
+            AbilityData.RANGESKILL => ability->Data.RangeSkill.AttackRange.ToFloat(),
+            _ => 0,
+        };
+    }
+
+    void UpdateLevelUps(in CharacterData unit)
+    {
+        ref readonly var levels = ref unit.InputInfo;
+        FindPlace.GetCurMaxSkillLevel(unit.Level + 1, out int most1, out int most2, out int most3);
+        bool canLearn = levels.Skill1Level + levels.Skill2Level + levels.Skill3Level < unit.Level + 1;
+        ReadOnlySpan<bool> shown = [canLearn && levels.Skill1Level < most1, canLearn && levels.Skill2Level < most2, canLearn && levels.Skill3Level < most3];
+        for (int i = 0; i < 3; i++) skillLevelUpButtons[i].Node.Visible = shown[i];
+        Effects.ShowLevels(levels.Skill1Level, levels.Skill2Level, levels.Skill3Level, shown);
+    }
+
+    unsafe void UpdateCooldowns(Frame frame, in CharacterData unit, bool isControlled)
+    {
+        ref readonly var abilities = ref frame.Get<Abilities>(entity);
+        for (int i = 0; i < 3; i++)
+        {
+            int level = i == 0 ? unit.InputInfo.Skill1Level : i == 1 ? unit.InputInfo.Skill2Level : unit.InputInfo.Skill3Level;
+            var ability = abilities.GetAbility(frame, AbilityType.Skill_1 + i);
+            if (level == 0 || ability == null) continue;
+            Fp left = ability->TimeControl.Time;
+            Effects.UpdateCooldown(i, left, ability->TimeControl.Cooldown);
+            UpdateButton(skillButtons[i], left, !isControlled, () => Effects.ReadySkill(App, i));
+        }
+        Fp heal = abilities.Recovery.TimeControl.Time;
+        UpdateButton(recoveryButton, heal, true, null);
+        var mask = Node.Find<Widget>("recoveryButtonMask");
+        (mask.Visible, mask.Fill) = (heal > 0, Math.Min(1, heal.ToFloat() / 60));
+    }
+
+    static void UpdateButton(UniversalButton button, Fp left, bool mayBeActive, Action? ready)
+    {
+        int seconds = left > 0 ? left.CeilToInt : 0;
+        if (seconds > 0)
+        {
+            button.SetText(Numbers.Of(seconds));
+            if (button.GetActiveState()) button.SetActiveState(false);
+        }
+        else if (!button.GetActiveState())
+        {
+            button.SetText("");
+            if (!mayBeActive) return;
+            button.SetActiveState(true);
+            ready?.Invoke();
+        }
+    }
+
+    void UpdatePortraits(Frame frame, in CharacterData unit)
+    {
+        ref readonly var abilities = ref frame.Get<Abilities>(entity);
+        for (int i = 0; i < portraits.Length; i++)
+        {
+            var portrait = portraits[i];
+            portrait.Visible = isShowPortraitLock && !unit.IsDead && i < GameManager.EnemyHeroes.Count
+                && frame.Open(abilities.TargetInView).Contains(GameManager.EnemyHeroes[i]) && frame.Has<CharacterData>(GameManager.EnemyHeroes[i]);
+            if (!portrait.Visible) continue;
+            ref readonly var health = ref frame.Get<CharacterData>(GameManager.EnemyHeroes[i]).BaseStats.Health;
+            float share = Fp.SafeDiv(health.Value, health.MaxValue).ToFloat();
+            bool isLocked = abilities.LockTarget == GameManager.EnemyHeroes[i];
+            var bar = portrait.Find<Widget>("portraitHealthBars");
+            (bar.Fill, bar.Look) = (share, share < .2f ? "redPortraitHealthBar" : "bluePortraitHealthBar");
+            portrait.Find("portraitBgs").Alpha = isLocked ? .8f : .5f;
+            portrait.Find("portraitImgs").Alpha = bar.Alpha = isLocked ? 1 : .5f;
+        }
+    }
+}

@@ -1,0 +1,143 @@
+namespace Velmora.Client.Match;
+
+public enum ButtonState { Active, Inactive, Pressed }
+
+/// <summary>A button of the match: it can be aimed by dragging, and let go over a cancel area.</summary>
+public class UniversalButton : Component
+{
+    protected const int NoFinger = -99;
+
+    public bool isAimable, isActive = true, isFingerDown, isManualAimOverride, canActivateSkill;
+    public Node? aimer, pointer;
+    public SkillCanceller? skillCanceller;
+    public ButtonState state;
+    public int fingerId = NoFinger, btnIndex;
+    public Vector2 initialFingerPosition, fingerPosition;
+
+    /// <summary>x to the right, y up, at most 1 long.</summary>
+    public Vector2 direction;
+    public float scalePressedMultiplier = 1;
+
+    public Action<int>? onPointerDown, onDrag, onPointerUp, onActivateSkill, onCancelSkill;
+
+    protected Widget Button => (Widget)Node;
+
+    protected override void OnCreate()
+    {
+        Button.Touched += Touch;
+        if (isAimable) ShowAimer(false);
+        UpdateButtonState();
+    }
+
+    protected override void OnDestroy() => Button.Touched -= Touch;
+
+    void Touch(Touch touch)
+    {
+        switch (touch.Phase)
+        {
+            case Phase.Down: OnPointerDown(touch.Id, touch.At); break;
+            case Phase.Move: OnDrag(touch.Id, touch.At); break;
+            default: OnPointerUp(touch.Id); break;
+        }
+    }
+
+    /// <summary>A free press: presses on what is held or inactive don't count, so no second finger takes a held button.</summary>
+    public virtual void OnPointerDown(int id, Vector2 at)
+    {
+        if (state != ButtonState.Active) return;
+        (isFingerDown, fingerId) = (true, id);
+        initialFingerPosition = fingerPosition = at;
+        ShowAimer(isAimable);
+        if (pointer != null && aimer != null) pointer.At = (aimer.Size - pointer.Size) / 2 + pointer.Size * pointer.Pivot - aimer.Size * pointer.Anchor;
+        UpdateSkillCancellerState();
+        state = ButtonState.Pressed;
+        UpdateColor();
+        onPointerDown?.Invoke(btnIndex);
+    }
+
+    public virtual void OnDrag(int id, Vector2 at)
+    {
+        if (!isAimable || state != ButtonState.Pressed || id != fingerId) return;
+        isManualAimOverride = true;
+        UpdateAiming(at);
+        UpdateSkillCancellerState();
+        onDrag?.Invoke(btnIndex);
+    }
+
+    public virtual void OnPointerUp(int id)
+    {
+        if (state != ButtonState.Pressed || id != fingerId) return;
+        (isFingerDown, fingerId, isManualAimOverride) = (false, NoFinger, false);
+        ShowAimer(false);
+        UpdateSkillCancellerState();
+        UpdateButtonState();
+        if (canActivateSkill && onActivateSkill != null) onActivateSkill(btnIndex);
+        else onCancelSkill?.Invoke(btnIndex);
+        onPointerUp?.Invoke(btnIndex);
+        UpdateColor();
+    }
+
+    /// <summary>Lets go as if the finger lay on the cancel area.</summary>
+    public void Cancel()
+    {
+        if (!isFingerDown) return;
+        if (skillCanceller != null) fingerPosition = skillCanceller.Node.Place.Middle;
+        OnPointerUp(fingerId);
+    }
+
+    /// <summary>Drops a press without a release, when the hero has lost the control of it.</summary>
+    public void Drop()
+    {
+        (isFingerDown, fingerId, direction) = (false, NoFinger, Vector2.Zero);
+        ShowAimer(false);
+        SetActiveState(false);
+    }
+
+    protected virtual void UpdateAiming(Vector2 at)
+    {
+        fingerPosition = at;
+        Aim(at - aimer!.Place.Middle, aimer.Place.Width / 2, aimer.Place.Width / 2);
+    }
+
+    protected void Aim(Vector2 offset, float most, float radius)
+    {
+        if (offset.Length() > most) offset *= most / offset.Length();
+        if (pointer != null) pointer.At = aimer!.Size / 2 + offset / aimer.TotalScale - aimer.Size * pointer.Anchor + (pointer.Pivot - new Vector2(.5f)) * pointer.Size;
+        direction = new Vector2(offset.X, -offset.Y) / radius;
+    }
+
+    void ShowAimer(bool shown)
+    {
+        if (aimer != null) aimer.Visible = shown;
+    }
+
+    public void SetActiveState(bool active)
+    {
+        isActive = active;
+        UpdateButtonState();
+    }
+
+    public bool GetActiveState() => isActive;
+
+    void UpdateButtonState()
+    {
+        state = isActive ? ButtonState.Active : ButtonState.Inactive;
+        UpdateColor();
+    }
+
+    void UpdateColor() => Node.Scale = state == ButtonState.Pressed ? scalePressedMultiplier : 1;
+
+    public void SetText(string text)
+    {
+        if ((Node.Seek("text") ?? Node.Seek("recoveryTxt")) is Widget label && label.Text != text) label.Text = text;
+    }
+
+    void UpdateSkillCancellerState()
+    {
+        if (skillCanceller == null) return;
+        var area = skillCanceller.Node.Place;
+        bool over = Vector2.Distance(fingerPosition, area.Middle) < area.Width / 2;
+        canActivateSkill = !over;
+        skillCanceller.state = over ? ButtonState.Pressed : ButtonState.Active;
+    }
+}
