@@ -5,8 +5,14 @@ namespace Velmora.Sim;
 /// <summary>Rules for the abilities of units.</summary>
 sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
 {
+    Fp shortestTower = Fp.Max;
+
     public void Run()
     {
+        foreach (var tower in data.Assets.All<EntityPrototype>())
+            if (tower.Find<CharacterData>() is var building && building != null && building->Type == UnitType.Tower && !tower.Name.StartsWith("shared/"))
+                foreach (ref var ability in tower.Open(tower.Find<Abilities>()->Abilitys))
+                    if (ability.Data.Field == AbilityData.AUTOABILITY) shortestTower = FpMath.Min(shortestTower, ability.Data.AutoAbility.Range);
         foreach (var unit in data.Assets.All<EntityPrototype>())
         {
             var abilities = unit.Find<Abilities>();
@@ -54,6 +60,7 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
             case AbilityData.SKILLSHOT:
                 ref var shot = ref ability.Data.SkillShot;
                 if (shot.ViewRange < shot.AttackRange) At("ViewRange is at least AttackRange", "Data");
+                if (isHero && isAttack && shot.AttackRange >= shortestTower) At($"no hero outranges a tower, which reaches {shortestTower} far", "Data", "SKILLSHOT", "AttackRange");
                 if (isHero && isAttack && !shot.IsAttackFollow && !shot.IsAutoFind) At("a hero's attack needs IsAttackFollow or IsAutoFind: without a target it touches nothing", "Data");
                 break;
             case AbilityData.RANGESKILL when !ability.Data.RangeSkill.IsSameTeam && data.Assets.Find(ability.ProjectilePrototype) is { } area && IsForOne(area):

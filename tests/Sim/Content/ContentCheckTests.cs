@@ -4,7 +4,7 @@ namespace Velmora.Sim.Tests;
 
 public class ContentCheckTests
 {
-    static readonly string Data = Path.GetFullPath(Path.Combine(Here(), "../../../../data"));
+    public static readonly string Data = Path.GetFullPath(Path.Combine(Here(), "../../../../data"));
 
     static string Here([CallerFilePath] string path = "") => path;
 
@@ -32,6 +32,7 @@ public class ContentCheckTests
     [InlineData("heroes/lizi/hero.json", "\"DontWait\": true", "\"DontWait\": false", "attacks need DontWait")]
     [InlineData("heroes/wukong/hero.json", "\"IsMagicExemptionControl\": true", "\"IsMagicExemptionControl\": false", "a dash needs both exemptions")]
     [InlineData("heroes/shengnv/hero.json", "\"PhysicalDamage\": { \"Value\": -150 }", "\"PhysicalDamage\": { \"Value\": 150 }", "attack is stored negative")]
+    [InlineData("heroes/lizi/hero.json", "\"AttackRange\": 6.5", "\"AttackRange\": 7.5", "no hero outranges a tower")]
     // the shop and the garden
     [InlineData("equipment/commodities.json", "\"Price\": 230", "\"Price\": 330", "heroes start with no more")]
     [InlineData("equipment/commodities.json", "\"PhysicalDamage\": -60 }", "\"PhysicalDamage\": -16 }", "an upgrade never lowers a stat")]
