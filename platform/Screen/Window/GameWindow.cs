@@ -27,7 +27,8 @@ public sealed class GameWindow : Game
     Painter painter = null!;
     RenderTarget2D? sheet;
     MouseState mouse;
-    float drawnFor;
+    Pace pace = null!;
+    float drawnFor, saved;
     int still;
 
     /// <param name="size">draws in this size whatever the window has: for pictures of a run</param>
@@ -54,6 +55,7 @@ public sealed class GameWindow : Game
     {
         atlas = new(GraphicsDevice);
         painter = new(GraphicsDevice, new LookBook(app.Art, app.Looks, atlas));
+        pace = new();
         Fit();
         started();
     }
@@ -79,7 +81,14 @@ public sealed class GameWindow : Game
         float passed = script != null ? Step : Math.Min((float)time.ElapsedGameTime.TotalSeconds, .1f);
         script?.Update(app, passed);
         app.Update(passed);
+        if ((saved += passed) > 1) { saved = 0; app.Preferences.Save(); }
         if (app.IsClosing) Exit();
+    }
+
+    protected override void EndDraw()
+    {
+        base.EndDraw();
+        if (script == null) pace.Wait();
     }
 
     void Read()

@@ -1,0 +1,27 @@
+using System.Diagnostics;
+using System.Runtime.InteropServices;
+
+namespace Velmora.Screen.Window;
+
+/// <summary>
+/// Keeps to the display's own rate where the driver does not wait for it, as software rendering does: more pictures than
+/// can be shown only make the machine hot.
+/// </summary>
+sealed class Pace
+{
+    [StructLayout(LayoutKind.Sequential)]
+    struct DisplayMode { public uint Format; public int Width, Height, Rate; public nint Data; }
+
+    [DllImport("SDL2")] static extern int SDL_GetCurrentDisplayMode(int display, out DisplayMode mode);
+
+    readonly double each = 1 / Math.Max(60.0, SDL_GetCurrentDisplayMode(0, out var mode) == 0 ? mode.Rate : 60);
+    readonly Stopwatch clock = Stopwatch.StartNew();
+    double next;
+
+    public void Wait()
+    {
+        double now = clock.Elapsed.TotalSeconds;
+        next = Math.Max(next + each * .99, now);           // a little short, so that it never fights a driver that does wait
+        if (next - now is > .0005 and var left) Thread.Sleep(TimeSpan.FromSeconds(left));
+    }
+}
