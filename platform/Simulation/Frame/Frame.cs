@@ -219,6 +219,17 @@ public sealed unsafe partial class Frame : IDisposable
         Physics.Forget();
     }
 
+    /// <summary>What a copy takes along.</summary>
+    public long UsedBytes
+    {
+        get
+        {
+            long bytes = sizeof(FrameHead) + Rules.GlobalsSize + Heap.Used;
+            foreach (var kind in layout.Kinds) bytes += sizeof(PoolHead) - (MaxEntities - head->Top) * sizeof(short) + Pool(kind)->Top * kind.Size;
+            return bytes;
+        }
+    }
+
     [MethodImpl(MethodImplOptions.AggressiveInlining)]
     void Copy(Frame other, int at, int bytes) => Buffer.MemoryCopy(other.block + at, block + at, bytes, bytes);
 

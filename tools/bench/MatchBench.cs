@@ -1,0 +1,115 @@
+using System.Diagnostics;
+using System.Runtime.InteropServices;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Tools;
+
+/// <summary>The simulation: a whole match of six bots, and its fullest fight.</summary>
+sealed unsafe class MatchBench
+{
+    const int LateTicks = 12, Repeats = 200, ThoughtTicks = 30;
+
+    readonly Content content = Content.Load();
+    readonly TickInput nobody = new();
+
+    public IEnumerable<Bar> Run()
+    {
+        var plan = MatchPlan.OfBots(content, 7, 6, MatchModeType.CreateRoom, 0, null);
+        var setup = plan.Setup(content);
+        using (var warm = setup.FirstFrame())
+            for (int i = 0; i < 10_000; i++) warm.Step(nobody, verified: true);
+
+        using var frame = setup.FirstFrame();
+        using var fullest = setup.NewFrame();
+        int most = 0;
+        long bytes = 0;
+        double longest = 0;
+        var watch = new Stopwatch();
+        var calm = new List<Frame>();
+        while (frame.Global.Status != GamePlayStatus.Finished)
+        {
+            long before = GC.GetAllocatedBytesForCurrentThread(), start = watch.ElapsedTicks;
+            watch.Start();
+            frame.Step(nobody, verified: true);
+            watch.Stop();
+            if (frame.Global.Status != GamePlayStatus.Game || frame.Global.GameTime < 1) continue;
+            bytes += GC.GetAllocatedBytesForCurrentThread() - before;
+            longest = Math.Max(longest, (watch.ElapsedTicks - start) * 1000.0 / Stopwatch.Frequency);
+            int units = 0;
+            foreach (var _ in frame.All()) units++;
+            if (units > most)
+            {
+                most = units;
+                fullest.CopyFrom(frame);
+            }
+            if (frame.Tick % 3600 != 0) continue;
+            var kept = setup.NewFrame();
+            kept.CopyFrom(frame);
+            calm.Add(kept);
+        }
+        yield return new("a match of six bots on one core, times real time", frame.Tick / 60.0 / watch.Elapsed.TotalSeconds, 80, "x", IsLeast: true);
+        yield return new("six bots, share of a tick", 100 * ShareOfBots(setup, calm), 33.3, "%");
+        yield return new("bytes allocated in a tick after the first second", bytes / (double)frame.Tick, 0, "");
+        yield return new("longest tick once the match has begun", longest, 2, " ms");
+        yield return new($"copying a frame of {most} entities, times a plain copy", Copying(setup, fullest), 1.2, "x");
+        yield return new($"a late input: {LateTicks} ticks of that fight taken back and run again", LateInput(setup, fullest), 4, " ms");
+        foreach (var kept in calm) kept.Dispose();
+    }
+
+    double Copying(MatchSetup setup, Frame full)
+    {
+        using var copy = setup.NewFrame();
+        copy.CopyFrom(full);
+        nuint size = (nuint)full.UsedBytes;
+        void* from = NativeMemory.AllocZeroed(size), to = NativeMemory.AllocZeroed(size);
+        double ours = Best(() => copy.CopyFrom(full)), plain = Best(() => Buffer.MemoryCopy(from, to, size, size));
+        NativeMemory.Free(from);
+        NativeMemory.Free(to);
+        return ours / plain;
+    }
+
+    double LateInput(MatchSetup setup, Frame full)
+    {
+        using var ahead = setup.NewFrame();
+        return Best(() =>
+        {
+            ahead.CopyFrom(full);
+            for (int i = 0; i < LateTicks; i++) ahead.Step(nobody, verified: false);
+        });
+    }
+
+    /// <summary>The same ticks with bots that think and with bots that don't.</summary>
+    double ShareOfBots(MatchSetup setup, List<Frame> frames)
+    {
+        using var work = setup.NewFrame();
+        double with = 0, without = 0;
+        foreach (var frame in frames)
+        {
+            with += Best(() => Run(work, frame, thinks: true), 20);
+            without += Best(() => Run(work, frame, thinks: false), 20);
+        }
+        return Math.Max(0, with - without) / with;
+    }
+
+    void Run(Frame work, Frame from, bool thinks)
+    {
+        work.CopyFrom(from);
+        if (!thinks)
+            foreach (var hero in work.With<PlayerData>()) work.Get<PlayerData>(hero).IsAiDisable = true;
+        for (int i = 0; i < ThoughtTicks; i++) work.Step(nobody, verified: false);
+    }
+
+    /// <summary>Milliseconds of the quickest run: the others were disturbed.</summary>
+    static double Best(Action run, int repeats = Repeats)
+    {
+        double best = double.MaxValue;
+        for (int i = 0; i < repeats; i++)
+        {
+            long start = Stopwatch.GetTimestamp();
+            run();
+            best = Math.Min(best, Stopwatch.GetElapsedTime(start).TotalMilliseconds);
+        }
+        return best;
+    }
+}

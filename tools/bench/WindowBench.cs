@@ -1,0 +1,52 @@
+using System.Diagnostics;
+using System.Globalization;
+using System.Text.RegularExpressions;
+
+namespace Velmora.Tools;
+
+/// <summary>The window: starts the game itself, without a display, and lets it count.</summary>
+static partial class WindowBench
+{
+    public static IEnumerable<Bar> Run()
+    {
+        string? program = Find();
+        double? start = null, battle = null, pictures = null;
+        if (program != null)
+        {
+            start = Play(program, "0 end") / 1000.0;
+            string said = "";
+            double whole = Play(program, "0 tap play\n+0.05 end", text => said += text) / 1000.0;
+            battle = Math.Max(0, whole - start.Value);
+            Play(program, "0 tap play\n0 pictures off\n150 pictures on\n+2 speed\n+8 speed\n+0.1 end", text => said += text);
+            if (Speed().Matches(said) is { Count: > 0 } found) pictures = double.Parse(found[^1].Groups[1].Value, CultureInfo.InvariantCulture);
+        }
+        yield return new("from the start to the first screen", start, 3, " s");
+        yield return new("from the button to the battlefield", battle, 2, " s");
+        yield return new("pictures a second of a match at 1280 x 720, software rendering", pictures, 60, "", IsLeast: true);
+    }
+
+    [GeneratedRegex(@"([\d.]+) pictures a second")] private static partial Regex Speed();
+
+    /// <summary>The client is built beside the tools.</summary>
+    static string? Find()
+    {
+        string name = OperatingSystem.IsWindows() ? "velmora-client.exe" : "velmora-client";
+        string path = Path.GetFullPath(Path.Combine(AppContext.BaseDirectory, "..", "..", "Client", Path.GetFileName(AppContext.BaseDirectory.TrimEnd('/', '\\')), name));
+        return File.Exists(path) ? path : null;
+    }
+
+    static double Play(string program, string script, Action<string>? hear = null)
+    {
+        string file = Path.GetTempFileName();
+        File.WriteAllText(file, script + "\n");
+        var asked = new ProcessStartInfo(program, ["--script", file]) { RedirectStandardOutput = true, RedirectStandardError = true };
+        (asked.Environment["SDL_VIDEODRIVER"], asked.Environment["ALSOFT_DRIVERS"]) = ("offscreen", "null");
+        long start = Stopwatch.GetTimestamp();
+        using var game = Process.Start(asked)!;
+        var errors = game.StandardError.ReadToEndAsync();
+        hear?.Invoke(game.StandardOutput.ReadToEnd());
+        game.WaitForExit();
+        File.Delete(file);
+        return Stopwatch.GetElapsedTime(start).TotalMilliseconds;
+    }
+}
