@@ -1,6 +1,5 @@
 using Microsoft.Xna.Framework;
 using Microsoft.Xna.Framework.Graphics;
-using Microsoft.Xna.Framework.Input;
 using SkiaSharp;
 using Velmora.Screen.Drawing;
 using Velmora.Screen.Looks;
@@ -26,7 +25,6 @@ public sealed class GameWindow : Game
     Atlas atlas = null!;
     Painter painter = null!;
     RenderTarget2D? sheet;
-    MouseState mouse;
     Pace pace = null!;
     float drawnFor, saved;
     int still;
@@ -42,8 +40,8 @@ public sealed class GameWindow : Game
         Window.Title = title;
         Window.AllowUserResizing = true;
         SdlInput.Start();
-        Window.KeyDown += (_, e) => app.Keys.Down(e.Key);
-        Window.KeyUp += (_, e) => app.Keys.Up(e.Key);
+        Window.KeyDown += (_, e) => { if (script == null) app.Keys.Down(e.Key); };
+        Window.KeyUp += (_, e) => { if (script == null) app.Keys.Up(e.Key); };
         Deactivated += (_, _) => { app.Stage.ReleaseAll(); app.Keys.ReleaseAll(); };
         Exiting += (_, _) => app.Close();
     }
@@ -77,7 +75,7 @@ public sealed class GameWindow : Game
     protected override void Update(GameTime time)
     {
         Fit();
-        if (IsActive || script != null) Read();
+        Read();
         float passed = script != null ? Step : Math.Min((float)time.ElapsedGameTime.TotalSeconds, .1f);
         script?.Update(app, passed);
         app.Update(passed);
@@ -93,25 +91,22 @@ public sealed class GameWindow : Game
 
     void Read()
     {
-        while (SdlInput.Typed.TryDequeue(out var text)) app.Keys.Type(text);
+        while (SdlInput.Typed.TryDequeue(out var text)) if (script == null) app.Keys.Type(text);
         var size = Size;
-        while (SdlInput.Fingers.TryDequeue(out var f))
+        while (SdlInput.Pointers.TryDequeue(out var p))
         {
-            if (!fingers.TryGetValue(f.Id, out int id))
+            if (script != null) continue;                  // the script alone has the hands
+            if (p.Kind == Pointing.Wheel) { app.Stage.Wheel(p.Y); continue; }
+            bool mouse = p.Id == SdlInput.Mouse;
+            int id = 0;
+            if (!mouse && !fingers.TryGetValue(p.Id, out id))
             {
                 for (id = 1; fingers.ContainsValue(id);) id++;
-                fingers[f.Id] = id;
+                fingers[p.Id] = id;
             }
-            app.Stage.Pointer(id, f.Kind switch { 0 => Phase.Down, 1 => Phase.Up, _ => Phase.Move }, new(f.X * size.X, f.Y * size.Y));
-            if (f.Kind == 1) fingers.Remove(f.Id);
+            app.Stage.Pointer(id, p.Kind switch { Pointing.Down => Phase.Down, Pointing.Up => Phase.Up, _ => Phase.Move }, mouse ? new(p.X, p.Y) : new(p.X * size.X, p.Y * size.Y));
+            if (!mouse && p.Kind == Pointing.Up) fingers.Remove(p.Id);
         }
-        if (script != null) return;
-        var now = Mouse.GetState();
-        var at = new System.Numerics.Vector2(now.X, now.Y);
-        if (now.X != mouse.X || now.Y != mouse.Y) app.Stage.Pointer(0, Phase.Move, at);
-        if (now.LeftButton != mouse.LeftButton) app.Stage.Pointer(0, now.LeftButton == ButtonState.Pressed ? Phase.Down : Phase.Up, at);
-        if (now.ScrollWheelValue != mouse.ScrollWheelValue) app.Stage.Wheel((now.ScrollWheelValue - mouse.ScrollWheelValue) / 120f);
-        mouse = now;
     }
 
     protected override void Draw(GameTime time)

@@ -4,11 +4,18 @@ using System.Runtime.InteropServices;
 
 namespace Velmora.Screen.Window;
 
-/// <summary>Real fingers and whole typed characters, which only SDL itself reports.</summary>
+enum Pointing { Down, Up, Move, Wheel }
+
+/// <summary>
+/// Fingers, the mouse and whole typed characters as SDL itself reports them, each event by itself: a click between two
+/// pictures is not lost.
+/// </summary>
 static unsafe class SdlInput
 {
-    /// <summary>Kind: 0 down, 1 up, 2 move. Places are shares of the window.</summary>
-    public static readonly ConcurrentQueue<(int Kind, long Id, float X, float Y)> Fingers = new();
+    public const long Mouse = -1;
+
+    /// <summary>Places are pixels for the mouse, shares of the window for fingers; of the wheel Y is the steps.</summary>
+    public static readonly ConcurrentQueue<(Pointing Kind, long Id, float X, float Y)> Pointers = new();
     public static readonly ConcurrentQueue<string> Typed = new();
 
     [DllImport("SDL2")] static extern void SDL_AddEventWatch(delegate* unmanaged[Cdecl]<void*, byte*, int> watch, void* data);
@@ -27,8 +34,14 @@ static unsafe class SdlInput
     static int Watch(void* data, byte* e)
     {
         uint type = *(uint*)e;
-        if (type is >= 0x700 and <= 0x702) Fingers.Enqueue(((int)type - 0x700, *(long*)(e + 16), *(float*)(e + 24), *(float*)(e + 28)));
-        else if (type == 0x303) Typed.Enqueue(Marshal.PtrToStringUTF8((nint)(e + 12))!);
+        switch (type)
+        {
+            case 0x400: Pointers.Enqueue((Pointing.Move, Mouse, *(int*)(e + 20), *(int*)(e + 24))); break;
+            case 0x401 or 0x402 when e[16] == 1: Pointers.Enqueue((type == 0x401 ? Pointing.Down : Pointing.Up, Mouse, *(int*)(e + 20), *(int*)(e + 24))); break;
+            case 0x403: Pointers.Enqueue((Pointing.Wheel, Mouse, 0, *(int*)(e + 20))); break;
+            case >= 0x700 and <= 0x702: Pointers.Enqueue(((Pointing)(type - 0x700), *(long*)(e + 16), *(float*)(e + 24), *(float*)(e + 28))); break;
+            case 0x303: Typed.Enqueue(Marshal.PtrToStringUTF8((nint)(e + 12))!); break;
+        }
         return 1;
     }
 }
