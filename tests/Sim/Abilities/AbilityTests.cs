@@ -128,6 +128,54 @@ public sealed class AbilityTests
         Assert.Equal("3 cast Attack_Strengthen; 8 fire Attack_Strengthen 0; 8 fire Attack 1; 8 hit 10", line.ToString());
     }
 
+    [Fact]
+    public void A_skill_may_ready_another_shot_for_the_next_basic_attack()
+    {
+        using var line = new Timeline(1);
+        line.Add(Make(AbilityType.Skill_1) with { IsFree = true, DontWait = true }, Straight);
+        line.Add(Make(AbilityType.Attack, 0.6) with { IsFree = true }, Melee);
+        line.Abilities.Passive = new() { PassiveEffectPrototype = line.AddGlow(), ProjectilePrototype = line.AddBlow("strong", 25) };
+        line.Arena.Run();
+        line.Press(AbilityType.Skill_1, new(1, 0));
+        line.Arena.Run(10);
+        var glow = line.Abilities.Passive.PassiveEffectProjectile;
+        Assert.True(line.Arena.Frame.Exists(glow));
+        line.Abilities.IsAutoAttack = true;
+        line.Arena.Run(25);
+        Assert.Equal("2 cast Skill_1; 8 fire Skill_1 8; 12 cast Attack; 18 fire Attack 0.6; 18 hit 25", line.ToString());
+        Assert.False(line.Arena.Frame.Exists(glow));
+    }
+
+    [Theory]
+    [InlineData(false, 2)]
+    [InlineData(true, 32)]
+    public void A_leap_ends_where_it_was_aimed(bool isJump, int ticks)
+    {
+        using var line = new Timeline(20);
+        line.Add(Make(AbilityType.Skill_1) with { IsJump = isJump, Drift = new() { IsSnap = !isJump, JumpSpeed = isJump ? 10 : 0 } },
+            new RangeSkill { AttackRange = 6 });
+        line.Arena.Run();
+        line.Press(AbilityType.Skill_1, new(1, 0), new(5, 0));
+        line.Arena.Run(ticks);
+        Assert.Equal(5, line.Arena.Position(line.Hero).X.ToDouble(), 1);
+    }
+
+    [Fact]
+    public void A_broken_shield_ends_its_skill_object()
+    {
+        using var line = new Timeline(20);
+        line.Add(Make(AbilityType.Skill_1) with { IsShield = true, ProjectilePrototype = line.AddGlow() }, Straight);
+        line.Arena.Unit(line.Hero).BaseStats.Shield.Value = 100;
+        line.Arena.Run();
+        line.Press(AbilityType.Skill_1, new(1, 0));
+        line.Arena.Run(60);
+        var shield = line[AbilityType.Skill_1].CurrentProjectile;
+        Assert.True(line.Arena.Frame.Exists(shield));
+        line.Arena.Unit(line.Hero).BaseStats.Shield.Value = 0;
+        line.Arena.Run(2);
+        Assert.False(line.Arena.Frame.Exists(shield));
+    }
+
     [Theory]
     [InlineData(SpreadType.None, 3, 0, "0")]
     [InlineData(SpreadType.Omni, 3, 0, "0 120 240")]

@@ -6,7 +6,8 @@ namespace Velmora.Sim.Tests;
 public sealed unsafe class Timeline : IDisposable
 {
     readonly List<string> lines = [];
-    readonly int start;
+    readonly Prototypes prototypes;
+    readonly int start, errors = Log.Errors;
 
     public Timeline(Fp distance)
     {
@@ -16,11 +17,8 @@ public sealed unsafe class Timeline : IDisposable
         foreach (var unit in new[] { Hero, Foe }) Arena.Frame.Open(Arena.Frame.Get<Abilities>(unit).Abilitys).Clear();
         ref var input = ref Arena.Unit(Hero).InputInfo;
         input.Skill1Level = input.Skill2Level = input.Skill3Level = 1;
-        Blow = new Prototypes(Arena.Frame.Assets).Add("blow", """
-            { "Transform2D": {}, "ItemData": {
-              "BehaviorData": [{ "FOLLOW": { "Conditions": "Snap" } }, { "APPLYWHENCLOSE": { "Distance": 1, "Conditions": "Destroy" } }],
-              "Active": [{ "STATS": { "Value": -10 } }] } }
-            """);
+        prototypes = new(Arena.Frame.Assets);
+        Blow = AddBlow("blow", 10);
         Arena.Events.Subscribe<EventAbilityTriggered>(this, e => Note(e.Type == AbilityType.None ? "cut" : $"cast {e.Type}"));
         Arena.Events.Subscribe<EventChangesCD>(this, e => Note($"fire {e.Type} {e.CD.ToDouble():0.##}"));
         Arena.Events.Subscribe<EventChangesHealth>(this, e => Note($"hit {-e.Amount.ToDouble():0.##}"));
@@ -34,6 +32,18 @@ public sealed unsafe class Timeline : IDisposable
 
     /// <summary>"tick what; …", counted from the first tick that was run.</summary>
     public override string ToString() => string.Join("; ", lines);
+
+    /// <summary>A skill object that hits its target at once.</summary>
+    public AssetRef<EntityPrototype> AddBlow(string name, int damage) => prototypes.Add(name, $$"""
+        { "Transform2D": {}, "ItemData": {
+          "BehaviorData": [{ "FOLLOW": { "Conditions": "Snap" } }, { "APPLYWHENCLOSE": { "Distance": 1, "Conditions": "Destroy" } }],
+          "Active": [{ "STATS": { "Value": {{-damage}} } }] } }
+        """);
+
+    /// <summary>A skill object that stays for ten seconds.</summary>
+    public AssetRef<EntityPrototype> AddGlow() => prototypes.Add("glow", """
+        { "Transform2D": {}, "ItemData": { "BehaviorData": [{ "TIMEDDESTROY": { "Timeout": 10 } }] } }
+        """);
 
     public ref Abilities Abilities => ref Arena.Frame.Get<Abilities>(Hero);
 
@@ -51,7 +61,11 @@ public sealed unsafe class Timeline : IDisposable
         Add(ability);
     }
 
-    void Add(in Ability ability) => Arena.Frame.Open(Abilities.Abilitys).Add(ability).ProjectilePrototype = Blow;
+    void Add(in Ability ability)
+    {
+        ref var added = ref Arena.Frame.Open(Abilities.Abilitys).Add(ability);
+        if (added.ProjectilePrototype.IsNone) added.ProjectilePrototype = Blow;
+    }
 
     public ref Ability this[AbilityType type] => ref *Abilities.GetAbility(Arena.Frame, type);
 
@@ -59,5 +73,9 @@ public sealed unsafe class Timeline : IDisposable
     public void Press(AbilityType type, FpVec2 direction = default, FpVec2 position = default) =>
         this[type].SetInputData(Arena.Frame, direction, Hero, EntityRef.None, 0, position);
 
-    public void Dispose() => Arena.Dispose();
+    public void Dispose()
+    {
+        Arena.Dispose();
+        Assert.Equal(errors, Log.Errors);
+    }
 }

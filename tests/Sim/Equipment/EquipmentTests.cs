@@ -22,6 +22,13 @@ public sealed class EquipmentTests : IDisposable
     }
 
     [Fact]
+    public void Every_skill_does_what_its_text_says()
+    {
+        var faults = EquipmentCases.FindIdle(content).ToArray();
+        Assert.True(faults.Length == 0, string.Join('\n', faults));
+    }
+
+    [Fact]
     public void Of_equal_skills_the_first_slot_counts()
     {
         Trade(1307);
@@ -82,5 +89,18 @@ public sealed class EquipmentTests : IDisposable
         Assert.Equal(5, Inventory.FearlessSufferDamagesNumber);
         ring.RunSeconds(3.1);
         Assert.Equal(0, Inventory.FearlessSufferDamagesNumber);
+    }
+
+    [Fact]
+    public void A_hero_who_has_gone_leaves_no_lists_behind()
+    {
+        int used = 0;
+        for (int round = 0; round < 10; round++)
+        {
+            foreach (var hero in content.Heroes) ring.Frame.Destroy(ring.Frame.Create(hero.Prototype));
+            ring.Run();
+            if (round == 1) used = ring.Frame.Heap.Used;
+        }
+        Assert.Equal(used, ring.Frame.Heap.Used);
     }
 }

@@ -75,6 +75,9 @@ public sealed class ShopTests : IDisposable
         Buy(5);
         Assert.Equal(("5", 0), (Held, (int)Unit.Coins));
         Assert.Equal(["Sell 0", "Sell 1", "Purchase 5"], log);
+        Unit.Coins = 100 + 900;
+        Buy(1, 5);
+        Assert.Equal(("5 5", 0), (Held, (int)Unit.Coins));     // a part of a part that isn't there itself
     }
 
     [Fact]

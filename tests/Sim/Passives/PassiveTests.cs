@@ -1,4 +1,5 @@
 using Velmora.Simulation;
+using Velmora.Tools;
 
 namespace Velmora.Sim.Tests;
 
@@ -24,6 +25,13 @@ public sealed class PassiveTests : IDisposable
         int count = 0;
         foreach (var item in arena.Frame.With<ItemData>()) count++;
         return count;
+    }
+
+    [Fact]
+    public void Every_passive_does_what_its_text_says()
+    {
+        var faults = PassiveCases.FindIdle(Content.Load()).ToArray();
+        Assert.True(faults.Length == 0, string.Join('\n', faults));
     }
 
     [Fact]
