@@ -1,0 +1,43 @@
+using Velmora.Simulation.Tests.Toy;
+
+namespace Velmora.Simulation.Tests.Navigation;
+
+public class WalkingTests
+{
+    sealed class Legs : GameSystem, ISignalOnNavMeshMoveAgent, ISignalOnNavMeshWaypointReached
+    {
+        public int Corners;
+        public bool HasArrived;
+
+        public void OnNavMeshMoveAgent(Frame frame, EntityRef entity, FpVec2 direction) =>
+            frame.Get<Transform2D>(entity).Position += direction * 4 * frame.DeltaTime;
+
+        public void OnNavMeshWaypointReached(Frame frame, EntityRef entity, FpVec2 waypoint, WaypointFlags flags, ref bool resetAgent)
+        {
+            if (flags == WaypointFlags.Target) HasArrived = true;
+            else Corners++;
+        }
+    }
+
+    [Fact]
+    public void A_unit_walks_round_the_wall_to_its_goal()
+    {
+        var legs = new Legs();
+        using var frame = new Yard(new NavigationSystem(), legs).NewFrame();
+        var unit = Yard.Put(frame, 2, 2, Fp.Half);
+        frame.Add(unit, new NavMeshPathfinder());
+        frame.Get<NavMeshPathfinder>(unit).SetTarget(frame, new(18, 2));
+        var input = new TickInput();
+        Fp highest = 0;
+        for (int i = 0; i < 600 && !legs.HasArrived; i++)
+        {
+            frame.Step(input, verified: true);
+            var at = frame.Get<Transform2D>(unit).Position;
+            Assert.False(at.X > (Fp)9.1 && at.X < (Fp)10.9 && at.Y < (Fp)6.9, $"went through the wall at {at}");
+            highest = FpMath.Max(highest, at.Y);
+        }
+        Assert.True(legs.HasArrived);
+        Assert.Equal(2, legs.Corners);
+        Assert.InRange(highest.ToDouble(), 6.9, 7.3);      // no further up than the corner
+    }
+}
