@@ -1,3 +1,4 @@
+using Velmora.Screen.Drawing;
 using Velmora.Screen.Looks;
 using Velmora.Screen.Motion;
 using Velmora.Screen.Nodes;
@@ -33,7 +34,7 @@ namespace Velmora.Screen;
 /// <item><term><see cref="Widget"/></term><description>a node with a look, a text and taps; <see cref="Toggle"/>, <see cref="Slider"/>, <see cref="Tabs"/>, <see cref="TextField"/> make widgets behave so, <see cref="Rows"/> is a list, <see cref="Figure"/> a moving cat</description></item>
 /// <item><term><see cref="Component"/></term><description>behaviour on a node, with the steps of its life</description></item>
 /// <item><term><see cref="SpriteClipPlayer"/></term><description>plays the clips of heroes, mice, buildings and effects</description></item>
-/// <item><term><see cref="Drawing.Painter"/></term><description>what OnDraw gets: pictures, colours, pies, clips, in canvas units</description></item>
+/// <item><term><see cref="Painter"/></term><description>what OnDraw gets: pictures, colours, pies, clips, in canvas units</description></item>
 /// <item><term><see cref="Speaker"/></term><description>sounds, with places and limits; <see cref="AudioSource"/> plays one at a time</description></item>
 /// </list>
 /// In tests:
@@ -74,6 +75,9 @@ public sealed class App : IDisposable
     public PuppetFiles Looks { get; }
     public ArtFiles Art { get; }
     public Speaker Sound { get; }
+
+    /// <summary>What to draw ahead of time: <c>app.Soon.Look(app.Looks.Get("puppets/dianmao"), .3f)</c>.</summary>
+    public Preparations Soon { get; } = new();
     public Preferences Preferences { get; }
 
     /// <summary>Seconds since the start as the pictures count them, and what the last one took.</summary>

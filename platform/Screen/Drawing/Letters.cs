@@ -4,6 +4,21 @@ namespace Velmora.Screen.Drawing;
 
 public sealed partial class Painter
 {
+    internal void Prepare(int rune, TextStyle style)
+    {
+        int size = (int)MathF.Round(style.Size * K);
+        for (int shift = 0; shift < (rune < Narrow ? 4 : 1); shift++)
+        {
+            if (style.Outline != null) Glyphs.Get(style.Face, rune, size, style.Width * K, shift);
+            Glyphs.Get(style.Face, rune, size, Body(style.Colour), shift);
+        }
+    }
+
+    // Letters before the Chinese ones are narrow.
+    const int Narrow = 0x2e80;
+
+    static float Body(Color colour) => colour.G * 2 < colour.A ? Text.Glyphs.Dark : 0;
+
     /// <summary>A letter on its line. It stands on whole pixels, or a quarter of one where letters are narrow, unless it is in motion.</summary>
     internal void Letter(Glyphs glyphs, Face face, int rune, Vector2 at, float size, float outline, float motion, Color colour)
     {
@@ -12,12 +27,12 @@ public sealed partial class Painter
         at *= K;
         bool still = Math.Abs(motion - 1) < .001f;
         float x = MathF.Floor(at.X), part = at.X - x;
-        int shift = still && rune < 0x2e80 ? (int)(part * 4) : 0;
-        var glyph = glyphs.Get(face, rune, pixels, outline > 0 ? outline * K : colour.G * 2 < colour.A ? Glyphs.Dark : 0, shift);
+        int shift = still && rune < Narrow ? (int)(part * 4) : 0;
+        var glyph = glyphs.Get(face, rune, pixels, outline > 0 ? outline * K : Body(colour), shift);
         if (glyph.Picture is not { } picture) return;
         if (still)
         {
-            if (rune >= 0x2e80) x = MathF.Round(at.X);
+            if (rune >= Narrow) x = MathF.Round(at.X);
             float left = x + glyph.At.X, top = MathF.Round(at.Y) + glyph.At.Y;
             Quad(picture.Texture, left, top, left + picture.Size.X, top + picture.Size.Y, picture.Uv, colour, colour);
             return;

@@ -156,6 +156,7 @@ public sealed partial class Painter
     {
         discs.Clear();
         rings.Clear();
+        Book.Forget();
         Glyphs.Clear();
         Parts.Clear();
     }

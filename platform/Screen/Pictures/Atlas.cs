@@ -24,7 +24,8 @@ public sealed class Atlas(GraphicsDevice device, int side = 2048) : IDisposable
     readonly List<Page> pages = [], large = [];
     uint[] pixels = new uint[256 * 256];
 
-    public int Pages => pages.Count + large.Count;
+    /// <summary>So much is kept that a new scene had better start anew.</summary>
+    public bool IsFull => pages.Count > 6 || large.Count > 24;
 
     /// <summary>Draws a picture of this size in pixels and keeps it, with an empty edge around so that no neighbour shines in.</summary>
     public Picture Draw(int width, int height, Action<SKCanvas> draw, Box? reach = null)

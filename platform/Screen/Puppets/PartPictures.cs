@@ -28,12 +28,10 @@ public sealed class PartPictures(Atlas atlas)
         });
     }
 
-    /// <summary>Draws every part that a clip may show, so that nothing is drawn for the first time in the middle of a fight.</summary>
-    public void Prepare(Puppet puppet, float pixels)
+    internal void Prepare(Puppet puppet, int part, float pixels)
     {
         var pictures = Get(puppet, pixels);
-        for (int i = 0; i < pictures.Length; i++)
-            if (!puppet.Parts[i].Bounds.IsEmpty) _ = pictures[i] ?? Draw(pictures, new() { Part = puppet.Parts[i], Index = i }, pixels);
+        if (pictures[part] == null && !puppet.Parts[part].Bounds.IsEmpty) Draw(pictures, new() { Part = puppet.Parts[part], Index = part }, pixels);
     }
 
     // Twice the size for what is small, a little more than needed for what is large; in steps, so that sizes close to each other share.

@@ -54,6 +54,7 @@ public sealed class GameWindow : Game
         atlas = new(GraphicsDevice);
         painter = new(GraphicsDevice, new LookBook(app.Art, app.Looks, atlas));
         pace = new();
+        app.Scenes.Changed += () => { if (atlas.IsFull) Renew(); };
         Fit();
         started();
     }
@@ -67,9 +68,15 @@ public sealed class GameWindow : Game
         app.Stage.Resize(size.X, size.Y);
         if (drawnFor == app.Stage.K) { still = 0; return; }
         if (drawnFor != 0 && ++still < 12) return;
-        if (drawnFor != 0) { atlas.Clear(); painter.Forget(); }
+        if (drawnFor != 0) Renew();
         drawnFor = app.Stage.K;
         still = 0;
+    }
+
+    void Renew()
+    {
+        atlas.Clear();
+        painter.Forget();
     }
 
     protected override void Update(GameTime time)
@@ -125,6 +132,7 @@ public sealed class GameWindow : Game
         }
         GraphicsDevice.Clear(Microsoft.Xna.Framework.Color.Black);
         painter.Begin(app.Stage.K);
+        app.Soon.Work(painter);
         app.Scenes.Draw(painter);
         painter.End();
         if (!aside) return;

@@ -1,0 +1,39 @@
+using System.Diagnostics;
+using Velmora.Screen.Puppets;
+using Velmora.Screen.Text;
+
+namespace Velmora.Screen.Drawing;
+
+/// <summary>
+/// What will be seen soon. A picture that is drawn for the first time costs a moment; what is named here is drawn a little
+/// with every picture of the screen before, so that nothing stumbles in the middle of a fight.
+/// </summary>
+public sealed class Preparations
+{
+    const double Budget = .005;
+
+    readonly Queue<Action<Painter>> waiting = new();
+
+    public bool IsDone => waiting.Count == 0;
+
+    /// <summary>All parts of a look that its clips may show, at the scale in which it will be drawn.</summary>
+    public void Look(Puppet look, float scale)
+    {
+        for (int i = 0; i < look.Parts.Length; i++)
+        {
+            int part = i;
+            waiting.Enqueue(painter => painter.Parts.Prepare(look, part, scale * painter.K));
+        }
+    }
+
+    /// <summary>The letters of a text, as the numbers that fly up in a fight.</summary>
+    public void Text(string letters, TextStyle style)
+    {
+        foreach (var rune in letters.EnumerateRunes()) waiting.Enqueue(painter => painter.Prepare(rune.Value, style));
+    }
+
+    internal void Work(Painter painter)
+    {
+        for (long start = Stopwatch.GetTimestamp(); waiting.Count > 0 && Stopwatch.GetElapsedTime(start).TotalSeconds < Budget;) waiting.Dequeue()(painter);
+    }
+}
