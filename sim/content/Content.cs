@@ -39,6 +39,7 @@ public sealed unsafe class Content
         equipment.Read();
         map.Read();
         new BotReader(data).Read();
+        new NameReader(data).Read();
         heroes.Finish(40, (Fp)0.6, 4);
         return new() { Assets = data.Assets, Heroes = heroes.Heroes };
     }

@@ -1,0 +1,34 @@
+using System.Security.Cryptography;
+using System.Text;
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Reads the names that bots go by. Each Chinese one also has an avatar, whose address follows from the name.</summary>
+sealed class NameReader(DataFolder data)
+{
+    public void Read()
+    {
+        var file = data.Read("names/bots.json");
+        string avatar = file["avatar"]?.Text ?? "";
+        data.Assets.Add(AIUserData.AssetName, new AIUserData
+        {
+            aiName_en = Names(file, "en"), aiName_es = Names(file, "es"), aiName_pt = Names(file, "pt"),
+            data = [.. Names(file, "zh").Select(name => KeyValuePair.Create(name, avatar.Replace("{0}", Code(name))))],
+        });
+    }
+
+    static string Code(string name) => Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(name)));
+
+    string[] Names(DataNode file, string language)
+    {
+        if (file[language] is not { IsList: true, Items.Count: >= 6 } list)
+        {
+            data.Complain(file, $"\"{language}\" needs a list of names, one for each of six bots at least");
+            return [];
+        }
+        foreach (var name in list.Items)
+            if (name.Text.Length is 0 or > QString64.MostUnits) data.Complain(name, $"\"{name.Text}\" must have 1 to {QString64.MostUnits} characters");
+        return [.. list.Items.Select(name => name.Text)];
+    }
+}
