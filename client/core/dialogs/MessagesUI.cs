@@ -35,8 +35,7 @@ public sealed class MessagesUI : Component
     {
         Func<Widget> Row(string? colour) => () =>
         {
-            var row = scene.App.Screens.Build("dialogs").Find<Widget>("MessagesUI");
-            row.Remove();
+            var row = (Widget)scene.App.Screens.Part("dialogs", "toast");
             (row.Zoom, row.Anchor, row.Pivot) = (.5f, new(.5f, 0), new(.5f));
             if (colour != null) row.Style = row.Style with { Colour = Colours.Parse(colour) };
             return row;
