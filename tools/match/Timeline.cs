@@ -9,6 +9,7 @@ sealed class Timeline
 {
     readonly Session session;
     readonly TextWriter to;
+    GamePlayStatus phase = (GamePlayStatus)(-1);
 
     public int Winner { get; private set; } = -1;
     public int Kills { get; private set; }
@@ -16,6 +17,7 @@ sealed class Timeline
     public Timeline(Session session, TextWriter to)
     {
         (this.session, this.to) = (session, to);
+        session.TickClosed += TellPhase;
         session.Events.Subscribe<EventGameStarted>(this, _ => Started());
         session.Events.Subscribe<EventKillMessage>(this, Killed);
         session.Events.Subscribe<EventInventoryAction>(this, e =>
@@ -29,6 +31,20 @@ sealed class Timeline
             Winner = e.VictoriousTeam;
             Line($"team {e.VictoriousTeam} wins");
         });
+    }
+
+    /// <summary>The lobby's phases, with who sits where when the heroes are fixed.</summary>
+    void TellPhase(Frame frame)
+    {
+        if (frame.Global.Status == phase) return;
+        phase = frame.Global.Status;
+        if (phase is GamePlayStatus.Game or GamePlayStatus.Finished) return;
+        Line(phase switch { GamePlayStatus.ConfirmStartGame => "waiting for everybody", GamePlayStatus.Lobby => "heroes are chosen", _ => "heroes are fixed" });
+        if (phase != GamePlayStatus.Prepare) return;
+        for (int slot = 0; slot < frame.PlayerCount; slot++)
+            if (frame.GetPlayerData(slot) is { } player) Line($"  team {player.TeamID}: {player.Nickname} takes hero {player.HeroIndex}");
+        foreach (var seats in (ListOf<RuntimePlayerData>[])[frame.Global.AIPlayersTeamA, frame.Global.AIPlayersTeamB])
+            foreach (ref var bot in frame.Open(seats)) Line($"  team {bot.TeamID}: {bot.Nickname} takes hero {bot.HeroIndex}");
     }
 
     void Started()

@@ -1,0 +1,172 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Match;
+
+/// <summary>The way from the first record to the first step, in each mode.</summary>
+public class LobbyTests
+{
+    static readonly Content content = Content.Load(ContentCheckTests.Data);
+
+    sealed class Lobby : IDisposable
+    {
+        readonly TickInput input = new();
+        public readonly Frame Frame;
+
+        public Lobby(MatchModeType mode, int players, Action<RuntimeConfig>? set = null)
+        {
+            var config = content.NewConfig();
+            (config.MatchModeType, config.PlayersCount, config.TeamSize, config.LobbyTime, config.Seed) = (mode, players, 3, 30, 11);
+            set?.Invoke(config);
+            Frame = new MatchSetup(new MatchRules(), content.Assets, config, 6, 11).FirstFrame();
+        }
+
+        public ref Globals Global => ref Frame.Global;
+
+        public Lobby Send(int slot, RuntimePlayer player)
+        {
+            input.Slots[slot].Record = player;
+            return this;
+        }
+
+        public Lobby Say(int slot, IWire command)
+        {
+            input.Slots[slot].Command = command;
+            return this;
+        }
+
+        public Lobby Run(double seconds, bool verified = true)
+        {
+            for (int i = 0; i < Math.Max(1, Math.Round(seconds * 60)); i++)
+            {
+                Frame.Step(input, verified);
+                input.Clear();
+            }
+            return this;
+        }
+
+        public int[] BotHeroes => [.. Seats(Global.AIPlayersTeamA).Concat(Seats(Global.AIPlayersTeamB)).Select(s => s.HeroIndex)];
+
+        public RuntimePlayerData[] Seats(ListOf<RuntimePlayerData> list)
+        {
+            var seats = new List<RuntimePlayerData>();
+            foreach (var seat in Frame.Open(list)) seats.Add(seat);
+            return [.. seats];
+        }
+
+        public void Dispose() => Frame.Dispose();
+    }
+
+    static RuntimePlayer Player(int team, int hero = -1, bool isLocked = false) => new()
+    {
+        TeamID = team, HeroIndex = hero, Lock = isLocked, IsConfirmStartGame = true, UserId = "cat", Nickname = "Cat", UnLockHero = [1, 2, 3, 4, 5, 6],
+        HeroPrototype = (uint)hero < content.Heroes.Length ? content.Heroes[hero].Prototype : default,
+    };
+
+    [Fact]
+    public void A_newcomer_meets_easy_bots_with_names_of_their_own()
+    {
+        using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi) = (5, true));
+        lobby.Run(2);
+        Assert.Equal(GamePlayStatus.ConfirmStartGame, lobby.Global.Status);
+        lobby.Send(0, Player(0, hero: 2)).Run(1);
+        Assert.Equal((GamePlayStatus.Lobby, 5), (lobby.Global.Status, lobby.BotHeroes.Length));
+        lobby.Run(28.9);
+        Assert.Equal(GamePlayStatus.Lobby, lobby.Global.Status);
+        lobby.Run(0.2);
+        Assert.Equal(GamePlayStatus.Prepare, lobby.Global.Status);
+
+        var heroes = lobby.BotHeroes;
+        Assert.All(heroes[..2], hero => Assert.Contains(hero, (int[])[6, 0, 3]));        // his own is taken
+        Assert.All(heroes[2..], hero => Assert.Contains(hero, (int[])[18, 4, 19, 12, 20]));
+        Assert.Equal(5, heroes.Distinct().Count());
+        var names = lobby.Seats(lobby.Global.AIPlayersTeamA).Concat(lobby.Seats(lobby.Global.AIPlayersTeamB)).Select(s => s.Nickname.ToString());
+        Assert.Equal(5, names.Distinct().Count());
+        lobby.Run(5.1);
+        Assert.Equal((GamePlayStatus.Game, 6), (lobby.Global.Status, lobby.Global.ActivePlayerCount));
+    }
+
+    [Fact]
+    public void Ladder_players_choose_in_turns_and_who_is_silent_gets_a_hero_of_his()
+    {
+        using var lobby = new Lobby(MatchModeType.LadderMatching, 6);
+        for (int i = 0; i < 6; i++) lobby.Send(i, Player(i % 2));
+        lobby.Run(1);
+        var turns = new List<string>();
+        void Note() => turns.Add(string.Concat(Enumerable.Range(0, 6).Where(i => lobby.Frame.GetPlayerData(i)!.IsBanPick)));
+        void Choose(int slot, int hero) => lobby.Send(slot, Player(slot % 2, hero, isLocked: true)).Run(0.1);
+
+        Note();
+        Choose(0, 7);
+        Note();
+        Choose(1, 8);
+        lobby.Run(20);                  // player 3 says nothing
+        Note();
+        Choose(2, 9);
+        Choose(4, 10);
+        Note();
+        Assert.Equal(["0", "13", "24", "5"], turns);
+        var silent = lobby.Frame.GetPlayerData(3)!;
+        Assert.True(silent.Lock);
+        Assert.Contains(silent.HeroIndex, Player(0).UnLockHero!);
+        lobby.Send(3, Player(1)).Run(0.1);
+        Assert.Equal(silent.HeroIndex, lobby.Frame.GetPlayerData(3)!.HeroIndex);      // a late, unlocked record changes nothing
+        Choose(5, 11);
+        Assert.Equal(GamePlayStatus.Prepare, lobby.Global.Status);
+    }
+
+    [Fact]
+    public void A_silent_ladder_player_without_a_free_hero_holds_nobody_up()
+    {
+        using var lobby = new Lobby(MatchModeType.LadderMatching, 2);
+        lobby.Send(0, Player(0) with { UnLockHero = [] }).Send(1, Player(1)).Run(90);
+        Assert.True(lobby.Global.Status >= GamePlayStatus.Prepare);
+        Assert.NotEqual(-1, lobby.Frame.GetPlayerData(0)!.HeroIndex);
+    }
+
+    [Fact]
+    public void In_clone_mode_a_team_plays_the_hero_whom_two_have_chosen()
+    {
+        using var lobby = new Lobby(MatchModeType.CreateRoom, 6, c => (c.IsClone, c.LobbyTime) = (true, 3));
+        int[] chosen = [3, 4, 5, -1, 3, 6];
+        for (int i = 0; i < 6; i++) lobby.Send(i, Player(i % 2, chosen[i]));
+        lobby.Run(3.1);
+        Assert.Equal([3, 3, 3], Enumerable.Range(0, 3).Select(i => lobby.Frame.GetPlayerData(i * 2)!.HeroIndex));
+        Assert.Single(Enumerable.Range(0, 3).Select(i => lobby.Frame.GetPlayerData(i * 2 + 1)!.HeroIndex).Distinct());
+    }
+
+    [Fact]
+    public void The_tutorial_sets_itself_up()
+    {
+        using var lobby = new Lobby(MatchModeType.NoviceGuidance, 2, c => (c.TeamSize, c.IsFillAi) = (1, true));
+        lobby.Send(0, Player(0)).Run(0.4);
+        Assert.Equal((GamePlayStatus.Prepare, 0, 18), (lobby.Global.Status, lobby.Frame.GetPlayerData(0)!.HeroIndex, lobby.BotHeroes.Single()));
+        foreach (var tower in lobby.Frame.With<TowerData, CharacterData>())
+        {
+            ref var unit = ref lobby.Frame.Get<CharacterData>(tower);
+            Assert.Equal(unit.TeamID == 0 ? 1_000_000 : 1000, (int)unit.BaseStats.Health.MaxValue);
+        }
+    }
+
+    [Fact]
+    public void Only_a_verified_tick_starts_play_and_an_early_start_still_fills_the_seats()
+    {
+        using var lobby = new Lobby(MatchModeType.CreateRoom, 6, c => c.IsFillAi = true);
+        lobby.Send(0, Player(0, 1)).Say(0, new StartImmediately()).Run(0.01);
+        Assert.Equal((GamePlayStatus.Prepare, 5), (lobby.Global.Status, lobby.BotHeroes.Count(hero => hero >= 0)));
+        lobby.Run(6, verified: false);
+        Assert.Equal(GamePlayStatus.Prepare, lobby.Global.Status);
+        lobby.Run(0.01);
+        Assert.Equal(GamePlayStatus.Game, lobby.Global.Status);
+    }
+
+    [Fact]
+    public void Records_sent_again_confirm_once_and_broken_ones_harm_nobody()
+    {
+        using var lobby = new Lobby(MatchModeType.Matching, 2);
+        for (int i = 0; i < 3; i++) lobby.Send(0, Player(0)).Run(0.1);
+        Assert.Equal((1, GamePlayStatus.ConfirmStartGame), (lobby.Global.ConfirmStartGameCount, lobby.Global.Status));
+        int errors = Log.Errors;
+        lobby.Send(1, Player(7, 999, isLocked: true) with { Nickname = new('x', 500), UserId = null, UnLockHero = [-5, 70_000] }).Run(40);
+        Assert.Equal((errors, GamePlayStatus.Game), (Log.Errors, lobby.Global.Status));
+    }
+}
