@@ -101,18 +101,18 @@ public class Node
     public void Destroy()
     {
         if (IsDestroyed) return;
-        var scene = Scene;
+        End(Scene);
         Remove();
-        End(scene);
     }
 
     internal void End(Scene? scene)
     {
+        if (IsDestroyed) return;
         IsDestroyed = true;
         scene?.App.Tweens.Kill(this);
         scene?.App.Calls.Cancel(this);
-        foreach (var kid in kids) kid.End(scene);
-        if (components != null) foreach (var c in components) c.End();
+        foreach (var kid in kids.ToArray()) kid.End(scene);
+        if (components != null) foreach (var c in components.ToArray()) c.End();
     }
 
     /// <summary>Last among its siblings, so drawn over them.</summary>

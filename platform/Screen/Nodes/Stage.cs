@@ -64,6 +64,7 @@ public sealed class Stage
         if (!held.TryGetValue(id, out var h)) return;
         var touch = new Touch(id, phase, at, h.Start);
         if (h.Node.IsDestroyed) { held.Remove(id); return; }
+        if (!h.Node.IsShown) touch = touch with { Phase = phase = Phase.Cancel };      // it was hidden under the finger
         if (phase == Phase.Move)
             for (var p = h.Node.Parent; p != null; p = p.Parent)
                 if (p.Steals(touch))

@@ -79,6 +79,17 @@ public sealed class StageTests : IDisposable
     }
 
     [Fact]
+    public void What_is_hidden_under_the_finger_clicks_nothing()
+    {
+        var button = Add("buy", 0, 0);
+        Finger(1, Phase.Down, 50, 50);
+        test.Root.Visible = false;
+        Finger(1, Phase.Up, 50, 50);
+        Assert.Equal(["buy cancelled"], heard);
+        Assert.False(button.IsPressed);
+    }
+
+    [Fact]
     public void A_covered_widget_can_not_be_tapped()
     {
         Add("buy", 0, 0);

@@ -18,7 +18,7 @@ public sealed class SceneTests : IDisposable
         protected override void OnHide() => steps.Add($"{name} hide");
         protected override void OnUpdate(float time) => steps.Add($"{name} update");
         protected override void OnLateUpdate(float time) => steps.Add($"{name} late");
-        protected override void OnDestroy() => steps.Add($"{name} destroy");
+        protected override void OnDestroy() => steps.Add($"{name} destroy{(App.Scenes.All.Contains(Scene) ? "" : " too late")}");
     }
 
     sealed class ToldScene(List<string> steps, string name, Action? onUpdate = null) : Scene
