@@ -25,7 +25,8 @@ public sealed class GameScene(Session session, Content content) : Scene
         World.Ground = new(World, App.Art);
         World.Attach(new TopDownCameraController());
         World.Attach(new ForOfWar());
-        World.Attach(new EntityViews());
+        World.Attach(new PooledEntityViewUpdater());
+        World.Attach(new UnitEvents());
         Canvas = Root.Add(App.Screens.Build("hud"));
         Canvas.Ids = ["Canvas", .. Canvas.Ids];
         // The table shows a sample fight; here is a real one.

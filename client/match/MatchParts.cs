@@ -17,5 +17,6 @@ static class MatchParts
     {
         view.Attach(new FogOfWarClient());
         if (view.Has<CharacterData>()) view.Attach(new AnimationSystem());
+        if (view is PooledEntityView) view.Attach(new AutoSwitchAnimation());
     }
 }

@@ -1,19 +1,217 @@
+using Velmora.Screen.Puppets;
 using Velmora.Sim;
 using Velmora.Simulation;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Plays the clips of a unit as the match wants them.</summary>
-public sealed class AnimationSystem : Component
+/// <summary>
+/// Plays the clips of a unit as the match wants them: reads where it moves and what state it is in for every picture, and
+/// hears what happens to it. Its rules for starting a clip are in <see cref="PlayAnim"/>.
+/// </summary>
+public sealed unsafe partial class AnimationSystem : Component
 {
-    EntityView View => (EntityView)Node;
+    /// <summary>Below this speed a unit stands.</summary>
+    public static readonly Fp MovingFrom = Fp.FromRaw(3276);
 
-    protected override void OnStart()
+    /// <summary>The walk clip is as fast as the feet of a unit with this speed, at this rate.</summary>
+    static readonly Fp moveSpeed = 4, baseMoveAnimSpeed = (Fp)1.6;
+
+    const float rateScale = 1;
+
+    /// <summary>The view may be the local hero's.</summary>
+    public bool playerCharacter { get; private set; }
+
+    /// <summary>An ability hides the hero's picture.</summary>
+    public bool isHide { get; private set; }
+    public bool isDead { get; private set; }
+
+    Fp moveAnimSpeed, animationTime, abilityDuration, reductionFactor, frameTime;
+    bool isStunned, isAirborne, isPlayPreAnim, isGone;
+    CompositeAnimationState compositeAnimationState;
+
+    EntityView View => (EntityView)Node;
+    SpriteClipPlayer Clip => View.Player!;
+    bool IsLocal => GameManager.IsLocalPlayer(View.Entity, playerCharacter);
+
+    protected override void OnCreate()
     {
-        if (!GameManager.IsLocalPlayer(View.Entity, true)) return;
+        playerCharacter = View.Has<PlayerData>();
+        var bus = ObjectEventDispatcher.dispatcher;
+        if (View.Has<CharacterData>() && View.Get<CharacterData>().Type == UnitType.Minion)
+        {
+            // He is gone in the tick in which he dies: his picture still falls over.
+            View.IsKept = true;
+            View.Gone += () => isGone = true;
+        }
+        if (!playerCharacter) return;
+        bus.AddEventListener(EventTypeName.SCREEN_VIEW, OnScreenView);
+        bus.AddEventListener(EventTypeName.CHANGE_PLAYER, OnChangePlayer);
+    }
+
+    protected override void OnStart() => Bind();
+
+    protected override void OnDestroy()
+    {
+        App.Tweens.Kill(this);
+        var bus = ObjectEventDispatcher.dispatcher;
+        bus.RemoveEventListener(EventTypeName.SCREEN_VIEW, OnScreenView);
+        bus.RemoveEventListener(EventTypeName.CHANGE_PLAYER, OnChangePlayer);
+    }
+
+    void Bind()
+    {
+        if (!IsLocal) return;
         if (TopDownCameraController.Instance is { } camera) camera.Target = View;
         InputManager.Instance?.Init(View.Entity);
     }
 
-    protected override void OnUpdate(float time) => View.Player?.Update(time);
+    protected override void OnUpdate(float time)
+    {
+        frameTime = (Fp)(double)time;
+        OnAirborne();
+        if (animationTime > -frameTime) animationTime -= frameTime;
+        else
+        {
+            Clip.Frozen = false;
+            isStunned = false;
+        }
+        if (abilityDuration > 0) abilityDuration -= frameTime;
+        UpdateBaseDestruction();
+        if (View.Frame is { } frame && frame.Has<KCC>(View.Entity)) Follow(frame, CharacterProxy.Resolve(frame, View.Entity));
+        Clip.Update(time);
+        if (isGone) FadeAway(time);
+    }
+
+    void FadeAway(float time)
+    {
+        if (isDead && !Clip.IsEnded) return;
+        Clip.Alpha -= time * 4;
+        if (Clip.Alpha <= 0) View.Destroy();
+    }
+
+    void Follow(Frame frame, in CharacterProxy unit)
+    {
+        ref readonly var data = ref *unit.CharacterData;
+        View.FaceRight = unit.KCC->FaceRight;
+        if (isStunned && data.PlayerState != PlayerState.Stunned)
+        {
+            isStunned = Clip.Frozen = false;
+            animationTime = 0;
+        }
+        if (isAirborne && data.PlayerState != PlayerState.Airborne)
+        {
+            Land();
+            PlayAnim("idle", 0, true);
+        }
+        bool isMoving = ReadSpeed(unit);
+        if (data.Airborne.IsEnabled && data.PlayerState == PlayerState.Airborne) TakeOff(data.Airborne);
+        else if (isAirborne) Land();
+
+        ShowForm(data.IsSecondForm);
+        if (IsSecondFormHero && compositeAnimationState == CompositeAnimationState.Start) return;
+        if (IsSecondFormHero && compositeAnimationState == CompositeAnimationState.Loop) UpdateCompositeAnimation(frame, isMoving);
+        else if (frame.Global.Status != GamePlayStatus.Finished) Move(isMoving);
+    }
+
+    bool ReadSpeed(in CharacterProxy unit)
+    {
+        Fp speed = unit.KCC->Velocity.Length;
+        moveAnimSpeed = speed / moveSpeed * baseMoveAnimSpeed;
+        return speed >= MovingFrom;
+    }
+
+    void Move(bool isMoving)
+    {
+        if (!isMoving)
+        {
+            if (Clip.Sequence == "walk" || animationTime <= -frameTime) PlayAnim("idle", 0, true);
+        }
+        else if (abilityDuration > 0 && !IsSecondFormHero) PlayAnim("skill_1_run", 0, true);
+        else
+        {
+            int code = GetCurrentFrame();
+            PlayAnim("walk", 0, true);
+            if (code >= 1 && Clip.Sequence == "walk") Clip.Frame = code;
+        }
+        if (!IsContains("skill_1_walk")) return;
+        // The skill goes on while he starts or stops walking.
+        if (isMoving && Clip.Sequence == "skill_1") SwitchOver("skill_1_walk");
+        else if (!isMoving && Clip.Sequence == "skill_1_walk") SwitchOver("skill_1");
+    }
+
+    void SwitchOver(string name)
+    {
+        int next = (int)Clip.Frame + 1;
+        Clip.Play(name, loops: Clip.Loops);
+        Clip.Frame = next < Clip.FrameCount - 1 ? next : 0;
+    }
+
+    void UpdateCompositeAnimation(Frame frame, bool isMoving)
+    {
+        if (frame.Global.Status != GamePlayStatus.Finished) PlayAnim(isMoving ? "skill_3_loop_move" : "skill_3_loop_idle", 0, true);
+    }
+
+    bool IsSecondFormHero => IsContains("skill_3_loop_move");
+
+    bool IsInSecondForm => Clip.Look.Name.EndsWith("_form");
+
+    /// <summary>A second form has a drawing of its own with the same clips.</summary>
+    void ShowForm(bool isSecond)
+    {
+        if (!IsSecondFormHero || isDead || isSecond == IsInSecondForm) return;
+        string look = isSecond ? Clip.Look.Name + "_form" : Clip.Look.Name[..^"_form".Length];
+        if (App.Looks.Exists(look)) Clip.Look = App.Looks.Get(look);
+    }
+
+    // ---- in the air
+
+    Fp airborneGravity, airbornePower, airborneTime;
+
+    void TakeOff(in AirborneData air)
+    {
+        if (!isAirborne) (airborneGravity, airbornePower, airborneTime) = (air.AirborneGravity, air.AirbornePower, air.AirborneTime);
+        isAirborne = true;
+    }
+
+    void Land()
+    {
+        isAirborne = false;
+        View.Height = 0;
+    }
+
+    void OnAirborne()
+    {
+        if (!isAirborne) return;
+        PlayAnim("airborne", 0, true);
+        ShowHeroImage();
+        if (airbornePower < 0 && airborneTime > 0)
+        {
+            airborneTime -= frameTime;
+            return;
+        }
+        View.Height += (airbornePower * frameTime).ToFloat();
+        if (View.Height <= 0) Land();
+        airbornePower += airborneGravity * frameTime;
+    }
+
+    // ---- the fall of a palace
+
+    bool basePreExplodeStart, baseBrokenStart;
+    Fp preBaseExplodeTime = 3, baseExplodeTime = (Fp)1.75;
+
+    void UpdateBaseDestruction()
+    {
+        if (basePreExplodeStart)
+        {
+            if (preBaseExplodeTime > 0) preBaseExplodeTime -= frameTime;
+            else
+            {
+                (basePreExplodeStart, baseBrokenStart) = (false, true);
+                PlayAnim("death_explosion", baseExplodeTime, false);
+            }
+        }
+        if (!baseBrokenStart || animationTime > 0) return;
+        baseBrokenStart = false;
+        PlayAnim("broken_loop", 0, true);
+    }
 }

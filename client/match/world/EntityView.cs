@@ -1,17 +1,19 @@
 using Velmora.Screen.Drawing;
 using Velmora.Screen.Puppets;
-using Velmora.Sim;
 using Velmora.Simulation;
 
 namespace Velmora.Client.Match;
+
+/// <summary>Where an entity is now: on its way between two ticks, and as the last tick has it.</summary>
+public readonly record struct EntityTransform(Vector2 Position, Vector2 UninterpolatedPosition, Vector2 ErrorCorrection);
 
 /// <summary>
 /// What stands for one entity of the match: its look at its place on the ground. Behaviour is in its components; widgets
 /// over its head are its kids, whose zero is the point on the ground.
 /// </summary>
-public sealed class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IStanding
+public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IStanding
 {
-    public EntityRef Entity => entity;
+    public EntityRef Entity { get; internal set; } = entity;
     public EntityPrototype? Prototype => prototype;
 
     /// <summary>Moves the look; null for what is never seen.</summary>
@@ -23,51 +25,69 @@ public sealed class EntityView(EntityRef entity, EntityPrototype? prototype) : N
     /// <summary>Above the ground: jumps, arcs, knock-ups.</summary>
     public float Height;
 
+    /// <summary>Canvas units by which its bar hangs higher than at rest.</summary>
+    public float BarLift;
+
     /// <summary>Units of the ground behind or before its feet, for the order of drawing.</summary>
     public float SortingOffset;
 
     /// <summary>Of the drawing: 0.30 for heroes, 0.26 for mice, 0.5 for buildings.</summary>
     public float LookScale = .3f;
 
-    /// <summary>Turned by so much, radians clockwise on the screen.</summary>
-    public float Turn;
+    /// <summary>Looks to the right of the ground, whatever side it is seen from.</summary>
+    public bool FaceRight = true;
 
-    /// <summary>The parts of the look that are drawn now: areas lie below everybody, their rays above.</summary>
-    public bool IsArea;
+    /// <summary>Turned by so much, radians clockwise on the screen; squashed by so much.</summary>
+    public float Turn;
+    public Vector2 Stretch = Vector2.One;
     public float LookAlpha = 1;
+
+    /// <summary>It has got its entity; its entity has gone. Views are used again: what begins anew each time begins here.</summary>
+    public event Action? Bound, Gone;
+
+    internal void OnBound() => Bound?.Invoke();
+    internal void OnGone() => Gone?.Invoke();
 
     /// <summary>Stays when its entity has gone, until somebody destroys it: closing pictures, deaths.</summary>
     public bool IsKept;
 
     public World World => (World)Parent!;
-    public float SortingY => Ground.Y - SortingOffset;
+    public virtual float SortingY => Ground.Y - SortingOffset;
 
     public Frame? Frame => MatchSimulation.Predicted;
-    public bool IsAlive => Frame?.Exists(entity) ?? false;
+    public bool IsAlive => Frame?.Exists(Entity) ?? false;
 
-    public bool Has<T>() where T : unmanaged => Frame?.Has<T>(entity) ?? false;
+    public bool Has<T>() where T : unmanaged => Frame?.Has<T>(Entity) ?? false;
 
     /// <summary>A component of its entity; look with <see cref="Has{T}"/> first. Read only.</summary>
-    public ref readonly T Get<T>() where T : unmanaged => ref Frame!.Get<T>(entity);
+    public ref readonly T Get<T>() where T : unmanaged => ref Frame!.Get<T>(Entity);
 
-    Vector2 Feet => World.ToCanvas(Ground, Height) + World.Place.At;
+    /// <summary>Called for every picture with its place.</summary>
+    public virtual void ApplyTransform(in EntityTransform to) => Ground = to.Position + to.ErrorCorrection;
 
-    float Scale2D => LookScale * World.Unit / 62;
+    /// <summary>Its feet, in canvas units of the window.</summary>
+    protected Vector2 Feet => World.ToCanvas(Ground, Height) + World.Place.At;
+
+    /// <summary>Canvas units of a unit of its drawing.</summary>
+    protected float Density => LookScale * World.Unit / 62;
 
     internal void Follow() => (Anchor, At) = (Vector2.Zero, World.ToCanvas(Ground, Height));
 
-    internal void DrawGround(Painter painter)
+    /// <summary>What lies on the ground, below everybody.</summary>
+    internal virtual void DrawGround(Painter painter) { }
+
+    public virtual void DrawBody(Painter painter)
     {
-        if (IsArea) Player?.Draw(painter, Feet, Scale2D, Turn, Layer.Below, LookAlpha);
+        if (Player == null || LookAlpha <= 0) return;
+        float size = Density;
+        Player.Flip = FaceRight == World.IsMirrored;
+        Player.Shadow = Height <= 0;
+        if (Height > 0) World.DrawShade(painter, Ground, LookScale, LookAlpha * Player.Alpha);
+        var to = Matrix3x2.CreateScale((Player.Flip ? -size : size) * Stretch.X, size * Stretch.Y);
+        if (Turn != 0) to *= Matrix3x2.CreateRotation(Turn);
+        Player.Draw(painter, to * Matrix3x2.CreateTranslation(Feet), alpha: LookAlpha);
     }
 
-    public void DrawBody(Painter painter)
-    {
-        if (!IsArea) Player?.Draw(painter, Feet, Scale2D, Turn, alpha: LookAlpha);
-    }
-
-    internal void DrawAbove(Painter painter)
-    {
-        if (IsArea) Player?.Draw(painter, Feet, Scale2D, Turn, Layer.Above, LookAlpha);
-    }
+    /// <summary>What flies over everybody.</summary>
+    internal virtual void DrawAbove(Painter painter) { }
 }

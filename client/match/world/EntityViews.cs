@@ -1,33 +1,42 @@
-using Velmora.Screen.Puppets;
 using Velmora.Sim;
 using Velmora.Simulation;
 
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Keeps one view for each entity that has a look, and moves them smoothly between ticks: each picture shows them on the
-/// way from where they stood a tick ago to where they stand now.
+/// Keeps one view for each entity that has a look, and moves them smoothly: each picture shows them between the last two
+/// ticks, as far on as the next tick has come.
 /// </summary>
-public sealed class EntityViews : Component
+public abstract class EntityViews : Component
 {
+    /// <summary>Nothing moves so far in a tick: it was put there. Squared.</summary>
+    const float Jump = 9;
+
     readonly Dictionary<EntityRef, Shown> views = [];
-    readonly List<EntityRef> gone = [];
-    int tick = -1;
-    double sinceTick;
+    readonly List<Shown> all = [];
+    readonly Stack<Shown> spare = [];
+    int tick = -1, passed;
 
     public static EntityViews? Instance { get; private set; }
 
-    sealed class Shown(EntityView view)
+    sealed class Shown
     {
-        public readonly EntityView View = view;
-        public Vector2 Before, Now;
+        public EntityView View = null!;
+        public Vector2 Before, Now, Step, Error;
         public bool IsSeen;
     }
 
-    /// <summary>A view has come, or its entity has gone. Whoever keeps a view for a while sets <see cref="EntityView.Visible"/> and destroys it itself.</summary>
+    /// <summary>A view has come, or its entity has gone. Whoever keeps a view for a while sets <see cref="EntityView.IsKept"/> and destroys it itself.</summary>
     public event Action<EntityView>? Bound, Destroyed;
 
-    public EntityView? Find(EntityRef entity) => views.GetValueOrDefault(entity)?.View;
+    public EntityView? Find(EntityRef entity) => views.TryGetValue(entity, out var shown) ? shown.View : null;
+
+    /// <summary>The view of an entity that may have come into being in this very tick.</summary>
+    public EntityView? Show(EntityRef entity)
+    {
+        if (views.TryGetValue(entity, out var shown)) return shown.View;
+        return MatchSimulation.Predicted is { } frame && frame.Has<View>(entity) && frame.Has<Transform2D>(entity) ? Add(frame, entity)?.View : null;
+    }
 
     protected override void OnCreate() => Instance = this;
 
@@ -36,75 +45,80 @@ public sealed class EntityViews : Component
         if (Instance == this) Instance = null;
     }
 
+    /// <summary>Null for what is never seen.</summary>
+    protected abstract EntityView? CreateEntityViewInstance(Frame frame, EntityRef entity, EntityPrototype prototype);
+
+    protected abstract void DestroyEntityView(EntityView view);
+
     protected override void OnUpdate(float time)
     {
         if (MatchSimulation.Predicted is not { } frame) return;
-        sinceTick += time;
-        if (frame.Tick != tick) (tick, sinceTick) = (frame.Tick, 0);
-        foreach (var shown in views.Values) shown.IsSeen = false;
+        passed = frame.Tick - tick;
+        tick = frame.Tick;
+        foreach (var shown in all) shown.IsSeen = false;
         foreach (var entity in frame.With<View, Transform2D>()) Update(frame, entity);
-        gone.Clear();
-        foreach (var (entity, shown) in views)
-            if (!shown.IsSeen) gone.Add(entity);
-        foreach (var entity in gone) Remove(entity);
+        for (int i = all.Count - 1; i >= 0; i--)
+            if (!all[i].IsSeen) Remove(all[i], i);
+    }
+
+    Shown? Add(Frame frame, EntityRef entity)
+    {
+        var prototype = frame.Assets.Find(frame.Get<View>(entity).Prototype);
+        if (prototype == null || CreateEntityViewInstance(frame, entity, prototype) is not { } view) return null;
+        var shown = spare.Count > 0 ? spare.Pop() : new();
+        (shown.View, shown.Before, shown.Now, shown.Step, shown.Error) = (view, PlaceOf(frame, entity), PlaceOf(frame, entity), default, default);
+        views[entity] = shown;
+        all.Add(shown);
+        view.Ground = shown.Now;
+        view.OnBound();
+        Bound?.Invoke(view);
+        return shown;
+    }
+
+    static Vector2 PlaceOf(Frame frame, EntityRef entity)
+    {
+        var at = frame.Get<Transform2D>(entity).Position;
+        return new(at.X.ToFloat(), at.Y.ToFloat());
     }
 
     void Update(Frame frame, EntityRef entity)
     {
-        var at = frame.Get<Transform2D>(entity).Position;
-        Vector2 place = new(at.X.ToFloat(), at.Y.ToFloat());
-        if (!views.TryGetValue(entity, out var shown))
-        {
-            if (Make(frame, entity) is not { } view) return;
-            views[entity] = shown = new(view) { Before = place, Now = place };
-            view.Ground = place;
-            Node.Add(view);
-            MatchParts.AttachTo(view);
-            Bound?.Invoke(view);
-        }
+        if (!views.TryGetValue(entity, out var shown) && (shown = Add(frame, entity)) == null) return;
         shown.IsSeen = true;
-        if (place != shown.Now && sinceTick == 0) (shown.Before, shown.Now) = (shown.View.Ground, place);
-        bool jumps = frame.Has<CharacterData>(entity) && frame.Get<CharacterData>(entity).IsTeleport || Vector2.DistanceSquared(shown.Before, place) > 9;
-        if (jumps) shown.Before = shown.Now = place;
-        float way = (float)Math.Min(1, (sinceTick + 1.0 / 120) * 60);
-        shown.View.Ground = Vector2.Lerp(shown.Before, shown.Now, way);
+        var place = PlaceOf(frame, entity);
+        if (passed != 0)
+        {
+            Correct(shown, place);
+            (shown.Before, shown.Now) = (shown.Now, place);
+            shown.Step = passed > 0 && Vector2.DistanceSquared(place, shown.Before) < Jump ? (place - shown.Before) / passed : default;
+        }
+        shown.Error *= .85f;
+        // Where it stood a tick ago, and from there on.
+        float way = (float)(MatchSimulation.Session?.TickFraction ?? 1);
+        shown.View.ApplyTransform(new(shown.Now - shown.Step * (1 - way), place, shown.Error));
         shown.View.Follow();
     }
 
-    void Remove(EntityRef entity)
+    /// <summary>A tick that was guessed wrongly moves somebody aside: the view goes there step by step.</summary>
+    static void Correct(Shown shown, Vector2 place)
     {
-        var view = views[entity].View;
-        views.Remove(entity);
+        if (MatchSimulation.Session is not { } session || session.Predicted == session.Verified) return;
+        var aside = shown.Now + shown.Step - place;
+        if (aside.LengthSquared() is > .01f and < 4) shown.Error += aside;
+    }
+
+    void Remove(Shown shown, int index)
+    {
+        var view = shown.View;
+        views.Remove(view.Entity);
+        all[index] = all[^1];
+        all.RemoveAt(all.Count - 1);
+        spare.Push(shown);
         Destroyed?.Invoke(view);
-        if (!view.IsKept) view.Destroy();
+        view.OnGone();
+        DestroyEntityView(view);
     }
 
-    EntityView? Make(Frame frame, EntityRef entity)
-    {
-        var prototype = frame.Assets.Find(frame.Get<View>(entity).Prototype);
-        if (prototype == null) return null;
-        string look = LookOf(frame, entity, prototype);
-        if (look.Length == 0) return null;
-        bool isFoe = frame.Has<CharacterData>(entity) && frame.Get<CharacterData>(entity) is { Type: not UnitType.Hero, TeamID: >= 0 } unit && unit.TeamID != GameManager.GetLocalEntityTeamID()
-            || frame.Has<ItemData>(entity) && frame.Get<ItemData>(entity).TeamID != GameManager.GetLocalEntityTeamID();
-        if (!App.Looks.Exists(look)) { Log.Error($"there is no look {look} for {prototype}"); return null; }
-        return new(entity, prototype)
-        {
-            Player = new SpriteClipPlayer(App.Looks.Get(isFoe ? look + "!" : look)),
-            LookScale = frame.Has<CharacterData>(entity) ? frame.Get<CharacterData>(entity).Type switch
-            {
-                UnitType.Hero => .3f, UnitType.Minion => .26f, UnitType.NPC => .3f, _ => .5f,
-            } : .5f,
-        };
-    }
-
-    /// <summary>The file in data/art that shows a prototype.</summary>
-    string LookOf(Frame frame, EntityRef entity, EntityPrototype prototype)
-    {
-        if (frame.Has<PlayerData>(entity)) return "puppets/" + (HeroLooks.Of(prototype.Id) ?? "cat");
-        string look = prototype.Note("Look");
-        if (frame.Has<CharacterData>(entity))
-            return frame.Get<CharacterData>(entity).Type switch { UnitType.Tower => "battle/tower", UnitType.Base => "battle/base", _ => "puppets/" + look };
-        return look.Length == 0 ? "" : App.Looks.Exists("fx/" + look) ? "fx/" + look : App.Looks.Exists("battle/" + look) ? "battle/" + look : "puppets/" + look;
-    }
+    public int Count => all.Count;
+    public EntityView this[int index] => all[index].View;
 }

@@ -1,4 +1,5 @@
 using Velmora.Screen.Drawing;
+using Velmora.Screen.Puppets;
 
 namespace Velmora.Client.Match;
 
@@ -12,6 +13,7 @@ public sealed class World : Node
 
     readonly List<EntityView> views = [];
     readonly List<IStanding> standing = [];
+    SpriteClipPlayer? shade;
 
     /// <summary>The point of the ground in the middle of the picture.</summary>
     public Vector2 Center;
@@ -40,6 +42,13 @@ public sealed class World : Node
         return Center + new Vector2(IsMirrored ? -from.X : from.X, -from.Y / Depth);
     }
 
+    /// <summary>The shadow of somebody who is in the air.</summary>
+    internal void DrawShade(Painter painter, Vector2 ground, float scale, float alpha)
+    {
+        shade ??= new(Scene!.App.Looks.Get("fx/lob_shadow"), "loop");
+        shade.Draw(painter, ToCanvas(ground) + Place.At, scale * Unit / 62, alpha: alpha);
+    }
+
     public override void DrawAll(Painter painter)
     {
         Ground?.DrawBelow(painter);
@@ -47,7 +56,9 @@ public sealed class World : Node
         standing.Clear();
         foreach (var kid in Kids)
             if (kid is EntityView { Visible: true } view) views.Add(view);
-        standing.AddRange(views);
+        foreach (var view in views)
+            if (view is PooledEntityView effect) effect.Collect(standing);
+            else standing.Add(view);
         Ground?.Collect(standing);
         standing.Sort(static (a, b) => b.SortingY.CompareTo(a.SortingY));
         foreach (var view in views) view.DrawGround(painter);

@@ -8,6 +8,7 @@ public sealed class LocalSession(MatchSetup setup, params int[] localSlots) : Se
     TickClock clock = new(setup.TickRate);
 
     public override Frame Predicted => Verified;
+    public override double TickFraction => clock.Fraction;
 
     /// <summary>Writes down what each tick gets, for a replay.</summary>
     public TickLog? Recording { get; init; }

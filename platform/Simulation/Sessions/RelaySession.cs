@@ -34,6 +34,7 @@ public sealed class RelaySession(MatchSetup setup, IRelayLink link, params int[]
     int present;   // the tick that the player sees
 
     public override Frame Predicted => present > Verified.Tick ? ahead : Verified;
+    public override double TickFraction => clock.Fraction;
     public override int Ping => link.Ping;
 
     public override void SendCommand(int slot, IWire command) => link.SendCommand(slot, command);

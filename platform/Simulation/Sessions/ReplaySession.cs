@@ -7,6 +7,7 @@ public sealed class ReplaySession(MatchSetup setup, TickLog log) : Session(setup
     TickClock clock = new(setup.TickRate);
 
     public override Frame Predicted => Verified;
+    public override double TickFraction => clock.Fraction;
     public bool IsOver => Verified.Tick >= log.Count;
 
     /// <summary>1 = as it was played; 0 = pause.</summary>

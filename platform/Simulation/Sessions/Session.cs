@@ -28,6 +28,9 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     /// <summary>Milliseconds to the relay and back.</summary>
     public virtual int Ping => 0;
 
+    /// <summary>How far the next tick has come, 0 to 1: for smooth drawing.</summary>
+    public virtual double TickFraction => 1;
+
     /// <summary>Commands wait in line: one a tick and slot, none is lost.</summary>
     public virtual void SendCommand(int slot, IWire command) { }
 

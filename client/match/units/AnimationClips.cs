@@ -1,0 +1,88 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Which clip may follow which, and how fast it plays.</summary>
+public sealed unsafe partial class AnimationSystem
+{
+    /// <summary>A shorter blow is none.</summary>
+    static readonly Fp Shortest = Fp.FromRaw(654);
+
+    public bool IsContains(string name) => Clip.Has(name);
+
+    /// <summary>
+    /// The one way to start a clip. Strongest first: death, the fall of a palace, the air; then whatever plays once and is
+    /// not over yet; walking and standing fill the rest.
+    /// </summary>
+    public void PlayAnim(string name, Fp time, bool isLoop)
+    {
+        var clip = Clip;
+        if (!IsContains(name)) return;
+        if (clip.Sequence == "walk") clip.Rate = moveAnimSpeed.ToFloat();
+        if (IsRefused(name, time)) return;
+
+        animationTime = GetAnimationTime(name, out Fp startFrame, out Fp speed);
+        bool loops = name is "idle" or "walk" || isLoop;
+        clip.Play(name, (int)startFrame, loops);
+        clip.Rate = name switch
+        {
+            "idle" => rateScale,
+            "walk" => moveAnimSpeed.ToFloat(),
+            _ => (speed == 0 ? rateScale : speed.ToFloat()) * (1 + Fp.FromRaw(reductionFactor.Raw / 2).ToFloat()),
+        };
+        if (time != 0) animationTime = time;
+        if (Screen.Trace.IsOn && name is not ("idle" or "walk")) Screen.Trace.Line($"clip {clip.Look.Name} {name}");
+    }
+
+    bool IsRefused(string name, Fp time)
+    {
+        var clip = Clip;
+        if (isDead && name is not ("death_explosion" or "broken_loop")) return true;
+        if (clip.Sequence == name && name != "attack") return true;
+        bool cuts = name is "death" or "airborne";
+        if (isAirborne && !cuts) return true;
+        if (isPlayPreAnim ? name is "idle" or "walk" && animationTime > 0 : !cuts && animationTime > frameTime) return true;
+        if (clip.Sequence == "attack" && name == "idle" && !IsOnLastFrame && !clip.IsEnded) return true;
+        return name is "attack" or "skill_1" or "skill_2" or "skill_3" or "Skill_1" or "Skill_2" or "Skill_3" && time <= Shortest;
+    }
+
+    bool IsOnLastFrame => (int)Clip.Frame >= Clip.FrameCount - 1;
+
+    /// <summary>The clips of abilities take their time from them; speed 0 is that of the drawing.</summary>
+    Fp GetAnimationTime(string name, out Fp startFrame, out Fp speed)
+    {
+        (startFrame, speed) = (0, 0);
+        var type = name switch
+        {
+            "attack" or "attack_2" => AbilityType.Attack,
+            "skill_1" or "Skill_1" or "skill_1_variation" => AbilityType.Skill_1,
+            "skill_2" or "Skill_2" => AbilityType.Skill_2,
+            "skill_3" or "Skill_3" or "skill_3_start" => AbilityType.Skill_3,
+            "attack_strengthen" or "skill_3_loop_attack" => AbilityType.Attack_Strengthen,
+            "skill_3_loop_skill_1" => AbilityType.Skill_1_Strengthen,
+            "skill_3_loop_skill_2" => AbilityType.Skill_2_Strengthen,
+            _ => AbilityType.None,
+        };
+        if (type == AbilityType.None || View.Frame is not { } frame) return 0;
+        var abilities = frame.Find<Abilities>(View.Entity);
+        var ability = abilities == null ? null : abilities->GetAbility(frame, type);
+        if (ability == null) return 0;
+        (startFrame, speed) = (ability->AnimationStartFrame, ability->AnimationSpeed);
+        return ability->AnimationPlayTime;
+    }
+
+    /// <summary>Where walking goes on after a skill on the move: 1 for its first part, −1 for any other clip.</summary>
+    int GetCurrentFrame()
+    {
+        const string walking = "skill_1_walk";
+        string name = Clip.Sequence;
+        return !name.StartsWith(walking, StringComparison.Ordinal) ? -1 : name.Length == walking.Length ? 1 : name[^1] - '0' + 1;
+    }
+
+    public void ShowHeroImage()
+    {
+        if (Clip.Alpha < 1) Clip.Alpha = 1;
+        isHide = false;
+    }
+}

@@ -1,0 +1,193 @@
+using Velmora.Screen.Motion;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What a unit's picture does when something happens to the unit.</summary>
+public sealed unsafe partial class AnimationSystem
+{
+    /// <summary>A blow aimed steeper than this has a clip of its own; the other bound is as far from straight back.</summary>
+    static readonly Fp steepFrom = Fp.FromRaw(2949121), steepTo = Fp.FromRaw(8847359);
+
+    static readonly Random chance = new();
+
+    internal static void Hear(UnitEvents events)
+    {
+        events.To<AnimationSystem, EventStrike>(e => e.Target, (me, e) => me.OnStrike(e.Type));
+        events.To<AnimationSystem, EventStunned>(e => e.Target, (me, e) => me.OnStunned(e.StunnedTime));
+        events.To<AnimationSystem, EventHideHeroImage>(e => e.Owner, (me, e) => me.OnHideHeroImage(e.IsHide));
+        events.To<AnimationSystem, EventCharacterState>(e => e.Owner, (me, e) => me.OnCharacterState(e.IsDead, e.Type));
+        events.To<AnimationSystem, EventAbilityTriggered>(e => e.Owner, (me, e) => me.OnAbilityTriggered(e));
+        events.To<AnimationSystem, EventAbilityTriggeredPre>(e => e.Owner, (me, e) => me.OnAbilityTriggeredPre(e.Type, e.AnimationTime));
+        events.To<AnimationSystem, EventPlayCompositeAnimation>(e => e.Owner, (me, e) => me.OnPlayCompositeAnimation(e));
+        events.To<AnimationSystem, EventOnRevive>(e => e.Owner, (me, _) => (me.isDead, me.compositeAnimationState) = (false, CompositeAnimationState.None));
+        events.ToAll<AnimationSystem, EventGameEnded>((me, e) => me.OnGameEnded(e.VictoriousTeam));
+    }
+
+    // ---- blows
+
+    void OnStrike(StrikeEffectType type)
+    {
+        App.Tweens.Kill(this);
+        if (type == StrikeEffectType.Vibration)
+            App.Tweens.Run(this, .5f, t => View.Stretch = Vector2.Lerp(new(1.25f, .75f), Vector2.One, t), Ease.OutElastic);
+        else
+            App.Tweens.Run(this, 1.2f, t => View.Turn = Swing(t * 3 % 1) * 10 * MathF.PI / 180, Ease.Linear);
+    }
+
+    /// <summary>To one side, to the other, back: 0.1, 0.2 and 0.1 s.</summary>
+    static float Swing(float t) => t < .25f ? t * 4 : t < .75f ? 2 - t * 4 : t * 4 - 4;
+
+    void OnStunned(Fp time)
+    {
+        if (Clip.Sequence == "airborne") Clip.Play("idle");
+        Clip.Frozen = isStunned = true;
+        animationTime = time;
+        ShowHeroImage();
+    }
+
+    void OnHideHeroImage(bool hide)
+    {
+        if (isDead || isAirborne || isStunned || hide == isHide) return;
+        Clip.Alpha = hide ? 0 : 1;
+        isHide = hide;
+    }
+
+    // ---- attacks and skills
+
+    void OnAbilityTriggered(in EventAbilityTriggered e)
+    {
+        if (isDead) return;
+        if (View.Turn != 0)
+        {
+            App.Tweens.Kill(this);
+            (View.Turn, View.Stretch) = (0, Vector2.One);
+        }
+        reductionFactor = e.ReductionFactor;
+        if (View.Frame is not { } frame) return;
+        var data = frame.Find<CharacterData>(View.Entity);
+        bool isSecond = data != null && data->IsSecondForm;
+        switch (e.Type)
+        {
+            case AbilityType.None: animationTime = e.AnimationTime; break;
+            case AbilityType.Move when IsContains("move"):
+                animationTime = 0;
+                PlayAnim("move", 0, false);
+                animationTime = e.AnimationTime;
+                break;
+            case AbilityType.Move or AbilityType.Killing or AbilityType.Assist: break;
+            case AbilityType.Skill_1: PlaySkill1(frame, e); break;
+            default: PlayAnim(ClipOf(e.Type, isSecond, e.FireDirection), e.AnimationTime, false); break;
+        }
+        isPlayPreAnim = false;
+    }
+
+    string ClipOf(AbilityType type, bool isSecond, FpVec2 aim) => type switch
+    {
+        AbilityType.Attack => isSecond && IsContains("skill_3_loop_attack") ? "skill_3_loop_attack"
+            : IsContains("attack") && IsContains("attack_2") ? Toss("attack_2", "attack") : Steep("attack", "60", "-60", aim),
+        AbilityType.Skill_2 => IsContains("skill_2") ? Steep("skill_2", "_60", "_-60", aim) : "Skill_2",
+        AbilityType.Skill_3 => FirstOf("skill_3", "Skill_3"),
+        AbilityType.Attack_Strengthen => isSecond && IsContains("skill_3_loop_attack") ? "skill_3_loop_attack" : FirstOf("attack_strengthen", "attack"),
+        AbilityType.Skill_1_Strengthen => isSecond && IsContains("skill_3_loop_skill_1") ? "skill_3_loop_skill_1" : "skill_1_attack",
+        AbilityType.Skill_2_Strengthen => isSecond && IsContains("skill_3_loop_skill_2") ? "skill_3_loop_skill_2" : "skill_2_attack",
+        _ => "skill_3_attack",
+    };
+
+    string FirstOf(string name, string other) => IsContains(name) ? name : other;
+    static string Toss(string name, string other) => chance.NextSingle() > .5f ? name : other;
+
+    /// <summary>Aimed steeply up or down the screen, some blows look different.</summary>
+    string Steep(string name, string up, string down, FpVec2 aim)
+    {
+        if (!IsContains(name + up)) return name;
+        Fp angle = FpVec2.Angle(new(View.FaceRight ? 1 : -1, 0), aim) * FpMath.Rad2Deg;
+        return angle < steepFrom || angle > steepTo ? name : name + (aim.Y > 0 ? up : down);
+    }
+
+    void PlaySkill1(Frame frame, in EventAbilityTriggered e)
+    {
+        if (IsContains("skill_1_run")) abilityDuration = e.AbilityDuration;
+        if (!IsContains("skill_1")) PlayAnim("Skill_1", e.AnimationTime, false);
+        else if (!IsContains("skill_1_walk")) PlayAnim(IsContains("skill_1_variation") ? Toss("skill_1_variation", "skill_1") : "skill_1", e.AnimationTime, false);
+        else if (!ReadSpeed(CharacterProxy.Resolve(frame, View.Entity))) PlayAnim("skill_1", e.AnimationTime, false);
+        else
+        {
+            // Each step of the walk has a cast that goes on from it.
+            int next = (int)Clip.Frame + 1;
+            string name = Clip.Sequence == "walk" && next < Clip.FrameCount - 1 ? "skill_1_walk_" + next : "skill_1_walk";
+            PlayAnim(name, e.AnimationTime, false);
+            if (Clip.Sequence == name) Clip.Rate = moveAnimSpeed.ToFloat();
+        }
+    }
+
+    void OnAbilityTriggeredPre(AbilityType type, Fp time)
+    {
+        if (View.Frame is not { } frame) return;
+        string skill = type switch { AbilityType.Attack => "attack", AbilityType.Skill_1 => "skill_1", AbilityType.Skill_2 => "skill_2", AbilityType.Skill_3 => "skill_3", _ => "" };
+        if (skill == "" || !IsContains(skill + "_idlePre")) return;
+        bool walks = IsContains(skill + "_walkPre") && ReadSpeed(CharacterProxy.Resolve(frame, View.Entity));
+        PlayAnim(skill + (walks ? "_walkPre" : "_idlePre"), time, true);
+        isPlayPreAnim = true;
+        animationTime = time;
+    }
+
+    void OnPlayCompositeAnimation(in EventPlayCompositeAnimation e)
+    {
+        compositeAnimationState = e.State;
+        if (View.Frame == null) return;
+        string skill = e.Type switch
+        {
+            AbilityType.Skill_1 or AbilityType.Skill_1_Strengthen => "skill_1", AbilityType.Skill_2 or AbilityType.Skill_2_Strengthen => "skill_2",
+            AbilityType.Skill_3 or AbilityType.Skill_3_Strengthen => "skill_3", _ => "",
+        };
+        float height = e.HealthBarHeight.ToFloat();
+        switch (e.State)
+        {
+            case CompositeAnimationState.Start:
+                PlayAnim(skill + "_start", e.AnimationTime, false);
+                App.Calls.After(View, .05f, () => View.BarLift = height);
+                break;
+            case CompositeAnimationState.Loop:
+                if (!IsContains(skill + "_loop_move")) PlayAnim(skill + "_loop", e.AnimationTime, true);
+                break;
+            case CompositeAnimationState.End:
+                if (e.AnimationTime != 0) PlayAnim(skill + "_end", e.AnimationTime, false);
+                App.Calls.After(View, IsInSecondForm ? e.AnimationTime.ToFloat() : 0, () => View.BarLift = height);
+                break;
+            case CompositeAnimationState.Attack:
+                PlayAnim(skill + "_attack", e.AnimationTime, false);
+                View.BarLift = height;
+                break;
+        }
+        isPlayPreAnim = false;
+    }
+
+    // ---- death
+
+    void OnCharacterState(bool dead, UnitType type)
+    {
+        if (dead && !isDead)
+        {
+            if (type == UnitType.Base)
+            {
+                PlayAnim("death_loop", 0, true);
+                basePreExplodeStart = true;
+            }
+            else if (type == UnitType.Tower) PlayAnim("explosion", 0, false);
+            else
+            {
+                PlayAnim(IsInSecondForm && IsContains("skill_3_loop_death") ? "skill_3_loop_death" : "death", 0, false);
+                ShowHeroImage();
+            }
+        }
+        isDead = dead;
+    }
+
+    void OnGameEnded(int winner) => baseExplodeTime = winner == 0 ? (Fp)1.25 : (Fp)1.75;
+
+    void OnScreenView(UEvent e) { }
+
+    void OnChangePlayer(UEvent e) => Bind();
+}

@@ -1,0 +1,30 @@
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// Tells the parts of a view what happens to their entity. Each event of the match is looked at once, not by every view;
+/// an entity that was born in this very tick gets its view first.
+/// </summary>
+public sealed class UnitEvents : Component
+{
+    EntityViews Views => EntityViews.Instance!;
+    EventDelivery Events => MatchSimulation.Session!.Events;
+
+    protected override void OnCreate() => AnimationSystem.Hear(this);
+
+    protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
+
+    internal void To<TPart, TEvent>(Func<TEvent, EntityRef> whose, Action<TPart, TEvent> tell) where TPart : Component where TEvent : unmanaged, IFrameEvent =>
+        Events.Subscribe<TEvent>(this, e =>
+        {
+            if (Views.Show(whose(e))?.Component<TPart>() is { } part) tell(part, e);
+        });
+
+    internal void ToAll<TPart, TEvent>(Action<TPart, TEvent> tell) where TPart : Component where TEvent : unmanaged, IFrameEvent =>
+        Events.Subscribe<TEvent>(this, e =>
+        {
+            for (int i = 0; i < Views.Count; i++)
+                if (Views[i].Component<TPart>() is { } part) tell(part, e);
+        });
+}

@@ -1,0 +1,117 @@
+using Velmora.Screen.Drawing;
+using Velmora.Screen.Puppets;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>How an effect is drawn; its canvas tells the kind.</summary>
+public enum EffectKind
+{
+    /// <summary>Flies at the height of the chest, turned to its way.</summary>
+    Shot,
+
+    /// <summary>Lies on the ground; its rim is the radius that counts.</summary>
+    Area,
+
+    /// <summary>Hangs on a unit, partly behind it.</summary>
+    OnUnit,
+
+    /// <summary>Stands above the bar of a unit.</summary>
+    Mark,
+
+    /// <summary>Runs from one to another.</summary>
+    Line,
+}
+
+/// <summary>
+/// The view of a skill object. It outlives its object until its last clip has played, then waits in the pool for the next
+/// one of its kind.
+/// </summary>
+public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : EntityView(entity, prototype)
+{
+    const float AreaRadius = 288, Chest = .85f;
+
+    Shade? behind;
+
+    public EffectKind Kind;
+
+    /// <summary>The unit that it hangs on; null: it goes its own way.</summary>
+    public EntityView? Carrier;
+
+    /// <summary>Where a line ends.</summary>
+    public EntityView? End;
+
+    /// <summary>The way of a shot over the ground.</summary>
+    public Vector2 Way = new(1, 0);
+
+    public static EffectKind KindOf(Puppet look) => (look.Ground.X, look.Ground.Y) switch
+    {
+        (320, 320) => EffectKind.Area, (320, 560) => EffectKind.OnUnit, (80, 150) => EffectKind.Mark, (20, 40) => EffectKind.Line, _ => EffectKind.Shot,
+    };
+
+    /// <summary>Gives the view back: called when its last clip has ended.</summary>
+    public void OnDestroyEntity()
+    {
+        (Carrier, End) = (null, null);
+        if (Prototype == null) Destroy();
+        else PooledEntityViewUpdater.Instance?.StoreOnPool(this);
+    }
+
+    public void SetRadius(float units) => LookScale = units * 62 / AreaRadius;
+
+    /// <summary>Just behind its carrier lies one part of it, just before him the other.</summary>
+    public override float SortingY => Kind == EffectKind.OnUnit ? Ground.Y - .01f : Ground.Y;
+
+    internal void Collect(List<IStanding> standing)
+    {
+        if (Kind is EffectKind.OnUnit) standing.Add(behind ??= new(this));
+        if (Kind is EffectKind.OnUnit or EffectKind.Shot or EffectKind.Line) standing.Add(this);
+    }
+
+    sealed class Shade(PooledEntityView view) : IStanding
+    {
+        public float SortingY => view.Ground.Y + .01f;
+        public void DrawBody(Painter painter) => view.Draw(painter, Layer.Below);
+    }
+
+    internal override void DrawGround(Painter painter)
+    {
+        if (Kind == EffectKind.Area) Draw(painter, Layer.Below);
+    }
+
+    public override void DrawBody(Painter painter) => Draw(painter, Kind == EffectKind.OnUnit ? Layer.Above : Layer.All);
+
+    internal override void DrawAbove(Painter painter)
+    {
+        if (Kind == EffectKind.Area) Draw(painter, Layer.Above);
+        if (Kind == EffectKind.Mark) Draw(painter, Layer.All);
+    }
+
+    void Draw(Painter painter, Layer layer)
+    {
+        if (Player == null || LookAlpha <= 0) return;
+        float size = Density;
+        var at = Feet;
+        Matrix3x2 to;
+        switch (Kind)
+        {
+            case EffectKind.Shot:
+                // Drawn flying right. To the left it is mirrored, so that nothing lies on its back.
+                Vector2 way = new(World.IsMirrored ? -Way.X : Way.X, -Way.Y * World.Depth);
+                float side = way.X < 0 ? -1 : 1;
+                to = Matrix3x2.CreateScale(side * size, size) * Matrix3x2.CreateRotation(MathF.Atan2(way.Y * side, way.X * side) + Turn);
+                at.Y -= Chest * World.Unit;
+                break;
+            case EffectKind.Line:
+                var end = End == null ? at : World.ToCanvas(End.Ground, End.Height) + World.Place.At;
+                (at.Y, end.Y) = (at.Y - Chest * World.Unit, end.Y - Chest * World.Unit);
+                var along = end - at;
+                to = Matrix3x2.CreateScale(along.Length() / 280, size) * Matrix3x2.CreateRotation(MathF.Atan2(along.Y, along.X));
+                break;
+            default:
+                to = Matrix3x2.CreateScale(size);
+                break;
+        }
+        Player.Draw(painter, to * Matrix3x2.CreateTranslation(at), layer, LookAlpha);
+    }
+}

@@ -1,0 +1,91 @@
+using Velmora.Screen.Puppets;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Views whose entity has gone, by the prototype that they show: the next one of its kind takes them over.</summary>
+public sealed class ViewPool
+{
+    readonly Dictionary<long, List<EntityView>> _pool = [];
+
+    public EntityView? GetPooledObject(long prototype)
+    {
+        if (!_pool.TryGetValue(prototype, out var views)) return null;
+        int free = views.FindIndex(static v => !v.Visible);
+        if (free < 0) return null;
+        var view = views[free];
+        views.RemoveAt(free);
+        view.Visible = true;
+        return view;
+    }
+
+    public void StoreObject(EntityView view)
+    {
+        long prototype = view.Prototype!.Id;
+        if (!_pool.TryGetValue(prototype, out var views)) _pool[prototype] = views = [];
+        if (!views.Contains(view)) views.Add(view);
+        view.Visible = false;
+    }
+}
+
+/// <summary>Makes the views of a match: units get one of their own, skill objects use those of earlier ones again.</summary>
+public sealed class PooledEntityViewUpdater : EntityViews
+{
+    readonly ViewPool _viewPool = new();
+
+    public static new PooledEntityViewUpdater? Instance => EntityViews.Instance as PooledEntityViewUpdater;
+
+    protected override EntityView? CreateEntityViewInstance(Frame frame, EntityRef entity, EntityPrototype prototype)
+    {
+        bool isUnit = frame.Has<CharacterData>(entity);
+        string look = LookOf(frame, entity, prototype);
+        if (look.Length == 0) return null;
+        if (!isUnit && _viewPool.GetPooledObject(prototype.Id) is { } known)
+        {
+            known.Entity = entity;
+            SetSide(frame, known, look);
+            return known;
+        }
+        if (!App.Looks.Exists(look)) { Log.Error($"there is no look {look} for {prototype}"); return null; }
+        EntityView view = isUnit ? new CharacterEntityView(entity, prototype)
+            : !frame.Has<ItemData>(entity) ? new EntityView(entity, prototype)
+            : prototype.Id == frame.Config.Recall.Id ? new RecallEntityView(entity, prototype) : new PooledEntityView(entity, prototype);
+        SetSide(frame, view, look);
+        view.LookScale = isUnit ? frame.Get<CharacterData>(entity).Type switch { UnitType.Hero or UnitType.NPC => .3f, UnitType.Minion => .26f, _ => .5f }
+            : look.StartsWith("battle/", StringComparison.Ordinal) ? ScaleOf(look) : .5f;
+        Node.Add(view);
+        MatchParts.AttachTo(view);
+        return view;
+    }
+
+    static float ScaleOf(string look) => look switch { "battle/bush" => .44f, "battle/fruit" => .34f, _ => .5f };
+
+    /// <summary>What belongs to the other side is red.</summary>
+    void SetSide(Frame frame, EntityView view, string look)
+    {
+        int team = frame.Has<CharacterData>(view.Entity) ? frame.Has<PlayerData>(view.Entity) ? -1 : frame.Get<CharacterData>(view.Entity).TeamID
+            : frame.Has<ItemData>(view.Entity) ? frame.Get<ItemData>(view.Entity).TeamID : -1;
+        var puppet = App.Looks.Get(team >= 0 && team != GameManager.GetLocalEntityTeamID() ? look + "!" : look);
+        if (view.Player == null) view.Player = new SpriteClipPlayer(puppet);
+        else view.Player.Look = puppet;
+    }
+
+    protected override void DestroyEntityView(EntityView view)
+    {
+        if (!view.IsKept) view.Destroy();
+    }
+
+    public void StoreOnPool(EntityView view) => _viewPool.StoreObject(view);
+
+    /// <summary>The file in data/art that shows a prototype.</summary>
+    string LookOf(Frame frame, EntityRef entity, EntityPrototype prototype)
+    {
+        if (frame.Has<PlayerData>(entity)) return "puppets/" + (HeroLooks.Of(prototype.Id) ?? "cat");
+        string look = prototype.Note("Look");
+        if (look.Length == 0) return "";
+        if (frame.Has<CharacterData>(entity))
+            return frame.Get<CharacterData>(entity).Type switch { UnitType.Tower => "battle/tower", UnitType.Base => "battle/base", _ => "puppets/" + look };
+        return App.Looks.Exists("fx/" + look) ? "fx/" + look : "battle/" + look;
+    }
+}
