@@ -10,13 +10,18 @@ static class MatchParts
     {
         scene.Canvas.Attach(new InputManager());
         scene.Canvas.Attach(new LocalInputNew());
+        scene.Canvas.Find("CanvasHealthBar").Attach(new FloatingNumbers());
     }
 
     /// <summary>What a unit or skill object shows and plays. Its frame and components exist when this is called.</summary>
     public static void AttachTo(EntityView view)
     {
         view.Attach(new FogOfWarClient());
-        if (view.Has<CharacterData>()) view.Attach(new AnimationSystem());
+        if (view.Has<CharacterData>())
+        {
+            view.Attach(new AnimationSystem());
+            view.Attach(new CharacterUIMain());
+        }
         if (view is PooledEntityView) view.Attach(new AutoSwitchAnimation());
     }
 }

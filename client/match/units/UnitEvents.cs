@@ -11,7 +11,11 @@ public sealed class UnitEvents : Component
     EntityViews Views => EntityViews.Instance!;
     EventDelivery Events => MatchSimulation.Session!.Events;
 
-    protected override void OnCreate() => AnimationSystem.Hear(this);
+    protected override void OnCreate()
+    {
+        AnimationSystem.Hear(this);
+        CharacterUIMain.Hear(this);
+    }
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
 

@@ -7,9 +7,6 @@ namespace Velmora.Client.Match;
 /// <summary>A unit: it glides, but jumps when it is put somewhere. A hero stands in a ring that tells his side.</summary>
 public sealed class CharacterEntityView(EntityRef entity, EntityPrototype prototype) : EntityView(entity, prototype)
 {
-    /// <summary>Colour of the ring at the feet; none for other units.</summary>
-    public Color? Ring;
-
     public override void ApplyTransform(in EntityTransform to)
     {
         if (!IsAlive) return;
@@ -18,11 +15,16 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     internal override void DrawGround(Painter painter)
     {
-        if (Ring is not { } colour || LookAlpha <= 0 || Player!.Alpha <= 0 || painter.Book.Piece("foot_ring") is not { } piece) return;
-        float size = World.Unit / 62;
-        var at = World.ToCanvas(Ground) + World.Place.At;
-        Vector2 half = new Vector2(58, 34) * size;
-        painter.Picture(painter.Book.Whole(piece, painter.K), new Box(at.X - half.X, at.Y - half.Y, half.X * 2, half.Y * 2), colour * (LookAlpha * Player.Alpha));
+        float alpha = LookAlpha * Player!.Alpha;
+        if (alpha <= 0 || !Has<PlayerData>()) return;
+        ref readonly var unit = ref Get<CharacterData>();
+        if (unit.IsDead) return;
+        bool isOwn = GameManager.IsLocalPlayer(Entity, true), isFriend = unit.TeamID == ForOfWar.Instance?.teamID;
+        if (painter.Book.Piece(isOwn ? "foot_ring_own" : "foot_ring") is not { } piece) return;
+        var colours = UISettings.Default;
+        var tint = isOwn ? Color.White : isFriend ? colours.HeroFriendTeamHealthColor : colours.HeroEnemyTeamHealthColor;
+        var size = piece.Rect!.Value.Size * (World.Unit / 62);
+        painter.Picture(painter.Book.Whole(piece, painter.K), new Box(World.ToCanvas(Ground) + World.Place.At - size / 2, size), tint * alpha);
     }
 }
 

@@ -1,0 +1,160 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What hangs over a unit: its bar, and the numbers of blows, healing and gold. The local hero drives the panels of the screen, too.</summary>
+public sealed class CharacterUIMain : Component
+{
+    /// <summary>Canvas units between the highest tip of a look and its bar, and of a unit of the ground.</summary>
+    const float Gap = 12, PixelsOfUnit = 62;
+
+    /// <summary>Numbers spring from the face, so many units below the bar.</summary>
+    const float NumberDrop = .9f;
+    static readonly Fp continuousTime = Fp.Half;
+
+    readonly List<CharacterUIObserver> observers = [];
+    CharacterUIObserver? healthBar;
+    Node? canvas;
+    float head;
+    bool isHurt, hasEnded;
+    Fp healthToastCD, healthToastAmount;
+    DamageType damageType;
+
+    EntityView View => (EntityView)Node;
+    bool IsLocal => GameManager.IsLocalPlayer(View.Entity, true);
+
+    internal static void Hear(UnitEvents events)
+    {
+        events.To<CharacterUIMain, EventChangesHealth>(e => e.Target, (me, e) => me.OnChangesHealth(e));
+        events.To<CharacterUIMain, EventAddCoin>(e => e.Target, (me, e) => me.OnAddCoin(e));
+        events.ToAll<CharacterUIMain, EventGameEnded>((me, _) => me.ProcessGameEndedEvent());
+    }
+
+    /// <summary>How high above the ground its bar hangs at rest, in canvas units.</summary>
+    public float Offset => head + Gap + View.BarLift;
+
+    protected override void OnStart()
+    {
+        head = -View.Player!.Look.Cover().Y * View.LookScale;
+        if (View.Has<CharacterData>()) InitBasicUIs();
+    }
+
+    void InitBasicUIs()
+    {
+        GeneratePlayerHealthBar();
+        RegisterUIs();
+    }
+
+    void GeneratePlayerHealthBar()
+    {
+        canvas = Scene.Root.Seek("CanvasHealthBar");
+        if (canvas == null) return;
+        ref readonly var unit = ref View.Get<CharacterData>();
+        bool isFriend = unit.TeamID == ForOfWar.Instance?.teamID;
+        string part = unit.Type switch
+        {
+            UnitType.Hero => IsLocal ? "ownBar" : isFriend ? "mateBar" : "foeBar",
+            UnitType.Tower or UnitType.Base => isFriend ? "postBar" : "foePostBar",
+            _ => isFriend ? "mouseBar" : "foeMouseBar",
+        };
+        healthBar = new(App.Screens.Part("hud", part));
+        // Heroes' bars lie over all others, the own one on top.
+        canvas.Insert(unit.Type == UnitType.Hero ? canvas.Kids.Count : 0, healthBar.Widgets);
+        if (part == "ownBar") healthBar.Widgets.ToFront();
+        healthBar.Widgets.Visible = false;
+        Register(healthBar);
+    }
+
+    void RegisterUIs()
+    {
+        if (!IsLocal) return;
+        foreach (var panel in Scene.Root.FindAll<Node>("Observers")) Register(new(panel));
+    }
+
+    public void Register(CharacterUIObserver? observer)
+    {
+        if (observer == null) Log.Error("Trying to Register a null observer");
+        else observers.Add(observer);
+    }
+
+    protected override unsafe void OnLateUpdate(float time)
+    {
+        var passed = (Fp)(double)time;
+        if (healthToastCD > 0) healthToastCD -= passed;
+        if (healthToastCD <= 0 && healthToastAmount != 0)
+        {
+            ShowChangesHealthFeedbacks((int)healthToastAmount, damageType, false);
+            healthToastAmount = 0;
+        }
+        if (hasEnded || MatchSimulation.Verified is not { } frame) return;
+        var unit = CharacterProxy.Resolve(frame, View.Entity);
+        if (healthBar != null) healthBar.Widgets.Visible = unit.CharacterData != null && !unit.CharacterData->IsDead && IsBarSeen(*unit.CharacterData);
+        if (unit.CharacterData == null) return;
+        foreach (var observer in observers)
+            if (observer.Widgets.Visible || !observer.IsBar) observer.UpdateData(unit, UISettings.Default, passed);
+        healthBar?.RepositionHealthBar(View.World.ToCanvas(View.Ground, View.Height) - new Vector2(0, head * View.World.Unit / PixelsOfUnit + Gap + View.BarLift));
+    }
+
+    /// <summary>A mouse hides its bar until it has been hit.</summary>
+    bool IsBarSeen(in CharacterData unit) => View.LookAlpha > 0 && View.Player!.Alpha > 0 && (isHurt || unit.Type != UnitType.Minion);
+
+    // ---- numbers
+
+    void OnChangesHealth(in EventChangesHealth e)
+    {
+        isHurt = true;
+        if (e.IsImmunity) ShowChangesHealthFeedbacks((int)e.Amount, e.DamageType, true);
+        else if ((int)e.Amount != 0 && (GameManager.IsLocalPlayer(e.Target, true) || GameManager.IsLocalPlayer(e.Owner, true)))
+        {
+            if ((e.Flags & EffectFlags.Continuous) == 0)
+            {
+                ShowChangesHealthFeedbacks((int)e.Amount, e.DamageType, false);
+                return;
+            }
+            damageType = e.DamageType;
+            if (healthToastCD <= 0) healthToastCD = continuousTime;
+            healthToastAmount += e.Amount;
+        }
+    }
+
+    void ShowChangesHealthFeedbacks(int value, DamageType type, bool immunity)
+    {
+        if (value == -1 || !View.Has<CharacterData>() || FloatingNumbers.Instance is not { } numbers) return;
+        ref readonly var unit = ref View.Get<CharacterData>();
+        float face = Offset / PixelsOfUnit - NumberDrop;
+        if (immunity) numbers.Play(FloatingNumberType.Immunity, value, View, new(0, face), 1);
+        else if (value > 0) numbers.Play(FloatingNumberType.Health, value, View, new(0, face), 1);
+        else numbers.Play(TypeOf(type), value, View, numbers.Scatter(View) + new Vector2(0, face), unit.IsCriticalHit ? 1.35f : 1);
+    }
+
+    static FloatingNumberType TypeOf(DamageType type) => type switch
+    {
+        DamageType.Physical => FloatingNumberType.PhysicalDamage, DamageType.Magic => FloatingNumberType.MagicDamage,
+        DamageType.None or DamageType.Percentage => FloatingNumberType.TrueDamage, _ => FloatingNumberType.Damage,
+    };
+
+    void OnAddCoin(in EventAddCoin e)
+    {
+        if ((int)e.Amount <= 0 || !GameManager.IsLocalPlayer(e.Owner, true)) return;
+        bool isMinion = View.Has<CharacterData>() && View.Get<CharacterData>().Type == UnitType.Minion;
+        FloatingNumbers.Instance?.Play(FloatingNumberType.Coin, (int)e.Amount, View, new(0, isMinion ? .2f : 1), isMinion ? 1.3f : 1.5f);
+    }
+
+    // ---- the end
+
+    void ProcessGameEndedEvent()
+    {
+        hasEnded = true;
+        End();
+    }
+
+    void End()
+    {
+        healthBar?.Widgets.Destroy();
+        healthBar = null;
+        observers.Clear();
+    }
+
+    protected override void OnDestroy() => End();
+}

@@ -1,0 +1,58 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>A bar over a unit, or a panel of the screen that shows a unit.</summary>
+public sealed unsafe class CharacterUIObserver
+{
+    readonly UIElement[] elements;
+    readonly Node? health;
+
+    /// <param name="widgets">its widgets are found by the names of the properties that they show</param>
+    public CharacterUIObserver(Node widgets)
+    {
+        Widgets = widgets;
+        var found = new List<UIElement>();
+        foreach (var type in Enum.GetValues<UIElementPropertyType>())
+            if (widgets.Seek(type.ToString()) is Widget widget)
+                found.Add(new(type, widget, type == UIElementPropertyType.Health ? widgets.Seek("InverseFill") as Widget : null));
+        elements = [.. found];
+        health = widgets.Seek(nameof(UIElementPropertyType.Health));
+    }
+
+    public Node Widgets { get; }
+
+    /// <summary>It hangs over the unit's head, this side of the fog.</summary>
+    public bool IsBar => health != null;
+
+    public void UpdateData(in CharacterProxy unit, UISettings settings, Fp time)
+    {
+        var colour = ColourOf(unit, settings, out var lost);
+        foreach (var element in elements)
+        {
+            element.UpdateData(unit, time);
+            if (element.Type != UIElementPropertyType.Health) continue;
+            element.SetColor(colour);
+            element.SetInverseColor(lost);
+        }
+    }
+
+    static Color ColourOf(in CharacterProxy unit, UISettings settings, out Color lost)
+    {
+        bool isFriend = unit.CharacterData->TeamID == ForOfWar.Instance?.teamID;
+        lost = isFriend ? settings.HeroTeamHealthInverseColor : settings.HeroEnemyTeamHealthInverseColor;
+        if (unit.CharacterData->Type == UnitType.NPC) return settings.NPCHealthColor;
+        if (unit.PlayerData == null) return isFriend ? settings.MinionFriendTeamHealthColor : settings.MinionEnemyTeamHealthColor;
+        return GameManager.IsLocalPlayer(unit.Entity, true) ? settings.LocalPlayerHealthColor
+            : isFriend ? settings.HeroFriendTeamHealthColor : settings.HeroEnemyTeamHealthColor;
+    }
+
+    /// <summary>The middle of its strip stands over the unit, whatever hangs at its sides.</summary>
+    public void RepositionHealthBar(Vector2 head)
+    {
+        float strip = health!.At.X + health.Size.X * (.5f - health.Pivot.X) + health.Parent!.Size.X * health.Anchor.X;
+        (Widgets.Anchor, Widgets.Pivot) = (Vector2.Zero, new(0, 1));
+        Widgets.At = head - new Vector2(strip, 0);
+    }
+}

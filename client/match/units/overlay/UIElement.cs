@@ -1,0 +1,130 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+public enum UIElementPropertyType { Health, Energy, Nick, Level, Stats, AutoAttack, SpecialAttack, XP, InventoryItem, Cooldown, State, Spliter, Shield }
+
+/// <summary>One widget of a bar or panel: it shows one property of a unit, and is written only when that has changed.</summary>
+public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Widget? inverseFill)
+{
+    const float Jump = .005f, GlideSpeed = 14, NotchHealth = 1000;
+    static readonly Fp backToCityTime = (Fp)5.5, restart = (Fp)0.2;
+
+    float lastFill = -1000;
+    int lastNumber = -1;
+    string name = "";
+    string? recall;
+    (PlayerState State, string Text) said;
+    Fp stateTime, curStateTime, curBackToCityTime = backToCityTime;
+
+    public UIElementPropertyType Type => type;
+
+    public void UpdateData(in CharacterProxy unit, Fp time)
+    {
+        ref readonly var data = ref *unit.CharacterData;
+        ref readonly var stats = ref data.BaseStats;
+        float health = stats.Health.ModifiedValue.ToFloat(), most = (stats.Health.MaxValue + stats.Health.Modifier).ToFloat();
+        float shield = (stats.Shield.Value + stats.MagicShield.Value).ToFloat();
+        // A shield takes its place at the end of the bar; a full bar makes room for it.
+        float seen = shield > 0 && shield + health > most ? most - shield : health;
+        switch (type)
+        {
+            case UIElementPropertyType.Health: Glide(most > 0 ? seen / most : 0, data.IsDead, time.ToFloat()); break;
+            case UIElementPropertyType.Shield:
+                fill.Visible = shield > 0;
+                if (shield > 0) SetFill((shield + seen) / most);
+                break;
+            case UIElementPropertyType.Spliter:
+                if (Changes((int)most)) fill.Detail = fill.Detail with { Of = most / NotchHealth };
+                break;
+            case UIElementPropertyType.Energy when unit.PlayerData != null: SetFill(Fp.SafeDiv(stats.Energy.Value, stats.Energy.MaxValue).ToFloat()); break;
+            case UIElementPropertyType.XP when unit.PlayerData != null: SetFill(Fp.SafeDiv(data.XP, data.LevelXP).ToFloat()); break;
+            case UIElementPropertyType.Level when unit.PlayerData != null:
+                if (Changes(data.Level + 1)) fill.Text = Numbers.Of(data.Level + 1);
+                break;
+            case UIElementPropertyType.Cooldown:
+                int left = data.IsDead && GameManager.IsLocalPlayer(unit.Entity, true) ? (int)data.Cooldown + 1 : 0;
+                if (Changes(left)) fill.Text = left == 0 ? "" : Numbers.Of(left);
+                break;
+            case UIElementPropertyType.State when unit.PlayerData != null: ShowState(unit, time); break;
+        }
+    }
+
+    bool Changes(int number)
+    {
+        if (number == lastNumber) return false;
+        lastNumber = number;
+        return true;
+    }
+
+    public void SetColor(Color colour) => fill.Tint = colour;
+
+    public void SetInverseColor(Color colour)
+    {
+        if (inverseFill != null) inverseFill.Tint = colour;
+    }
+
+    void SetFill(float share)
+    {
+        share = Math.Clamp(share, 0, 1);
+        if (share == lastFill) return;
+        fill.Fill = lastFill = share;
+        if (inverseFill != null) inverseFill.Fill = share - 1;
+    }
+
+    /// <summary>The bar runs to a new value; small changes, full and empty show at once.</summary>
+    void Glide(float share, bool isDead, float time)
+    {
+        float way = share - lastFill;
+        bool jumps = isDead || share > .999f || Math.Abs(way) <= Jump || lastFill < 0;
+        SetFill(jumps ? share : lastFill + way * Math.Min(1, time * GlideSpeed));
+    }
+
+    // ---- the line over a hero's bar: his name, or what is happening to him
+
+    void ShowState(in CharacterProxy unit, Fp time)
+    {
+        ref readonly var data = ref *unit.CharacterData;
+        string text;
+        float share = 0;
+        if (data.PlayerState != PlayerState.Normal)
+        {
+            if (stateTime < data.StateTime || data.StateTime > curStateTime + restart) stateTime = curStateTime = data.StateTime;
+            curStateTime -= time;
+            text = Say(data.PlayerState);
+            share = Fp.SafeDiv(curStateTime, stateTime).ToFloat();
+        }
+        else
+        {
+            stateTime = 0;
+            if (name == "") name = NameOf(unit);
+            text = name;
+        }
+        fill.Tint = data.PlayerState == PlayerState.Disappear ? StatePositiveColor : StateNegativeColor;
+        if (!data.IsBackToCity) curBackToCityTime = backToCityTime;
+        else if ((curBackToCityTime -= time) > 0)
+        {
+            text = recall ??= MenuManager.Localization("Recall");
+            share = (curBackToCityTime / backToCityTime).ToFloat();
+        }
+        fill.Text = text;
+        SetFill(share);
+    }
+
+    string Say(PlayerState state)
+    {
+        if (state != said.State) said = (state, MenuManager.Localization(state.ToString()));
+        return said.Text;
+    }
+
+    static readonly Color StateNegativeColor = new(252, 246, 211), StatePositiveColor = new(0, 255, 255);
+
+    /// <summary>On the ladder nobody knows who is who.</summary>
+    static string NameOf(in CharacterProxy unit)
+    {
+        ref readonly var player = ref *unit.PlayerData;
+        return MatchSimulation.ModeType == MatchModeType.LadderMatching
+            ? MenuManager.Localization("天梯玩家") + Numbers.Of((int)player.Index + (unit.CharacterData->TeamID == 0 ? 1 : 4)) : player.Nickname.ToString();
+    }
+}

@@ -1,0 +1,16 @@
+namespace Velmora.Client.Match;
+
+/// <summary>The colours by which bars and numbers tell who is who.</summary>
+public sealed record UISettings
+{
+    public static UISettings Default { get; } = new();
+
+    public Color LocalPlayerHealthColor { get; init; } = new(17, 255, 89);
+    public Color HeroFriendTeamHealthColor { get; init; } = new(146, 205, 255);
+    public Color HeroEnemyTeamHealthColor { get; init; } = new(255, 93, 60);
+    public Color HeroTeamHealthInverseColor { get; init; } = new(243, 74, 24);
+    public Color HeroEnemyTeamHealthInverseColor { get; init; } = new(250, 250, 180);
+    public Color MinionFriendTeamHealthColor { get; init; } = new(80, 221, 78);
+    public Color MinionEnemyTeamHealthColor { get; init; } = new(255, 93, 60);
+    public Color NPCHealthColor { get; init; } = new(255, 235, 4);
+}
