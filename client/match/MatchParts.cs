@@ -21,7 +21,15 @@ static class MatchParts
         {
             view.Attach(new AnimationSystem());
             view.Attach(new CharacterUIMain());
+            view.Attach(new StateEffects());
         }
-        if (view is PooledEntityView) view.Attach(new AutoSwitchAnimation());
+        if (view is not PooledEntityView) return;
+        view.Attach(new EffectManager());
+        view.Attach(new ItemRotation());
+        view.Attach(new ItemBezierCurve());
+        view.Attach(new TankShell());
+        view.Attach(new Jump());
+        view.Attach(new ChainItem());
+        view.Attach(new AutoSwitchAnimation());
     }
 }

@@ -369,3 +369,12 @@ public partial struct EventHangUpPrompt
 {
     public QString64 UserId;
 }
+
+/// <summary>A blow has landed. Its object often comes and goes within a tick, so that nobody could see it.</summary>
+[Event(50)]
+public partial struct EventItemHit
+{
+    public EntityRef Item;
+    public EntityRef Target;
+    public AssetRefEntityPrototype Prototype;
+}

@@ -11,7 +11,11 @@ public sealed class AutoSwitchAnimation : Component
     protected override void OnCreate()
     {
         View.IsKept = true;
-        View.Bound += () => Play("in");
+        View.Bound += () =>
+        {
+            loopTime = float.PositiveInfinity;
+            Play("in");
+        };
         View.Gone += GoOut;
     }
 

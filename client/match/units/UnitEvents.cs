@@ -15,6 +15,10 @@ public sealed class UnitEvents : Component
     {
         AnimationSystem.Hear(this);
         CharacterUIMain.Hear(this);
+        StateEffects.Hear(this);
+        ItemRotation.Hear(this);
+        ItemBezierCurve.Hear(this);
+        Jump.Hear(this);
     }
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);

@@ -16,6 +16,9 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     public EntityRef Entity { get; internal set; } = entity;
     public EntityPrototype? Prototype => prototype;
 
+    /// <summary>Views with the same can stand in for each other.</summary>
+    public long AssetId { get; init; } = prototype?.Id ?? 0;
+
     /// <summary>Moves the look; null for what is never seen.</summary>
     public SpriteClipPlayer? Player { get; set; }
 
@@ -25,8 +28,11 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     /// <summary>Above the ground: jumps, arcs, knock-ups.</summary>
     public float Height;
 
-    /// <summary>Canvas units by which its bar hangs higher than at rest.</summary>
-    public float BarLift;
+    /// <summary>Canvas units by which its bar hangs higher than at rest, and from the ground to the upper edge of what hangs there.</summary>
+    public float BarLift, Top;
+
+    /// <summary>What hangs on it.</summary>
+    public readonly List<PooledEntityView> Effects = [];
 
     /// <summary>Units of the ground behind or before its feet, for the order of drawing.</summary>
     public float SortingOffset;

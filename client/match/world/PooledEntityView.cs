@@ -29,20 +29,32 @@ public enum EffectKind
 /// </summary>
 public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : EntityView(entity, prototype)
 {
-    const float AreaRadius = 288, Chest = .85f;
+    const float AreaRadius = 288, Chest = .85f, LineLength = 280, MarkStep = 44;
 
     Shade? behind;
 
     public EffectKind Kind;
 
+    EntityView? carrier;
+
     /// <summary>The unit that it hangs on; null: it goes its own way.</summary>
-    public EntityView? Carrier;
+    public EntityView? Carrier
+    {
+        get => carrier;
+        set
+        {
+            carrier?.Effects.Remove(this);
+            carrier = value;
+            carrier?.Effects.Add(this);
+        }
+    }
 
-    /// <summary>Where a line ends.</summary>
-    public EntityView? End;
+    /// <summary>Where a line ends, and where it goes from there.</summary>
+    public readonly List<EntityView> Ends = [];
 
-    /// <summary>The way of a shot over the ground.</summary>
+    /// <summary>The way of a shot over the ground, and how much it rises on it.</summary>
     public Vector2 Way = new(1, 0);
+    public float Climb;
 
     public static EffectKind KindOf(Puppet look) => (look.Ground.X, look.Ground.Y) switch
     {
@@ -52,12 +64,22 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     /// <summary>Gives the view back: called when its last clip has ended.</summary>
     public void OnDestroyEntity()
     {
-        (Carrier, End) = (null, null);
-        if (Prototype == null) Destroy();
-        else PooledEntityViewUpdater.Instance?.StoreOnPool(this);
+        Carrier = null;
+        Ends.Clear();
+        PooledEntityViewUpdater.Instance?.StoreOnPool(this);
     }
 
+    /// <summary>The size of its kind; on a unit it is as large as he.</summary>
+    public void SetSize() => LookScale = Kind switch { EffectKind.OnUnit or EffectKind.Mark => .3f, _ => .5f };
+
     public void SetRadius(float units) => LookScale = units * 62 / AreaRadius;
+
+    public void FollowCarrier()
+    {
+        if (Carrier == null) return;
+        if (Carrier.IsDestroyed) { Carrier = null; return; }
+        (Ground, Height) = (Carrier.Ground, Carrier.Height);
+    }
 
     /// <summary>Just behind its carrier lies one part of it, just before him the other.</summary>
     public override float SortingY => Kind == EffectKind.OnUnit ? Ground.Y - .01f : Ground.Y;
@@ -92,26 +114,45 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         if (Player == null || LookAlpha <= 0) return;
         float size = Density;
         var at = Feet;
-        Matrix3x2 to;
+        var chest = new Vector2(0, Chest * World.Unit);
         switch (Kind)
         {
             case EffectKind.Shot:
                 // Drawn flying right. To the left it is mirrored, so that nothing lies on its back.
-                Vector2 way = new(World.IsMirrored ? -Way.X : Way.X, -Way.Y * World.Depth);
+                Vector2 way = new(World.IsMirrored ? -Way.X : Way.X, -Way.Y * World.Depth - Climb);
                 float side = way.X < 0 ? -1 : 1;
-                to = Matrix3x2.CreateScale(side * size, size) * Matrix3x2.CreateRotation(MathF.Atan2(way.Y * side, way.X * side) + Turn);
-                at.Y -= Chest * World.Unit;
+                Put(painter, Matrix3x2.CreateScale(side * size, size) * Matrix3x2.CreateRotation(MathF.Atan2(way.Y * side, way.X * side) + Turn), at - chest, layer);
+                if (Height > 0) World.DrawShade(painter, Ground, LookScale, LookAlpha);
                 break;
             case EffectKind.Line:
-                var end = End == null ? at : World.ToCanvas(End.Ground, End.Height) + World.Place.At;
-                (at.Y, end.Y) = (at.Y - Chest * World.Unit, end.Y - Chest * World.Unit);
-                var along = end - at;
-                to = Matrix3x2.CreateScale(along.Length() / 280, size) * Matrix3x2.CreateRotation(MathF.Atan2(along.Y, along.X));
+                var from = at - chest;
+                foreach (var end in Ends)
+                {
+                    var to = World.ToCanvas(end.Ground, end.Height) + World.Place.At - chest;
+                    var along = to - from;
+                    Put(painter, Matrix3x2.CreateScale(along.Length() / LineLength, size) * Matrix3x2.CreateRotation(MathF.Atan2(along.Y, along.X)), from, layer);
+                    from = to;
+                }
+                break;
+            case EffectKind.Mark:
+                if (Carrier != null) Put(painter, Matrix3x2.CreateScale(size), at + new Vector2(MarksBefore(Carrier) * MarkStep, -Carrier.Top - 8), layer);
                 break;
             default:
-                to = Matrix3x2.CreateScale(size);
+                Put(painter, Matrix3x2.CreateScale(size), at, layer);
                 break;
         }
-        Player.Draw(painter, to * Matrix3x2.CreateTranslation(at), layer, LookAlpha);
     }
+
+    int MarksBefore(EntityView unit)
+    {
+        int count = 0;
+        foreach (var effect in unit.Effects)
+            if (effect == this) break;
+            else if (effect.Kind == EffectKind.Mark) count++;
+        return count;
+    }
+
+    /// <summary>Who isn't seen shows nothing of what happens to him.</summary>
+    void Put(Painter painter, in Matrix3x2 to, Vector2 at, Layer layer) =>
+        Player!.Draw(painter, to * Matrix3x2.CreateTranslation(at), layer, Math.Min(LookAlpha, Carrier?.LookAlpha ?? 1));
 }

@@ -22,7 +22,7 @@ public sealed class ViewPool
 
     public void StoreObject(EntityView view)
     {
-        long prototype = view.Prototype!.Id;
+        long prototype = view.AssetId;
         if (!_pool.TryGetValue(prototype, out var views)) _pool[prototype] = views = [];
         if (!views.Contains(view)) views.Add(view);
         view.Visible = false;
@@ -74,6 +74,25 @@ public sealed class PooledEntityViewUpdater : EntityViews
     protected override void DestroyEntityView(EntityView view)
     {
         if (!view.IsKept) view.Destroy();
+    }
+
+    /// <summary>An effect that no object of the match stands for: of a state, a blow, a kill. It goes out when it is told to.</summary>
+    /// <param name="seconds">until it goes out by itself; 0: it is over at once and only its end is seen</param>
+    public PooledEntityView ShowEffect(string look, EntityView on, float seconds = float.PositiveInfinity)
+    {
+        long id = AssetId.Of("fx/" + look);
+        var view = (PooledEntityView?)_viewPool.GetPooledObject(id);
+        if (view == null)
+        {
+            view = new(EntityRef.None, null) { AssetId = id, Player = new SpriteClipPlayer(App.Looks.Get("fx/" + look)) };
+            Node.Add(view);
+            MatchParts.AttachTo(view);
+        }
+        view.OnBound();
+        view.Carrier = on;
+        view.FollowCarrier();
+        view.Component<AutoSwitchAnimation>()!.loopTime = seconds;
+        return view;
     }
 
     public void StoreOnPool(EntityView view) => _viewPool.StoreObject(view);

@@ -17,7 +17,9 @@ public unsafe partial struct ApplyWhenCloseBehavior
             return;
         }
         if (FpVec2.Distance(place->Position, frame.Get<Transform2D>(entity).Position) > Distance) return;
+        bool isOnce = (Conditions & BehaviorConditions.Destroy) != 0;
+        if (isOnce && frame.Has<View>(entity)) frame.Events.ItemHit(entity, Target, frame.Get<View>(entity).Prototype);
         item.Apply(frame, Target, entity);
-        if ((Conditions & BehaviorConditions.Destroy) != 0) item.Destroy(frame, entity);
+        if (isOnce) item.Destroy(frame, entity);
     }
 }

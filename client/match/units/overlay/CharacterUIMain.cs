@@ -93,7 +93,9 @@ public sealed class CharacterUIMain : Component
         if (unit.CharacterData == null) return;
         foreach (var observer in observers)
             if (observer.Widgets.Visible || !observer.IsBar) observer.UpdateData(unit, UISettings.Default, passed);
-        healthBar?.RepositionHealthBar(View.World.ToCanvas(View.Ground, View.Height) - new Vector2(0, head * View.World.Unit / PixelsOfUnit + Gap + View.BarLift));
+        float height = head * View.World.Unit / PixelsOfUnit + Gap + View.BarLift;
+        View.Top = height + (healthBar?.Widgets.Size.Y ?? 0);
+        healthBar?.RepositionHealthBar(View.World.ToCanvas(View.Ground, View.Height) - new Vector2(0, height));
     }
 
     /// <summary>A mouse hides its bar until it has been hit.</summary>

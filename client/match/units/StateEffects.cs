@@ -1,0 +1,62 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What is seen of a unit's state: stars when it is stunned, ropes when it is held, a flash for every blow.</summary>
+public sealed class StateEffects : Component
+{
+    PlayerState shownState;
+    PooledEntityView? shown;
+
+    EntityView View => (EntityView)Node;
+    static PooledEntityViewUpdater Views => PooledEntityViewUpdater.Instance!;
+
+    internal static void Hear(UnitEvents events)
+    {
+        events.To<StateEffects, EventItemHit>(e => e.Target, (me, e) => me.ShowHit(e));
+        events.To<StateEffects, EventOnRevive>(e => e.Owner, (me, _) => Views.ShowEffect("respawn", me.View, 1));
+    }
+
+    /// <summary>An object that somebody saw ends by itself; the others land at once.</summary>
+    void ShowHit(in EventItemHit hit)
+    {
+        if (Views.Find(hit.Item) != null || View.Frame?.Assets.Find(hit.Prototype) is not { } prototype) return;
+        string look = prototype.Note("Look");
+        if (look.Length > 0 && View.LookAlpha > 0) Views.ShowEffect(look, View, 0);
+    }
+
+    protected override void OnCreate() => View.Gone += End;
+
+    protected override void OnUpdate(float time)
+    {
+        if (!View.Has<CharacterData>()) return;
+        ref readonly var unit = ref View.Get<CharacterData>();
+        var state = unit.IsDead ? PlayerState.Normal : unit.PlayerState;
+        if (state == shownState) return;
+        End();
+        shownState = state;
+        string look = LookOf(state);
+        if (look.Length > 0 && !IsShowing(look)) shown = Views.ShowEffect(look, View);
+    }
+
+    static string LookOf(PlayerState state) => state switch
+    {
+        PlayerState.Stunned => "stun", PlayerState.Airborne => "knock_up", PlayerState.Silenced => "silence", PlayerState.Unmovable => "root",
+        PlayerState.SpeedUp => "speed", PlayerState.SlowDown => "slow", _ => "",
+    };
+
+    /// <summary>The skill that does it often shows the same itself.</summary>
+    bool IsShowing(string look)
+    {
+        foreach (var effect in View.Effects)
+            if (effect.Prototype?.Note("Look") == look) return true;
+        return false;
+    }
+
+    void End()
+    {
+        shown?.Component<AutoSwitchAnimation>()?.GoOut();
+        shown = null;
+    }
+}

@@ -1,0 +1,41 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What ties an object to others: lightning from victim to victim, a leash, the line of a grapple.</summary>
+public sealed unsafe class ChainItem : Component
+{
+    PooledEntityView? line;
+
+    PooledEntityView View => (PooledEntityView)Node;
+
+    protected override void OnCreate()
+    {
+        View.Bound += Bind;
+        View.Gone += () =>
+        {
+            line?.Component<AutoSwitchAnimation>()?.GoOut();
+            line = null;
+        };
+    }
+
+    void Bind()
+    {
+        string look = View.Prototype?.Note("Look") switch { "tighten" => "tether", "grapple" => "leap_line", _ => "" };
+        if (look == "" || View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
+        if (GameManager.GetEntityTransform(item->Owner) is not { } owner) return;
+        line = PooledEntityViewUpdater.Instance!.ShowEffect(look, owner);
+        line.Ends.Add(View);
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (View.Kind != EffectKind.Line || View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
+        // The victims come one by one.
+        var reached = frame.Open(item->EjectionApplyEntity);
+        for (int i = View.Ends.Count; i < reached.Count; i++)
+            if (GameManager.GetEntityTransform(reached[i]) is { } victim) View.Ends.Add(victim);
+            else break;
+    }
+}

@@ -1,0 +1,57 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What a skill object belongs to: on whom it hangs, how large it is, and that it is as hidden as its owner.</summary>
+public sealed unsafe class EffectManager : Component
+{
+    FogOfWarClient? fowClient;
+
+    PooledEntityView View => (PooledEntityView)Node;
+
+    protected override void OnCreate()
+    {
+        fowClient = View.Component<FogOfWarClient>();
+        View.Bound += Bind;
+    }
+
+    void Bind()
+    {
+        View.Kind = PooledEntityView.KindOf(View.Player!.Look);
+        View.SetSize();
+        (View.Height, View.Climb, View.Turn) = (0, 0, 0);
+        if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
+        View.Carrier = CarrierOf(frame, *item);
+        if (item->FireDirection != FpVec2.Zero) View.Way = new(item->FireDirection.X.ToFloat(), item->FireDirection.Y.ToFloat());
+        View.FollowCarrier();
+        ReadRadius(frame);
+    }
+
+    /// <summary>Whatever snaps to a unit hangs on it.</summary>
+    static EntityView? CarrierOf(Frame frame, in ItemData item)
+    {
+        foreach (ref var behavior in frame.Open(item.BehaviorData))
+            if (behavior.Field == BehaviorData.FOLLOW && (behavior.Follow.Conditions & BehaviorConditions.Snap) != 0)
+                return GameManager.GetEntityTransform(behavior.Follow.Target);
+            else if (behavior.Field == BehaviorData.CHAIN) return GameManager.GetEntityTransform(behavior.Chain.Target);
+        return null;
+    }
+
+    void ReadRadius(Frame frame)
+    {
+        var collider = frame.Find<PhysicsCollider2D>(View.Entity);
+        if (View.Kind == EffectKind.Area && collider != null) View.SetRadius(collider->Radius.ToFloat());
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        View.FollowCarrier();
+        if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
+        ReadRadius(frame);
+        var owner = frame.Find<CharacterData>(item->Owner);
+        if (owner == null || fowClient == null) return;
+        fowClient.teamID = owner->TeamID;
+        fowClient.invisible = owner->Invisible.IsInvisible;
+    }
+}

@@ -1,0 +1,55 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Turns a shot to the way that it takes. What is thrown from above comes down as it closes in.</summary>
+public sealed unsafe class ItemRotation : Component
+{
+    /// <summary>The yarn ball of a tower or palace, in units above the chest of those below.</summary>
+    const float TowerTop = 2.8f, PalaceTop = 3.6f;
+
+    float before;
+
+    PooledEntityView View => (PooledEntityView)Node;
+
+    protected override void OnCreate() => View.Bound += () =>
+    {
+        if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
+        var owner = frame.Find<CharacterData>(item->Owner);
+        if (View.Kind == EffectKind.Shot && owner != null && owner->Type is UnitType.Tower or UnitType.Base)
+            View.Height = before = owner->Type == UnitType.Tower ? TowerTop : PalaceTop;
+    };
+
+    internal static void Hear(UnitEvents events)
+    {
+        events.To<ItemRotation, EventSyncFollow>(e => e.Owner, (me, e) =>
+        {
+            me.Follow(e.Direction);
+            me.Descend(e.Position, e.Direction, e.ProjectileSpeed);
+        });
+        events.To<ItemRotation, EventProjectileDirection>(e => e.Owner, (me, e) => me.Follow(e.Direction));
+    }
+
+    void Follow(FpVec2 way)
+    {
+        if (way != FpVec2.Zero) View.Way = new(way.X.ToFloat(), way.Y.ToFloat());
+    }
+
+    void Descend(FpVec2 goal, FpVec2 way, Fp speed)
+    {
+        if (before <= 0 || goal == FpVec2.Zero || way == FpVec2.Zero || speed <= 0) return;
+        float left = (way.Length / speed).ToFloat();
+        View.Height = Math.Max(0, before - before / Math.Max(left, App.FrameTime) * App.FrameTime);
+        View.Climb = -View.Height;
+        before = View.Height;
+    }
+
+    /// <summary>A dash looks where its hero runs.</summary>
+    protected override void OnUpdate(float time)
+    {
+        if (View is not { Kind: EffectKind.Shot, Carrier: { } carrier } || !carrier.Has<KCC>()) return;
+        var speed = carrier.Get<KCC>().Velocity;
+        if (speed.SqrLength > 1) Follow(speed);
+    }
+}
