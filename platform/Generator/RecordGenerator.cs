@@ -35,16 +35,18 @@ public sealed class RecordGenerator : IIncrementalGenerator
             + "using Shapes = Velmora.Simulation.Shape;\n\n");   // a record may have a field called Shape
         code.Append("namespace ").Append(type.ContainingNamespace.ToDisplayString()).Append(";\n\n");
         if (kind == "Union") WriteUnion(code, type);
-        else WriteRecord(code, type, kind == "Event" ? found.Attributes[0] : null);
+        else WriteRecord(code, type, found.Attributes[0], kind);
         return code.ToString();
     }
 
-    static void WriteRecord(StringBuilder code, INamedTypeSymbol type, AttributeData? raised)
+    static void WriteRecord(StringBuilder code, INamedTypeSymbol type, AttributeData attribute, string kind)
     {
+        var raised = kind == "Event" ? attribute : null;
         var fields = type.GetMembers().OfType<IFieldSymbol>().Where(f => !f.IsStatic && !f.IsConst).ToArray();
         code.Append("unsafe partial struct ").Append(type.Name).Append(raised != null ? " : IRecord, IFrameEvent" : " : IRecord").Append("\n{\n");
-        code.Append("    static readonly Shape shape = Shapes.Record<").Append(type.Name).Append(">(Members());\n\n");
-        code.Append("    static Shape IRecord.Shape => shape;\n\n");
+        string order = kind == "Component" ? ", " + attribute.ConstructorArguments[0].Value : "";
+        code.Append("    static readonly Shape shape = Shapes.Record<").Append(type.Name).Append(">(Members()").Append(order).Append(");\n\n");
+        WriteCommon(code, type);
         code.Append("    static Member[] Members()\n    {\n        ").Append(type.Name).Append(" r = default;\n        byte* at = (byte*)&r;\n        return\n        [\n");
         foreach (var field in fields)
             code.Append("            new(\"").Append(field.Name).Append("\", (int)((byte*)&r.").Append(Escape(field.Name)).Append(" - at), ").Append(ShapeOf(field.Type)).Append("),\n");
@@ -85,8 +87,14 @@ public sealed class RecordGenerator : IIncrementalGenerator
         code.Append("\n    static readonly Shape shape = Shapes.Union<").Append(type.Name).Append(">(\n    [\n");
         foreach (var member in members)
             code.Append("        new(\"").Append(member.Name).Append("\", 8, ").Append(ShapeOf(member.Type)).Append("),\n");
-        code.Append("    ]);\n\n    static Shape IRecord.Shape => shape;\n}\n");
+        code.Append("    ]);\n\n");
+        WriteCommon(code, type);
+        code.Append("}\n");
     }
+
+    static void WriteCommon(StringBuilder code, INamedTypeSymbol type) => code
+        .Append("    static Shape IRecord.Shape => shape;\n\n    public override readonly int GetHashCode()\n    {\n        fixed (")
+        .Append(type.Name).Append("* at = &this) return shape.Hash((byte*)at);\n    }\n\n");
 
     static string ShapeOf(ITypeSymbol type)
     {

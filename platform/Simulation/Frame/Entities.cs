@@ -117,7 +117,7 @@ public sealed unsafe partial class Frame
     void Drop(ComponentKind kind, int index)
     {
         var pool = Pool(kind);
-        kind.Shape.ClearPointers(FindRaw(kind, index));
+        kind.Shape.FreeLists(Heap, FindRaw(kind, index));
         int place = pool->Places[index] - 1;
         pool->Has.Clear(index);
         pool->Taken.Clear(place);

@@ -85,6 +85,8 @@ public sealed unsafe partial class Frame
     {
         var text = new StringBuilder($"tick {Tick}, checksum {Checksum():x16}\n");
         GlobalsShape.Print(text, Heap, GlobalsMemory, "globals");
+        for (int slot = 0; slot < MaxPlayers; slot++)
+            if (records[slot] is { } record) text.Append($"record of player {slot}: {record}\n");
         foreach (var entity in All())
         {
             text.Append(entity).Append('\n');

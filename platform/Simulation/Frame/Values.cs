@@ -33,6 +33,8 @@ public readonly record struct PlayerRef
 public readonly record struct AssetRef<T>(long Id)
 {
     public bool IsNone => Id == 0;
+
+    public override string ToString() => $"Id: [{Id:X16}]";
 }
 
 [InlineArray(2)]

@@ -82,7 +82,11 @@ public sealed unsafe partial class Shape
             else if (Size == 4) *(int*)at = Convert.ToInt32(value);
             else *(long*)at = Convert.ToInt64(value);
         }
-        else if (Type == typeof(QString64) && data.IsText) *(QString64*)at = QString64.Cut(data.Text);
+        else if (Type == typeof(QString64) && data.IsText)
+        {
+            *(QString64*)at = QString64.Cut(data.Text);
+            if (data.Text.Length > QString64.MostUnits) reader.Complain(data, $"\"{data.Text}\" is too long; {QString64.MostUnits} characters fit");
+        }
         else if (Type.IsGenericType && Type.GetGenericTypeDefinition() == typeof(AssetRef<>) && data.IsText)
             *(long*)at = data.Text.Length == 0 ? 0 : reader.Resolve(data.Text, Type.GetGenericArguments()[0], data);
         else reader.Complain(data, $"{Example()} is wanted here, not {(data.IsObject ? "{ … }" : data.IsList ? "[ … ]" : data.Text)}");

@@ -52,15 +52,6 @@ public sealed unsafe partial class Shape
     /// <summary>The shape of a union's active member, or null.</summary>
     Shape? Active(byte* union) => *(int*)union is var tag && tag > 0 && tag <= Members.Length ? Members[tag - 1].Shape : null;
 
-    /// <summary>Sets all handles in a record to 0, without touching the lists.</summary>
-    public void ClearPointers(byte* at)
-    {
-        if (!HasHandles) return;
-        foreach (var step in Plan)
-            if (step.What == Do.List) *(int*)(at + step.At) = 0;
-            else if (step.What == Do.Union) step.Shape!.Active(at + step.At)?.ClearPointers(at + step.At + 8);
-    }
-
     /// <summary>Frees all lists that a record holds, nested ones too, and sets their handles to 0.</summary>
     public void FreeLists(Heap heap, byte* at)
     {
@@ -102,7 +93,7 @@ public sealed unsafe partial class Shape
     /// <summary>A hash of a record's plain data: what lies between the fields doesn't count.</summary>
     public int Hash(byte* at)
     {
-        ulong sum = 17;
+        ulong sum = (ulong)Seed;
         Sum(ref sum, default, at);
         return (int)(sum ^ sum >> 32);
     }

@@ -38,6 +38,9 @@ public sealed unsafe partial class Shape
     /// <summary>Whether handles to lists lie in it.</summary>
     public bool HasHandles { get; private init; }
 
+    /// <summary>What its hash starts from: components without fields differ by it.</summary>
+    int Seed { get; init; } = 17;
+
     static class Cache<T>
     {
         public static readonly Shape Value = Make();
@@ -116,7 +119,8 @@ public sealed unsafe partial class Shape
     };
 
     /// <summary>Wire order: by width, then by the type's name, then by the field's, upper case first.</summary>
-    public static Shape Record<T>(Member[] members) where T : unmanaged
+    /// <param name="order">a component's place in the game's list</param>
+    public static Shape Record<T>(Member[] members, int order = 0) where T : unmanaged
     {
         System.Array.Sort(members, (a, b) =>
             a.Shape.Width != b.Shape.Width ? a.Shape.Width.CompareTo(b.Shape.Width)
@@ -133,8 +137,17 @@ public sealed unsafe partial class Shape
         {
             Name = typeof(T).Name, Kind = ShapeKind.Record, Type = typeof(T), Size = sizeof(T), Members = members,
             Width = Math.Max((width + alignment - 1) / alignment * alignment, 4), Alignment = alignment,
-            HasHandles = members.Any(m => m.Shape.HasHandles),
+            HasHandles = members.Any(m => m.Shape.HasHandles), Seed = order == 0 ? 17 : PrimeFrom(1013, order),
         };
+    }
+
+    /// <summary>The n-th prime number, counted from one that is the first.</summary>
+    static int PrimeFrom(int prime, int n)
+    {
+        for (; n > 1; n--)
+            do prime++;
+            while (Enumerable.Range(2, 40).Any(divisor => prime % divisor == 0));
+        return prime;
     }
 
     public static Shape Union<T>(Member[] members) where T : unmanaged => new()

@@ -69,8 +69,7 @@ public sealed class TickLog(GameRules rules)
             if ((what & HasCommand) != 0)
             {
                 int type = from[at++];
-                if (type >= rules.Commands.Count) throw new InvalidDataException($"no command has the number {type}");
-                given.Command = TakeWire(rules.Commands[type](), from, ref at);
+                given.Command = TakeWire(type < rules.Commands.Count ? rules.Commands[type]() : null, from, ref at);
             }
             if ((what & HasRecord) != 0)
             {
@@ -96,12 +95,21 @@ public sealed class TickLog(GameRules rules)
         written.CopyTo(Reserve(written.Length));
     }
 
-    static IWire TakeWire(IWire thing, ReadOnlySpan<byte> from, ref int at)
+    /// <summary>What a peer has sent damaged is left out whole, by all clients alike.</summary>
+    static IWire? TakeWire(IWire? thing, ReadOnlySpan<byte> from, ref int at)
     {
-        int length = BitConverter.ToUInt16(from[at..]);
-        BitStream.Read(thing, from.Slice(at + 2, length));
-        at += 2 + length;
-        return thing;
+        int start = at + 2, length = BitConverter.ToUInt16(from[at..]);
+        at = start + length;
+        try
+        {
+            if (thing != null) return BitStream.Read(thing, from[start..at]);
+            Log.Warning("a command of an unknown kind is left out");
+        }
+        catch (InvalidDataException fault)
+        {
+            Log.Warning($"a damaged {thing!.GetType().Name} is left out: {fault.Message}");
+        }
+        return null;
     }
 
     void Put(byte value) => Reserve(1)[0] = value;

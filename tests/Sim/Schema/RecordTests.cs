@@ -1,0 +1,119 @@
+using System.Reflection;
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests.Schema;
+
+public unsafe class RecordTests
+{
+    static readonly Content content = Content.Load(ContentCheckTests.Data);
+
+    [Theory]
+    [InlineData(typeof(Input), "AbilityDirection Direction IsAttackMinion IsAttackTowerBase LockHeroId cancelSkillId curPressedSkillId skillId AbilityDistance")]
+    [InlineData(typeof(RuntimePlayerData), "HeroIndex TeamID AI ClickToMove IsBanPick Lock UnLockHeroPtr HeroPrototype BanPickTime HeroName Nickname UserId")]
+    [InlineData(typeof(Spawner), "TeamID WaveIndex LaneType IsCompleteSpawn Loop RequireAllKilled WavesPtr LastSpawned Time RandomSpread Target")]
+    [InlineData(typeof(AiConfig), "CurrentMode PreviousMode GankTeamPtr BlackboardInitializer AiHeroConfig FrameNumber GankTime GankTimed Probability " +
+        "RandomNumber RandomTimed ReactionTime RNGDirection Input")]
+    [InlineData(typeof(Abilities), "ScheduleInterval AutoAttackMode MoveDirection IsAttackLockFixed IsAutoAttack AbilitysPtr ReleaseAbilityListPtr " +
+        "TargetInViewPtr LockTarget RecallProjectile RecoveryProjectile CurReleaseAbilityFrame EndDriftAnimTime EndOfPathFindingTime Direction Passive Recovery")]
+    [InlineData(typeof(StatsEffect), "DamageType Applied HasRefreshAttackSpeed IsRefractiveDamage Type ValueType RecoveryEffect Flags Accumulated AddPerLevel " +
+        "Attenuation EquipmentEffectBonus MagicPierceThroughPercentage PhysicalPierceThroughPercentage Time Timed Value TriggerEffect AttributeBonus")]
+    [InlineData(typeof(ItemData), "AscriptionAbilityLevel ItemLevel TeamID Enabled Initialized IsEquipSkill IsOrdinaryAttack IsPassiveSkill IsValidForTower " +
+        "ActivePtr BehaviorDataPtr EjectionApplyEntityPtr ItemsPtr LoopApplyTargetsPtr SfxOnCreate Owner Target EntityIndex EquipmentEffectBonus " +
+        "FireDirection InitPosition SkillPosition MMFeedback entityCount")]
+    [InlineData(typeof(CharacterData), "AttackingFrame AttackingHeroFrame ContinuousKillingOrContinuousDeath InjuredFrame Level TagCount TeamID MinionType " +
+        "PlayerState InTheGrass IsBackToCity IsCooling IsCriticalHit IsImmuneFatalHurt IsInvincible IsReleaseControl IsSecondForm IsTeleport IsUnderAttack " +
+        "ResetFamousKnifeCD ResetTeleport TeamBase AttackedHeroInfosPtr DroppablePrototypesPtr MarkInfosPtr SufferDamagesPtr Type AssetRefPrototype " +
+        "AttackingHeroTarget AttackingTarget RecoveryEntity StormProjectile TagTarget AiStartMoveTime BackToCityTime Coins Cooldown CriticalHitEffect " +
+        "HangUpCheckTime InvincibleTime LevelXP MinSpeed RefractiveDamage SpeedBonus StateTime SurrenderTime TimeSinceCooldown TotalCoins XP XPGainedTime " +
+        "InviolabilityBuff Invisible BingXin ColdIron InputInfo AdditionalDamage MinionHistoryMovement PlayerStateTime LevelUpStats Airborne BaseStats")]
+    public void Fields_go_over_the_wire_in_the_agreed_order(Type record, string fields) =>
+        Assert.Equal(fields, string.Join(' ', Shape.Of(record).Members.Select(Shape.WireName)));
+
+    [Fact]
+    public void Reading_another_member_of_a_union_empties_it()
+    {
+        var effect = new EffectData();
+        effect.Stunned.StunnedTime = 3;
+        Assert.Equal((EffectData.STUNNED, (Fp)3), (effect.Field, effect.Stunned.StunnedTime));
+        Assert.Equal((default, EffectData.STATS), (effect.Stats.Time, effect.Field));
+        Assert.Equal(default, effect.Stunned.StunnedTime);
+    }
+
+    [Fact]
+    public void Hashes_tell_records_apart()
+    {
+        Assert.Equal(1063, new Grass().GetHashCode());
+        Assert.NotEqual(new Fruit { CD = 1 }.GetHashCode(), new Fruit { Timed = 1 }.GetHashCode());
+    }
+
+    [Fact]
+    public void A_frame_full_of_everything_is_the_same_after_loading()
+    {
+        var setup = new MatchSetup(new MatchRules(), content.Assets, content.NewConfig(), 6, Seed: 1);
+        using Frame frame = setup.FirstFrame(), loaded = setup.NewFrame();
+        var filler = new Filler(frame);
+        fixed (Globals* globals = &frame.Global) filler.Fill(Shape.Of<Globals>(), (byte*)globals);
+        Type[] kinds = [typeof(Transform2D), typeof(PhysicsCollider2D), typeof(NavMeshPathfinder), typeof(NavMeshSteeringAgent), .. setup.Rules.Components.Select(c => c.Type)];
+        for (int i = 0; i < 40; i++)
+        {
+            var entity = frame.Create();
+            foreach (var kind in kinds) filler.Add(kind, entity);
+        }
+        frame.SetPlayerData(1, new());
+        frame.SetPlayerData(5, new() { Nickname = "喵", UserId = "", HeroIndex = 3, UnLockHero = [1, -1], MagicBloodSucking = 7 });
+        Assert.All(filler.Unions, union => Assert.True(union.Value >= union.Key.Members.Length, $"{union.Key.Name} hasn't been everything"));
+
+        loaded.Load(frame.Save());
+        Assert.Null(frame.Difference(loaded));
+        Assert.Equal(frame.Dump(), loaded.Dump());
+    }
+
+    /// <summary>Writes random values into records. No list stays empty, and unions take their members in turn.</summary>
+    sealed class Filler(Frame frame)
+    {
+        static readonly MethodInfo add = typeof(Filler).GetMethod(nameof(AddOne), BindingFlags.NonPublic | BindingFlags.Instance)!;
+
+        readonly Random random = new(3);
+
+        public Dictionary<Shape, int> Unions { get; } = [];
+
+        public void Add(Type component, EntityRef entity) => add.MakeGenericMethod(component).Invoke(this, [entity]);
+
+        void AddOne<T>(EntityRef entity) where T : unmanaged
+        {
+            frame.Add<T>(entity);
+            Fill(Shape.Of<T>(), (byte*)frame.Find<T>(entity));
+        }
+
+        public void Fill(Shape shape, byte* at)
+        {
+            switch (shape.Kind)
+            {
+                case ShapeKind.Record:
+                    foreach (var member in shape.Members) Fill(member.Shape, at + member.At);
+                    break;
+                case ShapeKind.Array:
+                    for (int i = 0; i < shape.Length; i++) Fill(shape.Element!, at + i * shape.Element!.Size);
+                    break;
+                case ShapeKind.Union:
+                    int turn = Unions[shape] = Unions.GetValueOrDefault(shape) + 1, tag = turn % shape.Members.Length + 1;
+                    *(int*)at = tag;
+                    Fill(shape.Members[tag - 1].Shape, at + shape.Members[tag - 1].At);
+                    break;
+                case ShapeKind.List or ShapeKind.Map:
+                    int list = *(int*)at = frame.Heap.New(shape.Element!.Size, 2);
+                    for (int i = 0; i < 3; i++) Fill(shape.Element, frame.Heap.Append(list));
+                    break;
+                case ShapeKind.Bool:
+                    *(bool*)at = random.Next(2) == 1;
+                    break;
+                case ShapeKind.Text:
+                    *(QString64*)at = new($"cat {random.Next()}");
+                    break;
+                default:
+                    random.NextBytes(new Span<byte>(at, shape.Size));
+                    break;
+            }
+        }
+    }
+}
