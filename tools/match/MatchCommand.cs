@@ -15,7 +15,7 @@ static class MatchCommand
         var road = new Road(options.Number("delay", 40), options.Number("jitter", 0), options.Number("loss", 0, 0, 90));
         var mode = Mode(options.Text("mode"));
         int[]? heroes = Heroes(options.Text("heroes"));
-        string? record = options.Text("record"), replay = options.Text("replay"), dump = options.Text("dump");
+        string? lobby = options.Text("lobby"), record = options.Text("record"), replay = options.Text("replay"), dump = options.Text("dump");
         options.End();
         if (replay != null && !File.Exists(replay)) throw new UsageException($"there is no file {replay}");
 
@@ -23,8 +23,17 @@ static class MatchCommand
         if (heroes?.FirstOrDefault(h => h >= content.Heroes.Length, -1) is int wrong and >= 0)
             throw new UsageException($"there is no hero {wrong}; they go from 0 to {content.Heroes.Length - 1}");
         int ticks = minutes * 60 * MatchPlan.TickRate;
+        if (lobby != null)
+        {
+            var (script, people) = LobbyScript.Make(lobby, content, seed);
+            return new ClientMatch(content, script, people, seed, road) { End = GamePlayStatus.Game, RejoinAt = 5 * MatchPlan.TickRate }.Run(ticks, record, Console.Out);
+        }
         if (clients > 0)
-            return new ClientMatch(content, MatchPlan.OfClients(content, seed, clients, Math.Max(bots, clients), mode), clients, seed, road).Run(ticks, record);
+        {
+            var crowd = MatchPlan.OfClients(content, seed, clients, Math.Max(bots, clients), mode);
+            var players = Enumerable.Range(0, clients).Select(i => new RandomPlayer(seed * 100 + i, crowd.Records[i]!));
+            return new ClientMatch(content, crowd, [.. players], seed, road).Run(ticks, record, Console.Out);
+        }
 
         TickLog? log = null;
         var plan = replay == null

@@ -4,8 +4,19 @@ using Velmora.Simulation;
 
 namespace Velmora.Tools;
 
+/// <summary>Somebody who steers a hero over a relay.</summary>
+interface IPlayer
+{
+    /// <summary>What the relay got last.</summary>
+    RuntimePlayer Record { get; }
+
+    UInt128 NextInput();
+    IWire? NextCommand();
+    RuntimePlayer? NextRecord(Frame frame);
+}
+
 /// <summary>Presses whatever buttons a seed tells it to: sticks, skills, purchases, levels, pins, another hero.</summary>
-sealed class RandomPlayer(int seed, RuntimePlayer record)
+sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
 {
     readonly Random random = new(seed);
     Input held;
@@ -59,6 +70,10 @@ sealed class RandomPlayer(int seed, RuntimePlayer record)
     public static SlotTick Anything(Random random, int slot, RuntimePlayer record)
     {
         var player = new RandomPlayer(random.Next(), record);
-        return new() { Input = player.NextInput(), Command = player.NextCommand(), Flags = (byte)(random.Next(20) == 0 ? SlotTick.NotPresent : 0) };
+        return new()
+        {
+            Input = player.NextInput(), Command = player.NextCommand(), Flags = (byte)(random.Next(20) == 0 ? SlotTick.NotPresent : 0),
+            Record = random.Next(20) == 0 ? record with { TeamID = slot % 2, HeroIndex = random.Next(-1, 16), Lock = random.Next(2) == 0, IsConfirmStartGame = true } : null,
+        };
     }
 }

@@ -4,12 +4,11 @@ using Velmora.Simulation;
 
 namespace Velmora.Tools;
 
-/// <summary>Prints what happens in a match, with the time of play.</summary>
+/// <summary>Prints what happens in a match, with the time since the lobby opened, then that of play.</summary>
 sealed class Timeline
 {
     readonly Session session;
     readonly TextWriter to;
-    GamePlayStatus phase = (GamePlayStatus)(-1);
 
     public int Winner { get; private set; } = -1;
     public int Kills { get; private set; }
@@ -17,15 +16,13 @@ sealed class Timeline
     public Timeline(Session session, TextWriter to)
     {
         (this.session, this.to) = (session, to);
-        session.TickClosed += TellPhase;
+        session.TickClosed += new LobbyTimeline(Line).Tell;
         session.Events.Subscribe<EventGameStarted>(this, _ => Started());
         session.Events.Subscribe<EventKillMessage>(this, Killed);
         session.Events.Subscribe<EventInventoryAction>(this, e =>
             Line($"{Name(e.Owner)} {(e.ActionType == InventoryActionType.Purchase ? "buys" : "sells")} {e.ItemIndex}"));
         session.Events.Subscribe<EventChangePlayerAITakeoverStatus>(this, e =>
             Line(e.IsAITakeover ? $"a bot takes over for {Name(e.Owner)}" : $"{Name(e.Owner)} is back"));
-        session.Events.Subscribe<EventConfirmCloneHero>(this, e => Line($"all of the team play hero {e.HeroIndex}"));
-        session.Events.Subscribe<EventBPConfirmHero>(this, e => Line($"{e.UserId} gets hero {e.HeroIndex}"));
         session.Events.Subscribe<EventGameEnded>(this, e =>
         {
             Winner = e.VictoriousTeam;
@@ -33,24 +30,9 @@ sealed class Timeline
         });
     }
 
-    /// <summary>The lobby's phases, with who sits where when the heroes are fixed.</summary>
-    void TellPhase(Frame frame)
-    {
-        if (frame.Global.Status == phase) return;
-        phase = frame.Global.Status;
-        if (phase is GamePlayStatus.Game or GamePlayStatus.Finished) return;
-        Line(phase switch { GamePlayStatus.ConfirmStartGame => "waiting for everybody", GamePlayStatus.Lobby => "heroes are chosen", _ => "heroes are fixed" });
-        if (phase != GamePlayStatus.Prepare) return;
-        for (int slot = 0; slot < frame.PlayerCount; slot++)
-            if (frame.GetPlayerData(slot) is { } player) Line($"  team {player.TeamID}: {player.Nickname} takes hero {player.HeroIndex}");
-        foreach (var seats in (ListOf<RuntimePlayerData>[])[frame.Global.AIPlayersTeamA, frame.Global.AIPlayersTeamB])
-            foreach (ref var bot in frame.Open(seats)) Line($"  team {bot.TeamID}: {bot.Nickname} takes hero {bot.HeroIndex}");
-    }
-
     void Started()
     {
         var frame = session.Verified;
-        Line("play begins");
         foreach (var entity in frame.With<PlayerData, CharacterData>())
             Line($"team {frame.Get<CharacterData>(entity).TeamID}: {Name(entity)}");
     }
@@ -71,9 +53,8 @@ sealed class Timeline
         return $"{player.Nickname} ({hero})";
     }
 
-    void Line(string text)
-    {
-        double time = session.Verified.Global.GameTime.ToDouble();
+    void Line(string text) => Line(session.Verified.Global.GameTime.ToDouble(), text);
+
+    void Line(double time, string text) =>
         to.WriteLine(string.Create(CultureInfo.InvariantCulture, $"{(int)time / 60:00}:{time % 60:00.0}  {text}"));
-    }
 }

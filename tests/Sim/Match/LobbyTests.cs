@@ -1,4 +1,5 @@
 using Velmora.Simulation;
+using Velmora.Tools;
 
 namespace Velmora.Sim.Tests.Match;
 
@@ -81,6 +82,7 @@ public class LobbyTests
         Assert.Equal(5, heroes.Distinct().Count());
         var names = lobby.Seats(lobby.Global.AIPlayersTeamA).Concat(lobby.Seats(lobby.Global.AIPlayersTeamB)).Select(s => s.Nickname.ToString());
         Assert.Equal(5, names.Distinct().Count());
+        Assert.Equal("-1", lobby.Seats(lobby.Global.AIPlayersTeamB)[0].UserId);
         lobby.Run(5.1);
         Assert.Equal((GamePlayStatus.Game, 6), (lobby.Global.Status, lobby.Global.ActivePlayerCount));
     }
@@ -168,5 +170,41 @@ public class LobbyTests
         int errors = Log.Errors;
         lobby.Send(1, Player(7, 999, isLocked: true) with { Nickname = new('x', 500), UserId = null, UnLockHero = [-5, 70_000] }).Run(40);
         Assert.Equal((errors, GamePlayStatus.Game), (Log.Errors, lobby.Global.Status));
+    }
+    [Theory]
+    [InlineData("matching")]
+    [InlineData("ladder")]
+    public void Guesses_that_are_taken_back_leave_no_trace(string name)
+    {
+        var (plan, people) = LobbyScript.Make(name, content, seed: 5);
+        var setup = plan.Setup(content);
+        using var drill = new Drill(setup, 6, 2, (random, slot) => RandomPlayer.Anything(random, slot, new()));
+        using var straight = setup.FirstFrame();
+        var input = new TickInput();
+        for (int tick = 0; tick < 2600; tick++)
+        {
+            for (int slot = 0; slot < people.Length; slot++)
+                input.Slots[slot].Record = tick == slot ? people[slot].Record : people[slot].NextRecord(straight);
+            drill.RunTick(input);
+            straight.Step(input, verified: true);
+            Assert.True(drill.Frame.Checksum() == straight.Checksum(), $"tick {tick}: {drill.Frame.Difference(straight)}");
+        }
+        Assert.Equal(GamePlayStatus.Game, straight.Global.Status);
+    }
+
+    /// <summary>Delays, losses, and one who starts his game anew in the middle: nobody may see another lobby.</summary>
+    [Theory]
+    [InlineData("matching", "player 0 takes hero 2")]
+    [InlineData("ladder", "it is up to player 5")]
+    [InlineData("clone", "player 4 takes hero 3")]
+    [InlineData("tutorial", "takes hero 18")]
+    public void All_clients_live_through_the_same_lobby(string name, string line)
+    {
+        var (plan, people) = LobbyScript.Make(name, content, seed: 5);
+        var told = new StringWriter();
+        var match = new ClientMatch(content, plan, people, seed: 5, new(Delay: 50, Jitter: 80, Loss: 5)) { End = GamePlayStatus.Game, RejoinAt = 240 };
+        Assert.Equal(0, match.Run(ticks: 3600, record: null, told));
+        Assert.Contains(line, told.ToString());
+        Assert.Contains("play begins", told.ToString());
     }
 }
