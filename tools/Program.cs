@@ -39,6 +39,8 @@ static class Program
                           [--drill TICKS] [--clients N --delay MS --jitter MS --loss PERCENT]
                           [--record FILE] [--replay FILE] [--dump FILE]
                                      runs a match without a window, as fast as it can
+            velmora match --lobby matching|ladder|clone|tutorial [--delay MS --jitter MS --loss PERCENT]
+                                     runs a lobby by a script until play begins; one of the clients is started anew on the way
             velmora bench            measures what has to be fast
             velmora fields RECORD    prints the order in which a record goes over the wire
             velmora check            checks all data of the game

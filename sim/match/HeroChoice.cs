@@ -7,6 +7,9 @@ public sealed partial class LobbySystem
 {
     const int MostHeroes = 256;
 
+    /// <summary>By it the client knows bots among the players whom it shows.</summary>
+    public const string BotUserId = "-1";
+
     static ReadOnlySpan<int> SecondStep => [5, 0, 6, 9, 10, 3, 15, 8];
     static ReadOnlySpan<int> BeginnersFriends => [2, 6, 0, 3];
     static ReadOnlySpan<int> BeginnersFoes => [18, 4, 19, 12, 20];
@@ -91,7 +94,7 @@ public sealed partial class LobbySystem
                 if (frame.GetPlayerData(slot)?.TeamID == team) people++;
             var seats = frame.Open(team == 0 ? global.AIPlayersTeamA : global.AIPlayersTeamB);
             for (; people < Math.Min(frame.Config.TeamSize, 3); people++)
-                seats.Add(new() { HeroIndex = -1, TeamID = team, AI = true, Nickname = QString64.Cut(AIUserData.GetNick(frame)) });
+                seats.Add(new() { HeroIndex = -1, TeamID = team, AI = true, UserId = BotUserId, Nickname = QString64.Cut(AIUserData.GetNick(frame)) });
         }
     }
 
