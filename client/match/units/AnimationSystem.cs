@@ -18,6 +18,9 @@ public sealed unsafe partial class AnimationSystem : Component
 
     const float rateScale = 1;
 
+    /// <summary>A second form towers over everybody.</summary>
+    const float FormSize = 1.7f;
+
     /// <summary>The view may be the local hero's.</summary>
     public bool playerCharacter { get; private set; }
 
@@ -158,9 +161,11 @@ public sealed unsafe partial class AnimationSystem : Component
     /// <summary>A second form has a drawing of its own with the same clips.</summary>
     void ShowForm(bool isSecond)
     {
-        if (!IsSecondFormHero || isDead || isSecond == IsInSecondForm) return;
+        if (!IsSecondFormHero || isDead || isSecond == IsInSecondForm || Clip.Sequence == "skill_3_start") return;
         string look = isSecond ? Clip.Look.Name + "_form" : Clip.Look.Name[..^"_form".Length];
-        if (App.Looks.Exists(look)) Clip.Look = App.Looks.Get(look);
+        if (!App.Looks.Exists(look)) return;
+        Clip.Look = App.Looks.Get(look);
+        View.LookScale = isSecond ? .3f * FormSize : .3f;
     }
 
     // ---- in the air

@@ -31,6 +31,9 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     /// <summary>Canvas units by which its bar hangs higher than at rest, and from the ground to the upper edge of what hangs there.</summary>
     public float BarLift, Top;
 
+    /// <summary>Rolled up in an effect that shows him in his place.</summary>
+    public bool IsInside;
+
     /// <summary>What hangs on it.</summary>
     public readonly List<PooledEntityView> Effects = [];
 
@@ -84,7 +87,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
 
     public virtual void DrawBody(Painter painter)
     {
-        if (Player == null || LookAlpha <= 0) return;
+        if (Player == null || LookAlpha <= 0 || IsInside) return;
         float size = Density;
         Player.Flip = FaceRight == World.IsMirrored;
         Player.Shadow = Height <= 0;

@@ -79,6 +79,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         if (Carrier == null) return;
         if (Carrier.IsDestroyed) { Carrier = null; return; }
         (Ground, Height) = (Carrier.Ground, Carrier.Height);
+        if (Kind == EffectKind.OnUnit) LookScale = Carrier.LookScale;
     }
 
     /// <summary>Just behind its carrier lies one part of it, just before him the other.</summary>
@@ -122,7 +123,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                 Vector2 way = new(World.IsMirrored ? -Way.X : Way.X, -Way.Y * World.Depth - Climb);
                 float side = way.X < 0 ? -1 : 1;
                 Put(painter, Matrix3x2.CreateScale(side * size, size) * Matrix3x2.CreateRotation(MathF.Atan2(way.Y * side, way.X * side) + Turn), at - chest, layer);
-                if (Height > 0) World.DrawShade(painter, Ground, LookScale, LookAlpha);
+                if (Height > 0) World.DrawShade(painter, Ground, LookScale / 3, LookAlpha);
                 break;
             case EffectKind.Line:
                 var from = at - chest;

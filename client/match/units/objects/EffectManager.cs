@@ -14,6 +14,10 @@ public sealed unsafe class EffectManager : Component
     {
         fowClient = View.Component<FogOfWarClient>();
         View.Bound += Bind;
+        View.Gone += () =>
+        {
+            if (IsBall && View.Carrier != null) View.Carrier.IsInside = false;
+        };
     }
 
     void Bind()
@@ -26,7 +30,11 @@ public sealed unsafe class EffectManager : Component
         if (item->FireDirection != FpVec2.Zero) View.Way = new(item->FireDirection.X.ToFloat(), item->FireDirection.Y.ToFloat());
         View.FollowCarrier();
         ReadRadius(frame);
+        if (IsBall && View.Carrier != null) View.Carrier.IsInside = true;
     }
+
+    /// <summary>The hero himself is the ball.</summary>
+    bool IsBall => View.Prototype?.Note("Look") == "furball";
 
     /// <summary>Whatever snaps to a unit hangs on it.</summary>
     static EntityView? CarrierOf(Frame frame, in ItemData item)

@@ -1,3 +1,4 @@
+using Velmora.Screen.Puppets;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -15,7 +16,7 @@ public sealed class CharacterUIMain : Component
 
     readonly List<CharacterUIObserver> observers = [];
     CharacterUIObserver? healthBar;
-    Node? canvas;
+    Puppet? look;
     float head;
     bool isHurt, hasEnded;
     Fp healthToastCD, healthToastAmount;
@@ -36,7 +37,6 @@ public sealed class CharacterUIMain : Component
 
     protected override void OnStart()
     {
-        head = -View.Player!.Look.Cover().Y * View.LookScale;
         if (View.Has<CharacterData>()) InitBasicUIs();
     }
 
@@ -48,8 +48,7 @@ public sealed class CharacterUIMain : Component
 
     void GeneratePlayerHealthBar()
     {
-        canvas = Scene.Root.Seek("CanvasHealthBar");
-        if (canvas == null) return;
+        if (Scene.Root.Seek("CanvasHealthBar") is not { } canvas) return;
         ref readonly var unit = ref View.Get<CharacterData>();
         bool isFriend = unit.TeamID == ForOfWar.Instance?.teamID;
         string part = unit.Type switch
@@ -59,9 +58,8 @@ public sealed class CharacterUIMain : Component
             _ => isFriend ? "mouseBar" : "foeMouseBar",
         };
         healthBar = new(App.Screens.Part("hud", part));
-        // Heroes' bars lie over all others, the own one on top.
-        canvas.Insert(unit.Type == UnitType.Hero ? canvas.Kids.Count : 0, healthBar.Widgets);
-        if (part == "ownBar") healthBar.Widgets.ToFront();
+        var layer = part == "ownBar" ? OverlayLayer.OwnBar : unit.Type == UnitType.Hero ? OverlayLayer.HeroBars : OverlayLayer.Bars;
+        canvas.LayerOf(layer).Add(healthBar.Widgets);
         healthBar.Widgets.Visible = false;
         Register(healthBar);
     }
@@ -91,11 +89,19 @@ public sealed class CharacterUIMain : Component
         var unit = CharacterProxy.Resolve(frame, View.Entity);
         if (healthBar != null) healthBar.Widgets.Visible = unit.CharacterData != null && !unit.CharacterData->IsDead && IsBarSeen(*unit.CharacterData);
         if (unit.CharacterData == null) return;
+        MeasureHead();
         foreach (var observer in observers)
             if (observer.Widgets.Visible || !observer.IsBar) observer.UpdateData(unit, UISettings.Default, passed);
         float height = head * View.World.Unit / PixelsOfUnit + Gap + View.BarLift;
         View.Top = height + (healthBar?.Widgets.Size.Y ?? 0);
         healthBar?.RepositionHealthBar(View.World.ToCanvas(View.Ground, View.Height) - new Vector2(0, height));
+    }
+
+    void MeasureHead()
+    {
+        if (look == View.Player!.Look) return;
+        look = View.Player.Look;
+        head = -look.Cover().Y * View.LookScale;
     }
 
     /// <summary>A mouse hides its bar until it has been hit.</summary>

@@ -1,0 +1,14 @@
+namespace Velmora.Client.Match;
+
+/// <summary>What hangs over the units, the lowest first.</summary>
+public enum OverlayLayer { Bars, HeroBars, OwnBar, Numbers }
+
+static class OverlayLayers
+{
+    /// <summary>A layer of the canvas that holds all bars. Its zero is the canvas's upper left corner.</summary>
+    public static Node LayerOf(this Node canvas, OverlayLayer layer)
+    {
+        while (canvas.Kids.Count <= (int)layer) canvas.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero });
+        return canvas.Kids[(int)layer];
+    }
+}
