@@ -51,9 +51,12 @@ public sealed class LookBook(ArtFiles files, PuppetFiles puppets, Atlas atlas)
     {
         var size = piece.Rect!.Value.Size * pixels;
         var key = (piece.Id, -(int)MathF.Round(size.X), -(int)MathF.Round(size.Y), LookDetail.None);
-        return drawn.TryGetValue(key, out var picture) ? picture
-            : drawn[key] = atlas.Draw(-key.Item2, -key.Item3, canvas => Cell(canvas, piece.Picture, piece.Rect.Value, new(0, 0, -key.Item2, -key.Item3)));
+        return drawn.TryGetValue(key, out var picture) ? picture : drawn[key] = DrawWhole(piece, -key.Item2, -key.Item3);
     }
+
+    // Apart, because a method that holds a closure makes it on every call.
+    Picture DrawWhole(Part piece, int width, int height) =>
+        atlas.Draw(width, height, canvas => Cell(canvas, piece.Picture, piece.Rect!.Value, new(0, 0, width, height)));
 
     internal static void Draw(SKCanvas canvas, Part piece, float width, float height, float pixels)
     {
