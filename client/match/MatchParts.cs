@@ -1,3 +1,4 @@
+using Velmora.Client.Core;
 using Velmora.Sim;
 
 namespace Velmora.Client.Match;
@@ -11,6 +12,9 @@ static class MatchParts
         scene.Canvas.Attach(new InputManager());
         scene.Canvas.Attach(new LocalInputNew());
         scene.Canvas.Find("CanvasHealthBar").Attach(new FloatingNumbers());
+        scene.Canvas.Attach(new AnnounceManager());
+        scene.Canvas.Attach(new LoopPlaybackClip { LobbyBgmClips = [] });
+        scene.World.Attach(new Ear());
     }
 
     /// <summary>What a unit or skill object shows and plays. Its frame and components exist when this is called.</summary>
@@ -22,6 +26,13 @@ static class MatchParts
             view.Attach(new AnimationSystem());
             view.Attach(new CharacterUIMain());
             view.Attach(new StateEffects());
+            view.Attach(new HitSounds());
+            if (view.Has<PlayerData>() || view.Has<TowerData>()) view.Attach(new CharacterSound());
+        }
+        if (view.Has<PlayerData>())
+        {
+            view.Attach(new PlayCommonSfx());
+            view.Attach(new GoldEffect());
         }
         if (view is not PooledEntityView) return;
         view.Attach(new EffectManager());

@@ -19,6 +19,10 @@ public sealed class UnitEvents : Component
         ItemRotation.Hear(this);
         ItemBezierCurve.Hear(this);
         Jump.Hear(this);
+        CharacterSound.Hear(this);
+        PlayCommonSfx.Hear(this);
+        HitSounds.Hear(this);
+        GoldEffect.Hear(this);
     }
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);

@@ -80,6 +80,14 @@ public sealed class PooledEntityViewUpdater : EntityViews
     /// <param name="seconds">until it goes out by itself; 0: it is over at once and only its end is seen</param>
     public PooledEntityView ShowEffect(string look, EntityView on, float seconds = float.PositiveInfinity)
     {
+        var view = ShowEffect(look, on.Ground, seconds);
+        view.Carrier = on;
+        view.FollowCarrier();
+        return view;
+    }
+
+    public PooledEntityView ShowEffect(string look, Vector2 at, float seconds)
+    {
         long id = AssetId.Of("fx/" + look);
         var view = (PooledEntityView?)_viewPool.GetPooledObject(id);
         if (view == null)
@@ -89,8 +97,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
             MatchParts.AttachTo(view);
         }
         view.OnBound();
-        view.Carrier = on;
-        view.FollowCarrier();
+        view.Ground = at;
         view.Component<AutoSwitchAnimation>()!.loopTime = seconds;
         return view;
     }

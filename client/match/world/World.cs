@@ -42,6 +42,11 @@ public sealed class World : Node
         return Center + new Vector2(IsMirrored ? -from.X : from.X, -from.Y / Depth);
     }
 
+    /// <summary>Where a sound comes from, for who sees the garden from this side.</summary>
+    public Vector2 Heard(Vector2 ground) => IsMirrored ? ground with { X = -ground.X } : ground;
+
+    public bool IsHeard(Vector2 ground) => Vector2.DistanceSquared(ground, Center) < Scene!.App.Sound.Far * Scene.App.Sound.Far;
+
     /// <summary>The shadow of somebody who is in the air.</summary>
     internal void DrawShade(Painter painter, Vector2 ground, float scale, float alpha)
     {

@@ -1,0 +1,229 @@
+using Velmora.Screen.Sound;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// What is heard of a hero, tower or palace. A hero says one thing at a time; others speak half as often as the local one;
+/// whom the fog hides makes no sound.
+/// </summary>
+public sealed unsafe class CharacterSound : Component
+{
+    static readonly Random chance = new();
+
+    SoundBehavior[] SoundBehaviors = [];
+    readonly List<FeedbackPlayer> voiceOvers = [], allSfx = [];
+    AudioSource voiceAudioSource = null!;
+    FogOfWarClient? fowClient;
+    bool isDead, isPress;
+    float voiceoverMovePlayTimed, fadeDuration, startVoiceTimeout;
+
+    EntityView View => (EntityView)Node;
+    bool IsHidden => fowClient != null && !fowClient.IsVisibleForLocals() || !View.World.IsHeard(View.Ground);
+
+    internal static void Hear(UnitEvents events)
+    {
+        events.To<CharacterSound, EventCancelSkill>(e => e.Owner, (me, _) => me.OnCancelSkill());
+        events.To<CharacterSound, EventPlayCompositeAnimation>(e => e.Owner, (me, e) => me.OnPlayCompositeAnimation(e.State, e.Type));
+        events.To<CharacterSound, EventStopSound>(e => e.Owner, (me, _) => me.StopAllSfx());
+        events.To<CharacterSound, EventCharacterState>(e => e.Owner, (me, e) => me.OnCharacterState(e.IsDead, e.Type));
+        events.To<CharacterSound, EventAbilityTriggeredPre>(e => e.Owner, (me, e) => me.OnAbilityTriggeredPre(e.Type));
+        events.To<CharacterSound, EventAbilityTriggered>(e => e.Owner, (me, e) => me.OnAbilityTriggered(e.Type, e.ReductionFactor));
+        events.To<CharacterSound, EventKillEnemy>(e => e.Owner, (me, e) => me.OnKillEnemy(e.Enemy));
+        events.To<CharacterSound, EventOnRevive>(e => e.Owner, (me, _) => me.voiceoverMovePlayTimed = -1);
+    }
+
+    protected override void OnCreate()
+    {
+        fowClient = View.Component<FogOfWarClient>();
+        startVoiceTimeout = 6 + chance.NextSingle() * 6;
+        voiceAudioSource = new(App.Sound);
+        SoundBehaviors = View.Get<CharacterData>().Type switch
+        {
+            UnitType.Tower => UnitSounds.OfBuilding(App, "TowerFalls"), UnitType.Base => UnitSounds.OfBuilding(App, "BaseFalls"),
+            _ => UnitSounds.OfHero(App, HeroSounds(HeroLooks.FolderOf(View.Entity))),
+        };
+        foreach (var behavior in SoundBehaviors)
+            foreach (var trigger in behavior.SoundTriggers)
+                if (trigger.Feedbacks is { } set) Sort(trigger, set);
+        ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.PLAY_VOICEOVER, OnPlayVoiceover);
+    }
+
+    /// <summary>A skin has its hero's voice.</summary>
+    static string HeroSounds(string look) => look.Split('_')[0];
+
+    void Sort(SoundTrigger trigger, FeedbackPlayer set)
+    {
+        if (!trigger.IsVoice) { allSfx.Add(set); return; }
+        voiceOvers.Add(set);
+        foreach (var feedback in set.Feedbacks)
+            if (feedback is SoundFeedback sound) sound.Source = voiceAudioSource;
+    }
+
+    protected override void OnDestroy()
+    {
+        ObjectEventDispatcher.dispatcher.RemoveEventListener(EventTypeName.PLAY_VOICEOVER, OnPlayVoiceover);
+        voiceAudioSource.Stop();
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (View.Frame is not { } frame) return;
+        if (fadeDuration > 0) fadeDuration -= time;
+        else if (!isPress) StopFeedbacks(Find(BehaviorType.Skill_1, TriggerType.SfxHold).Feedbacks);
+        if (voiceoverMovePlayTimed > 0) voiceoverMovePlayTimed -= time;
+        var controller = frame.Find<KCC>(View.Entity);
+        if (controller == null || voiceoverMovePlayTimed > 0 || frame.Global.GameTime.ToFloat() <= startVoiceTimeout || controller->Velocity.Length < AnimationSystem.MovingFrom) return;
+        Speak(BehaviorType.Move, TriggerType.VoiceoverIdle);
+        voiceoverMovePlayTimed = chance.Next(15, 20);
+    }
+
+    // ---- playing
+
+    SoundTrigger Find(BehaviorType behavior, TriggerType trigger) => SoundBehavior.Find(SoundBehaviors, behavior, trigger);
+
+    public void PlayFeedbacks(FeedbackPlayer? set, bool checkPlaying)
+    {
+        if (set == null || IsHidden || checkPlaying && set.IsPlaying) return;
+        set.Play(View.World.Heard(View.Ground));
+    }
+
+    public static void StopFeedbacks(FeedbackPlayer? set)
+    {
+        if (set is { IsPlaying: true }) set.Stop();
+    }
+
+    public void StopAllSfx()
+    {
+        foreach (var set in allSfx) StopFeedbacks(set);
+    }
+
+    /// <summary>A line is heard. One that nobody hears because of its chance keeps no other from being said.</summary>
+    public bool IsPlayVoiceover()
+    {
+        foreach (var set in voiceOvers)
+            if (set.IsPlaying && set.Feedbacks.Exists(static f => !f.MissedChance)) return true;
+        return false;
+    }
+
+    public void PlayVoiceover(FeedbackPlayer? set, EntityRef entity, float chance)
+    {
+        if (set == null || IsPlayVoiceover() || IsHidden) return;
+        foreach (var feedback in set.Feedbacks)
+            if (feedback is SoundFeedback) feedback.Chance = GameManager.IsLocalPlayer(entity, true) ? chance : chance * .5f;
+        set.Play(View.World.Heard(View.Ground));
+    }
+
+    public static float GetChance(FeedbackPlayer? set) => set?.Feedbacks.Find(static f => f is SoundFeedback)?.Chance ?? 0;
+
+    void Sound(BehaviorType behavior, TriggerType trigger, bool checkPlaying = true) => PlayFeedbacks(Find(behavior, trigger).Feedbacks, checkPlaying);
+
+    void Speak(BehaviorType behavior, TriggerType trigger)
+    {
+        var line = Find(behavior, trigger);
+        PlayVoiceover(line.Feedbacks, View.Entity, line.chance);
+    }
+
+    // ---- what happens
+
+    static BehaviorType? BehaviorOf(AbilityType type) => type switch
+    {
+        AbilityType.Attack => BehaviorType.Attack, AbilityType.Skill_1 => BehaviorType.Skill_1, AbilityType.Skill_2 => BehaviorType.Skill_2, AbilityType.Skill_3 => BehaviorType.Skill_3, _ => null,
+    };
+
+    void OnAbilityTriggeredPre(AbilityType type)
+    {
+        if (BehaviorOf(type) is { } behavior)
+        {
+            if (!isPress)
+            {
+                Sound(behavior, TriggerType.SfxPress);
+                Speak(behavior, TriggerType.VoiceoverPress);
+            }
+            if (behavior == BehaviorType.Skill_1) SetFades(false);
+            Sound(behavior, TriggerType.SfxHold);
+        }
+        isPress = true;
+    }
+
+    /// <summary>What sounds while skill 1 is held dies away when it is let go.</summary>
+    void SetFades(bool active)
+    {
+        foreach (var feedback in Find(BehaviorType.Skill_1, TriggerType.SfxHold).Feedbacks?.Feedbacks ?? [])
+        {
+            if (feedback is not SoundFadeFeedback fade) continue;
+            fade.Active = active;
+            if (!active) continue;
+            fade.Play(App, View.World.Heard(View.Ground));
+            fadeDuration = fade.FadeDuration;
+        }
+    }
+
+    void OnAbilityTriggered(AbilityType type, Fp reductionFactor)
+    {
+        if (isDead) return;
+        switch (type)
+        {
+            case AbilityType.Attack:
+                var blow = Find(BehaviorType.Attack, TriggerType.SfxRelease);
+                foreach (var feedback in blow.Feedbacks?.Feedbacks ?? [])
+                    if (feedback is SoundFeedback) feedback.InitialDelay = blow.delay / (1 + reductionFactor.ToFloat());
+                PlayFeedbacks(blow.Feedbacks, false);
+                Speak(BehaviorType.Attack, TriggerType.VoiceoverRelease);
+                break;
+            case AbilityType.Skill_1 or AbilityType.Skill_2 or AbilityType.Skill_3:
+                var skill = BehaviorOf(type)!.Value;
+                Sound(skill, TriggerType.SfxRelease);
+                Speak(skill, TriggerType.VoiceoverRelease);
+                if (skill == BehaviorType.Skill_1) SetFades(true);
+                break;
+            case AbilityType.Attack_Strengthen: Sound(BehaviorType.Attack, TriggerType.SfxStrengthen, false); break;
+            case AbilityType.Skill_1_Strengthen:
+                Sound(BehaviorType.Skill_1, TriggerType.SfxStrengthen);
+                Speak(BehaviorType.Skill_1, TriggerType.VoiceoverStrengthen);
+                break;
+            case AbilityType.Skill_2_Strengthen: Sound(BehaviorType.Skill_2, TriggerType.SfxStrengthen); break;
+            case AbilityType.Skill_3_Strengthen: Sound(BehaviorType.Skill_3, TriggerType.SfxStrengthen); break;
+        }
+        isPress = false;
+    }
+
+    void OnCancelSkill()
+    {
+        StopFeedbacks(Find(BehaviorType.Skill_1, TriggerType.SfxPress).Feedbacks);
+        isPress = false;
+    }
+
+    void OnPlayCompositeAnimation(CompositeAnimationState state, AbilityType type)
+    {
+        if (state != CompositeAnimationState.Start || type == AbilityType.Attack || BehaviorOf(type) is not { } behavior) return;
+        Sound(behavior, TriggerType.SfxRelease);
+        Speak(behavior, TriggerType.VoiceoverRelease);
+    }
+
+    void OnCharacterState(bool dead, UnitType type)
+    {
+        if (dead && !isDead)
+        {
+            if (type is UnitType.Base or UnitType.Tower) Sound(BehaviorType.Death, TriggerType.Explosion);
+            else
+            {
+                StopAllSfx();
+                Speak(BehaviorType.Death, TriggerType.VoiceoverIdle);
+            }
+        }
+        isDead = dead;
+    }
+
+    void OnKillEnemy(EntityRef enemy)
+    {
+        var victim = View.Frame == null ? null : View.Frame.Find<CharacterData>(enemy);
+        if (!isDead && victim != null && victim->Type == UnitType.Hero) Speak(BehaviorType.Kill, TriggerType.VoiceoverIdle);
+    }
+
+    void OnPlayVoiceover(UEvent e)
+    {
+        if (e.eventParams is PlayVoiceoverEventData line && line.entity == View.Entity) PlayVoiceover(line.voiceFeedbacks, line.entity, GetChance(line.voiceFeedbacks));
+    }
+}

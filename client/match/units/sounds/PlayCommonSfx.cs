@@ -1,0 +1,35 @@
+using Velmora.Screen.Sound;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>The sounds that all heroes share: a new level, the way home, healing, a purchase.</summary>
+public sealed unsafe class PlayCommonSfx : Component
+{
+    AudioSource recallAudioSource = null!;
+
+    EntityView View => (EntityView)Node;
+
+    internal static void Hear(UnitEvents events)
+    {
+        events.To<PlayCommonSfx, EventPlayCommonSfx>(e => e.Owner, (me, e) => me.Play(e.SfxType));
+        events.To<PlayCommonSfx, EventStopRecallSfx>(e => e.Owner, (me, _) => me.recallAudioSource.Stop());
+    }
+
+    protected override void OnCreate() => recallAudioSource = new(App.Sound);
+    protected override void OnDestroy() => recallAudioSource.Stop();
+
+    void Play(CommonSfxType type)
+    {
+        var unit = View.Frame == null ? null : View.Frame.Find<CharacterData>(View.Entity);
+        if (type is CommonSfxType.Recall or CommonSfxType.Recovery && (unit == null || unit->IsDead)) return;
+        if (type == CommonSfxType.SkillLevelUp && !GameManager.IsLocalPlayer(View.Entity, true)) return;
+        if (View.Component<FogOfWarClient>()?.IsVisibleForLocals() == false) return;
+        string clip = "match/" + type;
+        var place = View.World.Heard(View.Ground);
+        if (type != CommonSfxType.Recall) { App.Sound.Play(clip, place: place); return; }
+        (recallAudioSource.Clip, recallAudioSource.Place) = (clip, place);
+        recallAudioSource.Play();
+    }
+}

@@ -1,0 +1,57 @@
+namespace Velmora.Client.Match;
+
+public enum BehaviorType { Attack, Skill_1, Skill_2, Skill_3, Death, Move, Kill }
+
+public enum TriggerType { SfxRelease, SfxPress, SfxHold, SfxStrengthen, VoiceoverPress, VoiceoverRelease, VoiceoverIdle, Explosion, VoiceoverStrengthen }
+
+/// <summary>A sound and when it is heard. Later plays change the set; chance and delay stay as they were made.</summary>
+public sealed record SoundTrigger(TriggerType Type, FeedbackPlayer? Feedbacks, float chance = 100, float delay = 0)
+{
+    /// <summary>It comes out of the hero's mouth.</summary>
+    public bool IsVoice => Type is TriggerType.VoiceoverPress or TriggerType.VoiceoverRelease or TriggerType.VoiceoverIdle;
+}
+
+/// <summary>All sounds of one thing that a unit does.</summary>
+public sealed record SoundBehavior(BehaviorType Type, params SoundTrigger[] SoundTriggers)
+{
+    static readonly SoundTrigger none = new(TriggerType.SfxRelease, null);
+
+    public SoundTrigger Find(TriggerType type) => Array.Find(SoundTriggers, t => t.Type == type) ?? none;
+
+    public static SoundTrigger Find(SoundBehavior[] behaviors, BehaviorType behavior, TriggerType trigger)
+    {
+        foreach (var b in behaviors)
+            if (b.Type == behavior) return b.Find(trigger);
+        return none;
+    }
+}
+
+/// <summary>The sounds of the data, put together for each kind of unit.</summary>
+static class UnitSounds
+{
+    const float PitchSpread = .06f;
+
+    public static SoundBehavior[] OfHero(App app, string hero)
+    {
+        SoundTrigger Sound(TriggerType type, string name, float chance = 100, float spread = 0)
+        {
+            string clip = $"heroes/{hero}/{name}";
+            return new(type, app.Sound.Has(clip) ? new(app, new SoundFeedback { Clips = [clip], PitchSpread = spread, Chance = chance }) : null, chance);
+        }
+
+        SoundBehavior Skill(BehaviorType type, string name) => new(type, Sound(TriggerType.SfxRelease, name), Sound(TriggerType.SfxStrengthen, name), Sound(TriggerType.VoiceoverPress, "press", 60));
+
+        return
+        [
+            new(BehaviorType.Attack, Sound(TriggerType.SfxRelease, "attack", spread: PitchSpread), Sound(TriggerType.SfxStrengthen, "attack", spread: PitchSpread),
+                Sound(TriggerType.VoiceoverPress, "press", 12)),
+            Skill(BehaviorType.Skill_1, "skill_1"), Skill(BehaviorType.Skill_2, "skill_2"), Skill(BehaviorType.Skill_3, "skill_3"),
+            new(BehaviorType.Death, Sound(TriggerType.VoiceoverIdle, "death")), new(BehaviorType.Kill, Sound(TriggerType.VoiceoverIdle, "kill")),
+            new(BehaviorType.Move, Sound(TriggerType.VoiceoverIdle, "idle", 50)),
+        ];
+    }
+
+    /// <summary>Of towers and palaces one only hears how they fall.</summary>
+    public static SoundBehavior[] OfBuilding(App app, string falls) =>
+        [new(BehaviorType.Death, new SoundTrigger(TriggerType.Explosion, FeedbackPlayer.OfSound(app, "match/" + falls)))];
+}
