@@ -27,7 +27,7 @@ static class Program
         }
         try
         {
-            if (options.TryGetValue("--prepare", out var folder)) new ArtFiles(DataPath.Of("art"), folder).PrepareAll();
+            if (options.TryGetValue("--prepare", out var folder)) new ArtFiles(DataPath.Of("art"), folder, DataPath.Of("heroes")).PrepareAll();
             else Open(options);
             return 0;
         }

@@ -49,16 +49,16 @@ public sealed class App : IDisposable
 {
     public App(Preferences? preferences = null, bool silent = false)
     {
-        var art = DataPath.Of("art");
-        Art = new(art);
-        Looks = new(art, Art);
-        Texts = new(DataPath.Of("texts"));
+        var heroes = DataPath.Of("heroes");
+        Art = new(DataPath.Of("art"), heroes: heroes);
+        Looks = new(Art);
+        Texts = new(DataPath.Of("texts"), heroes);
         Screens = new(DataPath.Of("screens"), Texts);
         Preferences = preferences ?? new();
         Stage = new();
         Keys = new(Stage);
         Scenes = new(this);
-        Sound = new(DataPath.Of("sounds"), silent);
+        Sound = new(DataPath.Of("sounds"), silent, heroes);
     }
 
     public Stage Stage { get; }

@@ -38,6 +38,13 @@ public sealed class DataFolder(string root) : IDataReader
 
     public bool Has(string path) => File.Exists(Path.Combine(Root, path));
 
+    /// <summary>Whether a file is there; complains where it is asked for when it isn't.</summary>
+    public bool Need(DataNode at, string path)
+    {
+        if (!Has(path)) Complain(at, $"data/{path} is missing; make it");
+        return Has(path);
+    }
+
     public void Complain(DataNode at, string mend)
     {
         lock (Complaints) Complaints.Add($"{at}: {mend}");

@@ -11,7 +11,8 @@ namespace Velmora.Screen.Pictures;
 /// Reads SVG files. Understanding one takes up to a second, drawing it a millisecond: so what was understood is kept
 /// in the user's folder and read back as long as the file stays the same. Safe from any thread.
 /// </summary>
-public sealed partial class ArtFiles(string art, string? kept = null)
+/// <param name="heroes">the folder of all heroes: what only one of them has lies in his own</param>
+public sealed partial class ArtFiles(string art, string? kept = null, string? heroes = null)
 {
     static readonly XNamespace svg = "http://www.w3.org/2000/svg";
     static readonly ParallelOptions half = new() { MaxDegreeOfParallelism = Math.Max(1, Environment.ProcessorCount / 2) };
@@ -21,6 +22,7 @@ public sealed partial class ArtFiles(string art, string? kept = null)
 
     readonly ConcurrentDictionary<string, Lazy<Artwork>> read = new();
     readonly ArtStore store = new(kept);
+    readonly Dictionary<string, string> ofHeroes = heroes == null ? [] : FindOwn(heroes);
 
     /// <summary>A file of the art folder, without its ending, as one picture.</summary>
     public Artwork Whole(string name) => read.GetOrAdd(name, n => new(() => Read(n, true, false))).Value;
@@ -31,22 +33,35 @@ public sealed partial class ArtFiles(string art, string? kept = null)
     /// <summary>Understands every drawing that is not yet kept, so that a first start is as quick as any other.</summary>
     public void PrepareAll()
     {
-        Parallel.ForEach(Directory.GetFiles(art, "*.svg", SearchOption.AllDirectories), half, file =>
+        var shared = Directory.GetFiles(art, "*.svg", SearchOption.AllDirectories).Select(file => Path.GetRelativePath(art, file)[..^4].Replace('\\', '/'));
+        Parallel.ForEach([.. shared, .. ofHeroes.Keys], half, name =>
         {
-            var text = File.ReadAllText(file);
-            var name = Path.GetRelativePath(art, file)[..^4].Replace('\\', '/');
+            var text = File.ReadAllText(PathOf(name, ".svg"));
             bool apart = text.Contains("data-pivot") || text.Contains("data-rect");
             if (!store.Has(ArtStore.Key(text, !apart))) Read(name, !apart, false);
             if (apart && foe.Keys.Any(text.Contains)) Read(name, false, true);
         });
     }
 
-    public bool Exists(string name) => File.Exists(PathOf(name));
-    string PathOf(string name) => Path.Combine(art, name + ".svg");
+    public bool Exists(string name) => File.Exists(PathOf(name, ".svg"));
+    internal string PathOf(string name, string ending) => (ofHeroes.GetValueOrDefault(name) ?? Path.Combine(art, name)) + ending;
+
+    // "puppets/lizi_1" is look_1 in the folder of lizi, "icons/lizi_2" is icon_2, "fx/nut" is fx/nut.
+    static Dictionary<string, string> FindOwn(string heroes)
+    {
+        var found = new Dictionary<string, string>();
+        foreach (var folder in Directory.GetDirectories(heroes))
+            foreach (var file in Directory.GetFiles(folder, "*.svg", SearchOption.AllDirectories))
+            {
+                string hero = Path.GetFileName(folder), name = Path.GetFileNameWithoutExtension(file);
+                found[Path.GetDirectoryName(file) != folder ? "fx/" + name : name.StartsWith("icon") ? "icons/" + hero + name[4..] : "puppets/" + hero + name[4..]] = file[..^4];
+            }
+        return found;
+    }
 
     Artwork Read(string name, bool whole, bool ofFoe)
     {
-        var text = File.ReadAllText(PathOf(name));
+        var text = File.ReadAllText(PathOf(name, ".svg"));
         if (ofFoe) text = Colours().Replace(text, static m => foe.GetValueOrDefault(m.Value, m.Value));
         var key = ArtStore.Key(text, whole);
         if (store.Load(key) is { } known) return known;

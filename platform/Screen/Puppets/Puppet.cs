@@ -41,7 +41,7 @@ public sealed class Puppet
 /// <summary>
 /// The looks of the art folder: "puppets/dianmao", "battle/tower", "fx/claw"; with "!" behind it in the colours of foes.
 /// </summary>
-public sealed class PuppetFiles(string art, ArtFiles files)
+public sealed class PuppetFiles(ArtFiles files)
 {
     static readonly Dictionary<string, string> loose = [];
 
@@ -78,7 +78,7 @@ public sealed class PuppetFiles(string art, ArtFiles files)
         return look;
     }
 
-    string FileOf(string look) => Path.Combine(art, look + ".json");
+    string FileOf(string look) => files.PathOf(look, ".json");
 
     Dictionary<string, Clip> Motion(string name)
     {

@@ -3,11 +3,12 @@ using Microsoft.Xna.Framework.Audio;
 namespace Velmora.Screen.Sound;
 
 /// <summary>
-/// All that is heard. Files lie in data/sounds and are named without their ending: <c>app.Sound.Play("ui/SaleSound")</c>.
+/// All that is heard. Files lie in data/sounds and are named without their ending: <c>app.Sound.Play("ui/SaleSound")</c>;
+/// "heroes/lizi/attack" lies in the folder of that hero.
 /// Whoever needs to stop, fade or wait for a sound keeps an <see cref="AudioSource"/>. Without a sound device everything
 /// runs as always, in silence; <paramref name="silent"/> asks for that.
 /// </summary>
-public sealed class Speaker(string folder, bool silent = false) : IDisposable
+public sealed class Speaker(string folder, bool silent = false, string? heroes = null) : IDisposable
 {
     const int MostAlike = 3;
     const double Shortest = .05;
@@ -52,7 +53,7 @@ public sealed class Speaker(string folder, bool silent = false) : IDisposable
 
     string? FileOf(string name)
     {
-        var file = Path.Combine(folder, name);
+        var file = heroes != null && name.Split('/') is ["heroes", var hero, var sound] ? Path.Combine(heroes, hero, "sounds", sound) : Path.Combine(folder, name);
         return File.Exists(file + ".ogg") ? file + ".ogg" : File.Exists(file + ".wav") ? file + ".wav" : null;
     }
 

@@ -1,7 +1,7 @@
 namespace Velmora.Screen.Text;
 
 /// <summary>
-/// Every text of the game in its five languages, from the tab-separated files of a folder. The simplified Chinese source
+/// Every text of the game in its five languages, from the tab-separated files of some folders. The simplified Chinese source
 /// is the key; where its readers see something else, that stands in the last column behind " = ".
 /// </summary>
 public sealed class TextTable
@@ -11,10 +11,9 @@ public sealed class TextTable
     readonly Dictionary<string, string[]> texts = [];
     int column;
 
-    public TextTable(string folder)
+    public TextTable(params string[] folders)
     {
-        if (!Directory.Exists(folder)) return;
-        foreach (var file in Directory.GetFiles(folder, "*.tsv").Order(StringComparer.Ordinal))
+        foreach (var file in folders.Where(Directory.Exists).SelectMany(f => Directory.GetFiles(f, "*.tsv", SearchOption.AllDirectories).Order(StringComparer.Ordinal)))
             foreach (var line in File.ReadLines(file).Skip(1))
             {
                 var cells = line.Split('\t');

@@ -7,7 +7,7 @@ namespace Velmora.Sim;
 sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Content content)
 {
     const int Columns = 6;
-    static readonly string[] Tables = ["texts/game.tsv", "texts/screens.tsv"];
+    const string Common = "texts/game.tsv";
 
     /// <summary>Passives whose description is the same on every commodity.</summary>
     static readonly string[] Shared = ["重伤", "回魂", "英勇奖赏"];
@@ -16,10 +16,12 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
 
     public void Run()
     {
-        foreach (string table in Tables) ReadTable(table);
+        ReadTable(Common);
+        ReadTable("texts/screens.tsv");
         foreach (var hero in content.Heroes)
         {
             var at = data.Read($"heroes/{hero.Folder}/hero.json");
+            ReadTable($"heroes/{hero.Folder}/words.tsv", at);
             Need(at["HeroName"] ?? at, hero.HeroName);
             for (int i = 0; i < hero.Skins.Length; i++) Need(at["Skins"]!.Items[i], hero.Skins[i].Name);
             for (int i = 0; i < hero.Skills.Length; i++) Need(at["Skills"]!.Items[i], hero.Skills[i].Name, hero.Skills[i].Name + "描述");
@@ -37,8 +39,9 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
         }
     }
 
-    void ReadTable(string path)
+    void ReadTable(string path, DataNode? askedBy = null)
     {
+        if (askedBy != null && !data.Need(askedBy, path)) return;
         int number = 0;
         foreach (string line in File.ReadLines(Path.Combine(data.Root, path)))
         {
@@ -61,6 +64,6 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
     void Need(DataNode at, params ReadOnlySpan<string> names)
     {
         foreach (string name in names)
-            if (!terms.Contains(name)) data.Complain(at, $"no row of {Tables[0]} has the words for \"{name}\"; add one");
+            if (!terms.Contains(name)) data.Complain(at, $"no row of {(at.File.StartsWith("data/heroes/") ? "words.tsv" : Common)} has the words for \"{name}\"; add one");
     }
 }

@@ -32,7 +32,7 @@ public sealed class PuppetTests : IDisposable
               "body": [ { "f": 0, "x": 0, "a": 1 }, { "f": 4, "x": 40, "a": 0.5, "e": "lin" } ], "head": [ { "f": 0, "r": 90 } ],
               "mark": [ { "f": 0, "a": 1, "z": -5 } ], "face": [ { "f": 0, "v": "face" }, { "f": 2, "v": "face_happy" } ] } } } }
             """);
-        files = new(art, new ArtFiles(art, Path.Combine(art, "kept")));
+        files = new(new ArtFiles(art, Path.Combine(art, "kept")));
     }
 
     public void Dispose() => folder.Delete(true);

@@ -89,7 +89,7 @@ public sealed class ScreensTests : IDisposable
     [Fact]
     public void Every_screen_of_the_game_opens_in_all_its_faces_and_languages()
     {
-        var texts = new TextTable(DataPath.Of("texts"));
+        var texts = new TextTable(DataPath.Of("texts"), DataPath.Of("heroes"));
         var real = new Screens(DataPath.Of("screens"), texts);
         var narrow = new List<string>();
         foreach (var language in TextTable.Languages)

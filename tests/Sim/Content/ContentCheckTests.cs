@@ -40,11 +40,11 @@ public class ContentCheckTests
     [InlineData("map/garden.json", "[-41, 7.75]", "[-51, 7.75]", "must lie in a later column")]
     [InlineData("map/garden.json", "[-74, 1.1875]", "[-74, 1.19]", "no multiple of 1/16")]
     // words and looks
-    [InlineData("texts/game.tsv", "\tSpear Point\t", "\t\t", "a row has 6 cells")]
-    [InlineData("texts/game.tsv", "{0} magic damage that marks", "magic damage that marks", "the same {0} must stand")]
+    [InlineData("heroes/huamulan/words.tsv", "\tSpear Point\t", "\t\t", "a row has 6 cells")]
+    [InlineData("heroes/hunmo/words.tsv", "{0} magic damage that marks", "magic damage that marks", "the same {0} must stand")]
     [InlineData("heroes/huamulan/hero.json", "\"点枪\"", "\"点抢\"", "has the words for \"点抢\"")]
     [InlineData("heroes/huamulan/hero.json", "\"spear_point\"", "\"spear_pint\"", "no look spear_pint.svg")]
-    [InlineData("art/fx/spear_point.json", "\"loop\":{", "\"lop\":{", "nobody plays a clip lop")]
+    [InlineData("heroes/huamulan/fx/spear_point.json", "\"loop\":{", "\"lop\":{", "nobody plays a clip lop")]
     public void Names_file_line_and_mend(string file, string right, string wrong, string mend)
     {
         using var copy = new DataCopy(Data);
@@ -54,9 +54,9 @@ public class ContentCheckTests
 
     /// <summary>What is missing is told where the data ask for it.</summary>
     [Theory]
-    [InlineData("sounds/heroes/huamulan/kill.ogg", "heroes/huamulan/hero.json", "{")]
-    [InlineData("art/icons/huamulan_2.svg", "heroes/huamulan/hero.json", "\"Skills\"")]
-    [InlineData("art/puppets/huamulan_1.svg", "heroes/huamulan/hero.json", "\"Skins\"")]
+    [InlineData("heroes/huamulan/sounds/kill.ogg", "heroes/huamulan/hero.json", "{")]
+    [InlineData("heroes/huamulan/icon_2.svg", "heroes/huamulan/hero.json", "\"Skills\"")]
+    [InlineData("heroes/huamulan/look_1.svg", "heroes/huamulan/hero.json", "\"Skins\"")]
     [InlineData("art/items/1303.svg", "equipment/commodities.json", "\"1303\"")]
     public void Names_what_is_missing(string file, string askedBy, string at)
     {
