@@ -10,7 +10,8 @@ sealed class CrowdScene : Scene
 
     protected override void OnCreate()
     {
-        var heroes = Directory.GetFiles(Screen.Storage.DataPath.Of("art", "puppets"), "*.json").Select(f => Path.GetFileNameWithoutExtension(f)!).Where(n => n is not ("rig" or "emote")).Order().ToArray();
+        var heroes = Directory.GetDirectories(Screen.Storage.DataPath.Of("heroes")).Select(f => Path.GetFileName(f)).Order()
+            .Concat(["minion_soldier", "minion_mage", "minion_tank", "minion_super"]).ToArray();
         string[] clips = ["walk", "attack", "idle", "skill_1"];
         for (int i = 0; i < 100; i++)
         {
