@@ -20,21 +20,31 @@ static class MatchParts
     /// <summary>What a unit or skill object shows and plays. Its frame and components exist when this is called.</summary>
     public static void AttachTo(EntityView view)
     {
+        if (view is PooledEntityView) AttachToObject(view);
+        else if (view.Has<CharacterData>()) AttachToUnit(view);
+        else if (view.Has<Fruit>()) view.Attach(new FruitAnimation());
+        else if (view.Has<Sim.Grass>()) view.Attach(new Grass());
+        else if (view.Has<MovablePassage>()) view.Attach(new Gate());
+        else view.Attach(new Scenery());
+    }
+
+    static void AttachToUnit(EntityView view)
+    {
         view.Attach(new FogOfWarClient());
-        if (view.Has<CharacterData>())
-        {
-            view.Attach(new AnimationSystem());
-            view.Attach(new CharacterUIMain());
-            view.Attach(new StateEffects());
-            view.Attach(new HitSounds());
-            if (view.Has<PlayerData>() || view.Has<TowerData>()) view.Attach(new CharacterSound());
-        }
-        if (view.Has<PlayerData>())
-        {
-            view.Attach(new PlayCommonSfx());
-            view.Attach(new GoldEffect());
-        }
-        if (view is not PooledEntityView) return;
+        view.Attach(new AnimationSystem());
+        view.Attach(new InvisibleManager());
+        view.Attach(new CharacterUIMain());
+        view.Attach(new StateEffects());
+        view.Attach(new HitSounds());
+        if (view.Has<PlayerData>() || view.Has<TowerData>()) view.Attach(new CharacterSound());
+        if (!view.Has<PlayerData>()) return;
+        view.Attach(new PlayCommonSfx());
+        view.Attach(new GoldEffect());
+    }
+
+    static void AttachToObject(EntityView view)
+    {
+        view.Attach(new FogOfWarClient());
         view.Attach(new EffectManager());
         view.Attach(new ItemRotation());
         view.Attach(new ItemBezierCurve());

@@ -29,7 +29,7 @@ public sealed unsafe partial class AnimationSystem : Component
     public bool isDead { get; private set; }
 
     Fp moveAnimSpeed, animationTime, abilityDuration, reductionFactor, frameTime;
-    bool isStunned, isAirborne, isPlayPreAnim, isGone;
+    bool isStunned, isAirborne, isPlayPreAnim, isMortal, isGone;
     CompositeAnimationState compositeAnimationState;
 
     EntityView View => (EntityView)Node;
@@ -40,7 +40,9 @@ public sealed unsafe partial class AnimationSystem : Component
     {
         playerCharacter = View.Has<PlayerData>();
         var bus = ObjectEventDispatcher.dispatcher;
-        if (View.Has<CharacterData>() && View.Get<CharacterData>().Type == UnitType.Minion)
+        var type = View.Get<CharacterData>().Type;
+        isMortal = type is UnitType.Minion or UnitType.NPC;
+        if (type == UnitType.Minion)
         {
             // He is gone in the tick in which he dies: his picture still falls over.
             View.IsKept = true;
@@ -82,14 +84,15 @@ public sealed unsafe partial class AnimationSystem : Component
         UpdateBaseDestruction();
         if (View.Frame is { } frame && frame.Has<KCC>(View.Entity)) Follow(frame, CharacterProxy.Resolve(frame, View.Entity));
         Clip.Update(time);
-        if (isGone) FadeAway(time);
+        if (isMortal && isDead && Clip.IsEnded || isGone && !isDead) FadeAway(time);
     }
 
+    /// <summary>Mice and creatures don't come back.</summary>
     void FadeAway(float time)
     {
-        if (isDead && !Clip.IsEnded) return;
-        Clip.Alpha -= time * 4;
-        if (Clip.Alpha <= 0) View.Destroy();
+        if (Clip.Alpha == 1) PooledEntityViewUpdater.Instance?.ShowEffect("death_puff", View.Ground, 0);
+        Clip.Alpha = Math.Max(0, Clip.Alpha - time * 4);
+        if (Clip.Alpha == 0 && isGone) View.Destroy();
     }
 
     void Follow(Frame frame, in CharacterProxy unit)

@@ -23,6 +23,7 @@ public sealed class UnitEvents : Component
         PlayCommonSfx.Hear(this);
         HitSounds.Hear(this);
         GoldEffect.Hear(this);
+        FruitAnimation.Hear(this);
     }
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);

@@ -82,6 +82,9 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
 
     internal void Follow() => (Anchor, At) = (Vector2.Zero, World.ToCanvas(Ground, Height));
 
+    /// <summary>Takes its place among all that stands upright, the farthest first.</summary>
+    internal virtual void Collect(List<IStanding> standing) => standing.Add(this);
+
     /// <summary>What lies on the ground, below everybody.</summary>
     internal virtual void DrawGround(Painter painter) { }
 

@@ -21,6 +21,9 @@ public enum EffectKind
 
     /// <summary>Runs from one to another.</summary>
     Line,
+
+    /// <summary>Lies about and waits to be taken.</summary>
+    Thing,
 }
 
 /// <summary>
@@ -58,7 +61,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
 
     public static EffectKind KindOf(Puppet look) => (look.Ground.X, look.Ground.Y) switch
     {
-        (320, 320) => EffectKind.Area, (320, 560) => EffectKind.OnUnit, (80, 150) => EffectKind.Mark, (20, 40) => EffectKind.Line, _ => EffectKind.Shot,
+        (320, 320) => EffectKind.Area, (320, 560) => EffectKind.OnUnit, (80, 150) => EffectKind.Mark, (20, 40) => EffectKind.Line, (130, 246) => EffectKind.Thing, _ => EffectKind.Shot,
     };
 
     /// <summary>Gives the view back: called when its last clip has ended.</summary>
@@ -70,7 +73,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     }
 
     /// <summary>The size of its kind; on a unit it is as large as he.</summary>
-    public void SetSize() => LookScale = Kind switch { EffectKind.OnUnit or EffectKind.Mark => .3f, _ => .5f };
+    public void SetSize() => LookScale = Kind switch { EffectKind.OnUnit or EffectKind.Mark => .3f, EffectKind.Thing => .34f, _ => .5f };
 
     public void SetRadius(float units) => LookScale = units * 62 / AreaRadius;
 
@@ -85,10 +88,10 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     /// <summary>Just behind its carrier lies one part of it, just before him the other.</summary>
     public override float SortingY => Kind == EffectKind.OnUnit ? Ground.Y - .01f : Ground.Y;
 
-    internal void Collect(List<IStanding> standing)
+    internal override void Collect(List<IStanding> standing)
     {
         if (Kind is EffectKind.OnUnit) standing.Add(behind ??= new(this));
-        if (Kind is EffectKind.OnUnit or EffectKind.Shot or EffectKind.Line) standing.Add(this);
+        if (Kind is EffectKind.OnUnit or EffectKind.Shot or EffectKind.Line or EffectKind.Thing) standing.Add(this);
     }
 
     sealed class Shade(PooledEntityView view) : IStanding

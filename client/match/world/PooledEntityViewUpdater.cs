@@ -49,6 +49,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
         }
         if (!App.Looks.Exists(look)) { Log.Error($"there is no look {look} for {prototype}"); return null; }
         EntityView view = isUnit ? new CharacterEntityView(entity, prototype)
+            : look == "battle/fountain" ? new FlatView(entity, prototype) : look == "battle/bush" ? new BushView(entity, prototype)
             : !frame.Has<ItemData>(entity) ? new EntityView(entity, prototype)
             : prototype.Id == frame.Config.Recall.Id ? new RecallEntityView(entity, prototype) : new PooledEntityView(entity, prototype);
         SetSide(frame, view, look);

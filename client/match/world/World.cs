@@ -11,6 +11,9 @@ public sealed class World : Node
 {
     public const float Depth = .707f;
 
+    /// <summary>So far beyond the edge something may stand and still be seen.</summary>
+    const float Margin = 8;
+
     readonly List<EntityView> views = [];
     readonly List<IStanding> standing = [];
     SpriteClipPlayer? shade;
@@ -59,11 +62,10 @@ public sealed class World : Node
         Ground?.DrawBelow(painter);
         views.Clear();
         standing.Clear();
+        float half = Inner.X / 2 / Unit + Margin;
         foreach (var kid in Kids)
-            if (kid is EntityView { Visible: true } view) views.Add(view);
-        foreach (var view in views)
-            if (view is PooledEntityView effect) effect.Collect(standing);
-            else standing.Add(view);
+            if (kid is EntityView { Visible: true } view && Math.Abs(view.Ground.X - Center.X) < half) views.Add(view);
+        foreach (var view in views) view.Collect(standing);
         Ground?.Collect(standing);
         standing.Sort(static (a, b) => b.SortingY.CompareTo(a.SortingY));
         foreach (var view in views) view.DrawGround(painter);

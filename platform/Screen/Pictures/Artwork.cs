@@ -23,7 +23,7 @@ public sealed class Part
     public bool Flat { get; init; }
 
     /// <summary>Lies over the units, not under them.</summary>
-    public bool IsAbove => Id == "motes" || Id.EndsWith("_front");
+    public bool IsAbove => Id is "motes" or "front" || Id.EndsWith("_front");
 }
 
 /// <summary>A drawing made of lines: drawn at any size without loss.</summary>

@@ -1,0 +1,29 @@
+using Velmora.Sim;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Who hides is pale for his friends and not there for his foes; who stands in a bush is pale.</summary>
+public sealed class InvisibleManager : Component
+{
+    const float Pale = .5f;
+
+    AnimationSystem? animation;
+
+    EntityView View => (EntityView)Node;
+
+    protected override void OnCreate() => animation = View.Component<AnimationSystem>();
+
+    protected override void OnUpdate(float time)
+    {
+        if (!View.Has<CharacterData>() || ForOfWar.Instance is not { } fog) return;
+        ref readonly var unit = ref View.Get<CharacterData>();
+        var clip = View.Player!;
+        if (unit.Invisible.IsInvisible)
+        {
+            if (unit.TeamID != fog.teamID) clip.Alpha = MatchSimulation.Mode == RunMode.Spectating ? Pale : 0;
+            else if (clip.Alpha == 1) clip.Alpha = Pale;
+        }
+        else if (unit.InTheGrass) clip.Alpha = Pale;
+        else if (clip.Alpha < 1 && animation is { isHide: false, isDead: false }) clip.Alpha = 1;
+    }
+}

@@ -1,0 +1,47 @@
+using Velmora.Screen.Drawing;
+using Velmora.Screen.Puppets;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Something in which one stands, not before or behind it.</summary>
+public sealed class FlatView(EntityRef entity, EntityPrototype prototype) : EntityView(entity, prototype)
+{
+    internal override void Collect(List<IStanding> standing) { }
+    internal override void DrawGround(Painter painter) => DrawBody(painter);
+}
+
+/// <summary>A bush: who is in it stands behind its front leaves and before the others. A long one is several in a row.</summary>
+public sealed class BushView : EntityView
+{
+    const float Wide = 2.3f, Thick = .6f;
+
+    readonly Leaves back, front;
+    readonly int count;
+
+    public BushView(EntityRef entity, EntityPrototype prototype) : base(entity, prototype)
+    {
+        (back, front) = (new(this, Layer.Below, Thick), new(this, Layer.Above, -Thick));
+        count = Has<PhysicsCollider2D>() ? Math.Max(1, (int)(Get<PhysicsCollider2D>().Extents.X.ToFloat() * 2 / Wide)) : 1;
+    }
+
+    sealed class Leaves(BushView bush, Layer layer, float behind) : IStanding
+    {
+        public float SortingY => bush.Ground.Y + behind;
+
+        public void DrawBody(Painter painter)
+        {
+            for (int i = 0; i < bush.count; i++)
+            {
+                var at = bush.Ground + new Vector2((i - (bush.count - 1) / 2f) * Wide, 0);
+                bush.Player!.Draw(painter, bush.World.ToCanvas(at) + bush.World.Place.At, bush.Density, layer: layer);
+            }
+        }
+    }
+
+    internal override void Collect(List<IStanding> standing)
+    {
+        standing.Add(back);
+        standing.Add(front);
+    }
+}
