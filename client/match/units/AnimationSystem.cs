@@ -67,6 +67,9 @@ public sealed unsafe partial class AnimationSystem : Component
     {
         if (!IsLocal) return;
         if (TopDownCameraController.Instance is { } camera) camera.Target = View;
+        // Everybody sees his own palace on the left.
+        View.World.IsMirrored = View.Get<CharacterData>().TeamID == 1 && !MatchSimulation.IsWatching;
+        if (GameManager.Instance is { } manager) manager.isMirrorFlip = View.World.IsMirrored;
         InputManager.Instance?.Init(View.Entity);
     }
 

@@ -7,8 +7,16 @@ namespace Velmora.Client.Match;
 /// <summary>Something in which one stands, not before or behind it.</summary>
 public sealed class FlatView(EntityRef entity, EntityPrototype prototype) : EntityView(entity, prototype)
 {
+    /// <summary>The second half of the garden is the mirror image of the first.</summary>
+    const float Middle = -11;
+
     internal override void Collect(List<IStanding> standing) { }
-    internal override void DrawGround(Painter painter) => DrawBody(painter);
+
+    internal override void DrawGround(Painter painter)
+    {
+        FaceRight = Ground.X < Middle;
+        DrawBody(painter);
+    }
 }
 
 /// <summary>A bush: who is in it stands behind its front leaves and before the others. A long one is several in a row.</summary>

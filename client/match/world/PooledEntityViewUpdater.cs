@@ -33,6 +33,7 @@ public sealed class ViewPool
 public sealed class PooledEntityViewUpdater : EntityViews
 {
     readonly ViewPool _viewPool = new();
+    int side;
 
     public static new PooledEntityViewUpdater? Instance => EntityViews.Instance as PooledEntityViewUpdater;
 
@@ -62,12 +63,22 @@ public sealed class PooledEntityViewUpdater : EntityViews
 
     static float ScaleOf(string look) => look switch { "battle/bush" => .44f, "battle/fruit" => .34f, _ => .5f };
 
+    /// <summary>Whose eyes it is seen with is known only when the local hero has come.</summary>
+    protected override void OnUpdate(float time)
+    {
+        base.OnUpdate(time);
+        if (MatchSimulation.Predicted is not { } frame || ForOfWar.Instance is not { } fog || fog.teamID == side) return;
+        side = fog.teamID;
+        for (int i = 0; i < Count; i++)
+            if (this[i] is { Player: { } clip } view) SetSide(frame, view, clip.Look.Name.TrimEnd('!'));
+    }
+
     /// <summary>What belongs to the other side is red.</summary>
     void SetSide(Frame frame, EntityView view, string look)
     {
         int team = frame.Has<CharacterData>(view.Entity) ? frame.Has<PlayerData>(view.Entity) ? -1 : frame.Get<CharacterData>(view.Entity).TeamID
             : frame.Has<ItemData>(view.Entity) ? frame.Get<ItemData>(view.Entity).TeamID : -1;
-        var puppet = App.Looks.Get(team >= 0 && team != GameManager.GetLocalEntityTeamID() ? look + "!" : look);
+        var puppet = App.Looks.Get(team >= 0 && team != side ? look + "!" : look);
         if (view.Player == null) view.Player = new SpriteClipPlayer(puppet);
         else view.Player.Look = puppet;
     }
