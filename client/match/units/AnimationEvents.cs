@@ -22,6 +22,10 @@ public sealed unsafe partial class AnimationSystem
         events.To<AnimationSystem, EventAbilityTriggeredPre>(e => e.Owner, (me, e) => me.OnAbilityTriggeredPre(e.Type, e.AnimationTime));
         events.To<AnimationSystem, EventPlayCompositeAnimation>(e => e.Owner, (me, e) => me.OnPlayCompositeAnimation(e));
         events.To<AnimationSystem, EventOnRevive>(e => e.Owner, (me, _) => (me.isDead, me.compositeAnimationState) = (false, CompositeAnimationState.None));
+        events.To<AnimationSystem, EventShowSkillShotTarget>(e => e.Owner, (me, e) =>
+        {
+            if (me.IsLocal) me.View.World.Target = e.Target;
+        });
         events.ToAll<AnimationSystem, EventGameEnded>((me, e) => me.OnGameEnded(e.VictoriousTeam));
     }
 
@@ -183,9 +187,15 @@ public sealed unsafe partial class AnimationSystem
             }
         }
         isDead = dead;
+        if (IsLocal && !hasEnded) CountdownUI.Instance?.Show(dead && !MatchSimulation.IsWatching);
     }
 
-    void OnGameEnded(int winner) => baseExplodeTime = winner == 0 ? (Fp)1.25 : (Fp)1.75;
+    void OnGameEnded(int winner)
+    {
+        baseExplodeTime = winner == 0 ? (Fp)1.25 : (Fp)1.75;
+        hasEnded = true;
+        CountdownUI.Instance?.Show(false);
+    }
 
     void OnScreenView(UEvent e) { }
 

@@ -4,7 +4,10 @@ using Velmora.Simulation;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A unit: it glides, but jumps when it is put somewhere. A hero stands in a ring that tells his side.</summary>
+/// <summary>
+/// A unit: it glides, but jumps when it is put somewhere. A hero stands in a ring that tells his side; another ring shows
+/// whom the local hero strikes.
+/// </summary>
 public sealed class CharacterEntityView(EntityRef entity, EntityPrototype prototype) : EntityView(entity, prototype)
 {
     public override void ApplyTransform(in EntityTransform to)
@@ -15,16 +18,21 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     internal override void DrawGround(Painter painter)
     {
-        float alpha = LookAlpha * Player!.Alpha;
-        if (alpha <= 0 || !Has<PlayerData>()) return;
+        if (LookAlpha <= 0 || Player!.Alpha <= 0 || !Has<CharacterData>()) return;
         ref readonly var unit = ref Get<CharacterData>();
         if (unit.IsDead) return;
-        bool isOwn = GameManager.IsLocalPlayer(Entity, true), isFriend = unit.TeamID == ForOfWar.Instance?.teamID;
-        if (painter.Book.Piece(isOwn ? "foot_ring_own" : "foot_ring") is not { } piece) return;
         var colours = UISettings.Default;
-        var tint = isOwn ? Color.White : isFriend ? colours.HeroFriendTeamHealthColor : colours.HeroEnemyTeamHealthColor;
-        var size = piece.Rect!.Value.Size * (World.Unit / 62);
-        painter.Picture(painter.Book.Whole(piece, painter.K), new Box(World.ToCanvas(Ground) + World.Place.At - size / 2, size), tint * alpha);
+        if (World.Target == Entity) DrawRing(painter, "foot_ring", colours.TargetColor, unit.Type switch { UnitType.Minion => .8f, UnitType.Tower => 2.2f, UnitType.Base => 3, _ => 1.25f });
+        if (unit.Type != UnitType.Hero) return;
+        if (GameManager.IsLocalPlayer(Entity, true)) DrawRing(painter, "foot_ring_own", Color.White, 1);
+        else DrawRing(painter, "foot_ring", unit.TeamID == ForOfWar.Instance?.teamID ? colours.HeroFriendTeamHealthColor : colours.HeroEnemyTeamHealthColor, 1);
+    }
+
+    void DrawRing(Painter painter, string name, Color tint, float scale)
+    {
+        if (painter.Book.Piece(name) is not { } piece) return;
+        var size = piece.Rect!.Value.Size * (World.Unit / 62 * scale);
+        painter.Picture(painter.Book.Whole(piece, painter.K), new Box(World.ToCanvas(Ground) + World.Place.At - size / 2, size), tint * (LookAlpha * Player!.Alpha));
     }
 }
 

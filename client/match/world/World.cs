@@ -1,5 +1,6 @@
 using Velmora.Screen.Drawing;
 using Velmora.Screen.Puppets;
+using Velmora.Simulation;
 
 namespace Velmora.Client.Match;
 
@@ -31,6 +32,9 @@ public sealed class World : Node
     public float Unit => Inner.Y / (2 * OrthographicSize);
 
     public Battlefield? Ground { get; set; }
+
+    /// <summary>Whom the local hero strikes.</summary>
+    public EntityRef Target;
 
     /// <param name="height">above the ground</param>
     public Vector2 ToCanvas(Vector2 at, float height = 0)

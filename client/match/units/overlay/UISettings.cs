@@ -12,5 +12,6 @@ public sealed record UISettings
     public Color HeroEnemyTeamHealthInverseColor { get; init; } = new(250, 250, 180);
     public Color MinionFriendTeamHealthColor { get; init; } = new(80, 221, 78);
     public Color MinionEnemyTeamHealthColor { get; init; } = new(255, 93, 60);
+    public Color TargetColor { get; init; } = new(255, 207, 74);
     public Color NPCHealthColor { get; init; } = new(255, 235, 4);
 }
