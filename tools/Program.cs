@@ -15,8 +15,9 @@ static class Program
                 "bench" => BenchCommand.Run(rest),
                 "fields" => FieldsCommand.Run(rest),
                 "check" => CheckCommand.Run(rest),
+                "sound" => Sound.SoundCommand.Run(rest),
                 null or "help" or "--help" => Help(),
-                var other => throw new UsageException($"velmora can't {other}; it can match, bench, fields, check"),
+                var other => throw new UsageException($"velmora can't {other}; it can match, bench, fields, check, sound"),
             };
             return code;
         }
@@ -44,6 +45,8 @@ static class Program
             velmora bench            measures what has to be fast
             velmora fields RECORD    prints the order in which a record goes over the wire
             velmora check            checks all data of the game
+            velmora sound make|check [WORD]
+                                     makes or measures the sounds whose path holds the word
             """);
         return 0;
     }

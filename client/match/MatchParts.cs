@@ -52,6 +52,7 @@ static class MatchParts
         view.Attach(new TankShell());
         view.Attach(new Jump());
         view.Attach(new ChainItem());
+        view.Attach(new ItemPlaySfx());
         view.Attach(new AutoSwitchAnimation());
     }
 }

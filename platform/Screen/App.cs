@@ -58,7 +58,7 @@ public sealed class App : IDisposable
         Stage = new();
         Keys = new(Stage);
         Scenes = new(this);
-        Sound = new(DataPath.Of("sounds"), silent, heroes);
+        Sound = new(DataPath.Root, silent);
     }
 
     public Stage Stage { get; }

@@ -58,7 +58,12 @@ public sealed class DataFolder(string root) : IDataReader
     {
         string full = FullName(name, at);
         if (Assets.Find<Asset>(full) is { } asset && assetClass.IsInstanceOfType(asset)) return asset.Id;
-        if (assetClass == typeof(AudioPlaybackData) && Has(full + ".ogg")) return Assets.Add(full, new AudioPlaybackData()).Id;
+        if (assetClass == typeof(AudioPlaybackData) && Has(full + ".ogg"))
+        {
+            if (Assets.Find<Asset>(full) == null) return Assets.Add(full, new AudioPlaybackData()).Id;
+            Complain(at, $"{full} is the name of a prototype, too; give the sound another one");
+            return 0;
+        }
         Complain(at, $"there is no {Word(assetClass)} {full}{Suggest(full, assetClass)}");
         return 0;
     }

@@ -22,6 +22,7 @@ public sealed class UnitEvents : Component
         CharacterSound.Hear(this);
         PlayCommonSfx.Hear(this);
         HitSounds.Hear(this);
+        ItemPlaySfx.Hear(this);
         GoldEffect.Hear(this);
         FruitAnimation.Hear(this);
     }

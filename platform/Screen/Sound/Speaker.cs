@@ -3,12 +3,12 @@ using Microsoft.Xna.Framework.Audio;
 namespace Velmora.Screen.Sound;
 
 /// <summary>
-/// All that is heard. Files lie in data/sounds and are named without their ending: <c>app.Sound.Play("ui/SaleSound")</c>;
-/// "heroes/lizi/attack" lies in the folder of that hero.
+/// All that is heard. Files lie in data/sounds and are named without their ending: <c>app.Sound.Play("ui/SaleSound")</c>.
+/// What belongs to a thing lies beside it and is named from the top: "heroes/lizi/attack".
 /// Whoever needs to stop, fade or wait for a sound keeps an <see cref="AudioSource"/>. Without a sound device everything
 /// runs as always, in silence; <paramref name="silent"/> asks for that.
 /// </summary>
-public sealed class Speaker(string folder, bool silent = false, string? heroes = null) : IDisposable
+public sealed class Speaker(string data, bool silent = false) : IDisposable
 {
     const int MostAlike = 3;
     const double Shortest = .05;
@@ -53,8 +53,10 @@ public sealed class Speaker(string folder, bool silent = false, string? heroes =
 
     string? FileOf(string name)
     {
-        var file = heroes != null && name.Split('/') is ["heroes", var hero, var sound] ? Path.Combine(heroes, hero, "sounds", sound) : Path.Combine(folder, name);
-        return File.Exists(file + ".ogg") ? file + ".ogg" : File.Exists(file + ".wav") ? file + ".wav" : null;
+        foreach (var folder in (string[])[Path.Combine(data, "sounds"), data])
+            foreach (var ending in (string[])[".ogg", ".wav"])
+                if (Path.Combine(folder, name) + ending is var file && File.Exists(file)) return file;
+        return null;
     }
 
     internal Task<Recording?> Read(string name)

@@ -27,7 +27,7 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
         data.Need(at, folder + "look.svg");
         for (int i = 0; i < hero.Skins.Length; i++) data.Need(at["Skins"]!.Items[i], $"{folder}look_{i + 1}.svg");
         foreach (string icon in new[] { "1", "2", "3", "p" }) data.Need(at["Skills"] ?? at, $"{folder}icon_{icon}.svg");
-        foreach (string sound in Sounds) data.Need(at, $"{folder}sounds/{sound}.ogg");
+        foreach (string sound in Sounds) data.Need(at, $"{folder}{sound}.ogg");
         if (!data.Need(at, clips)) return;
         var own = ClipsOf(clips);
         foreach (string clip in Clips)

@@ -54,7 +54,7 @@ public class ContentCheckTests
 
     /// <summary>What is missing is told where the data ask for it.</summary>
     [Theory]
-    [InlineData("heroes/huamulan/sounds/kill.ogg", "heroes/huamulan/hero.json", "{")]
+    [InlineData("heroes/huamulan/kill.ogg", "heroes/huamulan/hero.json", "{")]
     [InlineData("heroes/huamulan/icon_2.svg", "heroes/huamulan/hero.json", "\"Skills\"")]
     [InlineData("heroes/huamulan/look_1.svg", "heroes/huamulan/hero.json", "\"Skins\"")]
     [InlineData("art/items/1303.svg", "equipment/commodities.json", "\"1303\"")]

@@ -39,11 +39,15 @@ static class UnitSounds
             return new(type, app.Sound.Has(clip) ? new(app, new SoundFeedback { Clips = [clip], PitchSpread = spread, Chance = chance }) : null, chance);
         }
 
-        SoundBehavior Skill(BehaviorType type, string name) => new(type, Sound(TriggerType.SfxRelease, name), Sound(TriggerType.SfxStrengthen, name), Sound(TriggerType.VoiceoverPress, "press", 60));
+        // The strengthened form sounds like the plain one when it has no sound of its own.
+        SoundTrigger Strengthened(string name, float spread = 0) =>
+            Sound(TriggerType.SfxStrengthen, app.Sound.Has($"heroes/{hero}/{name}_strengthen") ? name + "_strengthen" : name, spread: spread);
+
+        SoundBehavior Skill(BehaviorType type, string name) => new(type, Sound(TriggerType.SfxRelease, name), Strengthened(name), Sound(TriggerType.VoiceoverPress, "press", 60));
 
         return
         [
-            new(BehaviorType.Attack, Sound(TriggerType.SfxRelease, "attack", spread: PitchSpread), Sound(TriggerType.SfxStrengthen, "attack", spread: PitchSpread),
+            new(BehaviorType.Attack, Sound(TriggerType.SfxRelease, "attack", spread: PitchSpread), Strengthened("attack", PitchSpread),
                 Sound(TriggerType.VoiceoverPress, "press", 12)),
             Skill(BehaviorType.Skill_1, "skill_1"), Skill(BehaviorType.Skill_2, "skill_2"), Skill(BehaviorType.Skill_3, "skill_3"),
             new(BehaviorType.Death, Sound(TriggerType.VoiceoverIdle, "death")), new(BehaviorType.Kill, Sound(TriggerType.VoiceoverIdle, "kill")),

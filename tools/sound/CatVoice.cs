@@ -1,0 +1,111 @@
+namespace Velmora.Tools.Sound;
+
+/// <summary>
+/// One throat for all cats. A call is a row of letters, each with its own shape of the mouth, and a tune in semitones
+/// above the cat's own pitch. Partials are weighed by the mouth's resonances, so nothing can alias.
+/// </summary>
+/// <param name="Hz">pitch at rest</param>
+/// <param name="Size">1 is a grown cat; smaller heads ring higher</param>
+/// <param name="Rough">0 smooth to 1 hoarse</param>
+/// <param name="Breath">share of air in the tone</param>
+/// <param name="Vibrato">depth in percent</param>
+sealed record CatVoice(double Hz, double Size, double Rough, double Breath, double Vibrato)
+{
+    readonly record struct Mouth(double F1, double F2, double F3, double Level, double Tone, double Air, double Roll, double Weight);
+
+    static readonly Dictionary<char, Mouth> Mouths = new()
+    {
+        ['m'] = new(300, 1150, 2300, .30, 1, 0, 0, .5),
+        ['n'] = new(330, 1700, 2600, .32, 1, 0, 0, .45),
+        ['i'] = new(360, 2350, 3100, .75, 1, 0, 0, 1),
+        ['e'] = new(560, 1950, 2700, .9, 1, 0, 0, 1),
+        ['a'] = new(900, 1400, 2600, 1, 1, 0, 0, 1.2),
+        ['o'] = new(560, 950, 2500, .9, 1, 0, 0, 1),
+        ['u'] = new(380, 800, 2300, .65, 1, 0, 0, 1),
+        ['w'] = new(340, 700, 2300, .45, 1, 0, 0, .5),
+        ['r'] = new(480, 1350, 2100, .7, 1, .1, .85, 1.1),
+        ['h'] = new(700, 1600, 2800, .35, .1, .4, 0, .4),
+        ['x'] = new(1400, 3200, 5200, .7, 0, 1, 0, 1),
+        ['-'] = new(500, 1500, 2500, 0, 1, 0, 0, .4),
+    };
+
+    public void Call(double[] to, Note n, string letters, double[] tune)
+    {
+        if (letters.FirstOrDefault(l => !Mouths.ContainsKey(l)) is var odd and not '\0') throw new FormatException($"no cat can say '{odd}'");
+        var mouths = letters.Select(l => Mouths[l]).ToArray();
+        var whole = mouths.Sum(m => m.Weight);
+        var random = new Random(n.Seed);
+        // a head of this size: a cat's mouth is little more than half of a man's
+        var head = 1.5 / Size;
+        Biquad air1 = default, air2 = default;
+        var call = new double[Math.Min(n.Count, to.Length - n.Start)];
+        double phase = 0, roll = 0, wander = 0, drift = 0;
+        var partials = (int)Math.Min(40, 15000 / Hz);
+        double[] now = new double[partials + 1], aim = new double[partials + 1];
+        var mouth = mouths[0];
+        for (var i = 0; i < call.Length; i++)
+        {
+            double t = i / (double)Audio.Rate, part = i / (double)n.Count;
+            var hz = Hz * Pitch.Semitones(At(tune, part)) * (1 + Vibrato * .01 * Math.Sin(2 * Math.PI * 6.2 * t) + drift * (.006 + .03 * Rough));
+            if (i % 64 == 0)
+            {
+                mouth = Shape(mouths, part * whole, .45);
+                wander += (random.NextDouble() * 2 - 1 - wander) * .25;
+                drift += (wander - drift) * .3;
+                air1.Set(mouth.F2 * head, 2, 2); air2.Set(mouth.F3 * head, 1.4, 2);
+                for (var k = 1; k <= partials; k++)
+                    aim[k] = Resonance(hz * k, mouth.F1 * head, 140) * Resonance(hz * k, mouth.F2 * head, 200) * Resonance(hz * k, mouth.F3 * head, 320)
+                        * Resonance(hz * k, 4300 * head, 600)
+                        * Resonance(hz * k, 5500 * head, 900) * Resonance(hz * k, 6800 * head, 1300) / Math.Pow(k, .6) * (hz * k > 16000 ? 0 : 1);
+            }
+            phase += 2 * Math.PI * hz / Audio.Rate;
+            roll += 26.0 / Audio.Rate;
+            double tone = 0, step = Math.Sin(phase), before = 0, twice = 2 * Math.Cos(phase);
+            for (var k = 1; k <= partials; k++)
+            {
+                now[k] += (aim[k] - now[k]) * .01;
+                tone += step * now[k];
+                (before, step) = (step, twice * step - before);
+            }
+            // every second swing weaker: hoarseness an octave below
+            tone *= 1 - Rough * .45 * (.5 + .5 * Math.Sin(phase / 2));
+            var noise = random.NextDouble() * 2 - 1;
+            var wind = (air1.Next(noise) + air2.Next(noise)) * (mouth.Air + Breath * mouth.Tone);
+            var flutter = 1 - mouth.Roll * Math.Pow(.5 + .5 * Math.Cos(2 * Math.PI * roll), 2);
+            var ends = Math.Min(1, t / .012) * Math.Min(1, (n.Length - t) / Math.Min(.09, n.Length * .35));
+            call[i] = (tone * mouth.Tone * .2 + wind * .9) * mouth.Level * flutter * ends * ends;
+        }
+        // a cat makes himself heard, whatever his pitch
+        var level = Math.Pow(10, (-20 - Loudness.Momentary(new(call))) / 20) * n.Gain;
+        for (var i = 0; i < call.Length; i++) to[n.Start + i] += call[i] * level;
+    }
+
+    /// <summary>The mouth moves from letter to letter and rests on each for a while.</summary>
+    static Mouth Shape(Mouth[] mouths, double at, double glide)
+    {
+        var i = 0;
+        while (i < mouths.Length - 1 && at > mouths[i].Weight) at -= mouths[i++].Weight;
+        var now = mouths[i];
+        var next = mouths[Math.Min(i + 1, mouths.Length - 1)];
+        var x = Math.Clamp((at / now.Weight - 1 + glide) / glide, 0, 1);
+        x = x * x * (3 - 2 * x);
+        double Mix(double a, double b) => a + (b - a) * x;
+        return new(Mix(now.F1, next.F1), Mix(now.F2, next.F2), Mix(now.F3, next.F3), Mix(now.Level, next.Level), Mix(now.Tone, next.Tone), Mix(now.Air, next.Air), Mix(now.Roll, next.Roll), 1);
+    }
+
+    static double Resonance(double hz, double centre, double width)
+    {
+        double x = hz / centre, a = 1 - x * x, b = hz * width / (centre * centre);
+        return 1 / Math.Sqrt(a * a + b * b);
+    }
+
+    static double At(double[] tune, double part)
+    {
+        if (tune.Length == 1) return tune[0];
+        var x = Math.Clamp(part, 0, .9999) * (tune.Length - 1);
+        var i = (int)x;
+        x -= i;
+        x = x * x * (3 - 2 * x);
+        return tune[i] + (tune[i + 1] - tune[i]) * x;
+    }
+}

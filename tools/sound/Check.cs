@@ -1,0 +1,54 @@
+namespace Velmora.Tools.Sound;
+
+/// <summary>Measures the finished files as a player will hear them, after compression.</summary>
+static class Check
+{
+    sealed record Row(string Path, int Channels, double Seconds, double Loud, double Peak, double Dc, double First, double Last, double Centre, double Seam, long Bytes);
+
+    public static bool Files(string root, string word)
+    {
+        var files = Directory.GetFiles(root, "*.ogg", SearchOption.AllDirectories).Select(f => Path.GetRelativePath(root, f)).Where(f => f.Contains(word)).Order().ToArray();
+        var rows = files.AsParallel().AsOrdered().Select(f => Measure(root, f)).ToArray();
+        Console.WriteLine($"{"file",-46} s      LUFS   peak   centre  ends");
+        foreach (var r in rows)
+            Console.WriteLine($"{r.Path,-46} {r.Seconds,5:0.00} {r.Loud,7:0.0} {r.Peak,6:0.0} {r.Centre,7:0}  {Math.Max(r.First, r.Last):0.0000}{(r.Channels > 1 ? $"  seam {r.Seam:0.0}" : "")}{string.Concat(Faults(r).Select(f => "  " + f))}");
+        foreach (var g in rows.GroupBy(r => Path.GetDirectoryName(r.Path)))
+            Console.WriteLine($"{g.Key}: {g.Count()} files, {g.Min(r => r.Loud):0.0} to {g.Max(r => r.Loud):0.0} LUFS, peak {g.Max(r => r.Peak):0.0} dB, {g.Sum(r => r.Bytes) / 1024} KB");
+        Console.WriteLine($"all: {rows.Length} files, {rows.Sum(r => r.Bytes) / 1e6:0.00} MB, highest peak {rows.Max(r => r.Peak):0.0} dB");
+        return !rows.SelectMany(Faults).Any();
+    }
+
+    static IEnumerable<string> Faults(Row r)
+    {
+        if (r.Peak > -1) yield return "PEAK";
+        if (Math.Abs(r.Dc) > .002) yield return "DC";
+        if (r.Channels > 1 && r.Seam > 4) yield return "SEAM";
+        if (r.Channels == 1 && Math.Max(r.First, r.Last) > .01) yield return "CLICK";
+    }
+
+    static Row Measure(string root, string file)
+    {
+        var path = Path.Combine(root, file);
+        var audio = Audio.LoadOgg(path);
+        var x = audio.Channels[0];
+        return new(file, audio.Channels.Length, audio.Length / (double)Audio.Rate, audio.Channels.Length > 1 ? Loudness.Integrated(audio) : Loudness.Momentary(audio),
+            Loudness.TruePeak(audio), x.Average(), Math.Abs(x[0]), Math.Abs(x[^1]), Centre(x), Seam(x), new FileInfo(path).Length);
+    }
+
+    /// <summary>How far the wave jumps where the end meets the beginning, as a multiple of its usual step around there.</summary>
+    static double Seam(double[] x)
+    {
+        const int near = 2000;
+        var usual = 1e-6;
+        for (var i = 1; i < near; i++) usual += Math.Pow(x[i] - x[i - 1], 2) + Math.Pow(x[^i] - x[^(i + 1)], 2);
+        return Math.Abs(x[0] - x[^1]) / Math.Sqrt(usual / (2 * near));
+    }
+
+    /// <summary>Middle of the spectrum, taken from how fast the wave turns.</summary>
+    static double Centre(double[] x)
+    {
+        double turn = 0, all = 1e-12;
+        for (var i = 1; i < x.Length; i++) { var d = x[i] - x[i - 1]; turn += d * d; all += x[i] * x[i]; }
+        return Audio.Rate / Math.PI * Math.Asin(Math.Min(1, Math.Sqrt(turn / all) / 2));
+    }
+}

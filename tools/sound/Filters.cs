@@ -1,0 +1,91 @@
+namespace Velmora.Tools.Sound;
+
+/// <summary>The usual second-order filter, in its cookbook forms.</summary>
+struct Biquad
+{
+    double b0, b1, b2, a1, a2, x1, x2, y1, y2;
+
+    public static Biquad LowPass(double hz, double q = .707) => default(Biquad).Set(hz, q, 0);
+    public static Biquad HighPass(double hz, double q = .707) => default(Biquad).Set(hz, q, 1);
+    public static Biquad BandPass(double hz, double q) => default(Biquad).Set(hz, q, 2);
+
+    public static Biquad Peak(double hz, double q, double db)
+    {
+        double a = Math.Pow(10, db / 40), w = 2 * Math.PI * hz / Audio.Rate, s = Math.Sin(w) / (2 * q), c = Math.Cos(w);
+        return new Biquad().Norm(1 + s * a, -2 * c, 1 - s * a, 1 + s / a, -2 * c, 1 - s / a);
+    }
+
+    /// <summary>Coefficients given for a0 = 1, as standards print them.</summary>
+    public static Biquad Raw(double b0, double b1, double b2, double a1, double a2) => new Biquad().Norm(b0, b1, b2, 1, a1, a2);
+
+    /// <summary>Moves the filter while it runs; its memory stays.</summary>
+    public Biquad Set(double hz, double q, int kind)
+    {
+        var w = 2 * Math.PI * Math.Clamp(hz, 10, Audio.Rate * .45) / Audio.Rate;
+        double s = Math.Sin(w) / (2 * q), c = Math.Cos(w);
+        return kind switch
+        {
+            0 => Norm((1 - c) / 2, 1 - c, (1 - c) / 2, 1 + s, -2 * c, 1 - s),
+            1 => Norm((1 + c) / 2, -1 - c, (1 + c) / 2, 1 + s, -2 * c, 1 - s),
+            _ => Norm(s, 0, -s, 1 + s, -2 * c, 1 - s),
+        };
+    }
+
+    Biquad Norm(double c0, double c1, double c2, double d0, double d1, double d2)
+    {
+        (b0, b1, b2, a1, a2) = (c0 / d0, c1 / d0, c2 / d0, d1 / d0, d2 / d0);
+        return this;
+    }
+
+    public double Next(double x)
+    {
+        var y = b0 * x + b1 * x1 + b2 * x2 - a1 * y1 - a2 * y2;
+        (x2, x1, y2, y1) = (x1, x, y1, y);
+        return y;
+    }
+
+    public void Run(double[] data)
+    {
+        for (var i = 0; i < data.Length; i++) data[i] = Next(data[i]);
+    }
+}
+
+/// <summary>A small wooden room: eight echoes that grow darker, then two that smear them.</summary>
+static class Room
+{
+    static readonly int[] Combs = [1116, 1188, 1277, 1356, 1422, 1491, 1557, 1617], Smears = [556, 225];
+
+    /// <param name="tail">seconds until the room is 60 dB quieter</param>
+    /// <param name="shift">moves the echoes, so that left and right differ</param>
+    public static double[] Echo(double[] dry, double tail, int shift = 0)
+    {
+        var wet = new double[dry.Length];
+        foreach (var comb in Combs)
+        {
+            var length = comb + shift;
+            var line = new double[length];
+            double back = Math.Pow(10, -3.0 * length / (tail * Audio.Rate)), dark = 0;
+            for (int i = 0, p = 0; i < dry.Length; i++, p = p + 1 == length ? 0 : p + 1)
+            {
+                var heard = line[p];
+                wet[i] += heard;
+                dark = heard * .7 + dark * .3;
+                line[p] = dry[i] * .12 + dark * back;
+            }
+        }
+        foreach (var smear in Smears)
+        {
+            var length = smear + shift;
+            var line = new double[length];
+            for (int i = 0, p = 0; i < wet.Length; i++, p = p + 1 == length ? 0 : p + 1)
+            {
+                var old = line[p];
+                var x = wet[i];
+                wet[i] = old - .5 * x;
+                line[p] = x + .5 * wet[i];
+            }
+        }
+        Biquad.HighPass(180).Run(wet);
+        return wet;
+    }
+}

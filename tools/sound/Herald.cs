@@ -1,0 +1,127 @@
+namespace Velmora.Tools.Sound;
+
+/// <summary>
+/// A spoken line: a reading machine speaks it slowly and low, then it is played faster, which makes the speaker small;
+/// a second herald a hair behind him, a bell before and a hall around make him pompous.
+/// </summary>
+sealed record Herald(string Path, string Text, Herald.Speaker By, Recipe Sign, double Level)
+{
+    /// <param name="Small">how much smaller than a grown man; speech gets that much faster and higher</param>
+    /// <param name="Pitch">0 to 99</param>
+    /// <param name="Range">how far the voice moves up and down, in percent</param>
+    /// <param name="Speed">words a minute before it is made small</param>
+    /// <param name="Twin">level of the second herald</param>
+    /// <param name="Hall">level of the echo</param>
+    public sealed record Speaker(string Voice, double Small, int Pitch, int Range, int Speed, double Twin, double Hall);
+
+    /// <summary>"speaker folder voice …", "sign name layers" and "name sign | text | text", one text for each speaker.</summary>
+    public static List<Herald> Read(string file)
+    {
+        var lines = new List<Herald>();
+        var speakers = new List<(string Folder, Speaker Speaker)>();
+        var signs = new Dictionary<string, Recipe>();
+        double level = -18;
+        var number = 0;
+        foreach (var raw in File.ReadLines(file))
+        {
+            var line = raw.Trim();
+            var where = $"{System.IO.Path.GetFileName(file)}:{++number}";
+            if (line.Length == 0 || line[0] == '#') continue;
+            var words = line.Split(' ', StringSplitOptions.RemoveEmptyEntries);
+            switch (words[0])
+            {
+                case "level": level = Sound.Pitch.Number(words[1]); break;
+                case "group": speakers.Clear(); break;
+                case "speaker":
+                    speakers.Add((words[1], new(words[2], Of(words, "small"), (int)Of(words, "pitch"), (int)Of(words, "range"), (int)Of(words, "speed"), Of(words, "twin"), Of(words, "hall"))));
+                    break;
+                case "sign":
+                    signs[words[1]] = new(words[1], -26, new(760, .8, .05, .05, .5), line[(line.IndexOf(words[1]) + words[1].Length)..].Split(';', StringSplitOptions.TrimEntries | StringSplitOptions.RemoveEmptyEntries), where);
+                    break;
+                default:
+                    var texts = line.Split('|', StringSplitOptions.TrimEntries);
+                    if (texts.Length != speakers.Count + 1 || words.Length < 2 || !signs.TryGetValue(words[1], out var sign))
+                        throw new FormatException($"{where}: wanted 'name sign | text | text' with a known sign and {speakers.Count} texts");
+                    for (var i = 0; i < speakers.Count; i++) lines.Add(new($"{speakers[i].Folder}/{words[0]}", texts[i + 1], speakers[i].Speaker, sign, level));
+                    break;
+            }
+        }
+        return lines;
+    }
+
+    static double Of(string[] words, string key) => Sound.Pitch.Number(words.First(w => w.StartsWith(key + "="))[(key.Length + 1)..]);
+
+    public Audio Make()
+    {
+        var speech = Speak();
+        var bell = Sign.Layers.Length == 0 ? [] : Sign.Dry();
+        var start = bell.Length == 0 ? 0 : (int)(.26 * Audio.Rate);
+        var all = new double[start + speech.Length + Audio.Rate];
+        if (bell.Length > 0)
+        {
+            var sign = new Audio(bell);
+            sign.Scale(Math.Pow(10, (Sign.Level - Loudness.Momentary(sign)) / 20));
+            for (var i = 0; i < Math.Min(bell.Length, all.Length); i++) all[i] = sign.Channels[0][i] * (i < start ? 1 : .2 + .8 * Math.Exp((start - i) / (.06 * Audio.Rate))); // the bell makes way for the words
+        }
+        for (var i = 0; i < speech.Length; i++) all[start + i] += speech[i];
+        var hall = Room.Echo(all, .9);
+        for (var i = 0; i < all.Length; i++) all[i] += hall[i] * By.Hall;
+        return Finish.Sound(all, Level);
+    }
+
+    double[] Speak()
+    {
+        var wav = System.IO.Path.GetTempFileName();
+        var text = $"<speak><prosody range=\"{By.Range}%\">{System.Security.SecurityElement.Escape(Text)}</prosody></speak>";
+        Audio.Run("espeak-ng", "-m", "-v", By.Voice, "-p", By.Pitch.ToString(), "-s", By.Speed.ToString(), "-w", wav, text);
+        var raw = Audio.LoadWav(wav, out var rate).Channels[0];
+        File.Delete(wav);
+        int first = Array.FindIndex(raw, x => Math.Abs(x) > .01), last = Array.FindLastIndex(raw, x => Math.Abs(x) > .01);
+        if (first < 0) throw new InvalidOperationException($"{Path}: the speaker said nothing");
+        raw = raw[Math.Max(0, first - 200)..Math.Min(raw.Length, last + 600)];
+
+        var step = By.Small * rate / Audio.Rate;
+        var x = new double[(int)(raw.Length / step)];
+        for (var i = 0; i < x.Length; i++)
+        {
+            // a slow swing of the pitch: he enjoys himself
+            var t = i / (double)Audio.Rate;
+            x[i] = Between(raw, i * step + .0009 * rate * Math.Sin(2 * Math.PI * 5.2 * t)) + By.Twin * Between(raw, i * step - .011 * rate + .0016 * rate * Math.Sin(2 * Math.PI * .9 * t));
+        }
+        Biquad.HighPass(190).Run(x);
+        Biquad.Peak(420, .9, -3).Run(x);
+        Biquad.Peak(2900, .8, 5).Run(x);
+        Biquad.Peak(6500, .8, 3).Run(x);
+        Squeeze(x);
+        var speech = new Audio(x);
+        speech.Scale(Math.Pow(10, (-20 - Loudness.Momentary(speech)) / 20));
+        return x;
+    }
+
+    /// <summary>The wave between two samples, from its eight neighbours on each side.</summary>
+    static double Between(double[] x, double at)
+    {
+        var whole = (int)Math.Floor(at);
+        double part = at - whole, sum = 0;
+        for (var k = -7; k <= 8; k++)
+        {
+            if (whole + k < 0 || whole + k >= x.Length) continue;
+            var t = k - part;
+            sum += x[whole + k] * (Math.Abs(t) < 1e-9 ? 1 : Math.Sin(Math.PI * t) / (Math.PI * t)) * (.5 + .5 * Math.Cos(Math.PI * t / 8.5));
+        }
+        return sum;
+    }
+
+    /// <summary>Loud syllables down, quiet ones up, so that a line is understood over a fight.</summary>
+    static void Squeeze(double[] x)
+    {
+        double level = 0;
+        var top = x.Max(Math.Abs);
+        for (var i = 0; i < x.Length; i++)
+        {
+            var now = Math.Abs(x[i]) / top;
+            level += (now - level) * (now > level ? .006 : .0006);
+            x[i] *= Math.Pow(Math.Max(level, .03), -.45);
+        }
+    }
+}

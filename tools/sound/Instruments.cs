@@ -1,0 +1,266 @@
+namespace Velmora.Tools.Sound;
+
+/// <summary>What a note needs to know. Pitch may glide from <c>From</c> to <c>To</c>; every number is in Hz or seconds.</summary>
+readonly record struct Note(double At, double From, double To, double Length, double Gain, Func<string, double, double> Option, int Seed)
+{
+    public int Start => (int)(At * Audio.Rate);
+    public int Count => (int)(Length * Audio.Rate);
+    public double HzAt(double part) => From * Math.Pow(To / From, part);
+}
+
+/// <summary>The things this world makes its sounds with. Each adds one note to a channel.</summary>
+static class Instruments
+{
+    const double Rate = Audio.Rate;
+
+    public static readonly Dictionary<string, Action<double[], Note>> All = new()
+    {
+        ["pluck"] = Pluck, ["bass"] = Bass, ["box"] = Box, ["bell"] = Bell, ["wood"] = Wood, ["glass"] = Glass, ["pan"] = Pan,
+        ["drum"] = Drum, ["brush"] = Brush, ["air"] = Air, ["flute"] = Flute, ["reed"] = Reed, ["spring"] = Spring, ["zap"] = Zap,
+        ["crackle"] = Crackle, ["paper"] = Paper, ["bubble"] = Bubble, ["purr"] = Purr, ["pad"] = Pad,
+    };
+
+    /// <summary>A struck or plucked body: partials that each die at their own pace.</summary>
+    /// <param name="soft">seconds until the blow has passed into the body: a finger is softer than a stick</param>
+    static void Ring(double[] to, Note n, double soft, params (double Ratio, double Level, double Tail)[] partials)
+    {
+        foreach (var (ratio, level, tail) in partials)
+        {
+            var hz = n.From * ratio;
+            if (hz > 17000) continue;
+            double turn = 2 * Math.PI * hz / Rate, fade = Math.Pow(10, -3 / (tail * Rate));
+            double a = 2 * fade * Math.Cos(turn), b = -fade * fade, before = 0, now = Math.Sin(turn) * level * n.Gain;
+            var end = Math.Min(to.Length, n.Start + (int)(tail * 1.2 * Rate));
+            var rise = soft * Rate;
+            for (var i = n.Start + 1; i < end; i++)
+            {
+                to[i] += i - n.Start < rise ? now * Swell((i - n.Start) / rise) : now;
+                (before, now) = (now, a * now + b * before);
+            }
+        }
+    }
+
+    /// <summary>The knock of a finger, stick or hammer.</summary>
+    static void Knock(double[] to, Note n, double hz, double q, double tail, double level)
+    {
+        var random = new Random(n.Seed);
+        var band = Biquad.BandPass(hz, q);
+        var end = Math.Min(to.Length, n.Start + (int)(tail * Rate));
+        for (var i = n.Start; i < end; i++)
+        {
+            var t = (i - n.Start) / Rate;
+            to[i] += band.Next(random.NextDouble() * 2 - 1) * Math.Min(1, t * 2000) * Math.Exp(-6.9 * t / tail) * level * n.Gain;
+        }
+    }
+
+    /// <summary>Nylon string: plucked a fifth from its end, so every fifth partial is missing.</summary>
+    static void Pluck(double[] to, Note n)
+    {
+        // no two strokes of a finger are alike
+        var bright = n.Option("bright", 1) + (n.Seed * 37 % 101 / 101.0 - .5) * .3;
+        var partials = new List<(double, double, double)>();
+        for (var k = 1; k <= 18; k++)
+        {
+            var level = .42 * Math.Abs(Math.Sin(Math.PI * k * .21)) / Math.Pow(k, 1.75 - .35 * bright);
+            var tail = n.Length * 1.1 / (1 + .22 * (k - 1));
+            var stretch = k * Math.Sqrt(1 + .00012 * k * k);
+            partials.Add((stretch, level * .7, tail));
+            if (k < 6) partials.Add((stretch * 1.0009, level * .3, tail * 1.25));
+        }
+        Ring(to, n, .0016, [.. partials]);
+        Knock(to, n, 1400, .8, .018, .10);
+    }
+
+    static void Bass(double[] to, Note n)
+    {
+        var partials = new List<(double, double, double)>();
+        for (var k = 1; k <= 9; k++)
+            partials.Add((k, .55 * Math.Abs(Math.Sin(Math.PI * k * .28)) / Math.Pow(k, 1.55), n.Length / (1 + .35 * (k - 1))));
+        Ring(to, n, .003, [.. partials]);
+        Knock(to, n, 420, .7, .03, .12);
+    }
+
+    /// <summary>Music box: a steel tooth, clamped at one end, on a wooden lid.</summary>
+    static void Box(double[] to, Note n)
+    {
+        var tail = n.Option("tail", Math.Max(.5, n.Length * 1.6));
+        Ring(to, n, .0008, (1, .36, tail), (1.0013, .12, tail * 1.3), (2.003, .075, tail * .6), (3.01, .045, tail * .35), (6.27, .075, tail * .14), (17.5, .02, .03));
+        Knock(to, n, 3600, 1.2, .008, .12);
+    }
+
+    /// <summary>The bell of a collar: the world's sign for luck and for calling.</summary>
+    static void Bell(double[] to, Note n) =>
+        Ring(to, n, .0008, (1, .3, n.Length), (1.003, .12, n.Length * .9), (2.01, .16, n.Length * .7), (2.76, .12, n.Length * .5), (3.98, .07, n.Length * .33), (5.41, .06, n.Length * .22), (8.1, .03, n.Length * .1));
+
+    static void Wood(double[] to, Note n)
+    {
+        Ring(to, n, .0004, (1, .6, n.Length), (2.72, .2, n.Length * .45), (4.9, .1, n.Length * .25));
+        Knock(to, n, Math.Min(5000, n.From * 3.1), 1, .012, .5);
+    }
+
+    static void Glass(double[] to, Note n)
+    {
+        Ring(to, n, .0005, (1, .3, n.Length), (2.32, .15, n.Length * .6), (4.25, .08, n.Length * .35), (6.63, .04, n.Length * .2));
+        Knock(to, n, 6500, 2, .006, .1);
+    }
+
+    /// <summary>Wok, lid, tin and blade: partials that fit no scale.</summary>
+    static void Pan(double[] to, Note n)
+    {
+        Ring(to, n, .0005, (1, .2, n.Length), (1.51, .16, n.Length * .8), (2.03, .12, n.Length * .9), (2.74, .13, n.Length * .6), (3.37, .1, n.Length * .5),
+            (4.11, .08, n.Length * .45), (5.43, .07, n.Length * .35), (6.79, .06, n.Length * .25), (8.21, .04, n.Length * .2));
+        Knock(to, n, 4200, .7, .025, .4);
+    }
+
+    /// <summary>Soft drum, thump, paw on the ground: the pitch falls to half at once.</summary>
+    static void Drum(double[] to, Note n)
+    {
+        double phase = 0;
+        var end = Math.Min(to.Length, n.Start + n.Count);
+        for (var i = n.Start; i < end; i++)
+        {
+            var t = (i - n.Start) / Rate;
+            phase += 2 * Math.PI * n.From * (.55 + .45 * Math.Exp(-t * 28)) / Rate;
+            to[i] += Math.Sin(phase) * Math.Min(1, t * 900) * Math.Exp(-5.5 * t / n.Length) * .9 * n.Gain;
+        }
+        Knock(to, n, Math.Min(2600, n.From * 9), .6, .035, n.Option("snap", .5));
+    }
+
+    static void Brush(double[] to, Note n) => Noise(to, n, n.Option("q", .8), (t, part) => Math.Min(1, t / n.Option("a", .012)) * Math.Exp(-5 * part), 1.1);
+
+    /// <summary>Air that something cuts: swells, then goes.</summary>
+    static void Air(double[] to, Note n)
+    {
+        var peak = n.Option("peak", .45);
+        Noise(to, n, n.Option("q", 1.6), (_, part) => Math.Pow(part < peak ? Math.Sin(Math.PI / 2 * part / peak) : Math.Cos(Math.PI / 2 * (part - peak) / (1 - peak)), 2), 1.4);
+    }
+
+    static void Noise(double[] to, Note n, double q, Func<double, double, double> shape, double level)
+    {
+        var random = new Random(n.Seed);
+        Biquad one = default, two = default;
+        double even = 1;
+        var end = Math.Min(to.Length, n.Start + n.Count);
+        for (var i = n.Start; i < end; i++)
+        {
+            var part = (i - n.Start) / (double)n.Count;
+            if ((i - n.Start) % 32 == 0)
+            {
+                var hz = n.HzAt(part);
+                one.Set(hz, q, 2); two.Set(hz * 1.2, q * .7, 2);
+                even = Math.Clamp(Math.Sqrt(1800 / hz), .5, 4); // a low band holds less noise
+            }
+            to[i] += two.Next(one.Next(random.NextDouble() * 2 - 1)) * shape((i - n.Start) / Rate, part) * even * level * n.Gain;
+        }
+    }
+
+    /// <summary>A held tone of given partials with breath, vibrato and soft ends.</summary>
+    static void Hold(double[] to, Note n, double[] partials, double attack, double release, double vibrato, double breath)
+    {
+        attack = n.Option("a", attack); vibrato = n.Option("vib", vibrato); release = Math.Min(release, n.Length / 2);
+        var random = new Random(n.Seed);
+        var wind = Biquad.BandPass(n.From * 2, 2);
+        double phase = 0;
+        var end = Math.Min(to.Length, n.Start + n.Count);
+        for (var i = n.Start; i < end; i++)
+        {
+            double t = (i - n.Start) / Rate, part = t / n.Length;
+            phase += 2 * Math.PI * n.HzAt(part) * (1 + vibrato * .01 * Math.Min(1, t * 4) * Math.Sin(2 * Math.PI * 5.6 * t)) / Rate;
+            double sum = 0;
+            for (var k = 0; k < partials.Length; k++) if (partials[k] != 0) sum += partials[k] * Math.Sin(phase * (k + 1));
+            sum += wind.Next(random.NextDouble() * 2 - 1) * breath;
+            to[i] += sum * Swell(Math.Min(1, t / attack)) * Swell(Math.Min(1, (n.Length - t) / release)) * n.Gain;
+        }
+    }
+
+    static double Swell(double x) => x <= 0 ? 0 : x >= 1 ? 1 : x * x * (3 - 2 * x);
+
+    static void Flute(double[] to, Note n) => Hold(to, n, [.24, .04, .02, .006], .03, .07, .5, .12);
+
+    /// <summary>Toy trumpet and kazoo: odd partials, a little rude.</summary>
+    static void Reed(double[] to, Note n) => Hold(to, n, [.12, .05, .1, .03, .06, .02, .04, .012, .02], .015, .05, .6, .05);
+
+    static void Pad(double[] to, Note n)
+    {
+        foreach (var detune in (double[])[-5, 0, 6])
+            Hold(to, n with { From = n.From * Pitch.Semitones(detune / 100), To = n.To * Pitch.Semitones(detune / 100) }, [.1, .035, .018, .008], n.Length * .3, n.Length * .45, .2, 0);
+    }
+
+    /// <summary>A spring let go: the tone wobbles ever faster.</summary>
+    static void Spring(double[] to, Note n)
+    {
+        double phase = 0, wobble = 0;
+        var end = Math.Min(to.Length, n.Start + n.Count);
+        for (var i = n.Start; i < end; i++)
+        {
+            double t = (i - n.Start) / Rate, part = t / n.Length;
+            wobble += 2 * Math.PI * (n.Option("rate", 14) * (1 + part)) / Rate;
+            phase += 2 * Math.PI * n.HzAt(part) * (1 + .16 * Math.Sin(wobble) * (1 - part)) / Rate;
+            to[i] += (Math.Sin(phase) * .5 + Math.Sin(2 * phase) * .16 + Math.Sin(3 * phase) * .1) * Math.Min(1, t * 400) * Math.Exp(-4 * part) * Swell((1 - part) * 6) * n.Gain;
+        }
+    }
+
+    /// <summary>Electricity: a buzz that jumps and stutters.</summary>
+    static void Zap(double[] to, Note n)
+    {
+        var random = new Random(n.Seed);
+        double phase = 0, jump = 1, open = 1, gate = 1;
+        var end = Math.Min(to.Length, n.Start + n.Count);
+        for (var i = n.Start; i < end; i++)
+        {
+            double t = (i - n.Start) / Rate, part = t / n.Length;
+            if ((i - n.Start) % 260 == 0) { jump = .8 + random.NextDouble() * .5; gate = random.NextDouble() < .22 ? .1 : 1; }
+            open += (gate - open) * .02;
+            phase += n.HzAt(part) * jump / Rate;
+            double x = phase % 1, buzz = 0;
+            for (var k = 1; k <= 7; k++) buzz += Math.Sin(2 * Math.PI * x * k) / k;
+            to[i] += (buzz * .3 + (random.NextDouble() - .5) * .22 * Math.Abs(buzz)) * open * Math.Min(1, t * 500) * Math.Exp(-3 * part) * Swell((1 - part) * 8) * n.Gain;
+        }
+    }
+
+    /// <summary>Sparks and embers: short clicks at random, pitch says how bright.</summary>
+    static void Crackle(double[] to, Note n) => Grains(to, n, n.Option("rate", 60), .004, .011, 3, 7);
+
+    static void Paper(double[] to, Note n) => Grains(to, n, n.Option("rate", 130), .008, .03, .9, 1.6);
+
+    static void Grains(double[] to, Note n, double perSecond, double shortest, double longest, double q, double level)
+    {
+        var random = new Random(n.Seed);
+        for (double t = 0; t < n.Length; t -= Math.Log(1 - random.NextDouble() * .98) / perSecond)
+        {
+            var part = t / n.Length;
+            var envelope = Math.Min(1, part * 8) * Math.Pow(1 - part, n.Option("fall", .8));
+            var hz = n.HzAt(part) * (.7 + random.NextDouble() * .8);
+            Knock(to, n with { At = n.At + t, Seed = random.Next() }, hz, q, shortest + random.NextDouble() * (longest - shortest), level * envelope * (.3 + random.NextDouble()) * Math.Clamp(Math.Sqrt(1800 / hz), .5, 4));
+        }
+    }
+
+    static void Bubble(double[] to, Note n)
+    {
+        double phase = 0;
+        var end = Math.Min(to.Length, n.Start + n.Count);
+        for (var i = n.Start; i < end; i++)
+        {
+            double t = (i - n.Start) / Rate, part = t / n.Length;
+            phase += 2 * Math.PI * n.From * (1 + 1.1 * part * part) / Rate;
+            to[i] += Math.Sin(phase) * Math.Min(1, t * 500) * Math.Exp(-4 * part) * Swell((1 - part) * 5) * .7 * n.Gain;
+        }
+    }
+
+    /// <summary>Twenty-odd soft puffs a second, in and out with the breath.</summary>
+    static void Purr(double[] to, Note n)
+    {
+        var random = new Random(n.Seed);
+        Biquad chest = Biquad.LowPass(520), body = Biquad.BandPass(n.From, 1.2);
+        double beat = 0;
+        var end = Math.Min(to.Length, n.Start + n.Count);
+        for (var i = n.Start; i < end; i++)
+        {
+            double t = (i - n.Start) / Rate, part = t / n.Length;
+            beat += (23 + 3 * Math.Sin(2 * Math.PI * part)) / Rate;
+            var puff = Math.Exp(-7 * (beat % 1));
+            var x = (random.NextDouble() * 2 - 1) * puff;
+            to[i] += (chest.Next(x) * 1.6 + body.Next(x) * 1.4) * Math.Pow(Math.Sin(Math.PI * part), .6) * n.Gain;
+        }
+    }
+}

@@ -1,0 +1,65 @@
+namespace Velmora.Tools.Sound;
+
+/// <summary>Measures as in EBU R128 (ITU-R BS.1770), all in dB.</summary>
+static class Loudness
+{
+    /// <summary>The loudest 400 ms. Sounds shorter than that are padded with silence, as an ear does.</summary>
+    public static double Momentary(Audio audio) => 10 * Math.Log10(Blocks(audio, .025).Max() + 1e-12) - .691;
+
+    /// <summary>The whole piece, quiet stretches left out.</summary>
+    public static double Integrated(Audio audio)
+    {
+        var blocks = Blocks(audio, .1).Where(p => Db(p) > -70).ToArray();
+        if (blocks.Length == 0) return -99;
+        var gate = Db(blocks.Average()) - 10;
+        return Db(blocks.Where(p => Db(p) > gate).Average());
+    }
+
+    static double Db(double power) => 10 * Math.Log10(power + 1e-12) - .691;
+
+    static List<double> Blocks(Audio audio, double hop)
+    {
+        int size = (int)(.4 * Audio.Rate), step = (int)(hop * Audio.Rate), length = Math.Max(size, audio.Length);
+        var sums = new double[length + 1];
+        foreach (var channel in audio.Channels)
+        {
+            // the two weighting filters of the standard, worked out for 44.1 kHz
+            var shelf = Biquad.Raw(1.5308412300498355, -2.6509799951536985, 1.1690790799210682, -1.6636551132560204, .7125954280732254);
+            var low = Biquad.Raw(1, -2, 1, -1.9891696736297957, .9891990357870394);
+            double sum = 0;
+            for (var i = 0; i < length; i++)
+            {
+                var y = low.Next(shelf.Next(i < channel.Length ? channel[i] : 0));
+                sums[i + 1] += sum += y * y;
+            }
+        }
+        var blocks = new List<double>();
+        for (var i = 0; i + size <= length; i += step) blocks.Add((sums[i + size] - sums[i]) / size);
+        return blocks;
+    }
+
+    /// <summary>The highest point of the wave between samples too: four times as many points.</summary>
+    public static double TruePeak(Audio audio)
+    {
+        const int half = 12;
+        double top = 0;
+        foreach (var x in audio.Channels)
+            for (var i = 0; i < x.Length; i++)
+            {
+                top = Math.Max(top, Math.Abs(x[i]));
+                if (Math.Abs(x[i]) < top * .5) continue;
+                for (var part = 1; part < 4; part++)
+                {
+                    double sum = 0;
+                    for (var k = -half + 1; k <= half; k++)
+                    {
+                        if (i + k < 0 || i + k >= x.Length) continue;
+                        double t = k - part / 4.0, w = .5 + .5 * Math.Cos(Math.PI * t / half);
+                        sum += x[i + k] * Math.Sin(Math.PI * t) / (Math.PI * t) * w;
+                    }
+                    top = Math.Max(top, Math.Abs(sum));
+                }
+            }
+        return 20 * Math.Log10(top + 1e-9);
+    }
+}

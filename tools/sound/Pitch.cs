@@ -1,0 +1,28 @@
+using System.Globalization;
+
+namespace Velmora.Tools.Sound;
+
+/// <summary>Note names and frequencies: "F#4" is 369.99 Hz, a bare number is Hz.</summary>
+static class Pitch
+{
+    const string Letters = "C D EF G A B";
+
+    public static int Midi(string name)
+    {
+        var step = Letters.IndexOf(name[0]);
+        if (step < 0 || name[0] == ' ') throw new FormatException($"'{name}' is no note");
+        var rest = name[1..];
+        if (rest.StartsWith('#')) { step++; rest = rest[1..]; }
+        else if (rest.StartsWith('b')) { step--; rest = rest[1..]; }
+        return 12 * (int.Parse(rest, CultureInfo.InvariantCulture) + 1) + step;
+    }
+
+    public static double Hz(double midi) => 440 * Math.Pow(2, (midi - 69) / 12);
+
+    public static double Parse(string text) =>
+        char.IsDigit(text[0]) || text[0] == '.' ? Number(text) : Hz(Midi(text));
+
+    public static double Number(string text) => double.Parse(text, CultureInfo.InvariantCulture);
+
+    public static double Semitones(double steps) => Math.Pow(2, steps / 12);
+}

@@ -1,0 +1,114 @@
+using System.Text.RegularExpressions;
+
+namespace Velmora.Tools.Sound;
+
+/// <summary>One sound of a recipe file: where it goes, how loud it is and what it is made of.</summary>
+sealed record Recipe(string Path, double Level, CatVoice Voice, string[] Layers, string Where)
+{
+    /// <summary>What is heard often is quiet. Sounds that are not named here lie between.</summary>
+    static readonly Dictionary<string, double> heroLevels = new()
+    {
+        ["attack"] = -26, ["attack_strengthen"] = -25, ["skill_1"] = -23, ["skill_2"] = -23, ["skill_3"] = -21,
+        ["death"] = -22, ["press"] = -24, ["kill"] = -22, ["idle"] = -25,
+    };
+
+    static readonly CatVoice Plain = new(600, 1, .1, .08, .5);
+
+    /// <summary>
+    /// "[folder loudness]" opens a group, "voice" sets the throat from there on; every other line is "name layer; layer; …",
+    /// continued by indented lines.
+    /// </summary>
+    /// <param name="hero">whose sounds the file holds; they are as loud as those of all heroes</param>
+    public static List<Recipe> Read(string file, string? hero = null)
+    {
+        var recipes = new List<Recipe>();
+        var (folder, group, voice, number) = (hero == null ? "" : "heroes/" + hero, -24.0, Plain, 0);
+        foreach (var raw in File.ReadLines(file))
+        {
+            var where = $"{System.IO.Path.GetFileName(file)}:{++number}";
+            var line = Regex.Replace(raw, @"(^|\s)# .*", "").TrimEnd();
+            if (line.Length == 0) continue;
+            try
+            {
+                var words = line.Split(' ', StringSplitOptions.RemoveEmptyEntries);
+                if (line[0] == '[')
+                {
+                    words = line.Trim('[', ']').Split(' ');
+                    (folder, group) = (words[0], words.Length > 1 ? Pitch.Number(words[1]) : group);
+                }
+                else if (words[0] == "voice")
+                {
+                    var o = Options(words);
+                    voice = new(o("pitch", 600), o("size", 1), o("rough", .1), o("breath", .08), o("vib", .5));
+                }
+                else if (line[0] == ' ') recipes[^1] = recipes[^1] with { Layers = [.. recipes[^1].Layers, .. Split(line)] };
+                else recipes.Add(new($"{folder}/{words[0]}", hero == null ? group : heroLevels.GetValueOrDefault(words[0], group), voice, Split(line[words[0].Length..]), where));
+            }
+            catch (Exception e) when (e is FormatException or IndexOutOfRangeException) { throw new FormatException($"{where}: {e.Message}"); }
+        }
+        return recipes;
+    }
+
+    static string[] Split(string layers) => layers.Split(';', StringSplitOptions.RemoveEmptyEntries | StringSplitOptions.TrimEntries);
+
+    static Func<string, double, double> Options(IEnumerable<string> words)
+    {
+        var set = words.Where(w => w.Contains('=')).Select(w => w.Split('=')).Where(p => p[0] != "by").ToDictionary(p => p[0], p => Pitch.Number(p[1]));
+        return (name, otherwise) => set.GetValueOrDefault(name, otherwise);
+    }
+
+    /// <summary>The whole sound, in its room and at its loudness.</summary>
+    public Audio Make() => Finish.Sound(Dry(), Level);
+
+    /// <summary>Plays all layers into one channel and adds the room.</summary>
+    public double[] Dry()
+    {
+        var dry = new double[Audio.Rate * 8];
+        var room = .12;
+        var seed = Path.Aggregate(17, (h, c) => h * 31 + c);
+        foreach (var layer in Layers)
+            try
+            {
+                if (layer.StartsWith("room ")) room = Pitch.Number(layer[5..]);
+                else Play(dry, layer, seed++);
+            }
+            catch (Exception e) when (e is FormatException or KeyNotFoundException or IndexOutOfRangeException)
+            { throw new FormatException($"{Where}: '{layer}': {e.Message}"); }
+        if (room > 0)
+        {
+            var wet = Room.Echo(dry, .35 + room);
+            for (var i = 0; i < dry.Length; i++) dry[i] += wet[i] * room * 2.2;
+        }
+        return dry;
+    }
+
+    /// <summary>"@time instrument pitch length gain option=value": pitch is C5, 800, C5>G5, C5+E5 or C5,E5,G5 with step=.08.</summary>
+    void Play(double[] to, string layer, int seed)
+    {
+        var words = layer.Split(' ', StringSplitOptions.RemoveEmptyEntries).ToList();
+        double at = 0;
+        if (words[0][0] == '@') { at = Pitch.Number(words[0][1..]); words.RemoveAt(0); }
+        var plain = words.Where(w => !w.Contains('=')).ToArray();
+        var option = Options(words);
+        double length = Pitch.Number(plain[2]), gain = plain.Length > 3 ? Pitch.Number(plain[3]) : 1;
+        if (plain[0] == "cat")
+        {
+            var tune = words.FirstOrDefault(w => w.StartsWith("by="))?[3..].Split(',').Select(Pitch.Number).ToArray() ?? [0, 3, -2];
+            (Voice with { Size = option("size", Voice.Size), Rough = option("rough", Voice.Rough) }).Call(to, new(at, 0, 0, length, gain, option, seed), plain[1], tune);
+            return;
+        }
+        var play = Instruments.All.TryGetValue(plain[0], out var found) ? found : throw new FormatException("no such instrument");
+        double step = option("step", .08), up = option("up", 0), times = option("n", 1), fade = option("fade", 1);
+        var notes = plain[1].Split(',');
+        for (int round = 0, i = 0; round < times; round++)
+            foreach (var chord in notes)
+            {
+                foreach (var glide in chord.Split('+'))
+                {
+                    var ends = glide.Split('>').Select(p => Pitch.Parse(p) * Pitch.Semitones(up * round)).ToArray();
+                    play(to, new(at + i * step, ends[0], ends[^1], length, gain * Math.Pow(fade, i), option, seed * 131 + i));
+                }
+                i++;
+            }
+    }
+}

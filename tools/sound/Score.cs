@@ -1,0 +1,153 @@
+using System.Text.RegularExpressions;
+
+namespace Velmora.Tools.Sound;
+
+/// <summary>A chord by its name: "Am7", "D7", "G/D". Tones are pitch classes, root first.</summary>
+sealed record Chord(string Name, int[] Tones, int Bass)
+{
+    static readonly Dictionary<string, int[]> Kinds = new()
+    {
+        [""] = [0, 4, 7], ["m"] = [0, 3, 7], ["7"] = [0, 4, 7, 10], ["m7"] = [0, 3, 7, 10], ["maj7"] = [0, 4, 7, 11],
+        ["6"] = [0, 4, 7, 9], ["m6"] = [0, 3, 7, 9], ["m7b5"] = [0, 3, 6, 10], ["sus"] = [0, 5, 7], ["add9"] = [0, 4, 7, 2],
+    };
+
+    public static Chord Parse(string name)
+    {
+        var m = Regex.Match(name, @"^([A-G][#b]?)([^/]*)(?:/([A-G][#b]?))?$");
+        if (!m.Success || !Kinds.TryGetValue(m.Groups[2].Value, out var kind)) throw new FormatException($"'{name}' is no chord");
+        var root = Pitch.Midi(m.Groups[1].Value + "4") % 12;
+        return new(name, [.. kind.Select(k => (root + k) % 12)], m.Groups[3].Success ? Pitch.Midi(m.Groups[3].Value + "4") % 12 : root);
+    }
+
+    /// <summary>Tone number n (0 is the root), at or above a lowest note; past the last tone it goes on an octave higher.</summary>
+    public int Tone(int n, int low)
+    {
+        var root = low + ((Tones[0] - low) % 12 + 12) % 12;
+        return root + (Tones[n % Tones.Length] - Tones[0] + 12) % 12 + 12 * (n / Tones.Length);
+    }
+}
+
+/// <summary>A voice of a tune: who plays, how loud, from where, and in which mixes.</summary>
+sealed record Part(string Name, string Instrument, double Gain, double Pan, double Room, double Ring, double Bright, int Low, string Only);
+
+/// <summary>One played note. Steps are eighths from the start of the tune; a drum's note is its tuning, not harmony.</summary>
+readonly record struct Played(Part Part, double Step, double Length, int Midi, double Force, bool Melody);
+
+/// <summary>
+/// A written tune: parts, then sections of chords and lines, then the order in which sections are played.
+/// A line holds notes ("G5:3 E5 -:2 |", lengths in eighths) or, for parts that follow the chords, one sign for each step.
+/// </summary>
+sealed class Score
+{
+    public double Tempo { get; private set; } = 100;
+    public double Swing { get; private set; } = .5;
+    public int Bars { get; private set; }
+    public List<(string Path, string With)> Mixes { get; } = [];
+    public List<Played> Notes { get; } = [];
+    /// <summary>Chord of every half bar.</summary>
+    public List<Chord> Chords { get; } = [];
+
+    public Score(string file)
+    {
+        var parts = new Dictionary<string, Part>();
+        var sections = new Dictionary<string, List<(string Name, string Text, string Where)>>();
+        string[] form = [];
+        List<(string, string, string)>? section = null;
+        var number = 0;
+        foreach (var raw in File.ReadLines(file))
+        {
+            number++;
+            var line = Regex.Replace(raw, @"(^|\s)# .*", "").Trim();
+            if (line.Length == 0) continue;
+            var where = $"{Path.GetFileName(file)}:{number}";
+            var words = line.Split(' ', StringSplitOptions.RemoveEmptyEntries);
+            if (line[0] == '[') sections[line.Trim('[', ']')] = section = [];
+            else if (section != null) section.Add((words[0], line[words[0].Length..].Trim(), where));
+            else if (words[0] == "tempo") Tempo = Pitch.Number(words[1]);
+            else if (words[0] == "swing") Swing = Pitch.Number(words[1]);
+            else if (words[0] == "form") form = words[1..];
+            else if (words[0] == "mix") Mixes.Add((words[1], words.ElementAtOrDefault(2) ?? ""));
+            else if (words[0] == "part")
+            {
+                var o = words.Skip(3).Select(w => w.Split('=')).ToDictionary(p => p[0], p => p[1]);
+                double Of(string key, double otherwise) => o.TryGetValue(key, out var v) ? Pitch.Number(v) : otherwise;
+                parts[words[1]] = new(words[1], words[2], Of("gain", 1), Of("pan", 0), Of("room", .2), Of("ring", .8), Of("bright", 1),
+                    Pitch.Midi(o.GetValueOrDefault("low", "C4")), o.GetValueOrDefault("only", ""));
+            }
+            else throw new FormatException($"{where}: '{words[0]}' is not known here");
+        }
+        foreach (var name in form)
+        {
+            var lines = sections[name];
+            var bars = lines.First(l => l.Name == "chords").Text.Split('|', StringSplitOptions.TrimEntries);
+            foreach (var bar in bars)
+            {
+                var two = bar.Split(' ').Select(Chord.Parse).ToArray();
+                Chords.Add(two[0]); Chords.Add(two[^1]);
+            }
+            foreach (var (part, text, where) in lines.Where(l => l.Name != "chords"))
+                try { Add(parts[part], [.. text.Split('|', StringSplitOptions.TrimEntries).SelectMany(Times)], bars.Length); }
+                catch (Exception e) when (e is FormatException or KeyNotFoundException) { throw new FormatException($"{where}: {e.Message}"); }
+            Bars += bars.Length;
+        }
+    }
+
+    /// <summary>"x...x... *3" stands for three such bars.</summary>
+    static IEnumerable<string> Times(string bar)
+    {
+        var star = bar.IndexOf('*');
+        return star < 0 ? [bar] : Enumerable.Repeat(bar[..star].Trim(), int.Parse(bar[(star + 1)..]));
+    }
+
+    void Add(Part part, string[] bars, int count)
+    {
+        for (var bar = 0; bar < count; bar++)
+        {
+            var text = bars[bar % bars.Length];
+            var start = (Bars + bar) * 8.0;
+            if (text.Contains(' ') || text.Contains(':')) Line(part, text, start, bar);
+            else Pattern(part, text, start);
+        }
+    }
+
+    void Line(Part part, string text, double start, int bar)
+    {
+        double at = 0;
+        foreach (var word in text.Split(' ', StringSplitOptions.RemoveEmptyEntries))
+        {
+            var pair = word.Split(':');
+            var length = pair.Length > 1 ? Pitch.Number(pair[1]) : 1;
+            if (pair[0] != "-")
+                foreach (var midi in pair[0].Split('+').Select(Pitch.Midi))
+                    // a singer leans into the beat and into the high notes
+                    Notes.Add(new(part, start + at, length, midi, (at % 4 == 0 ? 1 : at % 2 == 0 ? .9 : .8) * (1 + (midi - 76) * .012), true));
+            at += length;
+        }
+        if (Math.Abs(at - 8) > 1e-9) throw new FormatException($"bar {bar + 1} holds {at} eighths");
+    }
+
+    /// <summary>Digits are tones of the chord, b its bass, x all of it; on drums X, x and o are loud, plain and soft.</summary>
+    void Pattern(Part part, string text, double start)
+    {
+        var unit = 8.0 / text.Length;
+        for (var i = 0; i < text.Length; i++)
+        {
+            if (text[i] == '.') continue;
+            var step = start + i * unit;
+            var chord = Chords[(int)(step / 4)];
+            var free = text[(i + 1)..].TakeWhile(c => c == '.').Count() + 1;
+            var force = i * unit % 4 == 0 ? 1 : i * unit % 2 == 0 ? .9 : .75;
+            if (part.Instrument is "wood" or "brush" or "drum" or "pan" or "air")
+                Notes.Add(new(part, step, free * unit, part.Low, text[i] switch { 'X' => 1.25, 'x' => .9, 'o' => .5, _ => throw new FormatException($"drums know X, x and o, not '{text[i]}'") }, false));
+            else if (text[i] is 'x' or 'o')
+                for (var tone = 0; tone < chord.Tones.Length; tone++)
+                    Notes.Add(new(part, step + tone * .045, free * unit, Fold(chord.Tone(tone, part.Low), part.Low), force * (text[i] == 'o' ? .6 : 1), false));
+            else if (text[i] == 'b') Notes.Add(new(part, step, free * unit, part.Low + ((chord.Bass - part.Low) % 12 + 12) % 12, force, false));
+            else if (char.IsDigit(text[i])) Notes.Add(new(part, step, free * unit, chord.Tone(text[i] - '1', part.Low), force, false));
+            else throw new FormatException($"'{text[i]}' is no sign of a pattern");
+        }
+    }
+
+    /// <summary>Keeps a strummed chord within one octave, so that it moves little from chord to chord.</summary>
+    static int Fold(int midi, int low) => low + (midi - low) % 12;
+}

@@ -1,0 +1,51 @@
+using Velmora.Sim;
+
+namespace Velmora.Tools.Sound;
+
+/// <summary>
+/// Makes the game's sounds from their recipes and measures them. A hero's recipe stands in his folder, the others here in
+/// "recipes"; README.md tells how they are written.
+/// </summary>
+static class SoundCommand
+{
+    static readonly string data = DataFolder.Find();
+
+    public static int Run(Options options)
+    {
+        string what = options.Word() ?? "", word = options.Word() ?? "";
+        options.End();
+        try
+        {
+            switch (what)
+            {
+                case "make": Make(word); return 0;
+                case "check": return Check.Files(data, word) ? 0 : 1;
+                default: throw new UsageException("velmora sound make [WORD] or velmora sound check [WORD]");
+            }
+        }
+        catch (Exception e) when (e is FormatException or InvalidOperationException or AggregateException)
+        {
+            throw new UsageException((e as AggregateException)?.InnerException?.Message ?? e.Message);
+        }
+    }
+
+    static void Make(string word)
+    {
+        var jobs = new List<(string Path, double Quality, Func<Audio> Render)>();
+        foreach (var file in Directory.GetFiles(Path.Combine(data, "../tools/sound/recipes"), "*.txt").Order())
+            jobs.AddRange(Path.GetFileName(file) switch
+            {
+                "herald.txt" => Herald.Read(file).Select(line => (line.Path, 0.0, (Func<Audio>)line.Make)),
+                var name when name.StartsWith("tune_") => Tune.Read(file).Select(mix => (mix.Path, 1.0, (Func<Audio>)mix.Make)),
+                _ => Recipe.Read(file).Select(Job),
+            });
+        foreach (var file in Directory.GetFiles(Path.Combine(data, "heroes"), "sounds.txt", SearchOption.AllDirectories).Order())
+            jobs.AddRange(Recipe.Read(file, Path.GetFileName(Path.GetDirectoryName(file))).Select(Job));
+        if (jobs.GroupBy(j => j.Path).FirstOrDefault(g => g.Count() > 1) is { } twice) throw new FormatException($"{twice.Key} is described twice");
+        var chosen = jobs.Where(j => j.Path.Contains(word)).ToArray();
+        Parallel.ForEach(chosen, job => job.Render().SaveOgg(Path.Combine(data, job.Path.StartsWith("heroes/") ? "" : "sounds", job.Path + ".ogg"), job.Quality));
+        Console.WriteLine($"{chosen.Length} sounds");
+    }
+
+    static (string, double, Func<Audio>) Job(Recipe recipe) => (recipe.Path, 1, recipe.Make);
+}

@@ -1,0 +1,62 @@
+namespace Velmora.Tools.Sound;
+
+/// <summary>One mix of a score, rendered so that its end runs into its beginning.</summary>
+sealed record Tune(string Path, string With, Score Score)
+{
+    const double Level = -18;
+
+    public static IEnumerable<Tune> Read(string file)
+    {
+        var score = new Score(file);
+        return score.Mixes.Select(m => new Tune(m.Path, m.With, score));
+    }
+
+    public Audio Make()
+    {
+        var audio = Mix();
+        Finish.Level(audio, Level, Loudness.Integrated);
+        return audio;
+    }
+
+    Audio Mix()
+    {
+        var bar = 240 / Score.Tempo;
+        var loop = (int)Math.Round(Score.Bars * bar * Audio.Rate);
+        // played twice: what still rings from the first round belongs into the second, which is kept
+        var mix = new[] { new double[2 * loop], new double[2 * loop] };
+        var send = new[] { new double[2 * loop], new double[2 * loop] };
+        foreach (var part in Score.Notes.GroupBy(n => n.Part).Where(p => p.Key.Only.Length == 0 || p.Key.Only == With))
+        {
+            var dry = new double[2 * loop];
+            var play = Instruments.All.TryGetValue(part.Key.Instrument, out var found) ? found : throw new FormatException($"{Path}: no instrument '{part.Key.Instrument}'");
+            var hand = new Random(part.Key.Name.Aggregate(7, (h, c) => h * 31 + c));
+            var index = 0;
+            foreach (var n in part)
+            {
+                // off-beat eighths come late, and no hand is exact
+                var step = Math.Floor(n.Step) % 2 == 1 ? n.Step + (Score.Swing - .5) * 2 * (1 - n.Step % 1) : n.Step % 2 < 1 ? n.Step + n.Step % 1 * (Score.Swing - .5) * 2 : n.Step;
+                // all of it a little late, so that the first blow is not cut where the loop begins
+                var at = (int)((.012 + step * bar / 8 + (hand.NextDouble() - .5) * .007) * Audio.Rate);
+                var force = n.Force * (.93 + hand.NextDouble() * .14) * part.Key.Gain;
+                var hz = Pitch.Hz(n.Midi);
+                var length = part.Key.Instrument is "pad" or "flute" or "reed" ? n.Length * bar / 8 * 1.08 : part.Key.Ring;
+                var seed = index++;
+                for (var round = 0; round < 2; round++)
+                    play(dry, new((at + round * loop + .5) / Audio.Rate, hz, hz, length, force, (name, otherwise) => name == "bright" ? part.Key.Bright : otherwise, seed));
+            }
+            var angle = (part.Key.Pan + 1) * Math.PI / 4;
+            for (var c = 0; c < 2; c++)
+            {
+                var side = c == 0 ? Math.Cos(angle) : Math.Sin(angle);
+                for (var i = 0; i < dry.Length; i++) { mix[c][i] += dry[i] * side; send[c][i] += dry[i] * side * part.Key.Room; }
+            }
+        }
+        for (var c = 0; c < 2; c++)
+        {
+            var wet = Room.Echo(send[c], 1.1, c * 23);
+            for (var i = 0; i < wet.Length; i++) mix[c][i] += wet[i] * 1.6;
+            Biquad.HighPass(38).Run(mix[c]);
+        }
+        return new Audio([.. mix.Select(x => x[loop..])]);
+    }
+}
