@@ -22,6 +22,7 @@ public static class ContentCheck
             new MapCheck(data).Run();
             new HeroCheck(data, content).Run();
             new LookCheck(data, prototypes, content).Run();
+            new EmoticonCheck(data).Run();
             new TextCheck(data, prototypes, content).Run();
         }
         catch (DataException fault)

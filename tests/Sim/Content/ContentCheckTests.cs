@@ -45,6 +45,10 @@ public class ContentCheckTests
     [InlineData("heroes/huamulan/hero.json", "\"点枪\"", "\"点抢\"", "has the words for \"点抢\"")]
     [InlineData("heroes/huamulan/hero.json", "\"spear_point\"", "\"spear_pint\"", "no look spear_pint.svg")]
     [InlineData("heroes/huamulan/fx/spear_point.json", "\"loop\":{", "\"lop\":{", "nobody plays a clip lop")]
+    [InlineData("heroes/baozhu/hero.json", "\"SfxOnCreate\": \"blast\"", "\"SfxOnCreate\": \"blst\"", "no sound heroes/baozhu/blst")]
+    [InlineData("emoticons.json", "\"index\": 103", "\"index\": 102", "another one has this index")]
+    [InlineData("emoticons.json", "cat_2:cry", "cat_2:cri", "with a clip of")]
+    [InlineData("emoticons.json", "\"比心\"", "\"比手\"", "has the words for \"比手\"")]
     public void Names_file_line_and_mend(string file, string right, string wrong, string mend)
     {
         using var copy = new DataCopy(Data);
