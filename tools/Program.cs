@@ -16,8 +16,9 @@ static class Program
                 "fields" => FieldsCommand.Run(rest),
                 "check" => CheckCommand.Run(rest),
                 "sound" => Sound.SoundCommand.Run(rest),
+                "balance" => BalanceCommand.Run(rest),
                 null or "help" or "--help" => Help(),
-                var other => throw new UsageException($"velmora can't {other}; it can match, bench, fields, check, sound"),
+                var other => throw new UsageException($"velmora can't {other}; it can match, balance, bench, fields, check, sound"),
             };
             return code;
         }
@@ -42,6 +43,8 @@ static class Program
                                      runs a match without a window, as fast as it can
             velmora match --lobby matching|ladder|clone|tutorial [--delay MS --jitter MS --loss PERCENT]
                                      runs a lobby by a script until play begins; one of the clients is started anew on the way
+            velmora balance [--matches N] [--seed N]
+                                     lets bots play, prints how each hero did, and says whether they are fair
             velmora bench            measures what has to be fast
             velmora fields RECORD    prints the order in which a record goes over the wire
             velmora check            checks all data of the game

@@ -50,11 +50,14 @@ public sealed partial class LobbySystem
 
     // ---- pools
 
+    /// <summary>Training heroes, and one whom bots don't understand, are never drawn at random.</summary>
+    public static bool IsDrawn(int hero) => hero is not (16 or 18 or 19 or 20);
+
     static int GeneralPool(Frame frame, Span<int> pool, bool withAll)
     {
         int count = 0;
         for (int hero = 0; hero < Math.Min(frame.Config.BotPrototypes.Length, pool.Length); hero++)
-            if (withAll || hero is not (16 or 18 or 19 or 20)) pool[count++] = hero;
+            if (withAll || IsDrawn(hero)) pool[count++] = hero;
         return count;
     }
 

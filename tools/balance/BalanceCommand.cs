@@ -1,0 +1,81 @@
+using System.Globalization;
+using Velmora.Sim;
+
+namespace Velmora.Tools;
+
+/// <summary>Lets bots play many matches, prints how the heroes did, and says which goals are met.</summary>
+static class BalanceCommand
+{
+    /// <summary>Fewer matches say nothing about a single hero.</summary>
+    const int Enough = 800;
+
+    const int Seats = 6, MostMinutes = 45;
+
+    public static int Run(Options options)
+    {
+        int count = options.Number("matches", Enough, 1), seed = options.Number("seed", 1);
+        options.End();
+        var content = Content.Load();
+        var matches = new WatchedMatch[count];
+        Parallel.For(0, count, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount },
+            i => matches[i] = WatchedMatch.Play(content, seed + i, Deal(content, seed, i), MostMinutes));
+
+        PrintHeroes(content, matches);
+        bool areBotsFine = PrintConduct(matches), isFair = PrintFairness(matches);
+        if (count < Enough) Console.WriteLine($"{count} matches decide nothing about heroes and lengths; {Enough} do.");
+        return areBotsFine && (isFair || count < Enough) ? 0 : 1;
+    }
+
+    /// <summary>Two matches in a row have the same heroes with the sides swapped.</summary>
+    static int[] Deal(Content content, int seed, int match)
+    {
+        int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length).Where(LobbySystem.IsDrawn)];
+        new Random(seed + match / 2).Shuffle(heroes);
+        return match % 2 == 0 ? heroes[..Seats] : [.. heroes[(Seats / 2)..Seats], .. heroes[..(Seats / 2)]];
+    }
+
+    static void PrintHeroes(Content content, WatchedMatch[] matches)
+    {
+        Console.WriteLine("hero          matches  wins  damage  kills  deaths   gold");
+        foreach (var played in ByHero(matches))
+            Line($"{played.Key,2} {content.Heroes[played.Key].Folder,-10} {played.Count(),7} {Wins(played),4:0}% {Damage(played),7:0} {played.Average(p => p.Hero.Score.HeroKills),6:0.0} {played.Average(p => p.Hero.Score.Deaths),7:0.0} {played.Average(p => p.Hero.Coins),6:0}");
+    }
+
+    /// <summary>Whether bots behave like players; that shows in a few matches.</summary>
+    static bool PrintConduct(WatchedMatch[] matches)
+    {
+        var heroes = matches.SelectMany(m => m.Heroes).ToList();
+        int left = matches.Count(m => m.Winner == 0), lazy = heroes.Count(h => !h.Plays);
+        return Goal(matches.All(m => m.Winner >= 0), $"every match ends by a fallen palace: {matches.Count(m => m.Winner < 0)} did not")
+            & Goal(lazy == 0, $"every bot levels, buys, recalls and fights: {lazy} of {heroes.Count} did not")
+            & Goal(heroes.All(h => h.Idle < 15), $"nobody idles for 15 s: the longest took {heroes.Max(h => h.Idle):0} s")
+            & Goal(Math.Max(left, matches.Length - left) <= 0.7 * matches.Length || matches.Length < 40, $"no side wins more than 70 %: left {left}, right {matches.Length - left}")
+            & Goal(Share(matches, 8, 20) >= 0.9, $"nine matches in ten take 8 to 20 minutes: {100 * Share(matches, 8, 20):0} %");
+    }
+
+    static bool PrintFairness(WatchedMatch[] matches)
+    {
+        var minutes = matches.Select(m => m.Minutes).Order().ToList();
+        var heroes = ByHero(matches).ToList();
+        double At(double share) => minutes[(int)(share * (minutes.Count - 1))];
+        return Goal(Share(matches, 8, 15) >= 0.9, $"nine matches in ten take 8 to 15 minutes: {100 * Share(matches, 8, 15):0} %; shortest {minutes[0]:0.0}, 5 % {At(0.05):0.0}, half {At(0.5):0.0}, 95 % {At(0.95):0.0}, longest {minutes[^1]:0.0}")
+            & Goal(heroes.All(h => Wins(h) is >= 40 and <= 60), $"every hero wins 40 to 60 %: {heroes.Min(Wins):0} to {heroes.Max(Wins):0} %")
+            & Goal(heroes.All(h => Damage(h) is >= 10_000 and <= 60_000), $"every hero deals 10000 to 60000 damage: {heroes.Min(Damage):0} to {heroes.Max(Damage):0}");
+    }
+
+    static IEnumerable<IGrouping<int, (WatchedHero Hero, bool Won)>> ByHero(WatchedMatch[] matches) =>
+        matches.SelectMany(m => m.Heroes.Select(h => (Hero: h, Won: h.Team == m.Winner))).GroupBy(p => p.Hero.Index).OrderBy(g => g.Key);
+
+    static double Wins(IEnumerable<(WatchedHero Hero, bool Won)> played) => 100 * played.Average(p => p.Won ? 1 : 0);
+    static double Damage(IEnumerable<(WatchedHero Hero, bool Won)> played) => played.Average(p => p.Hero.Score.TotalDamage.ToDouble());
+    static double Share(WatchedMatch[] matches, double from, double to) => matches.Average(m => m.Minutes >= from && m.Minutes <= to ? 1 : 0);
+
+    static bool Goal(bool isMet, FormattableString text)
+    {
+        Console.Write(isMet ? "ok      " : "missed  ");
+        Line(text);
+        return isMet;
+    }
+
+    static void Line(FormattableString text) => Console.WriteLine(text.ToString(CultureInfo.InvariantCulture));
+}

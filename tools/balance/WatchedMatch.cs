@@ -1,0 +1,84 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Tools;
+
+/// <summary>What is left of a match of six bots: how long it took, who won, and what each hero did.</summary>
+sealed class WatchedMatch
+{
+    /// <summary>The team whose palace still stands; -1 when nobody won in time.</summary>
+    public int Winner { get; private set; } = -1;
+    public double Minutes { get; private set; }
+    public List<WatchedHero> Heroes { get; } = [];
+
+    public static WatchedMatch Play(Content content, int seed, int[] heroes, int mostMinutes)
+    {
+        var plan = MatchPlan.OfBots(content, seed, heroes.Length, MatchModeType.CreateRoom, 0, heroes);
+        using var frame = plan.Setup(content).FirstFrame();
+        var input = new TickInput();
+        for (int slot = 0; slot < plan.Players; slot++) input.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
+        var match = new WatchedMatch();
+        while (frame.Global.Status != GamePlayStatus.Finished && frame.Tick < mostMinutes * 60 * MatchPlan.TickRate)
+        {
+            frame.Step(input, verified: true);
+            for (int slot = 0; slot < plan.Players; slot++) input.Slots[slot].Record = null;
+            if (frame.Global.Status != GamePlayStatus.Game) continue;
+            if (match.Heroes.Count == 0)
+                foreach (var entity in frame.With<PlayerData, CharacterData, Score>())
+                    match.Heroes.Add(new(entity, heroes[frame.Get<PlayerData>(entity).Player.Slot], frame.Get<CharacterData>(entity).TeamID));
+            foreach (var hero in match.Heroes) hero.Watch(frame);
+        }
+        match.End(frame);
+        return match;
+    }
+
+    void End(Frame frame)
+    {
+        Minutes = frame.Global.GameTime.ToDouble() / 60;
+        foreach (var entity in frame.With<CharacterData, TowerData>())
+            if (frame.Get<CharacterData>(entity) is { Type: UnitType.Base, IsDead: true } palace) Winner = 1 - palace.TeamID;
+        foreach (var hero in Heroes) hero.End(frame);
+    }
+}
+
+/// <summary>One hero of a match, and whether he behaves like somebody who plays.</summary>
+sealed class WatchedHero(EntityRef entity, int index, int team)
+{
+    const int FountainRange = 6, Step = 3;
+
+    FpVec2 place;
+    int since;
+    bool wasRecalling;
+
+    public int Index => index;
+    public int Team => team;
+    public int Recalls { get; private set; }
+
+    /// <summary>The longest time in seconds that he lived on one spot, far from his fountain, and neither hit anybody nor was hit.</summary>
+    public double Idle { get; private set; }
+    public Score Score { get; private set; }
+    public int Level { get; private set; }
+    public double Coins { get; private set; }
+    public int Pieces { get; private set; }
+
+    public bool Plays => Level > 0 && Pieces > 0 && Recalls > 0 && Score.TotalDamage > 0;
+
+    public void Watch(Frame frame)
+    {
+        ref var unit = ref frame.Get<CharacterData>(entity);
+        var now = frame.Get<Transform2D>(entity).Position;
+        bool isHome = FpVec2.Distance(now, AIUtils.SpawnPoint(frame, entity)) < FountainRange;
+        if (wasRecalling && !unit.IsBackToCity && isHome) Recalls++;
+        wasRecalling = unit.IsBackToCity && !isHome;
+        if (isHome || unit.IsDead || Math.Max(unit.AttackingFrame, unit.InjuredFrame) == frame.Tick || FpVec2.Distance(now, place) > Step)
+            (place, since) = (now, frame.Tick);
+        Idle = Math.Max(Idle, (frame.Tick - since) / (double)MatchPlan.TickRate);
+    }
+
+    public void End(Frame frame)
+    {
+        ref var unit = ref frame.Get<CharacterData>(entity);
+        (Score, Level, Coins) = (frame.Get<Score>(entity), unit.Level, unit.TotalCoins.ToDouble());
+        foreach (ref var item in frame.Open(frame.Get<Inventory>(entity).Items)) Pieces += item.Index > 0 ? 1 : 0;
+    }
+}
