@@ -8,7 +8,7 @@ public static unsafe class AIUtils
     /// <summary>How far a bot looks for foes and buildings.</summary>
     public static readonly Fp Sight = 14;
 
-    const int AttacksInAFight = 3;
+    const int AttacksInAFight = 3, NearTheFront = 8;
 
     /// <summary>True once a period, for each hero on a tick of its own.</summary>
     public static bool CheckDirection(Frame frame, EntityRef entity, Fp period)
@@ -57,6 +57,9 @@ public static unsafe class AIUtils
         }
         return second;
     }
+
+    public static bool IsAtFront(Frame frame, EntityRef hero) =>
+        FpVec2.Distance(frame.Get<Transform2D>(hero).Position, GetFarmCenter(frame, hero)) <= NearTheFront;
 
     public static bool IsThereEnemyHero(Frame frame, EntityRef hero)
     {

@@ -2,11 +2,15 @@ using Velmora.Simulation;
 
 namespace Velmora.Sim;
 
-/// <summary>Near the front: is anything in reach of what is ready?</summary>
+/// <summary>Near the minions that lead, or the tower where the next ones come by.</summary>
+public sealed class IsAtFront : BotDecision
+{
+    public override bool Decide(Frame frame, EntityRef entity) => AIUtils.IsAtFront(frame, entity);
+}
+
+/// <summary>At the front: is anything in reach of what is ready?</summary>
 public sealed unsafe class HasAttackTarget : BotDecision
 {
-    static readonly Fp NearTheFront = 8;
-
     public AbilityType[] abilityTypes = [AbilityType.Skill_1, AbilityType.Skill_2, AbilityType.Skill_3, AbilityType.Attack];
 
     public override bool Decide(Frame frame, EntityRef entity)
@@ -15,7 +19,7 @@ public sealed unsafe class HasAttackTarget : BotDecision
         ref var unit = ref frame.Get<CharacterData>(entity);
         if (AIUtils.IsHelpless(unit)) return false;
         Fp range = GetMaxAttackRange(frame, entity, unit, frame.Get<Abilities>(entity), out Fp attackRange);
-        if (FpVec2.Distance(frame.Get<Transform2D>(entity).Position, AIUtils.GetFarmCenter(frame, entity)) > NearTheFront) return false;
+        if (!AIUtils.IsAtFront(frame, entity)) return false;
         foreach (ref readonly var hit in Ability.Around(frame, entity, range))
             if (AIUtils.IsVisibleFoe(frame, entity, hit.Entity, out var foe)
                 && (foe->Type is not (UnitType.Tower or UnitType.Base) || hit.Distance < attackRange)) return true;
