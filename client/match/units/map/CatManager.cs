@@ -29,9 +29,9 @@ public sealed class CatManager : Component
     public static void Show(EntityRef hero, int emoticon)
     {
         int index = emoticon % 100;
-        if ((uint)index >= catAnimNames.Length || GameManager.GetEntityTransform(hero) is not { } view) return;
-        var look = view.Scene!.App.Looks.Get("puppets/cat");
-        var cat = view.World.Add(new EntityView(EntityRef.None, null) { Player = new SpriteClipPlayer(look), LookScale = 0, SortingOffset = 1 });
+        string look = emoticon < 100 ? "puppets/cat" : "puppets/cat_" + emoticon / 100;             // each pack has its own
+        if ((uint)index >= catAnimNames.Length || GameManager.GetEntityTransform(hero) is not { } view || !view.Scene!.App.Looks.Exists(look)) return;
+        var cat = view.World.Add(new EntityView(EntityRef.None, null) { Player = new SpriteClipPlayer(view.Scene.App.Looks.Get(look)), LookScale = 0, SortingOffset = 1 });
         cat.Player!.Shadow = false;
         cat.Attach(new CatManager(view, catAnimNames[index])).Init();
     }
