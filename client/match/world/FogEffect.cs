@@ -1,0 +1,31 @@
+using Velmora.Screen.Drawing;
+using Velmora.Screen.Puppets;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What the wind carries over the garden today: one of the looks in art/weather, drawn by chance.</summary>
+public sealed class FogEffect : Node
+{
+    sealed class Blowing : Component
+    {
+        protected override void OnCreate()
+        {
+            string[] kinds = [.. Directory.GetFiles(Screen.Storage.DataPath.Of("art", "weather"), "*.svg").Select(f => Path.GetFileNameWithoutExtension(f)!).Order()];
+            var wind = (FogEffect)Node;
+            wind.player = new(App.Looks.Get("weather/" + kinds[Random.Shared.Next(kinds.Length)]), "loop");
+            wind.player.Play("loop", Random.Shared.Next(wind.player.FrameCount));
+        }
+
+        protected override void OnUpdate(float time) => ((FogEffect)Node).player!.Update(time);
+    }
+
+    SpriteClipPlayer? player;
+
+    public FogEffect()
+    {
+        (Grow, Anchor, Pivot) = (Vector2.One, Vector2.Zero, Vector2.Zero);
+        Attach(new Blowing());
+    }
+
+    protected override void Draw(Painter painter) => player?.Draw(painter, Place.Middle, Math.Max(Place.Width / 1920, Place.Height / 1080));
+}
