@@ -38,6 +38,18 @@ public sealed class PuppetTests : IDisposable
     public void Dispose() => folder.Delete(true);
 
     [Fact]
+    public void What_one_hero_alone_has_lies_in_his_folder()
+    {
+        var heroes = Path.Combine(folder.FullName, "heroes");
+        Directory.CreateDirectory(Path.Combine(heroes, "tom", "fx"));
+        foreach (var file in (string[])["look_1.svg", "icon_2.svg", "fx/nut.svg"]) File.Copy(Path.Combine(folder.FullName, "puppets", "cat.svg"), Path.Combine(heroes, "tom", file));
+        File.Copy(Path.Combine(folder.FullName, "puppets", "cat.json"), Path.Combine(heroes, "tom", "fx", "nut.json"));
+        var art = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "kept"), heroes);
+        Assert.All(["puppets/tom_1", "icons/tom_2", "fx/nut", "puppets/cat"], name => Assert.True(art.Exists(name), name));
+        Assert.True(new PuppetFiles(art).Get("fx/nut").Has("attack"));
+    }
+
+    [Fact]
     public void Parts_hang_on_each_other_and_show_as_the_clip_says()
     {
         var pose = files.Get("puppets/cat").Pose("attack");
