@@ -53,6 +53,8 @@ static class MatchParts
         view.Attach(new Jump());
         view.Attach(new ChainItem());
         view.Attach(new ItemPlaySfx());
+        view.Attach(new FadeOut());
+        view.Attach(new ProjectileSize());
         view.Attach(new AutoSwitchAnimation());
     }
 }

@@ -195,6 +195,8 @@ public sealed unsafe partial class AnimationSystem
         baseExplodeTime = winner == 0 ? (Fp)1.25 : (Fp)1.75;
         hasEnded = true;
         CountdownUI.Instance?.Show(false);
+        // Nothing more is heard of the units: the palace that has just fallen says so here.
+        if (View.Has<CharacterData>() && View.Get<CharacterData>() is { Type: UnitType.Base, IsDead: true }) OnCharacterState(true, UnitType.Base);
     }
 
     void OnScreenView(UEvent e) { }

@@ -6,14 +6,18 @@ namespace Velmora.Client.Match;
 /// <summary>What is seen of a unit's state: stars when it is stunned, ropes when it is held, a flash for every blow.</summary>
 public sealed class StateEffects : Component
 {
+    const string frost = "shuangtang";
+
     PlayerState shownState;
     PooledEntityView? shown;
+    EntityRef striker;
 
     EntityView View => (EntityView)Node;
     static PooledEntityViewUpdater Views => PooledEntityViewUpdater.Instance!;
 
     internal static void Hear(UnitEvents events)
     {
+        events.To<StateEffects, EventChangesHealth>(e => e.Target, (me, e) => me.striker = e.Owner);
         events.To<StateEffects, EventItemHit>(e => e.Target, (me, e) => me.ShowHit(e));
         events.To<StateEffects, EventOnRevive>(e => e.Owner, (me, _) => Views.ShowEffect("respawn", me.View, 1));
     }
@@ -37,6 +41,8 @@ public sealed class StateEffects : Component
         End();
         shownState = state;
         string look = LookOf(state);
+        // Who is held by frost has ice round his feet.
+        if (look is "stun" or "root" && HeroLooks.FolderOf(striker).StartsWith(frost, StringComparison.Ordinal)) look = "frozen";
         if (look.Length > 0 && !IsShowing(look)) shown = Views.ShowEffect(look, View);
     }
 

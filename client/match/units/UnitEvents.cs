@@ -19,6 +19,8 @@ public sealed class UnitEvents : Component
         ItemRotation.Hear(this);
         ItemBezierCurve.Hear(this);
         Jump.Hear(this);
+        FadeOut.Hear(this);
+        ProjectileSize.Hear(this);
         CharacterSound.Hear(this);
         PlayCommonSfx.Hear(this);
         HitSounds.Hear(this);

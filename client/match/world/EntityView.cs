@@ -13,6 +13,9 @@ public readonly record struct EntityTransform(Vector2 Position, Vector2 Uninterp
 /// </summary>
 public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IStanding
 {
+    /// <summary>No look reaches farther from the middle of its body, in units of its drawing.</summary>
+    const float Reach = 480;
+
     public EntityRef Entity { get; internal set; } = entity;
     public EntityPrototype? Prototype => prototype;
 
@@ -97,7 +100,21 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
         if (Height > 0) World.DrawShade(painter, Ground, LookScale, LookAlpha * Player.Alpha);
         var to = Matrix3x2.CreateScale((Player.Flip ? -size : size) * Stretch.X, size * Stretch.Y);
         if (Turn != 0) to *= Matrix3x2.CreateRotation(Turn);
-        Player.Draw(painter, to * Matrix3x2.CreateTranslation(Feet), alpha: LookAlpha);
+        var feet = Feet;
+        float alpha = LookAlpha * Player.Alpha;
+        if (alpha is <= 0 or >= 1) Player.Draw(painter, to * Matrix3x2.CreateTranslation(feet), alpha: LookAlpha);
+        else DrawPale(painter, to, feet, alpha);
+    }
+
+    /// <summary>As a whole, or the parts would shine through each other.</summary>
+    void DrawPale(Painter painter, in Matrix3x2 to, Vector2 feet, float alpha)
+    {
+        float half = Reach * Density;
+        var aside = painter.BeginGroup(new(feet.X - half, feet.Y - half * 1.5f, half * 2, half * 2));
+        (float own, Player!.Alpha) = (Player.Alpha, 1);
+        Player.Draw(painter, to * Matrix3x2.CreateTranslation(feet + aside));
+        Player.Alpha = own;
+        painter.EndGroup(alpha);
     }
 
     /// <summary>What flies over everybody.</summary>

@@ -5,8 +5,10 @@ using Velmora.Simulation;
 namespace Velmora.Client.Match;
 
 /// <summary>Something in which one stands, not before or behind it.</summary>
-public sealed class FlatView(EntityRef entity, EntityPrototype prototype) : EntityView(entity, prototype)
+public sealed class FlatView : EntityView
 {
+    public FlatView(EntityRef entity, EntityPrototype prototype) : base(entity, prototype) => IsKept = true;
+
     /// <summary>The second half of the garden is the mirror image of the first.</summary>
     const float Middle = -11;
 

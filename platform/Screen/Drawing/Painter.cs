@@ -151,5 +151,6 @@ public sealed partial class Painter : IDisposable
     {
         effect.Dispose();
         clipped.Dispose();
+        group?.Dispose();
     }
 }

@@ -35,6 +35,8 @@ public sealed class GameWindow : Game
         (this.app, this.started, this.script) = (app, started, script);
         asked = size is { } s ? new(s.Width, s.Height) : null;
         graphics = new(this) { GraphicsProfile = GraphicsProfile.HiDef, PreferredBackBufferWidth = asked?.X ?? 1280, PreferredBackBufferHeight = asked?.Y ?? 720, SynchronizeWithVerticalRetrace = script == null };
+        // A part of the picture may be drawn apart and put into it.
+        graphics.PreparingDeviceSettings += static (_, e) => e.GraphicsDeviceInformation.PresentationParameters.RenderTargetUsage = RenderTargetUsage.PreserveContents;
         IsFixedTimeStep = false;
         IsMouseVisible = true;
         Window.Title = title;

@@ -18,7 +18,7 @@ public sealed class CharacterUIMain : Component
     CharacterUIObserver? healthBar;
     Puppet? look;
     float head;
-    bool isHurt, hasEnded;
+    bool isHurt, isOwn, hasEnded;
     Fp healthToastCD, healthToastAmount;
     DamageType damageType;
 
@@ -48,12 +48,13 @@ public sealed class CharacterUIMain : Component
 
     void GeneratePlayerHealthBar()
     {
+        isOwn = IsLocal;
         if (Scene.Root.Seek("CanvasHealthBar") is not { } canvas) return;
         ref readonly var unit = ref View.Get<CharacterData>();
         bool isFriend = unit.TeamID == ForOfWar.Instance?.teamID;
         string part = unit.Type switch
         {
-            UnitType.Hero => IsLocal ? "ownBar" : isFriend ? "mateBar" : "foeBar",
+            UnitType.Hero => isOwn ? "ownBar" : isFriend ? "mateBar" : "foeBar",
             UnitType.Tower or UnitType.Base => isFriend ? "postBar" : "foePostBar",
             _ => isFriend ? "mouseBar" : "foeMouseBar",
         };
@@ -89,12 +90,20 @@ public sealed class CharacterUIMain : Component
         var unit = CharacterProxy.Resolve(frame, View.Entity);
         if (healthBar != null) healthBar.Widgets.Visible = unit.CharacterData != null && !unit.CharacterData->IsDead && IsBarSeen(*unit.CharacterData);
         if (unit.CharacterData == null) return;
+        if (unit.PlayerData != null && isOwn != IsLocal) Renew();
         MeasureHead();
         foreach (var observer in observers)
             if (observer.Widgets.Visible || !observer.IsBar) observer.UpdateData(unit, UISettings.Default, passed);
         float height = head * View.World.Unit / PixelsOfUnit + Gap + View.BarLift;
         View.Top = height + (healthBar?.Widgets.Size.Y ?? 0);
         healthBar?.RepositionHealthBar(View.World.ToCanvas(View.Ground, View.Height) - new Vector2(0, height));
+    }
+
+    /// <summary>Another hero is followed now.</summary>
+    void Renew()
+    {
+        End();
+        InitBasicUIs();
     }
 
     void MeasureHead()

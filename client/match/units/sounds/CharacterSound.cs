@@ -31,6 +31,10 @@ public sealed unsafe class CharacterSound : Component
         events.To<CharacterSound, EventAbilityTriggeredPre>(e => e.Owner, (me, e) => me.OnAbilityTriggeredPre(e.Type));
         events.To<CharacterSound, EventAbilityTriggered>(e => e.Owner, (me, e) => me.OnAbilityTriggered(e.Type, e.ReductionFactor));
         events.To<CharacterSound, EventKillEnemy>(e => e.Owner, (me, e) => me.OnKillEnemy(e.Enemy));
+        events.ToAll<CharacterSound, EventGameEnded>((me, _) =>
+        {
+            if (me.View.Has<CharacterData>() && me.View.Get<CharacterData>() is { Type: UnitType.Base, IsDead: true }) me.OnCharacterState(true, UnitType.Base);
+        });
         events.To<CharacterSound, EventOnRevive>(e => e.Owner, (me, _) => me.voiceoverMovePlayTimed = -1);
     }
 

@@ -1,0 +1,33 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>The pieces of a trail fade with its head.</summary>
+public sealed unsafe class FadeOut : Component
+{
+    PooledEntityView View => (PooledEntityView)Node;
+
+    internal static void Hear(UnitEvents events) => events.To<FadeOut, EventFadeOut>(e => e.Owner, (me, e) => me.Fade(e.Value.ToFloat()));
+
+    protected override void OnCreate() => View.Bound += () => View.Player!.Alpha = 1;
+
+    void Fade(float value)
+    {
+        if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var head && head == null) return;
+        foreach (var piece in frame.Open(head->Items))
+            if (EntityViews.Instance?.Find(piece) is { Player: { } clip }) clip.Alpha = Math.Clamp(value, 0, 1);
+    }
+}
+
+/// <summary>Some shots of a volley are larger than others.</summary>
+public sealed class ProjectileSize : Component
+{
+    PooledEntityView View => (PooledEntityView)Node;
+
+    internal static void Hear(UnitEvents events) => events.To<ProjectileSize, EventProjectileSize>(e => e.Owner, (me, e) =>
+    {
+        me.View.SetSize();
+        me.View.LookScale *= e.Size.ToFloat();
+    });
+}

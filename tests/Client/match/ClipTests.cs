@@ -1,0 +1,81 @@
+using Velmora.Client.Match;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class ClipTests : IDisposable
+{
+    readonly TestMatch match = new();
+
+    string Clip => match.View(match.Me).Player!.Sequence;
+    AnimationSystem Animation => match.Part<AnimationSystem>(match.Me);
+
+    public void Dispose() => match.Dispose();
+
+    void Trigger(AbilityType type, Fp time) => match.Tell(new EventAbilityTriggered { Owner = match.Me, Type = type, AnimationTime = time, FireDirection = new(1, 0) });
+
+    [Fact]
+    public void A_clip_that_plays_once_holds_until_its_time_is_over()
+    {
+        Assert.Equal("idle", Clip);
+        Trigger(AbilityType.Skill_1, (Fp)0.4);
+        match.Run(.1f);
+        Assert.Equal("skill_1", Clip);
+        Animation.PlayAnim("walk", 0, true);
+        Animation.PlayAnim("skill_2", (Fp)0.4, false);
+        Assert.Equal("skill_1", Clip);
+        match.Run(.5f);
+        Assert.Equal("idle", Clip);
+        Animation.PlayAnim("skill_2", Fp.FromRaw(654), false);                      // too short to be a blow
+        Assert.Equal("idle", Clip);
+        Animation.PlayAnim("skill_2", Fp.FromRaw(655), false);
+        Assert.Equal("skill_2", Clip);
+    }
+
+    [Fact]
+    public void The_dead_lie_until_they_come_back_and_then_stand()
+    {
+        match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value = 0;
+        match.Frame.Get<CharacterData>(match.Me).Cooldown = 1;
+        match.Run(.5f);
+        Assert.Equal("death", Clip);
+        Trigger(AbilityType.Attack, (Fp)0.5);
+        match.Run(.1f);
+        Assert.Equal("death", Clip);
+        Assert.True(match.Scene.Root.Find("UI").Visible);                           // with the seconds until he is back
+        match.Run(1);
+        Assert.Equal("idle", Clip);
+        Assert.False(match.Scene.Root.Find("UI").Visible);
+    }
+
+    [Fact]
+    public void Who_is_thrown_up_flies_and_lands()
+    {
+        ref var unit = ref match.Frame.Get<CharacterData>(match.Me);
+        (unit.PlayerState, unit.StateTime) = (PlayerState.Airborne, (Fp)0.5);
+        unit.Airborne = new() { IsEnabled = true, AirbornePower = 5, AirborneGravity = -20 };
+        match.Run(.2f);
+        Assert.Equal("airborne", Clip);
+        Assert.InRange(match.View(match.Me).Height, .3f, 1);
+        match.Run(.5f);
+        Assert.Equal(("idle", 0f), (Clip, match.View(match.Me).Height));
+    }
+
+    [Fact]
+    public void A_mouse_falls_over_before_it_vanishes()
+    {
+        EntityRef mouse = default;
+        while (mouse.IsNone)
+        {
+            match.Run(1);
+            foreach (var e in match.Frame.With<MinionAI, CharacterData>()) mouse = e;
+        }
+        var view = match.View(mouse);
+        match.Frame.Get<CharacterData>(mouse).BaseStats.Health.Value = 0;
+        match.Run(.1f);
+        Assert.Equal(("death", false), (view.Player!.Sequence, view.IsDestroyed));
+        match.Run(3);
+        Assert.Equal((false, true), (match.Frame.Exists(mouse), view.IsDestroyed));
+    }
+}

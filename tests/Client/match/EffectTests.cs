@@ -1,0 +1,50 @@
+using Velmora.Client.Match;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class EffectTests : IDisposable
+{
+    readonly TestMatch match = new();
+
+    public void Dispose() => match.Dispose();
+
+    EntityRef Fire(string prototype, FpVec2 way) =>
+        new SkillObject { Owner = match.Me, Direction = way }.Spawn(match.Frame, new(AssetId.Of("heroes/dianmao/" + prototype)));
+
+    [Fact]
+    public void A_shot_is_seen_to_its_end_and_its_view_serves_the_next()
+    {
+        var first = Fire("skill_1", new(1, 0));
+        match.Run(.1f);
+        var view = (PooledEntityView)match.View(first);
+        Assert.Equal((EffectKind.Shot, new Vector2(1, 0)), (view.Kind, view.Way));
+        match.Frame.Destroy(first);
+        match.Run(.1f);
+        Assert.Equal(("out", true), (view.Player!.Sequence, view.Visible));
+        match.Run(1);
+        Assert.False(view.Visible);
+
+        var second = Fire("skill_1", new(0, 1));
+        var third = Fire("skill_1", new(0, 1));
+        match.Run(.1f);
+        Assert.Same(view, match.View(second));
+        Assert.NotSame(view, match.View(third));
+        Assert.Equal(new Vector2(0, 1), view.Way);
+        Assert.NotEqual("out", view.Player.Sequence);
+    }
+
+    [Fact]
+    public void An_area_is_as_large_as_what_it_touches()
+    {
+        var storm = new SkillObject { Owner = match.Me }.Spawn(match.Frame, new(AssetId.Of("heroes/shuangtang/skill_3")));
+        match.Run(.1f);
+        var view = (PooledEntityView)match.View(storm);
+        float before = view.LookScale;
+        match.Run(1);
+        Assert.Equal(EffectKind.Area, view.Kind);
+        Assert.Equal(match.Frame.Get<PhysicsCollider2D>(storm).Radius.ToFloat(), view.LookScale * 288 / 62, .02f);
+        Assert.True(view.LookScale > before);
+    }
+}

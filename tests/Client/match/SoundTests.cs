@@ -1,0 +1,48 @@
+using Velmora.Client.Match;
+using Velmora.Sim;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class SoundTests : IDisposable
+{
+    readonly TestMatch match = new();
+
+    public void Dispose() => match.Dispose();
+
+    [Fact]
+    public void A_hero_says_one_thing_at_a_time_and_others_speak_half_as_often()
+    {
+        var mine = match.Part<CharacterSound>(match.Me);
+        for (int i = 0; i < 2; i++) match.Tell(new EventKillEnemy { Owner = match.Me, Enemy = match.Foe });
+        match.Run(.1f);
+        Assert.Equal(["heroes/dianmao/kill"], match.Told("sound").Where(s => s.StartsWith("heroes")));
+
+        var line = FeedbackPlayer.OfSound(match.App, "heroes/dianmao/idle");
+        for (int i = 0; i < 2; i++)
+        {
+            match.RunUntil(() => !mine.IsPlayVoiceover() && !line.IsPlaying);
+            mine.PlayVoiceover(line, match.Foe, 60);
+            Assert.Equal(30, line.Feedbacks[0].Chance);
+            match.RunUntil(() => !mine.IsPlayVoiceover() && !line.IsPlaying);
+            mine.PlayVoiceover(line, match.Me, 60);
+            Assert.Equal(60, line.Feedbacks[0].Chance);
+        }
+    }
+
+    [Fact]
+    public void The_herald_says_one_thing_after_the_other()
+    {
+        string[] Said() => [.. match.Told("sound").Where(s => s.StartsWith("announcer")).Select(s => s.Split('/')[^1])];
+        var said = new List<string>();
+        foreach (string name in (string[])["announce_first_blood", "announce_nonsense", "announce_aced", "announce_first_blood"])
+            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, name), this);
+        match.RunUntil(() =>
+        {
+            var now = Said();
+            Assert.True(now.Length <= 1);
+            said.AddRange(now);
+            return said.Count(s => s != "announce_welcome") == 3;
+        });
+        Assert.Equal(["announce_first_blood", "announce_aced", "announce_first_blood"], said.Where(s => s != "announce_welcome"));
+    }
+}

@@ -1,0 +1,78 @@
+using Velmora.Client.Match;
+using Velmora.Screen.Storage;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Match;
+
+/// <summary>A match without a window, in which play has just begun. Bots stand still; what happens is told.</summary>
+sealed class TestMatch : IDisposable
+{
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
+    readonly StringWriter trace = new();
+
+    public TestMatch(string hero = "dianmao", int team = 0)
+    {
+        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true);
+        LocalizationUtil.Use(App.Texts);
+        App.Update(0);
+        App.Scenes.Load(Scene = LocalMatch.Make(LocalMatch.Content.Heroes.First(h => h.Folder == hero), MatchModeType.AIMatching, team, seed: 7));
+        while (Frame.Global.Status != GamePlayStatus.Game) Run(.1f);
+        foreach (var e in Frame.With<PlayerData, CharacterData>()) Heroes.Add(e);
+        foreach (var e in Heroes) Frame.Get<PlayerData>(e).IsAiDisable = true;
+        // On the road, away from the milk that heals.
+        Frame.Get<Transform2D>(Me).Position = new(-50, 5);
+        Frame.Get<CharacterData>(Me).ForceTeleport();
+        Run(.1f);
+        Trace.Out = trace;
+    }
+
+    public App App { get; }
+    public GameScene Scene { get; }
+    public List<EntityRef> Heroes { get; } = [];
+    public EntityRef Me => GameManager.GetLocalPlayer();
+    public EntityRef Foe => Heroes.First(e => Frame.Get<CharacterData>(e).TeamID != Frame.Get<CharacterData>(Me).TeamID);
+    public Frame Frame => MatchSimulation.Session!.Verified;
+
+    public EntityView View(EntityRef entity) => GameManager.GetEntityTransform(entity)!;
+    public T Part<T>(EntityRef entity) where T : Component => View(entity).Component<T>()!;
+
+    public void Run(float seconds)
+    {
+        for (int i = (int)MathF.Round(seconds * 60); i > 0; i--) App.Update(1 / 60f);
+    }
+
+    /// <summary>Sounds are read beside the game, and time runs faster here than files are read.</summary>
+    public void RunUntil(Func<bool> isSo)
+    {
+        for (int i = 0; !isSo(); i++)
+        {
+            Assert.True(i < 1000, "it never happens");
+            Run(.1f);
+            Thread.Sleep(1);
+        }
+    }
+
+    /// <summary>Something has happened in the last tick.</summary>
+    public void Tell<T>(in T happened) where T : unmanaged, IFrameEvent
+    {
+        Frame.Raised.Clear();
+        Frame.Raise(happened);
+        MatchSimulation.Session!.Events.Collect(Frame);
+    }
+
+    /// <summary>What the game has told of itself since the last time: clips, sounds, numbers.</summary>
+    public string[] Told(string word)
+    {
+        var lines = trace.ToString().Split('\n').Where(l => l.StartsWith(word + " ")).Select(l => l[(word.Length + 1)..].Trim()).ToArray();
+        trace.GetStringBuilder().Clear();
+        return lines;
+    }
+
+    public void Dispose()
+    {
+        Trace.Out = null;
+        App.Dispose();
+        folder.Delete(true);
+    }
+}
