@@ -16,6 +16,7 @@ static class MatchParts
         scene.Canvas.Attach(new AnnounceManager());
         scene.Canvas.Attach(new LoopPlaybackClip { LobbyBgmClips = [] });
         scene.World.Attach(new Ear());
+        scene.World.Attach(new Preparation());
     }
 
     /// <summary>What a unit or skill object shows and plays. Its frame and components exist when this is called.</summary>

@@ -45,7 +45,9 @@ public sealed class Battlefield
             var foot = world.Place.At + world.ToCanvas(at);
             float left = flips ? box.Width - pivot.X : pivot.X;
             var place = new Box(foot.X - left * size, foot.Y - pivot.Y * size, box.Width * size, box.Height * size);
-            if (painter.Sees(place)) painter.Picture(painter.Book.Whole(part, size * painter.K), place, Color.White, flips);
+            // While the camera zooms, the pictures of its later size are stretched: drawing them anew each time would take too long.
+            float drawn = Math.Abs(scale) * world.RestUnit / PixelsOfUnit;
+            if (painter.Sees(place)) painter.Picture(painter.Book.Whole(part, drawn * painter.K), place, Color.White, flips);
         }
     }
 

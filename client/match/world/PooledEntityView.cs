@@ -32,7 +32,10 @@ public enum EffectKind
 /// </summary>
 public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : EntityView(entity, prototype)
 {
-    const float AreaRadius = 288, Chest = .85f, LineLength = 280, MarkStep = 44;
+    /// <summary>The rim of an area in units of its drawing.</summary>
+    public const float AreaRadius = 288;
+
+    const float Chest = .85f, LineLength = 280, MarkStep = 44;
 
     Shade? behind;
 

@@ -31,6 +31,9 @@ public sealed class World : Node
     /// <summary>Canvas units of a unit of the ground.</summary>
     public float Unit => Inner.Y / (2 * OrthographicSize);
 
+    /// <summary>The same once the opening zoom is over.</summary>
+    public float RestUnit => Inner.X / (2 * 2.2f * 7);
+
     public Battlefield? Ground { get; set; }
 
     /// <summary>Whom the local hero strikes.</summary>
