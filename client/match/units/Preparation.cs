@@ -12,12 +12,17 @@ public sealed class Preparation : Component
 {
     const float PixelsOfUnit = 62;
 
-    /// <summary>What any fight shows: states, kills, mice and what they throw.</summary>
-    static readonly string[] common =
+    /// <summary>What any match shows: buildings, mice, creatures, states, kills.</summary>
+    static readonly (string Look, float Scale)[] common =
     [
-        "fx/hit_physical", "fx/hit_magic", "fx/hit_heavy", "fx/death_puff", "fx/gold_burst", "fx/slow", "fx/speed", "fx/stun", "fx/root", "fx/knock_up", "fx/silence", "fx/heal", "fx/level_up", "fx/respawn",
-        "fx/tower_shot", "fx/tower_shot!", "fx/match_shot", "fx/match_shot!", "puppets/minion_soldier", "puppets/minion_soldier!", "puppets/minion_mage", "puppets/minion_mage!", "puppets/minion_tank", "puppets/minion_tank!",
+        ("battle/tower", .5f), ("battle/tower!", .5f), ("puppets/neutral_hedgehog", .3f), ("puppets/neutral_beetle", .3f), ("puppets/neutral_frog", .3f),
+        ("puppets/minion_soldier", .26f), ("puppets/minion_soldier!", .26f), ("puppets/minion_mage", .26f), ("puppets/minion_mage!", .26f), ("puppets/minion_tank", .26f), ("puppets/minion_tank!", .26f),
+        ("fx/tower_shot", .5f), ("fx/tower_shot!", .5f), ("fx/match_shot", .5f), ("fx/match_shot!", .5f), ("fx/hit_physical", .26f), ("fx/hit_physical", .3f), ("fx/hit_magic", .3f), ("fx/hit_heavy", .3f),
+        ("fx/gold_burst", .18f), ("fx/gold_burst", .3f), ("fx/death_puff", .3f), ("fx/respawn", .3f), ("fx/level_up", .3f), ("fx/recall", .3f), ("fx/heal", .3f),
+        ("fx/slow", .3f), ("fx/speed", .3f), ("fx/stun", .3f), ("fx/root", .3f), ("fx/knock_up", .3f), ("fx/silence", .3f),
     ];
+
+    readonly record struct Fighter(string Look, bool IsFoe, string Name);
 
     Task<List<(string Look, float Scale)>>? read;
     bool isDone;
@@ -29,9 +34,9 @@ public sealed class Preparation : Component
         if (isDone || MatchSimulation.Verified is not { } frame) return;
         if (read == null)
         {
-            var heroes = Heroes(frame);
-            if (heroes.Count < frame.PlayerCount) return;
-            var (assets, looks) = (frame.Assets, App.Looks);
+            if (frame.Global.Status < GamePlayStatus.Prepare) return;
+            var (heroes, assets, looks) = (Fighters(frame), frame.Assets, App.Looks);
+            PrepareNames(heroes);
             read = Task.Run(() => Read(heroes, assets, looks));
         }
         else if (read.IsCompleted)
@@ -41,22 +46,47 @@ public sealed class Preparation : Component
         }
     }
 
-    static List<string> Heroes(Frame frame)
+    static List<Fighter> Fighters(Frame frame)
     {
-        var heroes = new List<string>();
+        var found = new List<Fighter>();
+        int side = MatchSimulation.Session!.LocalSlots is [var own, ..] && frame.GetPlayerData(own) is { } me ? me.TeamID : 0;
+        void Add(long prototype, int team, string name)
+        {
+            if (HeroLooks.Of(prototype) is { } look) found.Add(new(look, team != side, name));
+        }
+
         for (int slot = 0; slot < frame.PlayerCount; slot++)
-            if (frame.GetPlayerData(slot) is { } player && HeroLooks.Of(player.HeroPrototype.Id) is { } look) heroes.Add(look);
-        return heroes;
+            if (frame.GetPlayerData(slot) is { } player) Add(player.HeroPrototype.Id, player.TeamID, player.Nickname ?? "");
+        foreach (ref var bot in frame.Open(frame.Global.AIPlayersTeamA)) Add(bot.HeroPrototype.Id, 0, bot.Nickname.ToString());
+        foreach (ref var bot in frame.Open(frame.Global.AIPlayersTeamB)) Add(bot.HeroPrototype.Id, 1, bot.Nickname.ToString());
+        return found;
     }
 
-    static List<(string, float)> Read(List<string> heroes, Assets assets, PuppetFiles looks)
+    void PrepareNames(List<Fighter> heroes)
+    {
+        string states = string.Concat(Enum.GetNames<PlayerState>().Append("Recall").Select(MenuManager.Localization));
+        foreach (string part in (string[])["mateBar", "foeBar", "ownBar"])
+        {
+            var bar = App.Screens.Part("hud", part);
+            var style = bar.Find<Widget>("State").Style;
+            foreach (var hero in heroes) App.Soon.Text(hero.Name, style);
+            App.Soon.Text(states, style);
+            App.Soon.Text("0123456789", bar.Find<Widget>("Level").Style);
+        }
+    }
+
+    static List<(string, float)> Read(List<Fighter> heroes, Assets assets, PuppetFiles looks)
     {
         var found = new List<(string, float)>();
-        foreach (string hero in heroes) found.Add(("puppets/" + hero, .3f));
-        foreach (string look in common) found.Add((look, look.StartsWith("puppets/", StringComparison.Ordinal) ? .26f : .3f));
-        foreach (var prototype in assets.All<EntityPrototype>())
-            if (heroes.Exists(h => prototype.Name.StartsWith($"heroes/{h.Split('_')[0]}/", StringComparison.Ordinal)) && "fx/" + prototype.Note("Look") is { Length: > 3 } look && looks.Exists(look))
-                found.Add((look, ScaleOf(looks.Get(look), prototype)));
+        foreach (var hero in heroes) found.Add(("puppets/" + hero.Look, .3f));
+        found.AddRange(common);
+        foreach (var hero in heroes)
+            foreach (var prototype in assets.All<EntityPrototype>())
+            {
+                string look = "fx/" + prototype.Note("Look");
+                if (prototype.Name.StartsWith($"heroes/{hero.Look.Split('_')[0]}/", StringComparison.Ordinal) && look.Length > 3 && looks.Exists(look))
+                    found.Add((hero.IsFoe ? look + "!" : look, ScaleOf(looks.Get(look), prototype)));
+            }
         foreach (var (look, _) in found) looks.Get(look);
         return found;
     }

@@ -14,7 +14,7 @@ public readonly record struct EntityTransform(Vector2 Position, Vector2 Uninterp
 public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IStanding
 {
     /// <summary>No look reaches farther from the middle of its body, in units of its drawing.</summary>
-    const float Reach = 480;
+    const float Reach = 480, HeroScale = .3f;
 
     public EntityRef Entity { get; internal set; } = entity;
     public EntityPrototype? Prototype => prototype;
@@ -94,27 +94,42 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     public virtual void DrawBody(Painter painter)
     {
         if (Player == null || LookAlpha <= 0 || IsInside) return;
-        float size = Density;
-        Player.Flip = FaceRight == World.IsMirrored;
-        Player.Shadow = Height <= 0;
         if (Height > 0) World.DrawShade(painter, Ground, LookScale, LookAlpha * Player.Alpha);
-        var to = Matrix3x2.CreateScale((Player.Flip ? -size : size) * Stretch.X, size * Stretch.Y);
-        if (Turn != 0) to *= Matrix3x2.CreateRotation(Turn);
-        var feet = Feet;
-        float alpha = LookAlpha * Player.Alpha;
-        if (alpha is <= 0 or >= 1) Player.Draw(painter, to * Matrix3x2.CreateTranslation(feet), alpha: LookAlpha);
-        else DrawPale(painter, to, feet, alpha);
+        if (!IsPale) group = before = -1;
+        if (before >= 0) painter.PutGroup(before, Feet - feetInGroup, LookAlpha * Player.Alpha);
+        else Draw(painter, Feet, LookAlpha);
     }
 
-    /// <summary>As a whole, or the parts would shine through each other.</summary>
-    void DrawPale(Painter painter, in Matrix3x2 to, Vector2 feet, float alpha)
+    void Draw(Painter painter, Vector2 feet, float alpha)
     {
-        float half = Reach * Density;
-        var aside = painter.BeginGroup(new(feet.X - half, feet.Y - half * 1.5f, half * 2, half * 2));
-        (float own, Player!.Alpha) = (Player.Alpha, 1);
-        Player.Draw(painter, to * Matrix3x2.CreateTranslation(feet + aside));
-        Player.Alpha = own;
-        painter.EndGroup(alpha);
+        float size = Density;
+        Player!.Flip = FaceRight == World.IsMirrored;
+        Player.Shadow = Height <= 0;
+        var to = Matrix3x2.CreateScale((Player.Flip ? -size : size) * Stretch.X, size * Stretch.Y);
+        if (Turn != 0) to *= Matrix3x2.CreateRotation(Turn);
+        Player.Draw(painter, to * Matrix3x2.CreateTranslation(feet), alpha: alpha);
+    }
+
+    // ---- pale figures are drawn as one, or their parts would shine through each other
+
+    int group = -1, before = -1;
+    Vector2 feetInGroup;
+
+    internal bool IsPale => Player != null && !IsInside && LookScale <= HeroScale && LookAlpha * Player.Alpha is > 0 and < 1;
+
+    /// <summary>Room for any hero in any pose, in canvas units.</summary>
+    internal static float GroupSize(World world) => Reach * 2 * HeroScale * world.Unit / 62;
+
+    internal void DrawApart(Painter painter)
+    {
+        before = group;
+        group = painter.NextGroup(out var at);
+        if (group < 0) return;
+        feetInGroup = new Vector2(.5f, .75f) * GroupSize(World);
+        float alpha = Player!.Alpha;
+        Player.Alpha = 1;
+        Draw(painter, at + feetInGroup, 1);
+        Player.Alpha = alpha;
     }
 
     /// <summary>What flies over everybody.</summary>

@@ -66,12 +66,13 @@ public sealed class World : Node
 
     public override void DrawAll(Painter painter)
     {
-        Ground?.DrawBelow(painter);
         views.Clear();
         standing.Clear();
         float half = Inner.X / 2 / Unit + Margin;
         foreach (var kid in Kids)
             if (kid is EntityView { Visible: true } view && Math.Abs(view.Ground.X - Center.X) < half) views.Add(view);
+        DrawPale(painter);
+        Ground?.DrawBelow(painter);
         foreach (var view in views) view.Collect(standing);
         Ground?.Collect(standing);
         standing.Sort(static (a, b) => b.SortingY.CompareTo(a.SortingY));
@@ -81,5 +82,18 @@ public sealed class World : Node
         Ground?.DrawAbove(painter);
         foreach (var kid in Kids)
             if (kid.Visible) kid.DrawAll(painter);
+    }
+
+    void DrawPale(Painter painter)
+    {
+        bool hasBegun = false;
+        foreach (var view in views)
+        {
+            if (!view.IsPale) continue;
+            if (!hasBegun) painter.BeginGroups(EntityView.GroupSize(this));
+            hasBegun = true;
+            view.DrawApart(painter);
+        }
+        if (hasBegun) painter.EndGroups();
     }
 }

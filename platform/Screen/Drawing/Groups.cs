@@ -2,41 +2,56 @@ using Microsoft.Xna.Framework.Graphics;
 
 namespace Velmora.Screen.Drawing;
 
-/// <summary>Draws several pictures as one, so that a pale figure doesn't show its bones.</summary>
+/// <summary>
+/// Figures that are drawn apart and then put into the picture as one, so that a pale one doesn't show its bones. What is
+/// drawn with one picture is put into the next: nobody sees the difference, and the graphics card never has to wait.
+/// </summary>
 public sealed partial class Painter
 {
-    RenderTarget2D? group;
-    RenderTargetBinding[] behind = [];
-    Box grouped;
+    const int Across = 4, MostGroups = 12;
 
-    /// <summary>Until <see cref="EndGroup"/> everything lands on a sheet of its own.</summary>
-    /// <param name="box">what will be drawn, in canvas units</param>
-    /// <returns>by how much it has to be drawn aside</returns>
-    public Vector2 BeginGroup(Box box)
+    readonly RenderTarget2D?[] groups = new RenderTarget2D?[2];
+    RenderTargetBinding[] behind = [];
+    int cell, grouped, turn;
+
+    /// <param name="size">of one figure, in canvas units</param>
+    public void BeginGroups(float size)
     {
         Flush();
-        int side = (int)MathF.Ceiling(Math.Max(box.Width, box.Height) * K);
-        if (group == null || group.Width < side)
+        cell = (int)MathF.Ceiling(size * K);
+        turn = 1 - turn;
+        if (groups[turn]?.Width != cell * Across)
         {
-            group?.Dispose();
-            group = new(device, side, side, false, SurfaceFormat.Color, DepthFormat.None);
+            groups[turn]?.Dispose();
+            groups[turn] = new(device, cell * Across, cell * (MostGroups / Across), false, SurfaceFormat.Color, DepthFormat.None);
         }
         if (behind.Length != device.RenderTargetCount) behind = new RenderTargetBinding[device.RenderTargetCount];
         device.GetRenderTargets(behind);
-        device.SetRenderTarget(group);
+        device.SetRenderTarget(groups[turn]);
         device.Clear(Color.Transparent);
         Open();
-        grouped = box;
-        return -box.At;
+        grouped = 0;
     }
 
-    public void EndGroup(float alpha)
+    /// <summary>Room for the next figure: its number and its upper left corner in canvas units, or −1 when there is none left.</summary>
+    public int NextGroup(out Vector2 at)
+    {
+        at = new Vector2(grouped % Across, grouped / Across) * cell / K;
+        return grouped < MostGroups ? grouped++ : -1;
+    }
+
+    public void EndGroups()
     {
         Flush();
         device.SetRenderTargets(behind);
         Open();
-        float width = MathF.Ceiling(grouped.Width * K), height = MathF.Ceiling(grouped.Height * K), x = MathF.Round(grouped.X * K), y = MathF.Round(grouped.Y * K);
-        Quad(group!, x, y, x + width, y + height, new(0, 0, width / group!.Width, height / group.Height), Color.White * alpha, Color.White * alpha);
-        Flush();
+    }
+
+    /// <summary>Shows a figure of the picture before.</summary>
+    public void PutGroup(int number, Vector2 at, float alpha)
+    {
+        if (groups[1 - turn] is not { } sheet) return;
+        float x = MathF.Round(at.X * K), y = MathF.Round(at.Y * K), column = number % Across, row = number / Across, rows = MostGroups / Across;
+        Quad(sheet, x, y, x + cell, y + cell, new(column / Across, row / rows, (column + 1) / Across, (row + 1) / rows), Color.White * alpha, Color.White * alpha);
     }
 }

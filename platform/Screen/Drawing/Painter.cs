@@ -151,6 +151,6 @@ public sealed partial class Painter : IDisposable
     {
         effect.Dispose();
         clipped.Dispose();
-        group?.Dispose();
+        foreach (var sheet in groups) sheet?.Dispose();
     }
 }

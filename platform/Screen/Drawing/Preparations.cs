@@ -34,6 +34,8 @@ public sealed class Preparations
 
     internal void Work(Painter painter)
     {
+        // The first picture waits until the graphics card has finished the screen before. That is none of our time.
+        if (waiting.TryDequeue(out var first)) first(painter);
         for (long start = Stopwatch.GetTimestamp(); waiting.Count > 0 && Stopwatch.GetElapsedTime(start).TotalSeconds < Budget;) waiting.Dequeue()(painter);
     }
 }

@@ -43,6 +43,9 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
         });
     }
 
+    /// <summary>Some of it is in the colours of its side, so the other side's looks different.</summary>
+    public bool HasSides(string name) => foe.Keys.Any(File.ReadAllText(PathOf(name, ".svg")).Contains);
+
     public bool Exists(string name) => File.Exists(PathOf(name, ".svg"));
     internal string PathOf(string name, string ending) => (ofHeroes.GetValueOrDefault(name) ?? Path.Combine(art, name)) + ending;
 

@@ -54,7 +54,7 @@ public sealed class PuppetFiles(ArtFiles files)
         lock (read)
         {
             if (read.TryGetValue(name, out var puppet)) return puppet;
-            return read[name] = Read(name);
+            return read[name] = name.EndsWith('!') && !files.HasSides(name[..^1]) ? Get(name[..^1]) : Read(name);
         }
     }
 

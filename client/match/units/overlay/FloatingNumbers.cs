@@ -34,7 +34,7 @@ public sealed class FloatingNumbers : Component
         Instance = this;
         feedbacksPool.Init(() => App.Screens.Part("hud", "number"), Node.LayerOf(OverlayLayer.Numbers), 1);
         var style = ((Widget)feedbacksPool.pool[0]).Style;
-        foreach (var colour in colours[..1]) App.Soon.Text("0123456789", style with { Colour = colour });
+        App.Soon.Text("+0123456789", style with { Colour = colours[0] });
     }
 
     protected override void OnDestroy()
