@@ -7,6 +7,11 @@ public sealed partial class UserManager
 
     public static UserManager Instance => instance ??= new();
 
+    public string ObjectId = "local";
+
+    /// <summary>Has hardly played yet.</summary>
+    public bool isRookie;
+
     /// <summary>The menu's tutorial is done.</summary>
     public bool isCompletedNoviceGuidance = true;
 }

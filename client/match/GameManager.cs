@@ -63,6 +63,14 @@ public sealed partial class GameManager : Component
         }
     }
 
+    /// <summary>As everybody may read it: on the ladder players are 1 to 3 and 4 to 6.</summary>
+    public static string NameOf(Frame frame, EntityRef hero)
+    {
+        ref readonly var player = ref frame.Get<PlayerData>(hero);
+        return frame.Config.MatchModeType != MatchModeType.LadderMatching ? player.Nickname.ToString()
+            : MenuManager.Localization("天梯玩家") + Numbers.Of((int)player.Index + (frame.Get<CharacterData>(hero).TeamID == 0 ? 1 : 4));
+    }
+
     /// <summary>What stands for an entity in the scene, or null.</summary>
     public static EntityView? GetEntityTransform(EntityRef entity) => EntityViews.Instance?.Find(entity);
 }

@@ -21,7 +21,7 @@ public sealed class GameScene(Session session, Content content) : Scene
     protected override void OnCreate()
     {
         RunningMatches.Add(session);
-        World = Root.Add(new World { Grow = Vector2.One, Size = Root.Size, Anchor = Vector2.Zero, Pivot = Vector2.Zero });
+        World = Root.Add(new World { Grow = Vector2.One, Size = Stage.Design, Anchor = Vector2.Zero, Pivot = Vector2.Zero });
         World.Ground = new(World, App.Art);
         World.Add(new FogEffect { Size = Root.Size });
         World.Attach(new TopDownCameraController());

@@ -15,6 +15,13 @@ static class MatchParts
         scene.Canvas.Find("UI").Attach(new CountdownUI());
         scene.Canvas.Attach(new AnnounceManager());
         scene.Canvas.Attach(new LoopPlaybackClip { LobbyBgmClips = [] });
+        scene.Canvas.Attach(new GUISoundManager());
+        scene.Canvas.Attach(new StartCountdown(scene.World));
+        scene.Canvas.Attach(new SettingView());
+        scene.Canvas.Attach(new SignalView());
+        scene.Canvas.Attach(new StatisticsView());
+        scene.Canvas.Attach(new TeamUI());
+        scene.Canvas.Find("minimap").Attach(new MinimapUI());
         scene.World.Attach(new Ear());
         scene.World.Attach(new Preparation());
     }

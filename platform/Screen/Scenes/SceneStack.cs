@@ -39,6 +39,7 @@ public sealed class SceneStack(App app)
     {
         scenes.Add(scene);
         scene.Create(app);
+        app.Stage.Lay();                // whoever starts now knows his size
         Changed?.Invoke();
     }
 

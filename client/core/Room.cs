@@ -1,0 +1,10 @@
+namespace Velmora.Client.Core;
+
+/// <summary>The room that the player is in: what all in it know of the match. It lives on this machine.</summary>
+public sealed class Room
+{
+    /// <summary>Null outside a room.</summary>
+    public static Room? Current { get; set; } = new();
+
+    public Dictionary<string, int> Properties { get; } = [];
+}

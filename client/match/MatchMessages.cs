@@ -1,0 +1,113 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What players tell each other, and what everybody is told.</summary>
+public sealed partial class GameManager
+{
+    const string Mate = "#92CDFF", Foe = "#FF5D3C";
+
+    /// <summary>Heroes whose player the local one doesn't want to hear.</summary>
+    public readonly List<EntityRef> Estoppel = [];
+
+    /// <summary>How many masked words each player has written in this match.</summary>
+    public readonly Dictionary<string, int> swearings = [];
+
+    void Hear()
+    {
+        var events = MatchSimulation.Session!.Events;
+        events.Subscribe<EventMessageBroadcast>(this, e => OnMessageBroadcast(e));
+        events.Subscribe<EventChangePlayerAITakeoverStatus>(this, e => OnChangePlayerAITakeoverStatus(e));
+        events.Subscribe<EventSurrender>(this, e => OnSurrender(e));
+        events.Subscribe<EventSurrenderMessage>(this, e => OnSurrenderMessage(e));
+        events.Subscribe<EventHangUpPrompt>(this, e => OnHangUpPrompt(e));
+        events.Subscribe<EventRaise>(this, e => OnRaise(e));
+    }
+
+    static bool IsThere(Frame frame, EntityRef hero) => frame.Has<CharacterData>(hero);
+
+    static int TeamOf(Frame frame, EntityRef hero) => frame.Get<CharacterData>(hero).TeamID;
+
+    static string HeroNameOf(Frame frame, EntityRef hero) =>
+        MenuManager.Localization(frame.Assets.Find(frame.Get<PlayerData>(hero).Info)?.HeroName ?? "");
+
+    void OnMessageBroadcast(in EventMessageBroadcast e)
+    {
+        if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
+        bool isSameTeam = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner), isAll = e.InputMessage.TeamType == (int)InputMessageTeamType.All;
+        if (!isAll && !isSameTeam) return;
+        string user = frame.Get<PlayerData>(e.Owner).UserId.ToString();
+        if (e.InputMessage.Content.ToString().Contains('*')) swearings[user] = swearings.GetValueOrDefault(user) + 1;
+        ShowMessage(frame, e.Owner, e.InputMessage, isSameTeam, isAll);
+    }
+
+    void ShowMessage(Frame frame, EntityRef owner, in InputMessageData message, bool isSameTeam, bool isAll)
+    {
+        if (signalView == null || Estoppel.Contains(owner)) return;
+        string portrait = "avatar/" + HeroLooks.FolderOf(owner);
+        switch ((InputMessageType)message.Type)
+        {
+            case InputMessageType.Attack: Signal("attack", "发起进攻"); break;
+            case InputMessageType.Defend: Signal("defend", "开始撤退"); break;
+            case InputMessageType.Gather: Signal("gather", "请求集合"); break;
+            case InputMessageType.QuickMessage when (uint)message.Index < (uint)SignalView.quickMessageString.Length:
+                Speak("quick_" + message.Index);
+                signalView.ShowQuickMessage(portrait, message.Index, "");
+                break;
+            case InputMessageType.Message: ShowText(frame, owner, message.Content.ToString(), isSameTeam, isAll); break;
+            case InputMessageType.Emoticon: signalView.ShowEmoticon(owner, message.Index); break;
+        }
+
+        void Signal(string voice, string text)
+        {
+            Speak(voice);
+            signalView.ShowQuickMessage(portrait, -1, text);
+        }
+    }
+
+    void Speak(string line) => App.Sound.Play($"signals/{(App.Texts.Language.StartsWith("zh", StringComparison.Ordinal) ? "zh" : "en")}/{line}");
+
+    void ShowText(Frame frame, EntityRef owner, string content, bool isSameTeam, bool isAll)
+    {
+        // Newcomers among strangers hear no talk of their own team.
+        if (UserManager.Instance.isRookie && isSameTeam && !IsLocalPlayer(owner, true)) return;
+        string name = NameOf(frame, owner), hero = HeroNameOf(frame, owner);
+        signalView!.ShowMessage(isSameTeam ? $"<color={Mate}>{name}-{hero}({MenuManager.Localization(isAll ? "全体" : "我方")})：</color>{content}" : $"<color={Foe}>{name}-{hero}：</color>{content}");
+    }
+
+    void OnChangePlayerAITakeoverStatus(in EventChangePlayerAITakeoverStatus e)
+    {
+        if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
+        signalView?.ShowQuickMessage("avatar/" + HeroLooks.FolderOf(e.Owner), -1, e.IsAITakeover ? "断开连接" : "重新连接");
+    }
+
+    void OnSurrenderMessage(in EventSurrenderMessage e)
+    {
+        if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer())) return;
+        signalView?.ShowQuickMessage(null, -1, e.TeamID == TeamOf(frame, GetLocalPlayer()) ? "我方投降认输" : "敌方投降认输");
+    }
+
+    void OnSurrender(in EventSurrender e)
+    {
+        if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || TeamOf(frame, GetLocalPlayer()) != e.TeamID) return;
+        surrenderView?.InitiateSurrender(frame, e.TeamID, (int)frame.Get<PlayerData>(GetLocalPlayer()).Index);
+    }
+
+    void OnHangUpPrompt(in EventHangUpPrompt e)
+    {
+        if (MatchSimulation.ModeType is MatchModeType.Matching or MatchModeType.Qualifying or MatchModeType.LadderMatching && e.UserId.ToString() == UserManager.Instance.ObjectId)
+            hangUpPrompt.Visible = true;
+    }
+
+    public void OnHideHangUpPrompt() => hangUpPrompt.Visible = false;
+
+    void OnRaise(in EventRaise e)
+    {
+        if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
+        string colour = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner) ? Mate : Foe;
+        signalView?.ShowMessage($"[{MenuManager.Localization("系统")}]：<color={colour}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color> {MenuManager.Localization("追加")} <color=#FED702>{e.RaiseCount}</color>");
+        statisticsView?.SetTotalPrizePool();
+    }
+}

@@ -1,0 +1,94 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>When the panels of a match open, and what holds for them from picture to picture.</summary>
+public sealed partial class GameManager
+{
+    const float RaiseUntil = 30;
+    const int SurrenderPause = 60;
+    static readonly Fp PanelsFrom = (Fp)0.2;
+
+    // Their screens come later: a button that leads nowhere isn't shown.
+    static readonly string[] missing = ["settingBtn", "messageButton"];
+
+    List<Node> HideObjects = [];
+    StatisticsView? statisticsView;
+    SettingView? settingView;
+    SurrenderView? surrenderView;
+    RaiseView? raiseView;
+    SignalView? signalView;
+    Node hangUpPrompt = null!;
+    bool isHideObjectsShown;
+    int surrenderSeconds = int.MinValue;
+
+    /// <summary>Caption of the button that starts a vote.</summary>
+    public Widget? surrenderLabel;
+
+    /// <summary>The match is over and its result is shown.</summary>
+    public bool IsGameEnded;
+
+    protected override void OnStart()
+    {
+        statisticsView = Node.Component<StatisticsView>();
+        settingView = Node.Component<SettingView>();
+        surrenderView = Node.Component<SurrenderView>();
+        raiseView = Node.Component<RaiseView>();
+        signalView = Node.Component<SignalView>();
+        hangUpPrompt = Node.Find("hangUpPrompt");
+        Node.Find<Widget>("hangUpClose").Clicked += OnHideHangUpPrompt;
+        Node.Find<Widget>("soloClose").Clicked += () => Node.Find("SoloRuleView").Visible = false;
+        foreach (string button in missing) Node.Find(button).Visible = false;
+        HideObjects = Node.FindAll<Node>("HideObjects");
+        foreach (var panel in HideObjects) panel.Visible = false;
+        Estoppel.Clear();
+        Hear();
+        signalView?.Init();
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (MatchSimulation.Verified is not { } frame) return;
+        ref var global = ref frame.Global;
+        int team = GetLocalEntityTeamID();
+        if (global.Status == GamePlayStatus.Game && Room.Current is { } room)
+        {
+            UpdateSurrenderLabel(room, team, global.GameTime);
+            statisticsView?.SetMiniHeroItemInfo();
+        }
+        if ((team == 0 ? global.SurrenderDataTeam0 : global.SurrenderDataTeam1).IsSurrender) surrenderView?.UpdateCountDown(frame, team);
+        if (global.Status != GamePlayStatus.Game) return;
+        if (!isHideObjectsShown && global.GameTime > PanelsFrom) ShowPanels(frame);
+        if (global.GameTime > (Fp)RaiseUntil) raiseView?.Hide(playSound: false);
+    }
+
+    void UpdateSurrenderLabel(Room room, int team, Fp time)
+    {
+        int start = room.Properties.GetValueOrDefault(team != 0 ? "surrenderTeamBTime" : "surrenderTeamATime");
+        Fp left = start == 0 ? 0 : start + SurrenderPause - time;
+        if (surrenderView != null) surrenderView.isCd = left > 0;
+        int seconds = left > 0 ? (int)left : -1;
+        if (surrenderLabel == null || seconds == surrenderSeconds) return;
+        surrenderSeconds = seconds;
+        surrenderLabel.Text = MenuManager.Localization("发起投降") + (left > 0 ? $"({seconds})" : "");
+    }
+
+    void ShowPanels(Frame frame)
+    {
+        isHideObjectsShown = true;
+        statisticsView?.Init();
+        settingView?.Init();
+        bool isSpectating = MatchSimulation.Mode == RunMode.Spectating;
+        Node.Find("ObserverView").Visible = isSpectating;
+        Node.Find("SoloRuleView").Visible = frame.Config.MatchModeType == MatchModeType.Solo;
+        if (frame.Config.MatchModeType == MatchModeType.LadderMatching && !MatchSimulation.IsWatching) raiseView?.Show();
+        foreach (var panel in HideObjects)
+        {
+            panel.Visible = !isSpectating || panel.Ids.Contains("SpectatingRevertHideObjects");
+            if (isSpectating && panel.Ids.Contains("SpectatingZeroOpacityObjects")) panel.Alpha = 0;
+        }
+        if (!MatchSimulation.IsWatching) isMirrorFlip = GetLocalEntityTeamID() == 1;
+    }
+}

@@ -1,0 +1,64 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>One of the six portraits at the top: is he alive, and how strong is he now?</summary>
+public sealed unsafe class MiniHeroItem
+{
+    const int Stake = 100;
+    const float Low = .333f;
+
+    static readonly Color SkillReadyGreen = new(80, 220, 60), SkillReadyGrey = new(70, 70, 70), NormalHealthColor = new(10, 170, 40), LowHealthColor = new(200, 70, 20);
+
+    readonly Node widgets, deathMask, HealthNode, SkillReadyNode, Raise;
+    readonly Widget heroIcon, HealthBar, SkillReadyImage;
+    readonly NumberLabel deathCD, level, RaiseCount;
+    EntityRef entityRef;
+
+    public MiniHeroItem(Node widgets)
+    {
+        this.widgets = widgets;
+        (deathMask, HealthNode, SkillReadyNode, Raise) = (widgets.Find("deathMask"), widgets.Find("HealthNode"), widgets.Find("SkillReadyNode"), widgets.Find("Raise"));
+        (heroIcon, HealthBar, SkillReadyImage) = (widgets.Find<Widget>("heroIcon"), widgets.Find<Widget>("HealthBar"), widgets.Find<Widget>("SkillReadyImage"));
+        (deathCD, level, RaiseCount) = (new(widgets.Find<Widget>("deathCD")), new(widgets.Find<Widget>("level")), new(widgets.Find<Widget>("RaiseCount")));
+        (heroIcon.Visible, HealthNode.Visible, SkillReadyNode.Visible) = (false, false, false);
+        widgets.Find("defaultAvatar").Visible = true;
+    }
+
+    public void SetInfo(Frame frame, in CharacterProxy hero, int localTeam)
+    {
+        ref readonly var unit = ref *hero.CharacterData;
+        bool isSeen = unit.TeamID == localTeam || MatchSimulation.Mode == RunMode.Spectating;
+        if (entityRef != hero.Entity) Init(hero.Entity, unit.TeamID == localTeam, isSeen);
+        deathMask.Visible = unit.IsDead;
+        if (unit.IsDead) deathCD.Show((int)unit.Cooldown + 1);
+        else deathCD.Clear();
+        level.Show(unit.Level + 1);
+        if (isSeen) ShowStrength(frame, hero);
+        if (MatchSimulation.ModeType != MatchModeType.LadderMatching) return;
+        Raise.Visible = true;
+        RaiseCount.Show((int)hero.PlayerData->RaiseCount + Stake);
+    }
+
+    void Init(EntityRef hero, bool isOwn, bool isSeen)
+    {
+        entityRef = hero;
+        heroIcon.Look = "face/" + HeroLooks.FolderOf(hero);
+        (heroIcon.Visible, heroIcon.Flip) = (true, !isOwn);
+        widgets.Find("defaultAvatar").Visible = Raise.Visible = false;
+        (widgets.Find("SameTeamFrame").Visible, widgets.Find("EmenyTeamFrame").Visible) = (isOwn, !isOwn);
+        HealthNode.Visible = SkillReadyNode.Visible = isSeen;
+    }
+
+    void ShowStrength(Frame frame, in CharacterProxy hero)
+    {
+        ref readonly var unit = ref *hero.CharacterData;
+        ref readonly var health = ref unit.BaseStats.Health;
+        HealthNode.Visible = !unit.IsDead;
+        HealthBar.Fill = Math.Clamp(Fp.SafeDiv(health.ModifiedValue, health.MaxValue + health.Modifier).ToFloat(), 0, 1);
+        HealthBar.Tint = HealthBar.Fill <= Low ? LowHealthColor : NormalHealthColor;
+        var third = hero.Abilities->GetAbility(frame, AbilityType.Skill_3);
+        SkillReadyImage.Tint = unit.InputInfo.Skill3Level > 0 && third != null && third->TimeControl.Time <= 0 ? SkillReadyGreen : SkillReadyGrey;
+    }
+}

@@ -1,0 +1,105 @@
+using Velmora.Screen.Drawing;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// A map of the garden: what the own side sees, its pins, and a dot for each hero in sight. The second team's map is
+/// mirrored as its garden is, so the own palace lies on the left.
+/// </summary>
+public sealed class MinimapUI : Component
+{
+    const float PinTime = 5;
+
+    /// <summary>Cells are counted from the lower left; mirrored about the middle of the garden the first becomes this one.</summary>
+    const int MirroredColumn = 93;
+
+    readonly string screen, dot;
+    readonly Dictionary<EntityRef, Widget> heroDots = [];
+    Widget? MapImage, Cells;
+
+    /// <summary>Units on the map of one of the garden.</summary>
+    public float MapScale = 4;
+
+    /// <summary>Where the garden's origin lies, counted from the middle of the map.</summary>
+    public Vector2 Offset = new(44, 19.5f);
+
+    /// <param name="screen">the table that has the map's dots, and the name that they have there</param>
+    public MinimapUI(string screen = "hud", string dot = "mark") => (this.screen, this.dot) = (screen, dot);
+
+    protected override void OnCreate()
+    {
+        (MapImage, Cells) = (Node.Seek("MapImage") as Widget, Node.Seek("Cells") as Widget);
+        foreach (string sample in (string[])["HeroDotPrefab", "heroMark", "AttackPinPrefab", "DefendPinPrefab"])
+            foreach (var widget in Node.FindAll<Widget>(sample)) widget.Destroy();
+        MatchSimulation.Session!.Events.Subscribe<EventPin>(this, e => OnPin(e));
+    }
+
+    protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
+
+    static bool IsMirrored => GameManager.Instance?.isMirrorFlip == true;
+
+    /// <summary>From a point of the garden to one of the map, counted from its middle.</summary>
+    public Vector2 ToMap(FpVec2 at)
+    {
+        var point = new Vector2(at.X.ToFloat(), -at.Y.ToFloat()) * MapScale + Offset;
+        return IsMirrored ? point with { X = -point.X } : point;
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (ForOfWar.Instance is not { } fog || MatchSimulation.Verified is not { } frame) return;
+        if (Cells?.Mask is { } mask) ShowCells(fog, mask);
+        UpdateDot(frame, fog);
+        UpdateActiveState(frame);
+    }
+
+    static void ShowCells(ForOfWar fog, CellMask mask)
+    {
+        mask.Clear();
+        for (int row = 0; row < mask.Rows; row++)
+            for (int column = 0; column < mask.Columns; column++)
+            {
+                int shown = IsMirrored ? MirroredColumn - column : column;
+                if (shown < mask.Columns && fog.IsVisibleForLocals(row * mask.Columns + column)) mask[shown, mask.Rows - 1 - row] = true;
+            }
+    }
+
+    void UpdateDot(Frame frame, ForOfWar fog)
+    {
+        foreach (var hero in frame.With<Transform2D, PlayerData, CharacterData>())
+        {
+            if (!heroDots.TryGetValue(hero, out var dot)) heroDots[hero] = dot = Put(screen, this.dot);
+            ref readonly var unit = ref frame.Get<CharacterData>(hero);
+            var at = frame.Get<Transform2D>(hero).Position;
+            var colours = UISettings.Default;
+            dot.Tint = hero == fog.localHero ? colours.LocalPlayerHealthColor : unit.TeamID == fog.teamID ? colours.HeroFriendTeamHealthColor : colours.HeroEnemyTeamHealthColor;
+            dot.Visible = fog.IsVisibleForLocals(at.X, at.Y, unit.TeamID, unit.Invisible.IsInvisible);
+            dot.At = ToMap(at);
+        }
+    }
+
+    void UpdateActiveState(Frame frame)
+    {
+        bool isPlaying = frame.Global.Status == GamePlayStatus.Game;
+        if (MapImage != null) MapImage.Visible = isPlaying;
+        if (Cells != null) Cells.Visible = isPlaying;
+    }
+
+    Widget Put(string screen, string part)
+    {
+        var mark = Node.Add((Widget)App.Screens.Part(screen, part));
+        mark.Anchor = mark.Pivot = new(.5f);
+        return mark;
+    }
+
+    void OnPin(in EventPin e)
+    {
+        if (e.TeamID != ForOfWar.Instance?.teamID || e.Type is not (PinedMessageType.Attack or PinedMessageType.Defend)) return;
+        var pin = Put("hud", e.Type == PinedMessageType.Attack ? "attackPin" : "defendPin");
+        (pin.Pivot, pin.At) = (new(.5f, 1), ToMap(e.Position));
+        pin.Find("warning").Attach(new WarningPin());
+        App.Calls.After(pin, PinTime, pin.Destroy);
+    }
+}

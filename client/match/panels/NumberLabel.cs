@@ -1,0 +1,22 @@
+namespace Velmora.Client.Match;
+
+/// <summary>A label with a whole number, written only when that changes.</summary>
+sealed class NumberLabel(Widget label, string unit = "")
+{
+    int last = int.MinValue;
+
+    public Widget Label => label;
+
+    public void Show(int number)
+    {
+        if (number == last) return;
+        last = number;
+        label.Text = Numbers.Of(number) + unit;
+    }
+
+    public void Clear()
+    {
+        if (last == int.MinValue && label.Text == "") return;
+        (last, label.Text) = (int.MinValue, "");
+    }
+}

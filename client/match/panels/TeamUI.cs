@@ -1,0 +1,121 @@
+using System.Text;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+public enum WifiState { Green, Yellow, Red }
+
+/// <summary>The band at the top: kills of both sides with the own one on the left, the clock, the own score, and how well the game runs.</summary>
+public sealed unsafe class TeamUI : Component
+{
+    const int FewestPing = 30, MostPing = 460, YellowFrom = 100, RedFrom = 300, RefreshTicks = 60;
+
+    static readonly (string Icon, Color Colour)[] signals = [("WifiImageGreen", new(0, 255, 0)), ("WifiImageYellow", new(255, 235, 4)), ("WifiImageRed", new(255, 0, 0))];
+
+    readonly Random chance = new();
+    readonly StringBuilder own = new(64, 1024), others = new(64, 1024);
+    NumberLabel ScoreUITeamA = null!, ScoreUITeamB = null!, PlayerKillScore = null!, PlayerDeathScore = null!, PlayerAssistScore = null!, PingText = null!;
+    Widget TimeUI = null!, FpsText = null!, WifiIcon = null!, FinalScoreTeam0 = null!, FinalScoreTeam1 = null!;
+    Node FinalScorePanel = null!;
+    float framesAccumulated, framesDrawnInTheInterval;
+    int baseSimulatePing = FewestPing, shownSecond = -1, currentFPS = -1;
+    WifiState? wifiState;
+
+    protected override void OnCreate()
+    {
+        NumberLabel Number(string id, string unit = "") => new(Node.Find<Widget>(id), unit);
+        (ScoreUITeamA, ScoreUITeamB) = (Number("ScoreUITeamA"), Number("ScoreUITeamB"));
+        (PlayerKillScore, PlayerDeathScore, PlayerAssistScore) = (Number("PlayerKillScore"), Number("PlayerDeathScore"), Number("PlayerAssistScore"));
+        PingText = Number("PingText", "ms");
+        (TimeUI, FpsText, WifiIcon) = (Node.Find<Widget>("TimeUI"), Node.Find<Widget>("FpsText"), Node.Find<Widget>("WifiIcon"));
+        FinalScorePanel = Node.Find("FinalScorePanel");
+        (FinalScoreTeam0, FinalScoreTeam1) = (Node.Find<Widget>("FinalScoreTeam0"), Node.Find<Widget>("FinalScoreTeam1"));
+    }
+
+    protected override void OnStart() => baseSimulatePing = chance.Next(FewestPing, 70);
+
+    protected override void OnUpdate(float time)
+    {
+        if (MatchSimulation.Predicted is not { } frame) return;
+        UpdateSysUI(frame, time);
+        UpdateRuntimeScores(frame);
+        if (FinalScorePanel.Visible) UpdateFinalScores(frame);
+    }
+
+    void UpdateRuntimeScores(Frame frame)
+    {
+        int team = MatchSimulation.Mode == RunMode.Spectating ? 0 : 1;
+        foreach (var hero in frame.With<Score, PlayerData, CharacterData>())
+        {
+            if (!GameManager.IsLocalPlayer(hero, true)) continue;
+            ref readonly var score = ref frame.Get<Score>(hero);
+            PlayerKillScore.Show(score.HeroKills);
+            PlayerDeathScore.Show(score.Deaths);
+            PlayerAssistScore.Show(score.HeroAssists);
+            if (team == 1) team = frame.Get<CharacterData>(hero).TeamID;
+            break;
+        }
+        ref var scores = ref frame.Global.TeamScores;
+        ScoreUITeamA.Show(scores[team == 0 ? 0 : 1].HeroKills);
+        ScoreUITeamB.Show(scores[team == 0 ? 1 : 0].HeroKills);
+    }
+
+    void UpdateSysUI(Frame frame, float time)
+    {
+        int second = (int)frame.Global.GameTime;
+        if (second != shownSecond)
+        {
+            shownSecond = second;
+            TimeUI.Text = $"{second / 60 % 60:00}:{second % 60:00}";
+        }
+        framesDrawnInTheInterval++;
+        framesAccumulated += 1 / time;
+        if (frame.Tick % RefreshTicks != 0) return;
+        int fps = (int)Math.Clamp(MathF.Round(framesAccumulated / framesDrawnInTheInterval), 0, 60);
+        framesAccumulated = framesDrawnInTheInterval = 0;
+        if (fps != currentFPS) FpsText.Text = "FPS " + Numbers.Of(currentFPS = fps);
+        ShowPing(PingOf(MatchSimulation.Session!.Ping));
+    }
+
+    /// <summary>Where nothing is measured the delay is made up, but for practice.</summary>
+    int PingOf(int measured) =>
+        measured > 0 ? Math.Min(measured, MostPing) : MatchSimulation.ModeType == MatchModeType.Practice ? 0 : baseSimulatePing + chance.Next(-10, 15);
+
+    void ShowPing(int ping)
+    {
+        PingText.Show(ping);
+        var state = ping < YellowFrom ? WifiState.Green : ping < RedFrom ? WifiState.Yellow : WifiState.Red;
+        if (state == wifiState) return;
+        wifiState = state;
+        (WifiIcon.Look, var colour) = signals[(int)state];
+        PingText.Label.Style = PingText.Label.Style with { Colour = colour };
+    }
+
+    void UpdateFinalScores(Frame frame)
+    {
+        own.Clear();
+        others.Clear();
+        foreach (var hero in frame.With<Score, PlayerData, CharacterData>())
+        {
+            if (frame.Get<PlayerData>(hero).Player.IsNone) continue;
+            var text = GameManager.IsLocalPlayer(hero, true) ? own : others;
+            AppendNickLevel(GameManager.NameOf(frame, hero), frame.Get<CharacterData>(hero), text);
+            GetScore(frame.Get<Score>(hero), text);
+        }
+        if (own.Length + others.Length == 0) return;
+        (FinalScoreTeam0.Text, FinalScoreTeam1.Text) = (own.ToString(), others.ToString());
+    }
+
+    static void AppendNickLevel(string name, in CharacterData unit, StringBuilder text) => text.Append(name).Append(" (").Append(unit.Level + 1).Append(')');
+
+    static void GetScore(in Score score, StringBuilder text)
+    {
+        text.Append(" - ").Append(score.HeroKills).Append('/').Append(score.Deaths).Append('/').Append(score.HeroAssists);
+        text.Append(" - farm: ").Append(score.MinionKills).Append(" - NPCs: ").Append(score.NPCKills).Append(" - D: ");
+        score.TotalDamage.FormatFP(text);
+        text.Append(" H: ");
+        score.TotalHeal.FormatFP(text);
+        text.Append('\n');
+    }
+}
