@@ -10,6 +10,9 @@ public sealed unsafe partial class AnimationSystem
     /// <summary>A blow aimed steeper than this has a clip of its own; the other bound is as far from straight back.</summary>
     static readonly Fp steepFrom = Fp.FromRaw(2949121), steepTo = Fp.FromRaw(8847359);
 
+    /// <summary>Seconds until a tower has come down, and how far it throws up dust.</summary>
+    const float Collapse = .75f, TowerFoot = 2.4f;
+
     static readonly Random chance = new();
 
     internal static void Hear(UnitEvents events)
@@ -179,7 +182,11 @@ public sealed unsafe partial class AnimationSystem
                 PlayAnim("death_loop", 0, true);
                 basePreExplodeStart = true;
             }
-            else if (type == UnitType.Tower) PlayAnim("explosion", 0, false);
+            else if (type == UnitType.Tower)
+            {
+                PlayAnim("explosion", 0, false);
+                App.Calls.After(View, Collapse, () => PooledEntityViewUpdater.Instance?.ShowEffect("pulse_dust", View.Ground, 0).SetRadius(TowerFoot));
+            }
             else
             {
                 PlayAnim(IsInSecondForm && IsContains("skill_3_loop_death") ? "skill_3_loop_death" : "death", 0, false);
