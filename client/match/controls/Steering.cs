@@ -47,6 +47,7 @@ public sealed partial class InputManager
     void MoveCamera()
     {
         if (TopDownCameraController.Instance is not { } camera) return;
+        if (isScreenView) { MoveScreen(camera); return; }
         var stick = cornerMove.isFingerDown ? cornerMove : cornerMove2.isFingerDown ? cornerMove2 : null;
         if (stick == null) { camera.StopMoveCamera(false); return; }
         var way = stick.direction * dragFieldSensitivity;

@@ -194,7 +194,17 @@ public sealed unsafe partial class AnimationSystem
             }
         }
         isDead = dead;
-        if (IsLocal && !hasEnded) CountdownUI.Instance?.Show(dead && !MatchSimulation.IsWatching);
+        if (IsLocal && !hasEnded) ShowWaiting(dead);
+    }
+
+    /// <summary>While the local hero is dead, his player looks around and sees the seconds until he is back.</summary>
+    void ShowWaiting(bool dead)
+    {
+        bool isWatching = MatchSimulation.IsWatching;
+        CountdownUI.Instance?.Show(dead && !isWatching);
+        if (InputManager.Instance is not { } controls) return;
+        if (isWatching ? isScreenView : dead) controls.StartScreenView(!isWatching);
+        else controls.EndScreenView();
     }
 
     void OnGameEnded(int winner)
@@ -206,7 +216,7 @@ public sealed unsafe partial class AnimationSystem
         if (View.Has<CharacterData>() && View.Get<CharacterData>() is { Type: UnitType.Base, IsDead: true }) OnCharacterState(true, UnitType.Base);
     }
 
-    void OnScreenView(UEvent e) { }
+    void OnScreenView(UEvent e) => isScreenView = e.eventParams is BoolData { value: true };
 
     void OnChangePlayer(UEvent e) => Bind();
 }

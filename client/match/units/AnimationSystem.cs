@@ -29,7 +29,7 @@ public sealed unsafe partial class AnimationSystem : Component
     public bool isDead { get; private set; }
 
     Fp moveAnimSpeed, animationTime, abilityDuration, reductionFactor, frameTime;
-    bool isStunned, isAirborne, isPlayPreAnim, isMortal, isGone, hasEnded;
+    bool isStunned, isAirborne, isPlayPreAnim, isMortal, isGone, isScreenView, hasEnded;
     CompositeAnimationState compositeAnimationState;
 
     EntityView View => (EntityView)Node;

@@ -13,7 +13,7 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
 
     float lastFill = -1000;
     int lastNumber = -1;
-    string name = "";
+    string? name;
     string? recall;
     (PlayerState State, string Text) said;
     Fp stateTime, curStateTime, curBackToCityTime = backToCityTime;
@@ -98,8 +98,7 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
         else
         {
             stateTime = 0;
-            if (name == "") name = NameOf(unit);
-            text = name;
+            text = name ??= GameManager.NameOf(MatchSimulation.Verified!, unit.Entity);
         }
         fill.Tint = data.PlayerState == PlayerState.Disappear ? StatePositiveColor : StateNegativeColor;
         if (!data.IsBackToCity) curBackToCityTime = backToCityTime;
@@ -119,12 +118,4 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
     }
 
     static readonly Color StateNegativeColor = new(252, 246, 211), StatePositiveColor = new(0, 255, 255);
-
-    /// <summary>On the ladder nobody knows who is who.</summary>
-    static string NameOf(in CharacterProxy unit)
-    {
-        ref readonly var player = ref *unit.PlayerData;
-        return MatchSimulation.ModeType == MatchModeType.LadderMatching
-            ? MenuManager.Localization("天梯玩家") + Numbers.Of((int)player.Index + (unit.CharacterData->TeamID == 0 ? 1 : 4)) : player.Nickname.ToString();
-    }
 }

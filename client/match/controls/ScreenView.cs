@@ -1,0 +1,41 @@
+namespace Velmora.Client.Match;
+
+/// <summary>Looking around freely: one drags the garden itself. A dead hero's player may do it, and who watches others.</summary>
+public sealed partial class InputManager
+{
+    AnalogStick? cameraScreenMove;
+    bool isScreenView;
+
+    AnalogStick ScreenStick => cameraScreenMove ??= Control<AnalogStick>("cameraScreenMove", 0);
+
+    /// <param name="showMask">the garden looks pale: the hero is dead</param>
+    public void StartScreenView(bool showMask)
+    {
+        if (isScreenView) return;
+        isScreenView = true;
+        ShowScreenStick(showMask);
+        TopDownCameraController.Instance?.StartScreenMoveCamera();
+    }
+
+    public void EndScreenView()
+    {
+        if (!isScreenView) return;
+        isScreenView = false;
+        ShowScreenStick(false);
+        TopDownCameraController.Instance?.EndScreenMoveCamera();
+    }
+
+    void ShowScreenStick(bool showMask)
+    {
+        foreach (var stick in (AnalogStick[])[ScreenStick, cornerMove, cornerMove2]) stick.Release();
+        ScreenStick.Node.Visible = isScreenView;
+        Node.Find("cameraMask").Visible = showMask;
+    }
+
+    void MoveScreen(TopDownCameraController camera)
+    {
+        var way = ScreenStick.direction * dragFieldSensitivity;
+        if (ScreenStick.isFingerDown) camera.StartMoveCamera(GameManager.Instance?.isMirrorFlip == true ? -way.X : way.X, way.Y, true);
+        else camera.StopMoveCamera(true);
+    }
+}
