@@ -128,7 +128,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                 // Drawn flying right. To the left it is mirrored, so that nothing lies on its back.
                 Vector2 way = new(World.IsMirrored ? -Way.X : Way.X, -Way.Y * World.Depth - Climb);
                 float side = way.X < 0 ? -1 : 1;
-                Put(painter, Matrix3x2.CreateScale(side * size, size) * Matrix3x2.CreateRotation(MathF.Atan2(way.Y * side, way.X * side) + Turn), at - chest, layer);
+                Put(painter, Matrix3x2.CreateScale(side * size * Stretch.X, size * Stretch.Y) * Matrix3x2.CreateRotation(MathF.Atan2(way.Y * side, way.X * side) + Turn), at - chest, layer);
                 if (Height > 0) World.DrawShade(painter, Ground, LookScale / 3, LookAlpha);
                 break;
             case EffectKind.Line:

@@ -6,6 +6,9 @@ namespace Velmora.Client.Match;
 /// <summary>What a skill object belongs to: on whom it hangs, how large it is, and that it is as hidden as its owner.</summary>
 public sealed unsafe class EffectManager : Component
 {
+    /// <summary>The pieces of a thrown line lie a little farther apart than they are long.</summary>
+    const float LineStretch = 1.35f;
+
     FogOfWarClient? fowClient;
 
     PooledEntityView View => (PooledEntityView)Node;
@@ -24,6 +27,7 @@ public sealed unsafe class EffectManager : Component
     {
         View.Kind = PooledEntityView.KindOf(View.Player!.Look);
         View.SetSize();
+        View.Stretch = new(View.Prototype?.Note("Look") == "fishing_line" ? LineStretch : 1, 1);
         (View.Height, View.Climb, View.Turn) = (0, 0, 0);
         if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
         View.Carrier = CarrierOf(frame, *item);
