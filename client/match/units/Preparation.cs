@@ -37,6 +37,7 @@ public sealed class Preparation : Component
             if (frame.Global.Status < GamePlayStatus.Prepare) return;
             var (heroes, assets, looks) = (Fighters(frame), frame.Assets, App.Looks);
             PrepareNames(heroes);
+            PrepareSounds(heroes);
             read = Task.Run(() => Read(heroes, assets, looks));
         }
         else if (read.IsCompleted)
@@ -73,6 +74,13 @@ public sealed class Preparation : Component
             App.Soon.Text(states, style);
             App.Soon.Text("0123456789", bar.Find<Widget>("Level").Style);
         }
+    }
+
+    void PrepareSounds(List<Fighter> heroes)
+    {
+        string[] own = ["attack", "skill_1", "skill_2", "skill_3", "press", "death", "kill", "idle"];
+        string[] all = ["hits/PhysicalLight", "hits/PhysicalHeavy", "hits/Magic", "hits/Heal", "hits/Stun", "match/MinionDeath", "match/HeroDeath", "match/TowerShot", "match/Coins", "match/CoinsMany", "match/LvlUp"];
+        App.Sound.Prepare([.. heroes.SelectMany(h => own.Select(sound => $"heroes/{h.Look.Split('_')[0]}/{sound}")).Distinct(), .. all]);
     }
 
     static List<(string, float)> Read(List<Fighter> heroes, Assets assets, PuppetFiles looks)
