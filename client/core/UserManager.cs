@@ -12,6 +12,9 @@ public sealed partial class UserManager
     /// <summary>Has hardly played yet.</summary>
     public bool isRookie;
 
+    /// <summary>Own item builds, by the hero's name.</summary>
+    public readonly Dictionary<string, string> preparation = [];
+
     /// <summary>The menu's tutorial is done.</summary>
     public bool isCompletedNoviceGuidance = true;
 }

@@ -21,7 +21,9 @@ static class MatchParts
         scene.Canvas.Attach(new SignalView());
         scene.Canvas.Attach(new StatisticsView());
         scene.Canvas.Attach(new TeamUI());
+        scene.Canvas.Find("shop").Attach(new Shop());
         scene.Canvas.Find("minimap").Attach(new MinimapUI());
+        scene.World.Attach(new ResultUI(scene));
         scene.World.Attach(new Ear());
         scene.World.Attach(new Preparation());
     }

@@ -1,0 +1,72 @@
+using System.Text;
+using Velmora.Sim;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What the shop tells about a commodity, from the lines of its description.</summary>
+static class CommodityTexts
+{
+    const string Passive = "被动", End = "</size>";
+
+    static readonly string[] equipmentEffect = ["物理攻击", "法术攻击", "物理吸血", "法术吸血", "攻击速度", "暴击率", "冷却缩减", "最大生命", "物理防御", "法术防御", "每秒回血", "移动速度"];
+
+    /// <summary>Passives that say the same on every piece.</summary>
+    static readonly string[] common = ["重伤", "回魂", "英勇奖赏"];
+
+    static string Say(string term) => MenuManager.Localization(term);
+
+    static bool IsHeading(string line) => line.Contains(Passive) && line.Contains('-');
+
+    /// <summary>The whole text of the details area.</summary>
+    public static string Details(CommodityInfo info, bool isChinese)
+    {
+        var text = new StringBuilder($"<color=#FFD79A><size={(isChinese ? 50 : 35)}>{Say(info.Name)}{End}</color>");
+        string passive = "";
+        foreach (string line in info.Detailed.Split('\\'))
+        {
+            text.Append('\n');
+            if (IsHeading(line))
+            {
+                passive = line.Split('-')[1].Replace("：", "");
+                string heading = isChinese ? line : line.Replace("<size=30>", "<size=24>");
+                text.Append(heading.Replace(passive, Say(passive)).Replace(Passive, Say(Passive)));
+            }
+            else if (passive != "")
+            {
+                bool isCommon = common.Contains(passive) || passive == "神速" && line.Contains("60");
+                text.Append(Say((isCommon ? "" : info.Name) + passive + "描述"));
+                if (line.Contains(End)) text.Append(End);
+                passive = "";
+            }
+            else text.Append(SayEffects(line, isChinese, out _));
+        }
+        return text.ToString();
+    }
+
+    /// <summary>Its name and first two effects, as a quick-buy button tells them.</summary>
+    public static string GetEquipDetails(CommodityInfo info, bool isChinese)
+    {
+        var text = new StringBuilder($"<color=#F2E7C5><size=40>{Say(info.Name)}</size></color>");
+        int count = 0;
+        foreach (string line in info.Detailed.Split('\\'))
+        {
+            if (IsHeading(line) || count > 1) break;
+            string said = SayEffects(line, isChinese, out int found);
+            text.Append('\n', found).Append(said);
+            count += found;
+        }
+        return text.ToString();
+    }
+
+    static string SayEffects(string line, bool isChinese, out int found)
+    {
+        found = 0;
+        foreach (string effect in equipmentEffect)
+        {
+            if (!line.Contains(effect)) continue;
+            found++;
+            line = line.Replace(effect, isChinese ? Say(effect) : Say(effect) + " ");
+        }
+        return line;
+    }
+}

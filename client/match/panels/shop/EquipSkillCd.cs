@@ -1,0 +1,17 @@
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>An equipment skill that isn't ready again yet.</summary>
+public sealed class EquipSkillCd(Node widgets) : Component
+{
+    readonly Widget icon = widgets.Find<Widget>("icon"), cdMask = widgets.Find<Widget>("cdMask");
+    int shown;
+
+    public void Show(int commodity, Fp left, Fp whole)
+    {
+        Node.Visible = true;
+        if (shown != commodity) icon.Look = "item/" + (shown = commodity);
+        cdMask.Fill = Math.Min(.999f, Fp.SafeDiv(left, whole).ToFloat());
+    }
+}

@@ -1,0 +1,183 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What the hero buys next: his build, the one commodity planned by hand, and the two buttons that offer it.</summary>
+public sealed unsafe partial class Shop
+{
+    const int Recompute = -1, Exhausted = -2, FirstBoots = 4200, WholeBow = 1303, HalfBow = 1208;
+
+    static readonly int[][] presets = [[4204, 1305, 1301, 1303, 1304, 1306], [4203, 2303, 2304, 2305, 2302, 2306], [4202, 3302, 3303, 3304, 3305, 3301]];
+
+    /// <summary>Only one pair of boots is worn.</summary>
+    static readonly int[] boots = [4201, 4202, 4203, 4204, 4205];
+
+    /// <summary>Their skills have no cooldown worth showing.</summary>
+    static readonly int[] quiet = [3206, 3301, 3307];
+
+    readonly List<int> preOrderCommodityIndexs = [4204, 1305, 1305, 1303, 1304, 1306], preOrderIndexs = [], synthesisIndexsList = [];
+    readonly GameObjectPoolData equipSkillCdPool = new();
+    readonly List<EquipSkillCd> equipSkillCds = [];
+    readonly ShopItem[] mainViewShopItems = new ShopItem[2];
+    int preOrderCommodityIndex = Recompute, manualPreOrderCommodityIndex = -1;
+    Tabs builds = null!;
+
+    void FindQuickBuy()
+    {
+        for (int i = 0; i < mainViewShopItems.Length; i++)
+        {
+            var button = Node.Find<Widget>("mainViewShopItem" + (i + 1));
+            var item = mainViewShopItems[i] = button.Attach(new ShopItem(button));
+            button.Attach(new ButtonEffect());
+            button.Clicked += () => Purchase(item.Index);
+        }
+        HideQuickBuy();
+        var parent = Node.Find("equipSkillCdParent");
+        foreach (var sample in parent.Kids.ToArray()) sample.Destroy();
+        equipSkillCdPool.Init(() =>
+        {
+            var widget = App.Screens.Part("hud", "gearCd");
+            (widget.Anchor, widget.Pivot, widget.At) = (Vector2.Zero, Vector2.Zero, new(equipSkillCds.Count * (widget.Size.X + 6), 0));
+            equipSkillCds.Add(widget.Attach(new EquipSkillCd(widget)));
+            return widget;
+        }, parent, 2);
+        builds = new([content.Find<Widget>("preset0"), content.Find<Widget>("preset1"), content.Find<Widget>("preset2")]);
+        builds.Changed += OnChangepPreOrder;
+    }
+
+    void HideQuickBuy()
+    {
+        foreach (var item in mainViewShopItems) (item.Node.Visible, item.Index) = (false, -1);
+    }
+
+    /// <summary>The player's own build for this hero, or the hero's usual one.</summary>
+    void LoadBuild(Frame frame)
+    {
+        string hero = frame.Assets.Find(frame.Get<PlayerData>(localEntity).Info)?.HeroName ?? "";
+        string stored = UserManager.Instance.preparation.GetValueOrDefault(hero) ?? App.Preferences.GetText("preparation-" + hero);
+        synthesisIndexsList.Clear();
+        if (stored != "")
+        {
+            foreach (string part in stored.Split('/'))
+                if (int.TryParse(part, out int commodity)) synthesisIndexsList.Add(commodity);
+        }
+        else if (frame.Find<Inventory>(localEntity) is var inventory && inventory != null)
+            foreach (int commodity in frame.Open(inventory->Preset)) synthesisIndexsList.Add(commodity);
+        synthesisIndexsList.RemoveAll(commodity => InfoOf(commodity) == null);
+        if (synthesisIndexsList.Count > 0) Use(synthesisIndexsList);
+        builds.Choose(Array.FindIndex(presets, preOrderCommodityIndexs.SequenceEqual), silent: true);
+    }
+
+    void Use(IEnumerable<int> build)
+    {
+        preOrderCommodityIndexs.Clear();
+        preOrderCommodityIndexs.AddRange(build);
+    }
+
+    CommodityInfo? InfoOf(int commodity) => f is { } frame ? InventorySystem.GetCommodityInfo(frame, commodity) : null;
+
+    public void OnChangepPreOrder(int value)
+    {
+        GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
+        if ((uint)value < (uint)presets.Length) Use(presets[value]);
+        if (manualPreOrderCommodityIndex < 0) preOrderCommodityIndex = Recompute;
+        isStale = true;
+    }
+
+    public void PreOrder(int commodity)
+    {
+        GUISoundManager.Instance?.PlayPreorderInStoreSound();
+        if (ItemOf(manualPreOrderCommodityIndex) is { } old) old.IsPlanned = false;
+        bool isCancelled = commodity == manualPreOrderCommodityIndex;
+        if (!isCancelled && ItemOf(commodity) is { } item) item.IsPlanned = true;
+        manualPreOrderCommodityIndex = preOrderCommodityIndex = isCancelled ? Recompute : commodity;
+        ShowPreOrder(commodity);
+        isStale = true;
+    }
+
+    /// <summary>The first of a build that the hero neither holds nor has outgrown.</summary>
+    int GetPreOrderIndex(List<int> list)
+    {
+        foreach (int held in purchasedIndexs)
+        {
+            if (InfoOf(held) is not { } info) continue;
+            if (held > FirstBoots) foreach (int pair in boots) list.Remove(pair);
+            if (held is WholeBow or HalfBow) list.Remove(WholeBow + HalfBow - held);
+            list.Remove(held);
+            foreach (int part in info.SynthesisIndexs)
+            {
+                list.Remove(part);
+                if (InfoOf(part) is { } partInfo) foreach (int piece in partInfo.SynthesisIndexs) list.Remove(piece);
+            }
+        }
+        return list.Count > 0 ? list[0] : Exhausted;
+    }
+
+    int NextOfBuild(int except = 0)
+    {
+        preOrderIndexs.Clear();
+        preOrderIndexs.AddRange(preOrderCommodityIndexs);
+        if (except != 0) preOrderIndexs.Remove(except);
+        return GetPreOrderIndex(preOrderIndexs);
+    }
+
+    void UpdateQuickBuy(Frame frame)
+    {
+        foreach (var item in mainViewShopItems) item.Node.Visible = false;
+        if (preOrderCommodityIndex == Recompute) preOrderCommodityIndex = NextOfBuild();
+        if (InfoOf(preOrderCommodityIndex) is not { } target) return;
+        int price = PriceOf(frame, target);
+        if (coins < price) { OfferParts(frame, target); return; }
+        if (HasRoom(target, price)) Offer(0, target);
+        if (target.Index > FirstBoots || Filled >= Slots) return;
+        int next = NextOfBuild(except: target.Index);
+        if (next != target.Index && InfoOf(next) is { } other && coins >= PriceOf(frame, other)) Offer(1, other);
+    }
+
+    /// <summary>What is planned is too dear: the dearest of its parts that the gold suffices for.</summary>
+    void OfferParts(Frame frame, CommodityInfo target)
+    {
+        synthesisIndexsList.Clear();
+        foreach (int part in target.SynthesisIndexs)
+            if (!purchasedIndexs.Contains(part) && InfoOf(part) is { } info) synthesisIndexsList.AddRange(info.SynthesisIndexs);
+        synthesisIndexsList.AddRange(target.SynthesisIndexs);
+        synthesisIndexsList.Sort(static (a, b) => b.CompareTo(a));
+        foreach (int held in purchasedIndexs) synthesisIndexsList.Remove(held);
+        int last = 0, free = 0;
+        foreach (int part in synthesisIndexsList)
+        {
+            if (part == last || free == mainViewShopItems.Length || InfoOf(part) is not { } info || !MayBuy(frame, info)) continue;
+            Offer(free++, info);
+            last = part;
+        }
+    }
+
+    void Offer(int button, CommodityInfo info)
+    {
+        var item = mainViewShopItems[button];
+        item.Node.Visible = true;
+        if (item.Index == info.Index) return;
+        item.SetIcon(info.Index);
+        item.SetDetailTxt(CommodityTexts.GetEquipDetails(info, IsChinese));
+    }
+
+    void UpdateCooldowns(Frame frame)
+    {
+        var inventory = frame.Find<Inventory>(localEntity);
+        if (inventory == null) return;
+        int shown = 0;
+        foreach (ref var held in frame.Open(inventory->Items))
+        {
+            if (held.Index <= 0 || quiet.Contains(held.Index)) continue;
+            foreach (ref var skill in frame.Open(held.AbilityCds))
+            {
+                if (skill.Time <= 0) continue;
+                if (shown == equipSkillCds.Count) equipSkillCdPool.Get();
+                equipSkillCds[shown++].Show(held.Index, skill.Time, skill.Cooldown);
+            }
+        }
+        for (int i = shown; i < equipSkillCds.Count; i++) equipSkillCds[i].Node.Visible = false;
+    }
+}

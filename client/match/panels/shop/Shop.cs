@@ -1,0 +1,212 @@
+using Velmora.Client.Core;
+using Velmora.Screen.Motion;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// The equipment shop: cabinets of commodities, the hero's six slots, what he plans to buy, and two buttons for quick buying
+/// on the battle screen. It only asks: the simulation sells, and answers with an event.
+/// </summary>
+public sealed unsafe partial class Shop : Component
+{
+    const int Slots = Inventory.MAX_ITEMS, RowHeight = 150, ShelfHeight = 40;
+
+    static readonly string[] groups = ["physics", "magic", "defense", "move"];
+
+    readonly GameObjectPoolData pool = new();
+    readonly List<CommodityInfo> shopInfo = [];
+    readonly List<ShopItem> shopItems = [];
+    readonly ShopItem?[] purchased = new ShopItem?[Slots];
+    readonly int[] purchasedIndexs = new int[Slots];
+    readonly List<NumberLabel> coinsTxts = [];
+    Node content = null!;
+    Node[] scrolls = [];
+    Tabs toggles = null!;
+    EntityRef localEntity;
+    int coins = -1;
+
+    /// <summary>What was shown last may no longer hold.</summary>
+    bool isStale = true;
+
+    static Frame? f => MatchSimulation.Verified;
+    bool IsChinese => !App.Texts.IsLatin;
+
+    protected override void OnStart()
+    {
+        content = Scene.Root.Add(App.Screens.Build("matchshop"));
+        content.Visible = false;
+        Node.Find<Widget>("shopBtn").Clicked += ChangeActive;
+        content.Find<Widget>("closeBtn").Clicked += ChangeActive;
+        foreach (var root in (Node[])[Node, content])
+            foreach (var label in root.FindAll<Widget>("coinsTxts")) coinsTxts.Add(new(label));
+        FindDetails();
+        FindQuickBuy();
+        localEntity = GameManager.GetLocalPlayer();
+        if (localEntity.IsNone || f is not { } frame) return;
+        BuildShop(frame);
+        LoadBuild(frame);
+        MatchSimulation.Session!.Events.Subscribe<EventInventoryAction>(this, e => OnInventoryAction(e));
+    }
+
+    protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
+
+    // ---- cabinets
+
+    void BuildShop(Frame frame)
+    {
+        foreach (var reference in frame.Assets.Find(frame.Config.ShopInfo)!.ShopInfos)
+            if (frame.Assets.Find(reference) is { } info) shopInfo.Add(info);
+        scrolls = [.. groups.Select(g => content.Find(g + "Scroll"))];
+        for (int i = 0; i < scrolls.Length; i++) FillCabinet(scrolls[i], (CommodityType)i);
+        toggles = new([.. groups.Select(g => content.Find<Widget>(g + "Toggle"))]);
+        toggles.Changed += ChangeToggle;
+        content.Find<Rows>("gaps").Count = Slots;
+        var basket = content.Find("purchasedContent");
+        foreach (var sample in basket.Kids.ToArray()) sample.Destroy();
+        pool.Init(() => MakeItem().Node, basket, 2);
+        UpdatePurchased(frame);
+    }
+
+    /// <summary>A cabinet is a list with one long row, so it scrolls as all lists do.</summary>
+    void FillCabinet(Node scroll, CommodityType type)
+    {
+        foreach (var sample in scroll.Kids.ToArray()) sample.Destroy();
+        var page = new Node { Size = new(scroll.Size.X, 0) };
+        var cabinet = page.Add(App.Screens.Part("matchshop", "cabinet"));
+        foreach (var info in shopInfo)
+        {
+            if (info.Type != type) continue;
+            var item = MakeItem();
+            int column = info.Index / 100 % 10, row = info.Index % 100;
+            (item.Node.Anchor, item.Node.Pivot, item.Node.At) = (Vector2.Zero, new(.5f), new(320 * column - 220, RowHeight * row - 50));
+            cabinet.Add(item.Node);
+            item.SetIcon(info.Index);
+            item.SetName(MenuManager.Localization(info.Name), info.Price);
+            shopItems.Add(item);
+            page.Size.Y = Math.Max(page.Size.Y, row * RowHeight + ShelfHeight);
+        }
+        scroll.Add(new Rows { Size = scroll.Size, Solid = true, Count = 1, Step = new(0, page.Size.Y), Make = () => page });
+    }
+
+    ShopItem MakeItem()
+    {
+        var button = (Widget)App.Screens.Part("matchshop", "ware");
+        var item = button.Attach(new ShopItem(button));
+        button.Clicked += () => Tapped(item);
+        return item;
+    }
+
+    ShopItem? ItemOf(int commodity)
+    {
+        foreach (var item in shopItems) if (item.Index == commodity) return item;
+        return null;
+    }
+
+    public void ChangeToggle(int value)
+    {
+        GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
+        HideSynthesisLines();
+        ShowCabinet(value);
+    }
+
+    void ShowCabinet(int group)
+    {
+        for (int i = 0; i < scrolls.Length; i++) scrolls[i].Visible = i == group;
+    }
+
+    public void ChangeActive()
+    {
+        content.Visible = !content.Visible;
+        if (!content.Visible) { GUISoundManager.Instance?.PlayBackReturnSound(); return; }
+        GUISoundManager.Instance?.PlayPreorderInStoreSound();
+        if (detailsCommodityInfo == null) ShowPlanned();
+        var body = content.Find("content");
+        App.Tweens.Run(body, .2f, t => body.Scale = .92f + .08f * t, Ease.OutBack);
+    }
+
+    // ---- slots
+
+    void UpdatePurchased(Frame frame)
+    {
+        pool.PutAll();
+        Array.Clear(purchased);
+        Array.Clear(purchasedIndexs);
+        isStale = true;
+        var inventory = frame.Find<Inventory>(localEntity);
+        if (inventory == null) return;
+        var items = frame.Open(inventory->Items);
+        for (int slot = 0; slot < items.Count; slot++)
+        {
+            if (items[slot].Index <= 0) continue;
+            var button = pool.Get();
+            button.Visible = true;
+            var item = purchased[slot] = button.Component<ShopItem>()!;
+            purchasedIndexs[slot] = items[slot].Index;
+            item.Slot = slot;
+            item.SetIcon(items[slot].Index);
+            item.IsChosen = false;
+            button.At = new(slot * 133 - 332, 0);
+        }
+        if (detailsSlot >= 0 && purchasedIndexs[detailsSlot] != detailsCommodityInfo?.Index) HideDetails();
+    }
+
+    int Filled => purchased.Count(static p => p != null);
+
+    int PriceOf(Frame frame, CommodityInfo info) => InventorySystem.GetSynthesisPrice(frame, localEntity, info, false);
+
+    /// <summary>With six pieces only what uses one of them up finds room.</summary>
+    bool HasRoom(CommodityInfo info, int price) => Filled < Slots || price != info.Price;
+
+    bool MayBuy(Frame frame, CommodityInfo info)
+    {
+        int price = PriceOf(frame, info);
+        return coins >= price && HasRoom(info, price);
+    }
+
+    void Purchase(int commodity)
+    {
+        GUISoundManager.Instance?.PlayEquipmentClickSound();
+        firstItemClicked = 0;
+        if (commodity == preOrderCommodityIndex && ItemOf(commodity) is { } item) item.IsPlanned = false;
+        ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PURCHASE_EQUIPMENT, new FloatData(commodity)), this);
+    }
+
+    void Sell(int slot, int commodity)
+    {
+        GUISoundManager.Instance?.PlaySaleSound();
+        firstItemClicked = 0;
+        ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.SELL_EQUIPMENT, new IntListData(slot, commodity)), this);
+    }
+
+    void OnInventoryAction(in EventInventoryAction e)
+    {
+        if (e.Owner != localEntity || f is not { } frame) return;
+        UpdatePurchased(frame);
+        if (e.ActionType != InventoryActionType.Purchase) return;
+        if (e.ItemIndex == manualPreOrderCommodityIndex)
+        {
+            if (ItemOf(e.ItemIndex) is { } item) item.IsPlanned = false;
+            manualPreOrderCommodityIndex = preOrderCommodityIndex = Recompute;
+        }
+        else if (manualPreOrderCommodityIndex < 0) preOrderCommodityIndex = Recompute;
+        HideQuickBuy();
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (f is not { } frame || !frame.Has<CharacterData>(localEntity)) return;
+        int now = (int)frame.Get<CharacterData>(localEntity).Coins;
+        if (now != coins)
+        {
+            (coins, isStale) = (now, true);
+            foreach (var label in coinsTxts) label.Show(now);
+        }
+        UpdateCooldowns(frame);
+        if (!isStale) return;
+        isStale = false;
+        UpdateQuickBuy(frame);
+        UpdatePurchaseButton(frame);
+    }
+}

@@ -1,0 +1,121 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>The chosen commodity: its text, what can be done with it, and the yarn that ties it to its parts.</summary>
+public sealed partial class Shop
+{
+    const double DoubleTap = .5;
+
+    /// <summary>What a sale gives back, as the simulation counts it.</summary>
+    static readonly Fp refund = Fp.FromRaw(39321);
+
+    Widget detailsTxt = null!, preOrderTxt = null!, purchasePriceTxt = null!, sellPriceTxt = null!, preOrderBtn = null!, purchaseBtn = null!, sellBtn = null!;
+    CommodityInfo? detailsCommodityInfo;
+    double firstItemClicked;
+    int detailsSlot = -1;
+
+    void FindDetails()
+    {
+        T Find<T>(string id) where T : Node => content.Find<T>(id);
+        (detailsTxt, preOrderTxt, purchasePriceTxt, sellPriceTxt) = (Find<Widget>("detailsTxt"), Find<Widget>("preOrderTxt"), Find<Widget>("purchasePriceTxt"), Find<Widget>("sellPriceTxt"));
+        (preOrderBtn, purchaseBtn, sellBtn) = (Find<Widget>("preOrderBtn"), Find<Widget>("purchaseBtn"), Find<Widget>("sellBtn"));
+        preOrderBtn.Clicked += () => PreOrder(detailsCommodityInfo!.Index);
+        purchaseBtn.Clicked += () => Purchase(detailsCommodityInfo!.Index);
+        sellBtn.Clicked += () => Sell(detailsSlot, detailsCommodityInfo!.Index);
+        HideDetails();
+    }
+
+    void HideDetails()
+    {
+        (detailsTxt.Text, detailsCommodityInfo, detailsSlot) = ("", null, -1);
+        preOrderBtn.Visible = purchaseBtn.Visible = sellBtn.Visible = false;
+    }
+
+    /// <param name="slot">where the hero has it, or -1</param>
+    void ShowDetails(int commodity, int slot, bool isPurchase, ShopItem button)
+    {
+        if (InfoOf(commodity) is not { } info || f is not { } frame) return;
+        (detailsCommodityInfo, detailsSlot) = (info, slot);
+        detailsTxt.Text = CommodityTexts.Details(info, IsChinese);
+        foreach (var item in shopItems) item.IsChosen = item == button;
+        foreach (var item in purchased) if (item != null) item.IsChosen = item == button;
+        HideSynthesisLines();
+        preOrderBtn.Visible = purchaseBtn.Visible = isPurchase;
+        sellBtn.Visible = !isPurchase;
+        if (isPurchase)
+        {
+            ShowPreOrder(commodity);
+            UpdatePurchaseButton(frame);
+            ShowSynthesisLine(info);
+        }
+        else sellPriceTxt.Text = Numbers.Of((info.Price * refund).FloorToInt) + " " + MenuManager.Localization("出售");
+    }
+
+    void Tapped(ShopItem item)
+    {
+        ShowDetails(item.Index, item.Slot, item.Slot < 0, item);
+        if (App.Time - firstItemClicked < DoubleTap) PreOrder(item.Index);
+        else firstItemClicked = App.Time;
+    }
+
+    /// <summary>Whoever opens the shop first sees what comes next in his build.</summary>
+    void ShowPlanned()
+    {
+        if (ItemOf(preOrderCommodityIndex) is not { } item) return;
+        toggles.Choose(item.Index / 1000 - 1, silent: true);
+        ShowCabinet(toggles.Chosen);
+        ShowDetails(item.Index, -1, true, item);
+    }
+
+    void ShowPreOrder(int commodity) => preOrderTxt.Text = MenuManager.Localization(commodity == manualPreOrderCommodityIndex ? "取消预购" : "预购");
+
+    void UpdatePurchaseButton(Frame frame)
+    {
+        if (detailsCommodityInfo is not { } info || !purchaseBtn.Visible) return;
+        purchaseBtn.Enabled = MayBuy(frame, info);
+        purchasePriceTxt.Text = Numbers.Of(PriceOf(frame, info)) + " " + MenuManager.Localization("购买");
+        purchasePriceTxt.Alpha = purchaseBtn.Enabled ? 1 : .5f;
+    }
+
+    // ---- the yarn
+
+    void HideSynthesisLines()
+    {
+        foreach (var item in shopItems) item.HideLines();
+    }
+
+    void ShowSynthesisLine(CommodityInfo target)
+    {
+        foreach (int part in target.SynthesisIndexs)
+            if (InfoOf(part) is { } info)
+            {
+                Tie(part, target.Index);
+                ShowSynthesisLine(info);
+            }
+    }
+
+    /// <summary>From a part to what it becomes, when that stands in the next column: a stub at each, and between their rows a run.</summary>
+    void Tie(int part, int target)
+    {
+        if (part / 1000 != target / 1000 || target / 100 != part / 100 + 1) return;
+        Show(part, 1);
+        Show(target, 4);
+        int from = part % 100, to = target % 100;
+        if (to < from)
+            for (int row = from; row >= to; row--)
+            {
+                if (row != to) Show(part - from + row, 2);
+                if (row != from) Show(part - from + row, 3);
+            }
+        else
+            for (int row = to; row >= from; row--)
+            {
+                if (row != from) Show(target - to + row, 5);
+                if (row != to) Show(target - to + row, 6);
+            }
+
+        void Show(int commodity, int piece) => ItemOf(commodity)?.ShowLine(piece);
+    }
+}

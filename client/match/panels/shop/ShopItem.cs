@@ -1,0 +1,57 @@
+namespace Velmora.Client.Match;
+
+/// <summary>A commodity as a button: in the cabinet, in a slot, or for quick buying.</summary>
+public sealed class ShopItem : Component
+{
+    const float DetailTime = 5;
+
+    readonly Widget image;
+    readonly Widget? nameTxt, coinsTxt, detailTxt;
+    readonly Node? mask, aperture, PreOrderIcon;
+    float showDetailTime;
+
+    /// <summary>The commodity that it stands for.</summary>
+    public int Index = -1;
+
+    /// <summary>The slot that it lies in, or -1.</summary>
+    public int Slot = -1;
+
+    public ShopItem(Node button)
+    {
+        image = button.Find<Widget>("image");
+        (nameTxt, coinsTxt, detailTxt) = (button.Seek("nameTxt") as Widget, button.Seek("coinsTxt") as Widget, button.Seek("detailTxt") as Widget);
+        (mask, aperture, PreOrderIcon) = (button.Seek("mask"), button.Seek("aperture"), button.Seek("PreOrderIcon"));
+    }
+
+    public bool IsChosen { set => aperture!.Visible = value; }
+    public bool IsPlanned { set => PreOrderIcon!.Visible = value; }
+
+    public void SetIcon(int commodity)
+    {
+        Index = commodity;
+        image.Look = "item/" + commodity;
+        if (Node.Seek("cell") is Widget cell) cell.Look = "cell_" + (commodity / 100 % 10) switch { 1 => 0, 2 => 1, _ => 3 };
+    }
+
+    public void SetName(string name, int price) => (nameTxt!.Text, coinsTxt!.Text) = (name, Numbers.Of(price));
+
+    /// <summary>Tells for some seconds what it does.</summary>
+    public void SetDetailTxt(string text)
+    {
+        (detailTxt!.Text, mask!.Visible, showDetailTime) = (text, true, DetailTime);
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (showDetailTime > 0) showDetailTime -= time;
+        else if (mask is { Visible: true }) (detailTxt!.Text, mask.Visible) = ("", false);
+    }
+
+    /// <summary>Pieces of the yarn that ties a commodity to its parts, from 1 to 6.</summary>
+    public void ShowLine(int piece) => Node.Find("line" + piece).Visible = true;
+
+    public void HideLines()
+    {
+        for (int i = 1; i <= 6; i++) Node.Find("line" + i).Visible = false;
+    }
+}
