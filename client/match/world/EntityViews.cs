@@ -100,10 +100,10 @@ public abstract class EntityViews : Component
     }
 
     /// <summary>A tick that was guessed wrongly moves somebody aside: the view goes there step by step.</summary>
-    static void Correct(Shown shown, Vector2 place)
+    void Correct(Shown shown, Vector2 place)
     {
         if (MatchSimulation.Session is not { } session || session.Predicted == session.Verified) return;
-        var aside = shown.Now + shown.Step - place;
+        var aside = shown.Now + shown.Step * passed - place;
         if (aside.LengthSquared() is > .01f and < 4) shown.Error += aside;
     }
 

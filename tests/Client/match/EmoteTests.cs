@@ -1,0 +1,44 @@
+using Velmora.Client.Match;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class EmoteTests : IDisposable
+{
+    readonly TestMatch match = new();
+
+    public void Dispose() => match.Dispose();
+
+    EntityView? Cat => match.Scene.World.Kids.OfType<EntityView>().FirstOrDefault(v => v.Component<CatManager>() != null);
+
+    [Fact]
+    public void A_cat_shows_its_feeling_twice_and_goes()
+    {
+        foreach (int unknown in (int[])[11, 99, -1, 90002]) CatManager.Show(match.Me, unknown);
+        Assert.Null(Cat);
+        CatManager.Show(match.Me, 102);
+        var clips = new List<string>();
+        for (int i = 0; i < 600 && Cat is { } cat; i++)
+        {
+            if (clips.Count == 0 || clips[^1] != cat.Player!.Sequence) clips.Add(cat.Player!.Sequence);
+            match.Run(1 / 60f);
+        }
+        Assert.Equal(["idle", "cheers", "idle", "cheers"], clips);
+        Assert.Null(Cat);
+    }
+
+    [Fact]
+    public void A_cat_that_comes_out_of_the_fog_is_where_it_would_have_come_to()
+    {
+        CatManager.Show(match.Foe, 2);
+        while (match.App.Tweens.IsRunning(Cat!.Component<CatManager>()!)) match.Run(1 / 60f);
+        for (int i = 0; i < 39; i++) match.Run(1 / 60f);
+        Assert.Equal((0f, "cheers"), (Cat.LookAlpha, Cat.Player!.Sequence));
+        match.Frame.Get<Transform2D>(match.Foe).Position = match.Frame.Get<Transform2D>(match.Me).Position + new FpVec2(3, 0);
+        match.Frame.Get<CharacterData>(match.Foe).ForceTeleport();
+        match.Run(1 / 60f);
+        Assert.Equal((1f, "cheers"), (Cat.LookAlpha, Cat.Player.Sequence));
+        Assert.InRange(Cat.Player.Frame, 11.5f, 12.6f);
+    }
+}
