@@ -47,4 +47,24 @@ public sealed class EffectTests : IDisposable
         Assert.Equal(match.Frame.Get<PhysicsCollider2D>(storm).Radius.ToFloat(), view.LookScale * 288 / 62, .02f);
         Assert.True(view.LookScale > before);
     }
+
+    [Fact]
+    public void Arcs_come_down_in_their_time()
+    {
+        var lob = Arc.Over(distance: 10, time: .5f, pull: 1);
+        Assert.Equal((35f, -140f), (lob.Power, lob.Gravity));
+        Assert.False(Arc.Over(0, 1, 1).IsFlying);
+
+        var rocket = new SkillObject { Owner = match.Me }.Spawn(match.Frame, new(AssetId.Of("heroes/baozhu/skill_3")));
+        match.Tell(new EventJumpEvent { Owner = rocket, Speed = 8, Distance = 4 });
+        float highest = 0;
+        for (int i = 0; i < 28; i++)
+        {
+            match.Run(1 / 60f);
+            highest = Math.Max(highest, match.View(match.Me).Height);
+        }
+        Assert.Equal(1, highest, .1f);
+        match.Run(.1f);
+        Assert.Equal(0, match.View(match.Me).Height);
+    }
 }

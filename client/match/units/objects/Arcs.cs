@@ -4,18 +4,24 @@ using Velmora.Simulation;
 namespace Velmora.Client.Match;
 
 /// <summary>A way up and down again: a speed and what pulls at it.</summary>
-struct Arc
+public struct Arc
 {
-    public float Power, Gravity;
+    public float Height, Power, Gravity;
 
     public readonly bool IsFlying => Power != 0 && Gravity != 0;
 
-    /// <summary>One picture of it. Answers the new height; on the ground 0.</summary>
-    public float Step(float height, float time)
+    /// <summary>Up and back within this time; the farther it goes, the higher.</summary>
+    public static Arc Over(float distance, float time, float pull)
     {
-        height = Math.Max(0, height + Power * time);
+        if (distance == 0) return default;
+        float g = 25 / (time * time) + 4 * distance;
+        return new() { Power = g * time / 2, Gravity = -g * pull };
+    }
+
+    public void Step(float time)
+    {
+        Height = Math.Max(0, Height + Power * time);
         Power += Gravity * time;
-        return height;
     }
 }
 
@@ -38,50 +44,48 @@ public sealed class ItemBezierCurve : Component
     }
 }
 
-/// <summary>A shell that is lobbed at somebody comes down on him after a second, turning over.</summary>
+/// <summary>
+/// A shot that is lobbed: at somebody, where he will be after a second, turning over; or at a place, each a little
+/// differently. Whoever looks down on it sees it lower than it is.
+/// </summary>
 public sealed unsafe class TankShell : Component
 {
-    const float Spin = -6 * MathF.PI / 180, Flat = .35f;
+    const float Spin = -6 * MathF.PI / 180, Seen = .35f, Flight = 1;
+    static readonly Random chance = new();
 
-    public float time = 1;
-    Arc arc;
+    bool isAimed;
 
     PooledEntityView View => (PooledEntityView)Node;
+    public Arc Arc { get; private set; }
 
-    protected override void OnCreate() => View.Bound += () => arc = Begin();
+    protected override void OnCreate() => View.Bound += () => Arc = Begin();
 
     Arc Begin()
     {
-        View.Turn = 0;
         if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return default;
-        foreach (ref var behavior in frame.Open(item->BehaviorData))
-            if (behavior.Field == BehaviorData.TANK) return Toward(Distance(frame, *item));
-        return default;
+        bool isLobbed = false;
+        foreach (ref var behavior in frame.Open(item->BehaviorData)) isLobbed |= behavior.Field == BehaviorData.TANK;
+        if (!isLobbed) return default;
+        isAimed = frame.Has<Transform2D>(item->Target);
+        return isAimed ? Arc.Over(Distance(frame, *item), Flight, 1.1f) : Arc.Over(item->SkillPosition.Length.ToFloat(), Flight, chance.Next(9, 13) / 10f);
     }
 
     static float Distance(Frame frame, in ItemData item)
     {
-        var from = frame.Find<Transform2D>(item.Owner);
-        var to = frame.Find<Transform2D>(item.Target);
-        if (from == null || to == null) return item.SkillPosition.Length.ToFloat();
-        var aim = to->Position;
+        var aim = frame.Get<Transform2D>(item.Target).Position;
         var unit = frame.Find<CharacterData>(item.Target);
         if (unit != null && unit->Type == UnitType.Minion) aim += frame.Get<KCC>(item.Target).Velocity;
-        return FpVec2.Distance(aim, from->Position).ToFloat();
-    }
-
-    /// <summary>High enough to be a lob; seen from above it looks flatter than it is.</summary>
-    Arc Toward(float distance)
-    {
-        float g = (25 / (time * time) + 4 * distance) * Flat;
-        return new() { Power = g * time / 2, Gravity = -g };
+        return FpVec2.Distance(aim, item.InitPosition).ToFloat();
     }
 
     protected override void OnUpdate(float time)
     {
-        if (!arc.IsFlying) return;
-        View.Height = arc.Step(View.Height, time);
-        View.Turn += Spin * time * 60;
+        if (!Arc.IsFlying) return;
+        var arc = Arc;
+        arc.Step(time);
+        Arc = arc;
+        View.Height = arc.Height * Seen;
+        if (isAimed) View.Turn += Spin * time * 60;
     }
 }
 
@@ -99,13 +103,14 @@ public sealed class Jump : Component
     {
         if (speed == 0 || distance == 0) return;
         float time = (distance / speed).ToFloat(), g = 2 * distance.ToFloat() / (time * time);
-        (arc.Power, arc.Gravity, isJump) = (g * time / 2, -g, true);
+        (arc, isJump) = (new() { Power = g * time / 2, Gravity = -g }, true);
     }
 
     protected override void OnUpdate(float time)
     {
         if (!isJump || View.Carrier is not { } jumper) return;
-        jumper.Height = arc.Step(jumper.Height, time);
-        if (jumper.Height == 0 && arc.Power < 0) isJump = false;
+        arc.Step(time);
+        jumper.Height = arc.Height;
+        if (arc.Height == 0 && arc.Power < 0) isJump = false;
     }
 }
