@@ -22,6 +22,13 @@ public static class HeroLooks
 
     public static string FolderOf(EntityRef hero) =>
         MatchSimulation.Predicted is { } frame && frame.Has<View>(hero) ? Of(frame.Get<View>(hero).Prototype.Id) ?? "cat" : "cat";
+
+    /// <summary>What the game tells of this hero and his skills, whatever he wears.</summary>
+    public static HeroInfo? InfoOf(EntityRef hero)
+    {
+        string folder = FolderOf(hero).Split('_')[0];
+        return Array.Find(LocalMatch.Content.Heroes, info => info.Folder == folder);
+    }
 }
 
 /// <summary>Ready texts of whole numbers, so that counting down makes no garbage.</summary>

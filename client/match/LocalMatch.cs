@@ -26,7 +26,7 @@ public static class LocalMatch
             session.SendRecord(0, new RuntimePlayer
             {
                 TeamID = team, HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype, Lock = true,
-                IsConfirmStartGame = true, Nickname = "", UserId = "",
+                IsConfirmStartGame = true, Nickname = MenuManager.Localization("你"), UserId = UserManager.Instance.ObjectId,
             });
         return new(session, Content);
     }

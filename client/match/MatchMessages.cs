@@ -30,7 +30,7 @@ public sealed partial class GameManager
 
     static int TeamOf(Frame frame, EntityRef hero) => frame.Get<CharacterData>(hero).TeamID;
 
-    static string HeroNameOf(Frame frame, EntityRef hero) =>
+    public static string HeroNameOf(Frame frame, EntityRef hero) =>
         MenuManager.Localization(frame.Assets.Find(frame.Get<PlayerData>(hero).Info)?.HeroName ?? "");
 
     void OnMessageBroadcast(in EventMessageBroadcast e)

@@ -20,6 +20,8 @@ static class MatchParts
         scene.Canvas.Attach(new SettingView());
         scene.Canvas.Attach(new SignalView());
         scene.Canvas.Attach(new StatisticsView());
+        scene.Canvas.Attach(new AbilityInfo());
+        scene.Canvas.Attach(new MessagesGUI());
         scene.Canvas.Attach(new TeamUI());
         scene.Canvas.Find("shop").Attach(new Shop());
         scene.Canvas.Find("minimap").Attach(new MinimapUI());

@@ -1,42 +1,171 @@
+using System.Globalization;
+using Velmora.Screen.Motion;
 using Velmora.Sim;
 using Velmora.Simulation;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The scoreboard, and the strip of six portraits at the top.</summary>
+/// <summary>The scoreboard with its pages for records, strength and the own hero, and the strip of six portraits at the top.</summary>
 public sealed unsafe class StatisticsView : Component
 {
-    const int Side = 3;
+    const int Side = 3, HeroPage = 2;
 
+    readonly List<RecordItem> recordItems = [];
+    readonly List<AttributeItem> attributeItems = [];
     MiniHeroItem[] miniHeroItems = [];
-    Node miniHeroUI = null!;
+    Node miniHeroUI = null!, scoreboard = null!, recordContent = null!, attributeContent = null!;
+    Widget totalCoinBlue = null!, totalCoinRed = null!, totalPrizePool = null!;
+    NumberLabel totalKillBlue = null!, totalKillRed = null!;
+    CharacterInfoUI heroContent = null!;
+    Tabs toggles = null!;
+    (int Blue, int Red) shownCoins = (-1, -1);
+    int localTeamID = -1;
 
     protected override void OnCreate()
     {
         miniHeroUI = Node.Find("miniHeroUI");
         miniHeroItems = [.. Enumerable.Range(0, Side * 2).Select(i => new MiniHeroItem(Node.Find("miniHero" + i)))];
+        Node.Find<Widget>("statisticsBtn").Clicked += OnChangeActive;
     }
 
     public void Init()
     {
-        if (MatchSimulation.Verified == null) return;
+        if (MatchSimulation.Verified is not { } frame) return;
+        localTeamID = GameManager.GetLocalEntityTeamID();
         GameManager.InitHeroes();
+        scoreboard = Scene.Root.Add(App.Screens.Build("scoreboard"));
+        scoreboard.Visible = false;
+        scoreboard.Find<Widget>("close").Clicked += OnChangeActive;
+        (totalCoinBlue, totalCoinRed, totalPrizePool) = (scoreboard.Find<Widget>("totalCoinBlue"), scoreboard.Find<Widget>("totalCoinRed"), scoreboard.Find<Widget>("totalPrizePool"));
+        (totalKillBlue, totalKillRed) = (new(scoreboard.Find<Widget>("totalKillBlue")), new(scoreboard.Find<Widget>("totalKillRed")));
+        scoreboard.Find("pool").Visible = MatchSimulation.ModeType == MatchModeType.LadderMatching;
+        toggles = Pages(scoreboard, 0);
+        heroContent = Scene.Root.Attach(new CharacterInfoUI());
+        heroContent.Panel.Find<Widget>("close").Clicked += OnChangeActive;
+        Pages(heroContent.Panel, HeroPage);
+
+        (recordContent, attributeContent) = (PageOf("recordContent"), PageOf("attributeContent"));
+        int own = 0, other = 0;
+        foreach (var hero in GameManager.Heroes)
+        {
+            bool isOwn = frame.Get<CharacterData>(hero).TeamID == localTeamID;
+            var place = new Vector2(isOwn ? -402 : 402, 144 * (isOwn ? own++ : other++) - 205);
+            recordItems.Add(new(Put("line", recordContent, place)));
+            attributeItems.Add(new(Put("strength", attributeContent, place)));
+        }
+        UpdateStatisticsInfo(frame);
+        SetTotalPrizePool();
         miniHeroUI.Visible = true;
     }
 
-    public void SetTotalPrizePool() { }
+    /// <summary>Rows stand where their side and number say, not as a list.</summary>
+    Node PageOf(string list)
+    {
+        var rows = scoreboard.Find(list);
+        var page = rows.Parent!.Add(new Node { Anchor = rows.Anchor, Pivot = rows.Pivot, At = rows.At, Size = rows.Size, Visible = rows.Visible });
+        rows.Destroy();
+        return page;
+    }
+
+    Node Put(string part, Node page, Vector2 place)
+    {
+        var row = page.Add(App.Screens.Part("scoreboard", part));
+        (row.Anchor, row.Pivot, row.At) = (new(.5f), new(.5f), place);
+        return row;
+    }
+
+    Tabs Pages(Node panel, int first)
+    {
+        var tabs = new Tabs([panel.Find<Widget>("record"), panel.Find<Widget>("attribute"), panel.Find<Widget>("hero")], first);
+        tabs.Changed += value =>
+        {
+            tabs.Choose(first, silent: true);
+            OnChangeToggle(value);
+        };
+        return tabs;
+    }
+
+    public void OnChangeActive()
+    {
+        bool opens = !scoreboard.Visible && !heroContent.Panel.Visible;
+        if (!opens)
+        {
+            GUISoundManager.Instance?.PlayBackReturnSound();
+            scoreboard.Visible = heroContent.Panel.Visible = false;
+            return;
+        }
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        ShowPage(toggles.Chosen);
+        var panel = scoreboard.Find("statisticsView");
+        App.Tweens.Run(panel, .2f, t => panel.Scale = .92f + .08f * t, Ease.OutBack);
+    }
+
+    public void OnChangeToggle(int value)
+    {
+        GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
+        ShowPage(value);
+    }
+
+    void ShowPage(int value)
+    {
+        (scoreboard.Visible, heroContent.Panel.Visible) = (value != HeroPage, value == HeroPage);
+        (recordContent.Visible, attributeContent.Visible) = (value == 0, value == 1);
+        if (value == HeroPage) heroContent.SetCharacterInfos(GameManager.GetLocalPlayer());
+        else toggles.Choose(value, silent: true);
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (localTeamID >= 0 && scoreboard.Visible && MatchSimulation.Verified is { } frame) UpdateStatisticsInfo(frame);
+    }
+
+    public void UpdateStatisticsInfo(Frame frame)
+    {
+        for (int i = 0; i < recordItems.Count; i++)
+        {
+            var hero = CharacterProxy.Resolve(frame, GameManager.Heroes[i]);
+            if (hero.CharacterData == null) continue;
+            recordItems[i].SetInfo(frame, localTeamID, hero);
+            attributeItems[i].SetInfo(frame, localTeamID, hero);
+        }
+        var coins = (GetTotalCoin(localTeamID), GetTotalCoin(localTeamID == 0 ? 1 : 0));
+        if (coins != shownCoins) (shownCoins, totalCoinBlue.Text, totalCoinRed.Text) = (coins, Thousands(coins.Item1), Thousands(coins.Item2));
+        ref var scores = ref frame.Global.TeamScores;
+        totalKillBlue.Show(scores[localTeamID == 0 ? 0 : 1].HeroKills);
+        totalKillRed.Show(scores[localTeamID == 0 ? 1 : 0].HeroKills);
+    }
+
+    static string Thousands(int coins) => (coins / 1000f).ToString("f1", CultureInfo.InvariantCulture) + "k";
+
+    public int GetTotalCoin(int team)
+    {
+        int sum = 0;
+        if (MatchSimulation.Verified is { } frame)
+            foreach (var hero in GameManager.Heroes)
+                if (frame.Find<CharacterData>(hero) is var unit && unit != null && unit->TeamID == team) sum += (int)unit->TotalCoins;
+        return sum;
+    }
+
+    public void SetTotalPrizePool()
+    {
+        if (localTeamID < 0 || MatchSimulation.Verified is not { } frame) return;
+        int sum = 0;
+        foreach (var hero in GameManager.Heroes)
+            if (frame.Find<PlayerData>(hero) is var player && player != null) sum += (int)player->RaiseCount;
+        totalPrizePool.Text = Numbers.Of(sum);
+    }
 
     /// <summary>The own team on the left, the other on the right.</summary>
     public void SetMiniHeroItemInfo()
     {
         if (MatchSimulation.Verified is not { } frame) return;
-        int team = GameManager.GetLocalEntityTeamID(), own = 0, other = Side;
+        int team = GameManager.GetLocalEntityTeamID(), own = 0, other = 0;
         foreach (var entity in GameManager.Heroes)
         {
             var hero = CharacterProxy.Resolve(frame, entity);
             if (hero.CharacterData == null) continue;
-            ref int next = ref hero.CharacterData->TeamID == team ? ref own : ref other;
-            if (next < Side || next >= Side && next < Side * 2 && hero.CharacterData->TeamID != team) miniHeroItems[next++].SetInfo(frame, hero, team);
+            int place = hero.CharacterData->TeamID == team ? own++ : Side + other++;
+            if (own <= Side && other <= Side) miniHeroItems[place].SetInfo(frame, hero, team);
         }
     }
 }

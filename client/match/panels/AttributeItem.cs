@@ -1,0 +1,24 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>How strong a hero is.</summary>
+public sealed unsafe class AttributeItem : HeroRow
+{
+    readonly NumberLabel health, physics, magic, physicalResistance, magicResistance;
+
+    public AttributeItem(Node widgets) : base(widgets) =>
+        (health, physics, magic, physicalResistance, magicResistance) = (Number("health"), Number("physics"), Number("magic"), Number("physicalResistance"), Number("magicResistance"));
+
+    public void SetInfo(Frame frame, int localTeamID, in CharacterProxy hero)
+    {
+        Show(frame, localTeamID, hero);
+        ref readonly var stats = ref hero.CharacterData->BaseStats;
+        health.Show((int)stats.Health.MaxValue);
+        physics.Show(Math.Abs((int)(stats.BaseDamage.ModifiedValue + stats.PhysicalDamage.ModifiedViewValue)));
+        magic.Show(Math.Abs((int)stats.MagicDamage.ModifiedValue));
+        physicalResistance.Show((int)stats.PhysicalResistance.ModifiedViewValue);
+        magicResistance.Show((int)stats.MagicResistance.ModifiedViewValue);
+    }
+}

@@ -1,0 +1,88 @@
+using System.Globalization;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>The sheet of a hero: how he looks, how strong he is, what his skills do.</summary>
+public sealed class CharacterInfoUI : Component
+{
+    static readonly string[] stats = ["最大生命", "物理攻击", "物理防御", "法术防御", "移动速度"];
+
+    readonly int[] values = new int[stats.Length];
+    Rows numbers = null!, skills = null!;
+    Widget HeroName = null!;
+    Figure? figure;
+    HeroInfo? hero;
+    EntityRef entity;
+
+    public Node Panel { get; private set; } = null!;
+
+    protected override void OnCreate()
+    {
+        Panel = Scene.Root.Add(App.Screens.Build("heropanel"));
+        Panel.Visible = false;
+        Panel.Find("AbilityInfo").Destroy();
+        HeroName = Panel.Find<Widget>("HeroName");
+        (numbers, skills) = (Panel.Find<Rows>("numbers"), Panel.Find<Rows>("skills"));
+        (numbers.Count, numbers.Bind) = (stats.Length, FillNumber);
+        skills.Bind = SetAbilityInfo;
+    }
+
+    public void SetCharacterInfos(EntityRef chosen)
+    {
+        (entity, hero) = (chosen, HeroLooks.InfoOf(chosen));
+        if (hero == null) return;
+        HeroName.Text = MenuManager.Localization(hero.HeroName);
+        var look = App.Looks.Get("puppets/" + HeroLooks.FolderOf(chosen));
+        if (figure == null) figure = Figure.InPlaceOf(Panel.Find<Widget>("heroImg"), look);
+        else figure.Player.Look = look;
+        skills.Count = hero.Skills.Length;
+        Update();
+        numbers.Refresh();
+        skills.Refresh();
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (!Panel.Visible || !Update()) return;
+        numbers.Refresh();
+        skills.Refresh();
+    }
+
+    bool Update()
+    {
+        if (MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(entity)) return false;
+        ref readonly var now = ref frame.Get<CharacterData>(entity).BaseStats;
+        return Set(0, now.Health.MaxValue) | Set(1, -now.BaseDamage.ModifiedValue - now.PhysicalDamage.ModifiedViewValue) | Set(2, now.PhysicalResistance.ModifiedViewValue)
+            | Set(3, now.MagicResistance.ModifiedViewValue) | Set(4, now.Speed.ModifiedValue * 100);
+    }
+
+    bool Set(int index, Fp value)
+    {
+        int whole = (int)Math.Round(value.ToDouble());
+        if (whole == values[index]) return false;
+        values[index] = whole;
+        return true;
+    }
+
+    void FillNumber(Node row, int index)
+    {
+        row.Find<Widget>("statTxt").Text = MenuManager.Localization(stats[index]);
+        row.Find<Widget>("statValue").Text = Numbers.Of(values[index]);
+    }
+
+    void SetAbilityInfo(Node row, int index)
+    {
+        if (hero == null || MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(entity)) return;
+        var skill = hero.Skills[index];
+        ref readonly var unit = ref frame.Get<CharacterData>(entity);
+        int level = SkillTexts.LevelOf(unit, index);
+        row.Find<Widget>("icon").Look = $"skill/{hero.Folder}_{(index < 3 ? index + 1 : "p")}";
+        row.Find<Widget>("skillName").Text = MenuManager.Localization(skill.Name);
+        row.Find<Widget>("skillDesc").Text = SkillTexts.Describe(skill, unit.BaseStats, level);
+        Fp cooldown = skill.Cd + skill.CdAddPerLevel * Math.Max(level - 1, 0);
+        row.Find("cd").Visible = cooldown > 0;
+        row.Find<Widget>("cdTxt").Text = Math.Round(cooldown.ToDouble(), 1).ToString(CultureInfo.InvariantCulture) + " s";
+    }
+}

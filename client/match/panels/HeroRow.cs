@@ -1,0 +1,61 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>A hero's row in the scoreboard: who he is, whether he lives, and the switch that silences his player.</summary>
+public abstract unsafe class HeroRow
+{
+    const string Own = "#FFD800", Mate = "#83E0F5", Foe = "#FF7273";
+
+    readonly Node deathMask;
+    readonly NumberLabel deathCD, level;
+    readonly Toggle estoppelToggle;
+    EntityRef entityRef;
+
+    protected HeroRow(Node widgets)
+    {
+        Widgets = widgets;
+        deathMask = widgets.Find("deathMask");
+        (deathCD, level) = (Number("deathCD"), Number("level"));
+        estoppelToggle = new(widgets.Find<Widget>("estoppelToggle"), widgets.Find<Widget>("voice"), on: "mute", off: "speak");
+        estoppelToggle.Changed += Silence;
+    }
+
+    public Node Widgets { get; }
+
+    private protected NumberLabel Number(string id) => new(Widgets.Find<Widget>(id));
+
+    void Silence(bool isSilent)
+    {
+        if (GameManager.Instance?.Estoppel is not { } silent) return;
+        silent.Remove(entityRef);
+        if (isSilent) silent.Add(entityRef);
+    }
+
+    /// <param name="localTeamID">the viewer's</param>
+    /// <param name="isFinish">after the match everybody has his name again</param>
+    protected void Show(Frame frame, int localTeamID, in CharacterProxy hero, bool isFinish = false)
+    {
+        if (entityRef != hero.Entity) Init(frame, localTeamID, hero, isFinish);
+        ref readonly var unit = ref *hero.CharacterData;
+        estoppelToggle.Set(GameManager.Instance?.Estoppel.Contains(entityRef) == true, silent: true);
+        deathMask.Visible = unit.IsDead;
+        if (unit.IsDead) deathCD.Show((int)unit.Cooldown + 1);
+        else deathCD.Clear();
+        level.Show(unit.Level + 1);
+    }
+
+    void Init(Frame frame, int localTeamID, in CharacterProxy hero, bool isFinish)
+    {
+        entityRef = hero.Entity;
+        bool isMate = hero.CharacterData->TeamID == localTeamID, isOwn = GameManager.IsLocalPlayer(entityRef, true);
+        (Widgets.Find("blueImg").Visible, Widgets.Find("redImage").Visible) = (isMate, !isMate);
+        (Widgets.Find("ownerBg").Visible, Widgets.Find("estoppelToggle").Visible) = (isOwn, !isOwn);
+        var icon = Widgets.Find<Widget>("heroIcon");
+        (icon.Look, icon.Flip) = ("avatar/" + HeroLooks.FolderOf(entityRef), !isMate);
+        Widgets.Find<Widget>("heroName").Text = GameManager.HeroNameOf(frame, entityRef);
+        string name = isFinish ? hero.PlayerData->Nickname.ToString() : GameManager.NameOf(frame, entityRef);
+        Widgets.Find<Widget>("playerName").Text = $"<color={(isOwn ? Own : isMate ? Mate : Foe)}>{name}</color>";
+    }
+}

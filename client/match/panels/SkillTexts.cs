@@ -1,0 +1,34 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What a skill does, with the number that it has for this hero now.</summary>
+static class SkillTexts
+{
+    /// <param name="level">learned so far, 0 for none</param>
+    public static string Describe(SkillInfo skill, in CharacterStats stats, int level)
+    {
+        int number = Number(skill, stats, level);
+        return MenuManager.Localization(skill.Name + "描述").Replace("{0}", number == 0 ? "" : Numbers.Of(number));
+    }
+
+    public static int Number(SkillInfo skill, in CharacterStats stats, int level)
+    {
+        // Damage is a negative change of health, so a bonus taken away makes the number larger.
+        Fp physical = stats.BaseDamage.ModifiedValue + stats.PhysicalDamage.ModifiedValue, magic = stats.MagicDamage.ModifiedValue;
+        Fp bonus = skill.AttributeBonusType switch
+        {
+            AttributeBonusType.Physical => skill.AttributeBonusValue * physical,
+            AttributeBonusType.Magic => skill.AttributeBonusValue * magic,
+            AttributeBonusType.PhysicalMagic => skill.AttributeBonusValue * physical + skill.AttributeBonusValue2 * magic,
+            _ => 0,
+        };
+        return (int)(skill.Value + skill.AddPerLevel * Math.Max(level - 1, 0) - bonus);
+    }
+
+    public static int LevelOf(in CharacterData unit, int skill) => skill switch
+    {
+        0 => unit.InputInfo.Skill1Level, 1 => unit.InputInfo.Skill2Level, 2 => unit.InputInfo.Skill3Level, _ => 0,
+    };
+}
