@@ -6,8 +6,12 @@ namespace Velmora.Client.Match;
 /// <summary>Shows a unit only while the viewer's side sees it.</summary>
 public sealed class FogOfWarClient : Component
 {
+    const float Fade = .15f;
+
     public int teamID = -1;
     public bool invisible, isOnlyToOneselfShow, isOneself;
+
+    bool hasLooked;
 
     EntityView View => (EntityView)Node;
 
@@ -18,6 +22,8 @@ public sealed class FogOfWarClient : Component
         ForOfWar.Instance is not { } fog
         || fog.IsVisibleForLocals((Fp)(double)View.Ground.X, (Fp)(double)View.Ground.Y, teamID, invisible) && (!isOnlyToOneselfShow || isOneself);
 
+    protected override void OnCreate() => View.Bound += () => hasLooked = false;
+
     protected override void OnUpdate(float time)
     {
         if (View.Has<CharacterData>())
@@ -27,6 +33,9 @@ public sealed class FogOfWarClient : Component
         }
         else if (View.Has<ItemData>()) teamID = View.Get<ItemData>().TeamID;
         IsVisible = IsVisibleForLocals();
-        View.LookAlpha = IsVisible ? 1 : 0;
+        // Nobody pops up: he steps out of the mist.
+        float goal = IsVisible ? 1 : 0, step = hasLooked ? time / Fade : 1;
+        View.LookAlpha += Math.Clamp(goal - View.LookAlpha, -step, step);
+        hasLooked = true;
     }
 }
