@@ -25,6 +25,7 @@ static class MatchParts
         scene.Canvas.Attach(new TeamUI());
         scene.Canvas.Find("shop").Attach(new Shop());
         scene.Canvas.Find("minimap").Attach(new MinimapUI());
+        scene.Canvas.Attach(new MinimapPins());
         scene.World.Attach(new ResultUI(scene));
         scene.World.Attach(new Ear());
         scene.World.Attach(new Preparation());

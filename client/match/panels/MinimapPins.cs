@@ -1,0 +1,84 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>The large map: press a place, pull up to call an attack there, down to call for help.</summary>
+public sealed class MinimapPins : Component
+{
+    const int ActiveThreshold = 20, MapScale = 10;
+
+    static readonly Vector2 MapCenter = new(-4, -4);
+
+    Node panel = null!, OptionsPanel = null!, AttackLabel = null!, DefendLabel = null!;
+    Widget map = null!;
+    Vector2 pressed;
+
+    /// <summary>1 attack, -1 defend, 0 neither yet.</summary>
+    int choice;
+
+    protected override void OnCreate()
+    {
+        panel = Scene.Root.Add(App.Screens.Build("bigmap"));
+        panel.Visible = false;
+        map = panel.Find<Widget>("MinimapPins");
+        (OptionsPanel, AttackLabel, DefendLabel) = (panel.Find("OptionsPanel"), panel.Find("AttackLabel"), panel.Find("DefendLabel"));
+        // The map is hung up on a point of the garden; its dots are counted from its middle.
+        var middle = new Vector2(.5f) - map.Pivot;
+        var dots = panel.Find("bigMap").Add(new Node { Anchor = map.Anchor, Pivot = new(.5f), At = map.At + map.Size * middle, Size = map.Size });
+        dots.Attach(new MinimapUI("bigmap", "heroMark") { MapScale = MapScale, Offset = new Vector2(-MapCenter.X, MapCenter.Y) * MapScale - map.Size * middle });
+        foreach (var sample in panel.Find("bigMap").Kids.Where(k => k.Name == "heroMark").ToArray()) sample.Destroy();
+        OptionsPanel.ToFront();
+        map.Touched += touch =>
+        {
+            if (touch.Phase == Phase.Down) OnPointerDown(touch.At);
+            else if (touch.Phase == Phase.Move) OnDrag(touch.At);
+            else OnPointerUp(touch.Phase == Phase.Up);
+        };
+        Node.Find<Widget>("minimap").Clicked += ToggleBigmap;
+        foreach (string way in (string[])["close", "shade"]) panel.Find<Widget>(way).Clicked += ToggleBigmap;
+        MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, _ => panel.Visible = false);
+    }
+
+    protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
+
+    public void ToggleBigmap()
+    {
+        panel.Visible = !panel.Visible;
+        if (panel.Visible) GUISoundManager.Instance?.PlayCommonButtonClick();
+        else GUISoundManager.Instance?.PlayBackReturnSound();
+    }
+
+    void OnPointerDown(Vector2 at)
+    {
+        (pressed, choice) = (at, 0);
+        var room = OptionsPanel.Parent!;
+        (OptionsPanel.Anchor, OptionsPanel.Pivot, OptionsPanel.At) = (Vector2.Zero, new(.5f), (at - room.Place.At) / room.TotalScale);
+        OptionsPanel.Visible = true;
+        AttackLabel.Visible = DefendLabel.Visible = false;
+    }
+
+    void OnDrag(Vector2 at)
+    {
+        choice = pressed.Y - at.Y > ActiveThreshold ? 1 : at.Y - pressed.Y > ActiveThreshold ? -1 : 0;
+        (AttackLabel.Visible, DefendLabel.Visible) = (choice == 1, choice == -1);
+    }
+
+    void OnPointerUp(bool isLifted)
+    {
+        OptionsPanel.Visible = false;
+        if (!isLifted || choice == 0) return;
+        var at = ToGarden(pressed);
+        MatchSimulation.Send(new PinnedMessage { Position = new((Fp)(double)at.X, (Fp)(double)at.Y), Type = choice < 0 ? PinedMessageType.Defend : PinedMessageType.Attack });
+        ToggleBigmap();
+    }
+
+    Vector2 ToGarden(Vector2 at)
+    {
+        var place = map.Place;
+        // The second team sees its map mirrored, but calls to a place of the real garden.
+        if (GameManager.Instance?.isMirrorFlip == true) at.X = 2 * place.Middle.X - at.X;
+        var point = (at - place.At - place.Size * map.Pivot) / map.TotalScale / MapScale;
+        return new Vector2(point.X, -point.Y) + MapCenter;
+    }
+}

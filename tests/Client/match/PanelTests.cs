@@ -1,0 +1,128 @@
+using Velmora.Client.Match;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class PanelTests : IDisposable
+{
+    readonly TestMatch match = new();
+
+    public PanelTests() => match.Run(.3f);
+
+    public void Dispose() => match.Dispose();
+
+    ref CharacterData Me => ref match.Frame.Get<CharacterData>(match.Me);
+
+    string Text(string id) => match.Scene.Root.Find<Widget>(id).Text;
+
+    int Slot(int index) => match.Frame.Open(match.Frame.Get<Inventory>(match.Me).Items)[index].Index;
+
+    [Fact]
+    public void Buying_and_selling_leave_the_gold_that_the_simulation_holds()
+    {
+        Me.Coins = 300;
+        match.Run(.1f);
+        match.App.Stage.Tap("mainViewShopItem1");
+        match.Run(.1f);
+        Assert.Equal(4101, Slot(0));
+        Assert.Equal(20, (int)Me.Coins);
+        Assert.Equal("20", Text("coinsTxts"));
+        Assert.False(match.Scene.Root.Find("mainViewShopItem1").Visible);
+
+        match.App.Stage.Tap("shopBtn");
+        var sold = match.Scene.Root.FindAll<Widget>("commodityItem").Find(b => b.Component<ShopItem>() is { Slot: 0 })!;
+        match.App.Stage.Tap(sold);
+        string promised = Text("sellPriceTxt").Split(' ')[0];
+        match.App.Stage.Tap("sellBtn");
+        match.Run(.1f);
+        Assert.Equal(-1, Slot(0));
+        Assert.Equal(20 + int.Parse(promised), (int)Me.Coins);
+        Assert.Equal(Numbers.Of((int)Me.Coins), Text("coinsTxts"));
+        Assert.False(match.Scene.Root.Find("sellBtn").Visible);
+    }
+
+    [Fact]
+    public void A_streak_of_five_that_ends_is_told_in_order()
+    {
+        var said = new List<string>();
+        UEventListener.EventListenerDelegate hear = e => said.Add((string)e.eventParams!);
+        ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.ANNOUNCE_VOICE, hear);
+        ref var kills = ref match.Frame.Global.TeamScores[0].HeroKills;
+        void Kill(EntityRef owner, EntityRef target) => match.Tell(new EventKillMessage { Owner = owner, Target = target, TeamID = match.Frame.Get<CharacterData>(owner).TeamID });
+
+        for (int streak = 1; streak <= 5; streak++)
+        {
+            kills++;
+            match.Frame.Get<Score>(match.Me).HeroContinuousKills = streak;
+            Kill(match.Me, match.Foe);
+            match.Run(streak is 1 or 3 ? 11 : 3);
+        }
+        for (int i = 0; i < 2; i++)
+        {
+            Kill(match.Foe, match.Me);
+            match.Run(3);
+        }
+        ObjectEventDispatcher.dispatcher.RemoveEventListener(EventTypeName.ANNOUNCE_VOICE, hear);
+        Assert.Equal(
+        [
+            "first_blood", "you_slain_enemy", "double_blood", "killing_spree", "dominating", "double_blood", "mega_kill", "shutdown", "you_been_slain", "you_been_slain",
+        ], said.Where(s => s != EventAnnounceParam.WELCOME).Select(s => s["announce_".Length..]));
+    }
+
+    [Fact]
+    public void The_scoreboard_adds_up_what_the_heroes_have()
+    {
+        int gold = 0;
+        foreach (var hero in match.Heroes)
+        {
+            ref var unit = ref match.Frame.Get<CharacterData>(hero);
+            unit.TotalCoins = 2000 + 300 * match.Heroes.IndexOf(hero);
+            if (unit.TeamID == 0) gold += (int)unit.TotalCoins;
+        }
+        match.Frame.Global.TeamScores[0].HeroKills = 7;
+        match.Frame.Global.TeamScores[1].HeroKills = 3;
+        match.Frame.Get<Score>(match.Me) = new() { HeroKills = 4, Deaths = 1, HeroAssists = 2 };
+        match.App.Stage.Tap("statisticsBtn");
+        match.Run(.1f);
+        Assert.Equal(((gold / 100) / 10f).ToString("f1", System.Globalization.CultureInfo.InvariantCulture) + "k", Text("totalCoinBlue"));
+        Assert.Equal(("7", "3", "7", "3"), (Text("totalKillBlue"), Text("totalKillRed"), Text("ScoreUITeamA"), Text("ScoreUITeamB")));
+        var own = match.Scene.Root.Find("ownerBg").Parent!;
+        Assert.Equal(("4", "1", "2"), (own.Find<Widget>("kill").Text, own.Find<Widget>("death").Text, own.Find<Widget>("assist").Text));
+    }
+}
+
+public sealed class PinTests
+{
+    [Theory]
+    [InlineData(0, -25, PinedMessageType.Attack, -65)]
+    [InlineData(1, 25, PinedMessageType.Defend, 43)]
+    public void A_pin_comes_to_the_place_that_was_pressed(int team, float pull, PinedMessageType type, float palaceX)
+    {
+        using var match = new TestMatch(team: team);
+        match.Run(.3f);
+        var pins = new List<EventPin>();
+        MatchSimulation.Session!.Events.Subscribe<EventPin>(this, pins.Add);
+        var stage = match.App.Stage;
+        stage.Tap("minimap");
+        stage.Lay();
+        var map = match.Scene.Root.Find("bigmap");
+        var palace = map.Find("ownPalace").Place.Middle;                            // on the left for both sides
+        void Drag(float y)
+        {
+            stage.Pointer(1, Phase.Down, palace * stage.K);
+            stage.Pointer(1, Phase.Move, (palace + new Vector2(0, y)) * stage.K);
+            stage.Pointer(1, Phase.Up, (palace + new Vector2(0, y)) * stage.K);
+            match.Run(.1f);
+        }
+
+        Drag(pull * .6f);
+        Assert.Empty(pins);
+        Drag(pull);
+        var pin = Assert.Single(pins);
+        Assert.Equal((team, type), (pin.TeamID, pin.Type));
+        Assert.Equal(palaceX, pin.Position.X.ToFloat(), .1f);
+        Assert.Equal(5, pin.Position.Y.ToFloat(), .2f);
+        Assert.False(map.Visible);
+    }
+}
