@@ -9,13 +9,14 @@ public sealed class SkillEffects
     const float Flash = .45f;
 
     Node root = null!;
-    Node[] skills = [];
+    Node[] skills = [], levelUps = [];
     readonly int[] shownLevels = [-1, -1, -1];
 
     public void Find(Node canvas)
     {
         root = canvas;
         skills = [.. Enumerable.Range(0, 3).Select(i => canvas.Find("UiSkill" + i))];
+        levelUps = [.. Enumerable.Range(0, 3).Select(i => canvas.Find("UiLevelUpSkill" + i))];
     }
 
     public void SetHero(EntityRef hero)
@@ -30,7 +31,7 @@ public sealed class SkillEffects
         ReadOnlySpan<int> levels = [first, second, third];
         for (int i = 0; i < 3; i++)
         {
-            root.Find("UiLevelUpSkill" + i).Visible = canLearn[i];
+            levelUps[i].Visible = canLearn[i];
             if (shownLevels[i] == levels[i]) continue;
             shownLevels[i] = levels[i];
             skills[i].Find("notLevelUpMask").Visible = levels[i] == 0;

@@ -113,29 +113,28 @@ public sealed partial class InputManager
             if (level == 0 || ability == null) continue;
             Fp left = ability->TimeControl.Time;
             Effects.UpdateCooldown(i, left, ability->TimeControl.Cooldown);
-            UpdateButton(skillButtons[i], left, !isControlled, () => Effects.ReadySkill(App, i));
+            if (UpdateButton(skillButtons[i], left, !isControlled)) Effects.ReadySkill(App, i);
         }
         Fp heal = abilities.Recovery.TimeControl.Time;
-        UpdateButton(recoveryButton, heal, true, null);
+        UpdateButton(recoveryButton, heal, true);
         var mask = Node.Find<Widget>("recoveryButtonMask");
         (mask.Visible, mask.Fill) = (heal > 0, Math.Min(1, heal.ToFloat() / 60));
     }
 
-    static void UpdateButton(UniversalButton button, Fp left, bool mayBeActive, Action? ready)
+    /// <summary>Answers whether it has just become ready.</summary>
+    static bool UpdateButton(UniversalButton button, Fp left, bool mayBeActive)
     {
         int seconds = left > 0 ? left.CeilToInt : 0;
         if (seconds > 0)
         {
             button.SetText(Numbers.Of(seconds));
             if (button.GetActiveState()) button.SetActiveState(false);
+            return false;
         }
-        else if (!button.GetActiveState())
-        {
-            button.SetText("");
-            if (!mayBeActive) return;
-            button.SetActiveState(true);
-            ready?.Invoke();
-        }
+        if (button.GetActiveState()) return false;
+        button.SetText("");
+        if (mayBeActive) button.SetActiveState(true);
+        return mayBeActive;
     }
 
     void UpdatePortraits(Frame frame, in CharacterData unit)

@@ -51,7 +51,7 @@ public sealed unsafe class MessagesGUI : Component
 
     protected override void OnUpdate(float time)
     {
-        if (!App.Tweens.IsRunning(KillMessage) && messages.TryDequeue(out var message))
+        if (!KillMessage.Visible && messages.TryDequeue(out var message))
         {
             Show(message);
             PlayAnnouncement(message);

@@ -20,8 +20,9 @@ public sealed class ResultUI(GameScene match) : Component
         GameManager.Instance!.IsGameEnded = true;
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_STOP), this);
         TopDownCameraController.Instance!.MoveTowardsBasePos(winner == 0 ? palace1 : palace0);
-        foreach (var panel in match.Root.Kids)
-            if (panel != match.World) panel.Visible = false;
+        // The canvas itself stays: the herald stands on it.
+        foreach (var panel in match.Root.Kids.Concat(match.Canvas.Kids))
+            if (panel != match.World && panel != match.Canvas) panel.Visible = false;
         bool hasWon = winner == GameManager.GetLocalEntityTeamID();
         App.Calls.After(match.Root, FallTime, () => Show(hasWon));
     }

@@ -90,6 +90,23 @@ public sealed class PanelTests : IDisposable
         var own = match.Scene.Root.Find("ownerBg").Parent!;
         Assert.Equal(("4", "1", "2"), (own.Find<Widget>("kill").Text, own.Find<Widget>("death").Text, own.Find<Widget>("assist").Text));
     }
+
+    [Theory]
+    [InlineData(0, "victory")]
+    [InlineData(1, "defeat")]
+    public void The_end_is_announced_and_leads_to_another_match(int winner, string screen)
+    {
+        match.Tell(new EventGameEnded { VictoriousTeam = winner });
+        match.Run(2.9f);
+        Assert.Null(match.Scene.Root.Seek(screen));
+        match.Run(1);
+        Assert.True(match.Scene.Root.Find(screen).Visible);
+        match.RunUntil(() => match.Told("sound").Any(s => s.EndsWith("announce_" + screen)));
+        match.App.Stage.Tap("backButton");
+        match.Run(.1f);
+        Assert.Equal("StartScene", Assert.Single(match.App.Scenes.All).Name);
+        Assert.Null(MatchSimulation.Session);
+    }
 }
 
 public sealed class PinTests
