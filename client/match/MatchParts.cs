@@ -52,6 +52,7 @@ static class MatchParts
         view.Attach(new HitSounds());
         if (view.Has<PlayerData>() || view.Has<TowerData>()) view.Attach(new CharacterSound());
         if (!view.Has<PlayerData>()) return;
+        if (GolemGrowView.IsFor(view)) view.Attach(new GolemGrowView());
         view.Attach(new PlayCommonSfx());
         view.Attach(new GoldEffect());
     }

@@ -26,6 +26,7 @@ public sealed class UnitEvents : Component
         HitSounds.Hear(this);
         ItemPlaySfx.Hear(this);
         GoldEffect.Hear(this);
+        GolemGrowView.Hear(this);
         FruitAnimation.Hear(this);
     }
 

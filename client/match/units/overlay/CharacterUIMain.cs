@@ -17,7 +17,7 @@ public sealed class CharacterUIMain : Component
     readonly List<CharacterUIObserver> observers = [];
     CharacterUIObserver? healthBar;
     Puppet? look;
-    float head;
+    float head, lookScale;
     bool isHurt, isOwn, hasEnded;
     Fp healthToastCD, healthToastAmount;
     DamageType damageType;
@@ -108,8 +108,8 @@ public sealed class CharacterUIMain : Component
 
     void MeasureHead()
     {
-        if (look == View.Player!.Look) return;
-        look = View.Player.Look;
+        if (look == View.Player!.Look && lookScale == View.LookScale) return;
+        (look, lookScale) = (View.Player.Look, View.LookScale);
         head = -look.Cover().Y * View.LookScale;
     }
 

@@ -1,0 +1,20 @@
+using Velmora.Client.Match;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class GrowTests
+{
+    [Fact]
+    public void Who_grows_by_his_health_is_drawn_larger_and_giants_grow_at_half_the_rate()
+    {
+        using var match = new TestMatch("shidun");
+        float Size() => match.View(match.Me).LookScale / .3f;
+        int layers = (int)match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.MaxValue / 100;
+        Assert.Equal(1 + layers * .01f, Size(), .01f);
+        match.Tell(new EventGolemGrow { Owner = match.Me, ShapeAddition = (Fp)0.01, Layers = 170 });
+        match.Run(.1f);
+        Assert.Equal(2.85f, Size(), .01f);
+    }
+}
