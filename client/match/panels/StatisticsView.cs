@@ -26,13 +26,6 @@ public sealed unsafe class StatisticsView : Component
         miniHeroUI = Node.Find("miniHeroUI");
         miniHeroItems = [.. Enumerable.Range(0, Side * 2).Select(i => new MiniHeroItem(Node.Find("miniHero" + i)))];
         Node.Find<Widget>("statisticsBtn").Clicked += OnChangeActive;
-    }
-
-    public void Init()
-    {
-        if (MatchSimulation.Verified is not { } frame) return;
-        localTeamID = GameManager.GetLocalEntityTeamID();
-        GameManager.InitHeroes();
         scoreboard = Scene.Root.Add(App.Screens.Build("scoreboard"));
         scoreboard.Visible = false;
         scoreboard.Find<Widget>("close").Clicked += OnChangeActive;
@@ -45,6 +38,13 @@ public sealed unsafe class StatisticsView : Component
         Pages(heroContent.Panel, HeroPage);
 
         (recordContent, attributeContent) = (PageOf("recordContent"), PageOf("attributeContent"));
+    }
+
+    public void Init()
+    {
+        if (MatchSimulation.Verified is not { } frame) return;
+        localTeamID = GameManager.GetLocalEntityTeamID();
+        GameManager.InitHeroes();
         int own = 0, other = 0;
         foreach (var hero in GameManager.Heroes)
         {
@@ -56,6 +56,9 @@ public sealed unsafe class StatisticsView : Component
         UpdateStatisticsInfo(frame);
         SetTotalPrizePool();
         miniHeroUI.Visible = true;
+        heroContent.SetCharacterInfos(GameManager.GetLocalPlayer());
+        App.Soon.Panel(scoreboard);
+        App.Soon.Panel(heroContent.Panel);
     }
 
     /// <summary>Rows stand where their side and number say, not as a list.</summary>

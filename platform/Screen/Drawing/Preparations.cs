@@ -1,4 +1,5 @@
 using System.Diagnostics;
+using Velmora.Screen.Nodes;
 using Velmora.Screen.Puppets;
 using Velmora.Screen.Text;
 
@@ -30,6 +31,31 @@ public sealed class Preparations
     public void Text(string letters, TextStyle style)
     {
         foreach (var rune in letters.EnumerateRunes()) waiting.Enqueue(painter => painter.Prepare(rune.Value, style));
+    }
+
+    /// <summary>A panel that is in its scene but hidden, with all that it may show later.</summary>
+    public void Panel(Node panel)
+    {
+        var hidden = new List<Node>();
+        Show(panel, hidden);
+        panel.Scene!.App.Stage.Lay();
+        foreach (var node in hidden) node.Visible = false;
+        Add(panel);
+    }
+
+    static void Show(Node node, List<Node> hidden)
+    {
+        if (!node.Visible) hidden.Add(node);
+        node.Visible = true;
+        foreach (var kid in node.Kids) Show(kid, hidden);
+    }
+
+    // What is drawn now lies under the whole screen.
+    void Add(Node node)
+    {
+        if (node is Figure figure) Look(figure.Player.Look, figure.Place.Height / 500);
+        else waiting.Enqueue(painter => { if (!node.IsDestroyed) node.DrawAlone(painter); });
+        foreach (var kid in node.Kids) Add(kid);
     }
 
     internal void Work(Painter painter)

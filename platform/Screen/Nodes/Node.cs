@@ -217,6 +217,8 @@ public class Node
 
     protected virtual void Draw(Painter painter) { }
 
+    internal void DrawAlone(Painter painter) => Draw(painter);
+
     public virtual void DrawAll(Painter painter)
     {
         if (TotalAlpha <= .003f || !painter.Sees(Place) && Clip) return;

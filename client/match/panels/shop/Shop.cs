@@ -33,7 +33,7 @@ public sealed unsafe partial class Shop : Component
     static Frame? f => MatchSimulation.Verified;
     bool IsChinese => !App.Texts.IsLatin;
 
-    protected override void OnStart()
+    protected override void OnCreate()
     {
         content = Scene.Root.Add(App.Screens.Build("matchshop"));
         content.Visible = false;
@@ -43,10 +43,16 @@ public sealed unsafe partial class Shop : Component
             foreach (var label in root.FindAll<Widget>("coinsTxts")) coinsTxts.Add(new(label));
         FindDetails();
         FindQuickBuy();
+        BuildShop(f!);
+        App.Soon.Panel(content);
+    }
+
+    protected override void OnStart()
+    {
         localEntity = GameManager.GetLocalPlayer();
         if (localEntity.IsNone || f is not { } frame) return;
-        BuildShop(frame);
         LoadBuild(frame);
+        UpdatePurchased(frame);
         MatchSimulation.Session!.Events.Subscribe<EventInventoryAction>(this, e => OnInventoryAction(e));
     }
 
@@ -66,7 +72,6 @@ public sealed unsafe partial class Shop : Component
         var basket = content.Find("purchasedContent");
         foreach (var sample in basket.Kids.ToArray()) sample.Destroy();
         pool.Init(() => MakeItem().Node, basket, 2);
-        UpdatePurchased(frame);
     }
 
     /// <summary>A cabinet is a list with one long row, so it scrolls as all lists do.</summary>
