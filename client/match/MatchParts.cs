@@ -21,6 +21,7 @@ static class MatchParts
         scene.Canvas.Attach(new SignalView());
         scene.Canvas.Attach(new StatisticsView());
         scene.Canvas.Attach(new AbilityInfo());
+        scene.Canvas.Attach(new PushTowerButtonHighlight());
         scene.Canvas.Attach(new MessagesGUI());
         scene.Canvas.Attach(new TeamUI());
         scene.Canvas.Find("shop").Attach(new Shop());
@@ -51,6 +52,7 @@ static class MatchParts
         view.Attach(new StateEffects());
         view.Attach(new HitSounds());
         if (view.Has<PlayerData>() || view.Has<TowerData>()) view.Attach(new CharacterSound());
+        if (view.Get<CharacterData>().Type is UnitType.Tower or UnitType.Base) view.Attach(new RangeWarningUI());
         if (!view.Has<PlayerData>()) return;
         if (GolemGrowView.IsFor(view)) view.Attach(new GolemGrowView());
         view.Attach(new PlayCommonSfx());

@@ -27,6 +27,7 @@ public sealed class UnitEvents : Component
         ItemPlaySfx.Hear(this);
         GoldEffect.Hear(this);
         GolemGrowView.Hear(this);
+        RangeWarningUI.Hear(this);
         FruitAnimation.Hear(this);
     }
 

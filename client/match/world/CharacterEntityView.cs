@@ -21,6 +21,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         if (LookAlpha <= 0 || Player!.Alpha <= 0 || !Has<CharacterData>()) return;
         ref readonly var unit = ref Get<CharacterData>();
         if (unit.IsDead) return;
+        if (unit.Type is UnitType.Tower or UnitType.Base) Component<RangeWarningUI>()?.Draw(painter);
         var colours = UISettings.Default;
         if (World.Target == Entity) DrawRing(painter, "foot_ring", colours.TargetColor, unit.Type switch { UnitType.Minion => .8f, UnitType.Tower => 2.2f, UnitType.Base => 3, _ => 1.25f });
         if (unit.Type != UnitType.Hero) return;

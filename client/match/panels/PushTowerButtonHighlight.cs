@@ -1,0 +1,23 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>The button that attacks towers glows while one is within reach.</summary>
+public sealed class PushTowerButtonHighlight : Component
+{
+    Node glow = null!;
+    EntityRef tower;
+
+    protected override void OnCreate()
+    {
+        glow = Node.Find("PushTowerButtonHighlight");
+        MatchSimulation.Session!.Events.Subscribe<EventShowPushTowerButtonHighlight>(this, e =>
+        {
+            if (e.IsShow) (tower, glow.Visible) = (e.Tower, true);
+            else if (e.Tower == tower) glow.Visible = false;
+        });
+    }
+
+    protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
+}

@@ -1,0 +1,42 @@
+using Velmora.Screen.Drawing;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// How far a tower reaches, for the hero who comes near: green while it has others to shoot at, yellow close to it, red when
+/// it may shoot at him.
+/// </summary>
+public sealed class RangeWarningUI : Component
+{
+    /// <summary>The drawing and the ring in it, across.</summary>
+    const float Drawn = 620, Ring = 608;
+
+    static readonly Color green = new(124, 255, 106), yellow = new(255, 235, 4), red = new(255, 58, 58);
+
+    Color? circle;
+    float radius;
+
+    EntityView View => (EntityView)Node;
+
+    internal static void Hear(UnitEvents events)
+    {
+        events.To<RangeWarningUI, EventShowRangeCircle>(e => e.Owner, (me, e) => me.OnShowRangeCircle(e));
+        events.ToAll<RangeWarningUI, EventGameEnded>((me, _) => me.circle = null);
+    }
+
+    void OnShowRangeCircle(in EventShowRangeCircle e)
+    {
+        if (!e.Player.IsNone && !GameManager.IsLocalPlayer(e.Player, true)) return;
+        circle = e.InRange ? e.SafeInRange ? green : red : e.NearRange ? e.SafeInRange ? green : yellow : null;
+        radius = e.Range.ToFloat();
+    }
+
+    internal void Draw(Painter painter)
+    {
+        if (circle is not { } colour || painter.Book.Piece("reach") is not { } piece) return;
+        var size = new Vector2(1, World.Depth) * (radius * 2 * View.World.Unit * Drawn / Ring);
+        painter.Picture(painter.Book.Whole(piece, painter.K), new Box(View.World.ToCanvas(View.Ground) + View.World.Place.At - size / 2, size), colour);
+    }
+}
