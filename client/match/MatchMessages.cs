@@ -74,7 +74,9 @@ public sealed partial class GameManager
         // Newcomers among strangers hear no talk of their own team.
         if (UserManager.Instance.isRookie && isSameTeam && !IsLocalPlayer(owner, true)) return;
         string name = NameOf(frame, owner), hero = HeroNameOf(frame, owner);
-        signalView!.ShowMessage(isSameTeam ? $"<color={Mate}>{name}-{hero}({MenuManager.Localization(isAll ? "全体" : "我方")})：</color>{content}" : $"<color={Foe}>{name}-{hero}：</color>{content}");
+        signalView!.ShowMessage(isSameTeam
+            ? $"<color={Mate}>{name}-{hero}({MenuManager.Localization(isAll ? "全体" : "我方")})：</color>{content}"
+            : $"<color={Foe}>{name}-{hero}：</color>{content}");
     }
 
     void OnChangePlayerAITakeoverStatus(in EventChangePlayerAITakeoverStatus e)
@@ -97,7 +99,8 @@ public sealed partial class GameManager
 
     void OnHangUpPrompt(in EventHangUpPrompt e)
     {
-        if (MatchSimulation.ModeType is MatchModeType.Matching or MatchModeType.Qualifying or MatchModeType.LadderMatching && e.UserId.ToString() == UserManager.Instance.ObjectId)
+        if (MatchSimulation.ModeType is MatchModeType.Matching or MatchModeType.Qualifying or MatchModeType.LadderMatching
+            && e.UserId.ToString() == UserManager.Instance.ObjectId)
             hangUpPrompt.Visible = true;
     }
 
@@ -107,7 +110,8 @@ public sealed partial class GameManager
     {
         if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
         string colour = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner) ? Mate : Foe;
-        signalView?.ShowMessage($"[{MenuManager.Localization("系统")}]：<color={colour}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color> {MenuManager.Localization("追加")} <color=#FED702>{e.RaiseCount}</color>");
+        signalView?.ShowMessage($"[{MenuManager.Localization("系统")}]：<color={colour}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color> "
+            + $"{MenuManager.Localization("追加")} <color=#FED702>{e.RaiseCount}</color>");
         statisticsView?.SetTotalPrizePool();
     }
 }

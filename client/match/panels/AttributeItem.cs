@@ -8,8 +8,11 @@ public sealed unsafe class AttributeItem : HeroRow
 {
     readonly NumberLabel health, physics, magic, physicalResistance, magicResistance;
 
-    public AttributeItem(Node widgets) : base(widgets) =>
-        (health, physics, magic, physicalResistance, magicResistance) = (Number("health"), Number("physics"), Number("magic"), Number("physicalResistance"), Number("magicResistance"));
+    public AttributeItem(Node widgets) : base(widgets)
+    {
+        (health, physics, magic) = (Number("health"), Number("physics"), Number("magic"));
+        (physicalResistance, magicResistance) = (Number("physicalResistance"), Number("magicResistance"));
+    }
 
     public void SetInfo(Frame frame, int localTeamID, in CharacterProxy hero)
     {

@@ -29,7 +29,8 @@ public sealed unsafe class StatisticsView : Component
         scoreboard = Scene.Root.Add(App.Screens.Build("scoreboard"));
         scoreboard.Visible = false;
         scoreboard.Find<Widget>("close").Clicked += OnChangeActive;
-        (totalCoinBlue, totalCoinRed, totalPrizePool) = (scoreboard.Find<Widget>("totalCoinBlue"), scoreboard.Find<Widget>("totalCoinRed"), scoreboard.Find<Widget>("totalPrizePool"));
+        (totalCoinBlue, totalCoinRed) = (scoreboard.Find<Widget>("totalCoinBlue"), scoreboard.Find<Widget>("totalCoinRed"));
+        totalPrizePool = scoreboard.Find<Widget>("totalPrizePool");
         (totalKillBlue, totalKillRed) = (new(scoreboard.Find<Widget>("totalKillBlue")), new(scoreboard.Find<Widget>("totalKillRed")));
         scoreboard.Find("pool").Visible = MatchSimulation.ModeType == MatchModeType.LadderMatching;
         toggles = Pages(scoreboard, 0);

@@ -109,6 +109,55 @@ public sealed class PanelTests : IDisposable
     }
 }
 
+public sealed class BuildTests
+{
+    [Fact]
+    public void The_own_build_comes_before_the_heros_and_skips_what_the_shop_lacks()
+    {
+        string hero = LocalMatch.Content.Heroes.First(h => h.Folder == "dianmao").HeroName;
+        UserManager.Instance.preparation[hero] = "/1101//x/9999/4203/4204/1102";
+        try
+        {
+            using var match = new TestMatch();
+            match.Run(.3f);
+            int Offered(int button) => match.Scene.Root.Find("mainViewShopItem" + button) is { Visible: true } item ? item.Component<ShopItem>()!.Index : 0;
+            void Buy(int button)
+            {
+                match.App.Stage.Tap("mainViewShopItem" + button);
+                match.Run(.1f);
+            }
+
+            match.Frame.Get<CharacterData>(match.Me).Coins = 5000;
+            match.Run(.1f);
+            Assert.Equal((1101, 4203), (Offered(1), Offered(2)));
+            Buy(2);
+            Assert.Equal((1101, 1102), (Offered(1), Offered(2)));                   // the second pair of boots is left out
+            Buy(1);
+            Buy(1);
+            Assert.Equal((0, 0), (Offered(1), Offered(2)));
+        }
+        finally { UserManager.Instance.preparation.Clear(); }
+    }
+
+    [Fact]
+    public void Every_ware_is_told_in_every_language()
+    {
+        using var match = new TestMatch();
+        var missing = new List<string>();
+        foreach (string language in Screen.Text.TextTable.Languages)
+        {
+            match.App.Texts.Language = language;
+            foreach (var reference in match.Frame.Assets.Find(match.Frame.Config.ShopInfo)!.ShopInfos)
+            {
+                var info = match.Frame.Assets.Find(reference)!;
+                string text = CommodityTexts.Details(info, !match.App.Texts.IsLatin) + CommodityTexts.GetEquipDetails(info, !match.App.Texts.IsLatin);
+                if (text.Contains("描述") || match.App.Texts.IsLatin && text.Any(c => c is > '\u4e00' and < '\u9fff')) missing.Add($"{language} {info.Index}: {text}");
+            }
+        }
+        Assert.Empty(missing);
+    }
+}
+
 public sealed class PinTests
 {
     [Theory]

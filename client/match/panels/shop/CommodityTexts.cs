@@ -4,11 +4,12 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>What the shop tells about a commodity, from the lines of its description.</summary>
-static class CommodityTexts
+public static class CommodityTexts
 {
     const string Passive = "被动", End = "</size>";
 
-    static readonly string[] equipmentEffect = ["物理攻击", "法术攻击", "物理吸血", "法术吸血", "攻击速度", "暴击率", "冷却缩减", "最大生命", "物理防御", "法术防御", "每秒回血", "移动速度"];
+    static readonly string[] equipmentEffect =
+        ["物理攻击", "法术攻击", "物理吸血", "法术吸血", "攻击速度", "暴击率", "冷却缩减", "最大生命", "物理防御", "法术防御", "每秒回血", "移动速度"];
 
     /// <summary>Passives that say the same on every piece.</summary>
     static readonly string[] common = ["重伤", "回魂", "英勇奖赏"];

@@ -18,9 +18,9 @@ public sealed partial class Shop
 
     void FindDetails()
     {
-        T Find<T>(string id) where T : Node => content.Find<T>(id);
-        (detailsTxt, preOrderTxt, purchasePriceTxt, sellPriceTxt) = (Find<Widget>("detailsTxt"), Find<Widget>("preOrderTxt"), Find<Widget>("purchasePriceTxt"), Find<Widget>("sellPriceTxt"));
-        (preOrderBtn, purchaseBtn, sellBtn) = (Find<Widget>("preOrderBtn"), Find<Widget>("purchaseBtn"), Find<Widget>("sellBtn"));
+        Widget Find(string id) => content.Find<Widget>(id);
+        (detailsTxt, preOrderTxt, purchasePriceTxt, sellPriceTxt) = (Find("detailsTxt"), Find("preOrderTxt"), Find("purchasePriceTxt"), Find("sellPriceTxt"));
+        (preOrderBtn, purchaseBtn, sellBtn) = (Find("preOrderBtn"), Find("purchaseBtn"), Find("sellBtn"));
         preOrderBtn.Clicked += () => PreOrder(detailsCommodityInfo!.Index);
         purchaseBtn.Clicked += () => Purchase(detailsCommodityInfo!.Index);
         sellBtn.Clicked += () => Sell(detailsSlot, detailsCommodityInfo!.Index);
