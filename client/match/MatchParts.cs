@@ -27,6 +27,7 @@ static class MatchParts
         scene.Canvas.Find("shop").Attach(new Shop());
         scene.Canvas.Find("minimap").Attach(new MinimapUI());
         scene.Canvas.Attach(new MinimapPins());
+        scene.World.Attach(new Indicator());
         scene.World.Attach(new ResultUI(scene));
         scene.World.Attach(new Ear());
         scene.World.Attach(new Preparation());

@@ -61,6 +61,7 @@ public sealed partial class InputManager : Component
         bus.AddEventListener(EventTypeName.CONTROLLER_TOGGLE, ToggleController);
         Wire();
         Effects.Find(Node);
+        HearAiming();
     }
 
     protected override void OnDestroy()
@@ -71,6 +72,7 @@ public sealed partial class InputManager : Component
         bus.RemoveEventListener(EventTypeName.CHANGE_ANALOG_MODE, ChangeAnalogMode);
         bus.RemoveEventListener(EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, ChangeDragSensitivity);
         bus.RemoveEventListener(EventTypeName.CONTROLLER_TOGGLE, ToggleController);
+        MatchSimulation.Session?.Events.Unsubscribe(this);
         if (Instance == this) Instance = null;
     }
 

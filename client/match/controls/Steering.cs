@@ -18,6 +18,7 @@ public sealed partial class InputManager
         ref readonly var unit = ref frame.Get<CharacterData>(entity);
         bool isControlled = Lock(frame, unit);
         UpdateAim(frame);
+        UpdateIndicator();
         UpdateLevelUps(unit);
         UpdateCooldowns(frame, unit, isControlled);
         UpdatePortraits(frame, unit);

@@ -10,9 +10,6 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class RangeWarningUI : Component
 {
-    /// <summary>The drawing and the ring in it, across.</summary>
-    const float Drawn = 620, Ring = 608;
-
     static readonly Color green = new(124, 255, 106), yellow = new(255, 235, 4), red = new(255, 58, 58);
 
     Color? circle;
@@ -35,8 +32,6 @@ public sealed class RangeWarningUI : Component
 
     internal void Draw(Painter painter)
     {
-        if (circle is not { } colour || painter.Book.Piece("reach") is not { } piece) return;
-        var size = new Vector2(1, World.Depth) * (radius * 2 * View.World.Unit * Drawn / Ring);
-        painter.Picture(painter.Book.Whole(piece, painter.K), new Box(View.World.ToCanvas(View.Ground) + View.World.Place.At - size / 2, size), colour);
+        if (circle is { } colour) View.World.DrawRing(painter, "reach", View.Ground, radius, colour);
     }
 }

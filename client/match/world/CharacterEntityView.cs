@@ -25,7 +25,11 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         var colours = UISettings.Default;
         if (World.Target == Entity) DrawRing(painter, "foot_ring", colours.TargetColor, unit.Type switch { UnitType.Minion => .8f, UnitType.Tower => 2.2f, UnitType.Base => 3, _ => 1.25f });
         if (unit.Type != UnitType.Hero) return;
-        if (GameManager.IsLocalPlayer(Entity, true)) DrawRing(painter, "foot_ring_own", Color.White, 1);
+        if (GameManager.IsLocalPlayer(Entity, true))
+        {
+            Indicator.Instance?.Draw(painter);
+            DrawRing(painter, "foot_ring_own", Color.White, 1);
+        }
         else DrawRing(painter, "foot_ring", unit.TeamID == ForOfWar.Instance?.teamID ? colours.HeroFriendTeamHealthColor : colours.HeroEnemyTeamHealthColor, 1);
     }
 

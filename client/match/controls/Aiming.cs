@@ -1,0 +1,51 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What a held button will do: the simulation says it once a tick, the marks follow the finger with every picture.</summary>
+public sealed partial class InputManager
+{
+    /// <summary>Beyond this a skill flies as far as it wants.</summary>
+    const float Unlimited = 20;
+
+    AbilityData aimed;
+    Vector2 targetPos, moveDirection;
+    bool hasTargetTrigger, isMoveDirectionDrift;
+    int aimedSkillId = None;
+
+    void HearAiming() => MatchSimulation.Session?.Events.Subscribe<EventSkillData>(this, e => UpdateSkillMarkerData(e));
+
+    static Vector2 ToVector(FpVec2 at) => new(at.X.ToFloat(), at.Y.ToFloat());
+
+    void UpdateSkillMarkerData(in EventSkillData e)
+    {
+        if (e.Owner != entity) return;
+        (aimed, targetPos, moveDirection, isMoveDirectionDrift) = (e.AbilityData, ToVector(e.TargetPos), ToVector(e.MoveDirection), e.IsMoveDirectionDrift);
+        (hasTargetTrigger, aimedSkillId) = (true, curPressedSkillId);
+    }
+
+    void UpdateIndicator()
+    {
+        if (Indicator.Instance is not { } indicator) return;
+        indicator.Hide();
+        if (curPressedSkillId == None || !hasTargetTrigger || aimedSkillId != curPressedSkillId || GameManager.GetEntityTransform(entity) is not { } hero) return;
+        var aim = GameManager.Instance?.isMirrorFlip == true ? curSkillMakerPos with { X = -curSkillMakerPos.X } : curSkillMakerPos;
+        bool isFree = aim == Vector2.Zero;
+        if (isFree && targetPos != Vector2.Zero) aim = targetPos - hero.Ground;
+        if (aimed.Field == AbilityData.RANGESKILL)
+        {
+            indicator.SetPosition(hero.Ground);
+            indicator.ShowTriggerAndLightColorRange(aimed.RangeSkill.AttackRange.ToFloat(), aimed.RangeSkill.SkillRange.ToFloat(), hero.Ground + aim);
+        }
+        else if (aimed.Field == AbilityData.SKILLSHOT && (curPressedSkillId != Attack || isShowAttackIndicator))
+        {
+            ref var shot = ref aimed.SkillShot;
+            indicator.SetPosition(hero.Ground, shot.IsSetHeight ? 1 : 0);
+            indicator.SetArrowAndUnlimitIndicatorRotation(isFree && isMoveDirectionDrift ? moveDirection : aim);
+            if (shot.AttackRange > (Fp)Unlimited) indicator.ShowUnlimitIndicator();
+            else if (shot.Directional) indicator.ShowArrowAndLightColorRange(shot.AttackRange.ToFloat());
+            else indicator.ShowLightColorRange(shot.AttackRange.ToFloat());
+        }
+    }
+}

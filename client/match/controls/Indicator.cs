@@ -1,0 +1,81 @@
+using Velmora.Screen.Drawing;
+
+namespace Velmora.Client.Match;
+
+/// <summary>The marks on the ground that show where a held skill will act.</summary>
+public sealed class Indicator : Component
+{
+    const float ArrowWidth = 2, HeadingFrom = 1.3f, HeadingSize = .8f, FarLength = 30;
+
+    World World => (World)Node;
+
+    /// <summary>Practice may switch it off.</summary>
+    public bool isCanShow = true;
+
+    bool isTriggerShown, isArrowShown, isUnlimitShown;
+    float lightColorRange, triggerScale, arrowRange, height;
+    Vector2 position, triggerPosition, way = Vector2.UnitX;
+
+    public static Indicator? Instance { get; private set; }
+
+    protected override void OnCreate()
+    {
+        Instance = this;
+        ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.SKILL_INDICATOR_TOGGLE, Toggle);
+    }
+
+    protected override void OnDestroy()
+    {
+        ObjectEventDispatcher.dispatcher.RemoveEventListener(EventTypeName.SKILL_INDICATOR_TOGGLE, Toggle);
+        if (Instance == this) Instance = null;
+    }
+
+    void Toggle(UEvent e) => isCanShow = ((BoolData)e.eventParams!).value;
+
+    public void Hide()
+    {
+        isTriggerShown = isArrowShown = isUnlimitShown = false;
+        lightColorRange = 0;
+    }
+
+    /// <param name="height">some shots fly above the ground</param>
+    public void SetPosition(Vector2 ground, float height = 0) => (position, this.height) = (ground, height);
+
+    public void SetArrowAndUnlimitIndicatorRotation(Vector2 aim)
+    {
+        if (aim != Vector2.Zero) way = aim;
+    }
+
+    public void ShowLightColorRange(float range)
+    {
+        if (isCanShow) lightColorRange = range;
+    }
+
+    /// <param name="scale">how wide the area is that will be hit</param>
+    public void ShowTriggerAndLightColorRange(float range, float scale, Vector2 at)
+    {
+        if (isCanShow) (lightColorRange, isTriggerShown, triggerScale, triggerPosition) = (range, true, scale, at);
+    }
+
+    public void ShowArrowAndLightColorRange(float range)
+    {
+        if (isCanShow) (lightColorRange, isArrowShown, arrowRange) = (range, true, range);
+    }
+
+    public void ShowUnlimitIndicator()
+    {
+        if (isCanShow) isUnlimitShown = true;
+    }
+
+    internal void Draw(Painter painter)
+    {
+        if (lightColorRange > 0) World.DrawRing(painter, "reach", position, lightColorRange, Color.White, height);
+        if (isTriggerShown) World.DrawRing(painter, "spot", triggerPosition, triggerScale / 2, Color.White);
+        if (isArrowShown)
+        {
+            World.DrawArrow(painter, "way", position, way, 0, new(arrowRange, ArrowWidth), height);
+            World.DrawArrow(painter, "heading", position, way, HeadingFrom, new(HeadingSize), height);
+        }
+        if (isUnlimitShown) World.DrawArrow(painter, "far_way", position, way, 0, new(FarLength, ArrowWidth), height);
+    }
+}
