@@ -10,9 +10,6 @@ public sealed unsafe class FindPlace : BotAction
     static readonly Fp SideStepChance = Fp.FromRaw(6552), EarlyStrayChance = Fp.FromRaw(6553), StrayChance = Fp.FromRaw(1965);
     const int EarlyTicks = 1000, RecentAttack = 119;
 
-    static ReadOnlySpan<int> CapOfSkills => [1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6, 6, 6, 6, 6];
-    static ReadOnlySpan<int> CapOfSkill3 => [0, 0, 0, 1, 1, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3];
-
     public Fp RandomRange = 2;
     public FindPlaceMode Mode = FindPlaceMode.Farm;
 
@@ -104,18 +101,13 @@ public sealed unsafe class FindPlace : BotAction
     /// <summary>The skill to learn, or -1: the third whenever it may grow, else one of the others.</summary>
     static Fp ChooseSkill(Frame frame, in CharacterData unit)
     {
-        ref readonly var levels = ref unit.InputInfo;
-        if (levels.Skill1Level + levels.Skill2Level + levels.Skill3Level >= unit.Level + 1) return -1;
+        if (!unit.HasSkillPoint) return -1;
         GetCurMaxSkillLevel(unit.Level + 1, out int most1, out int most2, out int most3);
-        if (levels.Skill3Level < most3) return 3;
-        bool first = levels.Skill1Level < most1, second = levels.Skill2Level < most2;
+        if (unit.InputInfo.Skill3Level < most3) return 3;
+        bool first = unit.InputInfo.Skill1Level < most1, second = unit.InputInfo.Skill2Level < most2;
         return first && second ? frame.Random.Next(1, 3) : first ? 1 : second ? 2 : -1;
     }
 
-    public static void GetCurMaxSkillLevel(int level, out int skill1, out int skill2, out int skill3)
-    {
-        int column = Math.Clamp(level - 1, 0, CapOfSkills.Length - 1);
-        skill1 = skill2 = CapOfSkills[column];
-        skill3 = CapOfSkill3[column];
-    }
+    public static void GetCurMaxSkillLevel(int level, out int skill1, out int skill2, out int skill3) =>
+        HeroMovementSystem.GetCurMaxSkillLevel(level, out skill1, out skill2, out skill3);
 }

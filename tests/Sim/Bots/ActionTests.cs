@@ -1,0 +1,95 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests;
+
+public sealed class ActionTests : Minds
+{
+    ref Input Input(EntityRef hero) => ref Frame.Get<AiConfig>(hero).Input;
+
+    [Fact]
+    public void Blows_go_to_buildings_first_and_skills_to_the_nearest_hero()
+    {
+        var hero = Hero(0);
+        Arena.Minion(1, 1);
+        Hero(1, 0, 3);
+        Hero(3, 0, -2);
+        Arena.Tower(1, 4);
+        new AttackClosestEnemy().Update(Frame, hero);
+        Assert.Equal((4, 90, 4), (Input(hero).skillId, ToDegrees(Input(hero).AbilityDirection), (int)Input(hero).AbilityDistance));
+        new AttackClosestEnemy { AbilityType = AbilityType.Skill_2 }.Update(Frame, hero);
+        Assert.Equal((2, 180, 2), (Input(hero).skillId, ToDegrees(Input(hero).AbilityDirection), (int)Input(hero).AbilityDistance));
+    }
+
+    [Fact]
+    public void A_hunter_whose_prey_is_gone_takes_the_next_one()
+    {
+        EntityRef hero = Hero(0), prey = Hero(1, 20), other = Hero(3, 0, 3);
+        HFSM.SetEntity(Frame, hero, "Target", prey);
+        new Gank().Update(Frame, hero);
+        Assert.Equal((4, 0), (Input(hero).skillId, Input(hero).Direction));
+        Frame.Get<Transform2D>(other).Position = new(0, 9);
+        Arena.Run();
+        new Gank().Update(Frame, hero);
+        Assert.Equal((0, 1), (Input(hero).skillId, Input(hero).Direction));      // too far to strike: upwards
+        Assert.Equal(prey, HFSM.GetEntity(Frame, hero, "Target"));
+    }
+
+    [Fact]
+    public void Bots_walk_with_the_second_foremost_minion()
+    {
+        var hero = Hero(0, -20);
+        var tower = Arena.Lanes.TowerPointsTeam0[2];
+        Assert.Equal(tower, AIUtils.GetFarmCenter(Frame, hero));
+        Arena.Minion(0, 5);
+        Arena.Minion(0, -30);
+        Arena.Minion(1, 0);
+        Assert.Equal(tower, AIUtils.GetFarmCenter(Frame, hero));
+        Arena.Minion(0, 9);
+        Assert.Equal(new FpVec2(5, 0), AIUtils.GetFarmCenter(Frame, hero));
+    }
+
+    [Theory]
+    [InlineData(7, "4 2 1", "4 2 2")]     // the third whenever it may grow
+    [InlineData(12, "6 6 0", "6 6 1")]
+    [InlineData(2, "2 0 0", "2 1 0")]
+    [InlineData(14, "6 6 3", "6 6 3")]
+    [InlineData(3, "2 2 0", "2 2 0")]     // no more steps than levels
+    public void Bots_learn_what_their_level_allows(int level, string before, string after)
+    {
+        var hero = Hero(0);
+        Arena.Run();
+        ref var unit = ref Arena.Unit(hero);
+        ref var skills = ref unit.InputInfo;
+        unit.Level = level;
+        int[] known = [.. before.Split(' ').Select(int.Parse)];
+        (skills.Skill1Level, skills.Skill2Level, skills.Skill3Level) = (known[0], known[1], known[2]);
+        Frame.Get<PlayerData>(hero).AITakeover = true;
+        new FindPlace().Update(Frame, hero);
+        Assert.Equal(after, $"{skills.Skill1Level} {skills.Skill2Level} {skills.Skill3Level}");
+    }
+
+    [Fact]
+    public void Bots_buy_the_next_piece_of_their_build_or_a_part_of_it()
+    {
+        var shop = Frame.Assets.Find<ShopInfo>("shop")!;
+        foreach (var (index, price, parts) in new (int, int, int[])[] { (1, 100, []), (2, 150, []), (3, 400, [1, 2]), (4, 50, []) })
+            shop.ShopInfos.Add(new(Frame.Assets.Add($"piece {index}", new CommodityInfo { Index = index, Price = price, SynthesisIndexs = [.. parts] }).Id));
+        var hero = Hero(0);
+        ref var inventory = ref Frame.Get<Inventory>(hero);
+        if (inventory.Preset.IsNone) inventory.Preset = Frame.NewList<int>();
+        foreach (int wanted in (int[])[4, 3]) Frame.Open(inventory.Preset).Add(wanted);
+        Frame.Open(inventory.Items)[0].Index = 4;
+
+        int[] Wishes(int coins)
+        {
+            Arena.Unit(hero).Coins = coins;
+            return [.. Enumerable.Range(0, 100).Select(_ => AIUtils.GetCommodityIndex(Frame, hero)).Distinct().Order()];
+        }
+        Assert.Equal([-1], Wishes(99));
+        Assert.Equal([-1, 1], Wishes(149));
+        Assert.Equal([-1, 1, 2], Wishes(399));
+        Assert.Equal([3], Wishes(400));
+    }
+
+    static int ToDegrees(byte direction) => (direction - 1) * 2 is var left && left > 180 ? 360 - left : left;
+}

@@ -1,0 +1,99 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests;
+
+public sealed class DecisionTests : Minds
+{
+    [Fact]
+    public void A_bot_looks_up_once_in_a_reaction_time_and_sees_everything_in_that_tick()
+    {
+        var hero = Hero(0);
+        var look = new CheckReactionTime { MinReactionTim = 10, MaxReactionTim = 20 };
+        var passed = new List<int>();
+        for (int i = 0; i < 200; i++)
+        {
+            Arena.Run();
+            if (!look.Decide(Frame, hero)) continue;
+            passed.Add(Frame.Tick);
+            Assert.True(look.Decide(Frame, hero));
+        }
+        Assert.InRange(passed.Count, 10, 20);
+        Assert.All(passed.Zip(passed.Skip(1)), pair => Assert.InRange(pair.Second - pair.First, 10, 19));
+    }
+
+    [Theory]
+    [InlineData(0.15, 0, 1, false)]
+    [InlineData(0.15, 900, 1, false)]
+    [InlineData(0.15, 900, 2, true)]
+    [InlineData(0.15, 50, 2, false)]      // two who are weaker still
+    [InlineData(0.25, 900, 2, false)]
+    [InlineData(0.02, 0, 0, true)]
+    public void Two_foes_with_more_health_send_a_hurt_hero_home(double health, int theirs, int foes, bool leaves)
+    {
+        var hero = Hero(0);
+        Arena.Unit(hero).BaseStats.Health.Value = (Fp)(health * 1000);
+        for (int i = 0; i < foes; i++) Arena.Unit(Hero(2 * i + 1, 3 + i)).BaseStats.Health.Value = FpMath.Max(theirs, 1);
+        Assert.Equal(leaves, new HasBackToCity { BackToCityType = BackToCityType.MoveBackToCity }.Decide(Frame, hero));
+    }
+
+    [Fact]
+    public void A_recall_needs_peace_and_a_long_way_and_a_stunned_hero_decides_nothing()
+    {
+        var hero = Hero(0);
+        Arena.Unit(hero).BaseStats.Health.Value = 100;
+        var recall = new HasBackToCity();
+        Assert.True(recall.Decide(Frame, hero));
+        Arena.Unit(hero).PlayerState = PlayerState.Stunned;
+        Assert.False(recall.Decide(Frame, hero) || new InDanger().Decide(Frame, hero) || new HasRecovery().Decide(Frame, hero));
+        Arena.Unit(hero).PlayerState = default;
+        Frame.Get<Transform2D>(hero).Position = new(-25, 0);
+        Assert.False(recall.Decide(Frame, hero));
+        Frame.Get<Transform2D>(hero).Position = default;
+        Hero(1, 9);
+        Arena.Run();
+        Assert.False(recall.Decide(Frame, hero));
+    }
+
+    [Fact]
+    public void A_hero_alone_holds_out_against_one_but_not_against_two()
+    {
+        var hero = Hero(0);
+        Hero(1, 3);
+        Assert.False(new HasDanger().Decide(Frame, hero));
+        Hero(3, 4);
+        Arena.Run();
+        Assert.True(new HasDanger().Decide(Frame, hero));
+    }
+
+    [Fact]
+    public void A_tower_lies_open_when_three_minions_stand_there_alone()
+    {
+        var hero = Hero(0);
+        var tower = Arena.Tower(1, 10);
+        Frame.Open(Frame.Get<Abilities>(tower).Abilitys)[0].Data.AutoAbility.Range = 7;
+        for (int i = 0; i < 3; i++) Arena.Minion(0, 8, i);
+        var defender = Arena.Minion(1, 12);
+        var push = new HasPushTowerOrBase();
+        int Yes() => Enumerable.Range(0, 100).Count(_ => push.Decide(Frame, hero));
+        Assert.Equal(0, Yes());
+        Arena.Unit(defender).BaseStats.Health.Value = 0;
+        Assert.InRange(Yes(), 60, 90);      // three times in four
+    }
+
+    /// <summary>Asking an ability of another kind for its range must leave it as it is.</summary>
+    [Fact]
+    public unsafe void Abilities_of_other_kinds_reach_nowhere_and_stay_whole()
+    {
+        var tower = Arena.Tower(1, 5);
+        ref var shot = ref Frame.Open(Frame.Get<Abilities>(tower).Abilitys)[0];
+        shot.Data.AutoAbility.Range = 7;
+        Assert.Equal(0, AIUtils.RangeOf(Frame.Get<Abilities>(tower).GetAbility(Frame, AbilityType.Attack)));
+        Assert.Equal(7, shot.Data.AutoAbility.Range);
+
+        var hero = Hero(0);
+        ref var attack = ref Skill(hero, AbilityType.Attack, 0);
+        attack.Data.RangeSkill.AttackRange = 3;
+        new PushTowerOrBase().Update(Frame, hero);
+        Assert.Equal(3, attack.Data.RangeSkill.AttackRange);
+    }
+}

@@ -1,0 +1,63 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests;
+
+public sealed class TeamOrdersTests : Minds
+{
+    [Fact]
+    public void The_stronger_side_hunts_the_weakest_foe_and_the_weaker_one_gives_way()
+    {
+        EntityRef strong = Hero(0), friend = Hero(2, 1), far = Hero(4, -15), weak = Hero(1, 3, 0, "kitten"), weaker = Hero(3, 4, 0, "kitten");
+        Arena.Unit(weaker).BaseStats.Health.Value = 900;
+        AISystem.GankAI(Frame);
+        Assert.Equal(("OnGank", "OnGank", ""), (Heard(strong), Heard(friend), Heard(far)));
+        Assert.Equal(("OnCollectiveRetreat", "OnCollectiveRetreat"), (Heard(weak), Heard(weaker)));
+        Assert.Equal(weaker, HFSM.GetEntity(Frame, friend, "Target"));
+    }
+
+    [Fact]
+    public void Equals_and_those_who_see_nobody_get_no_order()
+    {
+        EntityRef left = Hero(0), right = Hero(1, 5);
+        AISystem.GankAI(Frame);
+        Frame.Get<Transform2D>(right).Position = new(15, 0);
+        Arena.Unit(right).BaseStats.Health.Value = 1;
+        Arena.Run();
+        AISystem.GankAI(Frame);
+        Assert.Equal(("", ""), (Heard(left), Heard(right)));
+    }
+
+    /// <summary>What he could do in a fight: three blows and the skills that are learned and ready.</summary>
+    [Fact]
+    public void A_hero_is_worth_his_blows_and_his_ready_skills()
+    {
+        var hero = Hero(0);
+        var table = Frame.Assets.Find<AiHeroConfig>("damage")!;
+        Assert.Equal(600, AIUtils.FightDamage(Frame, hero, table, onlyLearned: true));
+        Assert.Equal(700, AIUtils.FightDamage(Frame, hero, table, onlyLearned: false));
+        Skill(hero, AbilityType.Skill_1, 6).TimeControl.Time = 5;
+        Assert.Equal(300, AIUtils.FightDamage(Frame, hero, table, onlyLearned: true));
+        Frame.Get<PlayerData>(hero).Info = default;
+        Assert.Equal(450, AIUtils.FightDamage(Frame, hero, table, onlyLearned: true));      // a stranger
+    }
+
+    [Theory]
+    [InlineData(900, 2000, false, false, true)]
+    [InlineData(900, 3000, false, false, false)]    // nearly down: it scares nobody
+    [InlineData(900, 2000, true, false, false)]     // minions take the shots
+    [InlineData(900, 2000, true, true, true)]       // but not this one
+    public void Nobody_stays_under_a_tower_without_cover(int towerHealth, int health, bool hasCover, bool isShotAt, bool isWarned)
+    {
+        var tower = Arena.Tower(1);
+        ref var shot = ref Frame.Open(Frame.Get<Abilities>(tower).Abilitys)[0];
+        shot.Data.AutoAbility.Range = 7;
+        var hero = Hero(0, (Fp)7.5);
+        (Arena.Unit(tower).BaseStats.Health.Value, Arena.Unit(hero).BaseStats.Health.Value) = (towerHealth, health);
+        if (hasCover) Arena.Minion(0, -5);
+        if (isShotAt) (Arena.Unit(tower).AttackingTarget, Arena.Unit(tower).AttackingFrame) = (hero, Frame.Tick);
+        else Arena.Unit(tower).AttackingFrame = -100;
+        new AISystem().Update(Frame);
+        Assert.Equal(isWarned ? "OnAvoidAttackTower" : "", Heard(hero));
+        Assert.InRange(HFSM.GetInt(Frame, hero, "DefendTime"), isWarned ? 1 : 0, isWarned ? 2 : 0);
+    }
+}
