@@ -36,8 +36,11 @@ public static class FrameParts
 /// <summary>Working memory of searches: never part of the state.</summary>
 public sealed class MatchScratch
 {
-    public readonly List<EntityRef> EntityRefs = [], HeroRefs = [], AttackRangeRefs = [], OutAttackRangeRefs = [], AttackRangeHeroes = [], OutAttackRangeHeroes = [];
-    public readonly List<EntityRef> EnemyHeros = [], EnemyMinions = [];
-    public readonly List<int> InventorySkillIds = [], InventoryDamageHistoryIndexes = [], LevelUpSkillIds = [], UsedNames = [];
-    public readonly Dictionary<EntityRef, Fp> HeroNearbyEnemies = [];
+    // Room for the fullest fight, so that no tick has to make more.
+    const int Most = 256;
+
+    public readonly List<EntityRef> EntityRefs = new(Most), HeroRefs = new(Most);
+    public readonly List<EntityRef> AttackRangeRefs = new(Most), AttackRangeHeroes = new(Most);
+    public readonly List<EntityRef> OutAttackRangeRefs = new(Most), OutAttackRangeHeroes = new(Most);
+    public readonly List<int> InventorySkillIds = new(Most), UsedNames = new(Most);
 }

@@ -6,14 +6,15 @@ using System.Runtime.Intrinsics;
 namespace Velmora.Simulation;
 
 /// <summary>Many upright boxes, of which a search compares eight at a time. Without vectors it finds the same ones.</summary>
-sealed class Boxes
+/// <param name="room">for how many at first</param>
+sealed class Boxes(int room = 1)
 {
     const int Width = 8, Left = 0, Bottom = Width, Right = 2 * Width, Top = 3 * Width, Mark = 4 * Width, Row = 5 * Width;
 
     // Raw numbers; more than thirty bits are cut off, far beyond any map.
     const int Far = 1 << 30;
 
-    int[] rows = new int[Row];      // eight boxes in each: all left sides, then all bottoms and so on
+    int[] rows = new int[(room + Width - 1) / Width * Row];      // eight boxes in each: all left sides, then all bottoms and so on
 
     public int Count { get; private set; }
 

@@ -12,7 +12,7 @@ public sealed partial class Physics2D
     // and the reports to send.
     const int ReportBits = 2, First = ReportBits + 11, Wall = Frame.MaxEntities;
 
-    int[] touching = new int[256];
+    int[] touching = new int[4096];
     int count;
 
     internal void ReportContacts()

@@ -53,7 +53,7 @@ public readonly struct Hit2D
 /// <summary>The hits of all searches of a tick, one after the other, each search's in order.</summary>
 sealed class HitList
 {
-    Hit2D[] hits = new Hit2D[1024];
+    Hit2D[] hits = new Hit2D[4096];
     int start, end;
 
     public void Clear() => start = end = 0;

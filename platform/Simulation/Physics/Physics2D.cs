@@ -16,9 +16,9 @@ public sealed partial class Physics2D
     const int WallMark = 1 | (int)QueryKinds.Static << Layers;
 
     readonly Frame frame;
-    readonly Boxes boxes = new();
+    readonly Boxes boxes = new(Frame.MaxEntities);
     readonly HitList hits = new();
-    Body[] bodies = new Body[256];
+    Body[] bodies = new Body[Frame.MaxEntities];
     bool isCurrent;
 
     internal Physics2D(Frame frame) => this.frame = frame;
