@@ -25,6 +25,7 @@ public sealed class NavMesh
 
     internal void MoveAgents()
     {
+        finder ??= new(frame.Map.Ways);     // before the first agent sets out: his tick makes no garbage either
         foreach (var entity in frame.With<Transform2D, NavMeshPathfinder>().Visible())
         {
             ref var agent = ref frame.Get<NavMeshPathfinder>(entity);
@@ -60,8 +61,7 @@ public sealed class NavMesh
         if (agent.KnowsWay) return;
         agent.KnowsWay = true;
         agent.Goal = agent.Target;
-        finder ??= new(frame.Map.Ways);
-        agent.Waypoint = finder.NextCorner(position, ref agent.Goal, frame.OpenRegions);
+        agent.Waypoint = finder!.NextCorner(position, ref agent.Goal, frame.OpenRegions);
     }
 
     void Arrive(EntityRef entity, ref NavMeshPathfinder agent)

@@ -52,6 +52,42 @@ public class BodyTests
         static EntityRef[] Entities(ReadOnlySpan<Hit2D> hits) => [.. hits.ToArray().Select(h => h.Entity)];
     }
 
+    [Fact]
+    public void Among_many_bodies_a_search_finds_those_that_a_look_at_each_finds()
+    {
+        using var frame = new Yard(new PhysicsSystem2D()).NewFrame();
+        var random = new Random(3);
+        Fp Any(int from, int to) => Fp.FromRaw(random.Next(from * 65536, to * 65536));
+        var all = new List<(EntityRef Entity, FpVec2 Place, Fp Radius, FpVec2 Extents, Fp Turn)>();
+        for (int i = 0; i < 300; i++)
+        {
+            var entity = Yard.Put(frame, Any(-20, 40), Any(-20, 30), Any(0, 2));
+            ref var body = ref frame.Get<PhysicsCollider2D>(entity);
+            if (i % 3 == 0) (body.Shape, body.Extents, frame.Get<Transform2D>(entity).Rotation) = (ShapeType.Box, new(Any(0, 3), Any(0, 2)), Any(-4, 4));
+            all.Add((entity, frame.Get<Transform2D>(entity).Position, body.Radius, body.Extents, frame.Get<Transform2D>(entity).Rotation));
+        }
+        for (int i = 0; i < 200; i++)
+        {
+            FpVec2 center = new(Any(-20, 40), Any(-20, 30));
+            Fp reach = Any(0, 8);
+            var found = frame.Physics.OverlapCircle(center, reach, -1, QueryKinds.Dynamic).ToArray();
+            Assert.Equal(found.OrderBy(h => h.Distance).ThenBy(h => h.Entity.Index), found);
+            foreach (var (entity, place, radius, extents, turn) in all)
+            {
+                double distance = Distance(center - place, radius, extents, turn) - reach.ToDouble();
+                if (Math.Abs(distance) > 0.02) Assert.Equal(distance < 0, found.Any(h => h.Entity == entity));
+            }
+        }
+
+        static double Distance(FpVec2 way, Fp radius, FpVec2 extents, Fp turn)
+        {
+            if (extents == default) return way.Length.ToDouble() - radius.ToDouble();
+            var (sin, cos) = Math.SinCos(-turn.ToDouble());
+            double x = way.X.ToDouble(), y = way.Y.ToDouble();
+            return double.Hypot(Math.Max(0, Math.Abs(x * cos - y * sin) - extents.X.ToDouble()), Math.Max(0, Math.Abs(x * sin + y * cos) - extents.Y.ToDouble()));
+        }
+    }
+
     [Theory]
     [InlineData(10, 4)]     // in the middle of the wall
     [InlineData(9.1, 2)]    // just inside it
