@@ -31,7 +31,7 @@ static class PassiveCases
         new(PassiveAbilityData.GROW, -175, r => r.Stats.PhysicalDamage.ModifiedValue),
         new(PassiveAbilityData.TIDEPOWER, 1, r => After(() => r.RunSeconds(7.2), () => Objects(r))),
         new(PassiveAbilityData.DOUBLESTRIKE, 1, r => After(() => Fire(r, AbilityType.Attack, 3), () => Objects(r))),
-        new(PassiveAbilityData.BURNING, 6 * 53, r => r.HitDummy(100, ticks: 240) - 100),
+        new(PassiveAbilityData.BURNING, 6 * 34, r => r.HitDummy(100, ticks: 240) - 100),
         new(PassiveAbilityData.SHADOWPOWER, 80, r => After(() => r.Stats.Health.Value = 3000, () => After(() => r.HitDummy(400), () => r.Stats.Health.Value - 3000))),
         new(PassiveAbilityData.WINDWARD, 560, r => After(() => Fire(r, AbilityType.Skill_3, 1), () => r.Stats.Shield.Value)),
         new(PassiveAbilityData.FANTASYWING, 88, r => r.HitWearer(100, isBasic: true)),

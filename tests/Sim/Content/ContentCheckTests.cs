@@ -27,7 +27,7 @@ public class ContentCheckTests
     [InlineData("map/units.json", "\"Radius\": 1.25 }", "\"Radius\": 1.25, }]", "']'")]
     // skill objects and abilities
     [InlineData("heroes/shidun/hero.json", "\"AirborneGravity\": -20", "\"AirborneGravity\": 20", "must come down")]
-    [InlineData("heroes/yueling/hero.json", "\"AddPerLevel\": -100", "\"AddPerLevel\": 100", "damage is negative")]
+    [InlineData("heroes/yueling/hero.json", "\"AddPerLevel\": -60", "\"AddPerLevel\": 60", "damage is negative")]
     [InlineData("heroes/dianmao/hero.json", "\"PlayerStateTime\": 1.2", "\"PlayerStateTime\": 2.2", "states share one timer")]
     [InlineData("heroes/lizi/hero.json", "\"DontWait\": true", "\"DontWait\": false", "attacks need DontWait")]
     [InlineData("heroes/wukong/hero.json", "\"IsMagicExemptionControl\": true", "\"IsMagicExemptionControl\": false", "a dash needs both exemptions")]

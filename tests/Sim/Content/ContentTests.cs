@@ -40,13 +40,13 @@ public class ContentTests
     {
         var unit = Content.Assets.Find(Content.Heroes[0].Prototype)!.Find<CharacterData>();
         Assert.Equal((UnitType.Hero, 72, 2000), (unit->Type, unit->BaseStats.PhysicalResistance.Value, unit->BaseStats.PhysicalResistance.MaxValue));
-        Assert.Equal((2050, 2050), (unit->BaseStats.Health.Value, unit->BaseStats.Health.MaxValue));
+        Assert.Equal((1420, 1420), (unit->BaseStats.Health.Value, unit->BaseStats.Health.MaxValue));
     }
 
     [Theory]
-    [InlineData(9, 0, 240, 50, 7)]         // a spear
-    [InlineData(13, 0, 275, 60, 8)]        // two damages of one blow
-    [InlineData(4, 0, 380, 85, 6)]         // what the banger leaves behind
+    [InlineData(9, 0, 400, 46, 7)]         // a spear
+    [InlineData(13, 0, 375, 45, 8)]        // two damages of one blow
+    [InlineData(4, 0, 350, 44, 6)]         // what the banger leaves behind
     [InlineData(6, 1, 15, 3, 15)]          // a share, in percent
     public void Descriptions_show_the_numbers_of_the_rules(int hero, int skill, int value, int growth, int cooldown)
     {

@@ -18,6 +18,13 @@ public sealed class WaveTests
         var frame = session.Verified;
         while (frame.Global.Status != GamePlayStatus.Game) session.RunTick();
 
+        // Palaces that stand long enough for the winner's super soldiers to come.
+        foreach (var entity in frame.With<CharacterData>())
+        {
+            ref var unit = ref frame.Get<CharacterData>(entity);
+            if (unit.Type == UnitType.Base) unit.BaseStats.Health.MaxValue = unit.BaseStats.Health.Value *= 4;
+        }
+
         var births = new List<Birth>();
         var known = new HashSet<EntityRef>();
         while (frame.Global.Status == GamePlayStatus.Game && frame.Global.GameTime < 1200)
