@@ -9,13 +9,8 @@ public static class FpMath
     public static Fp Abs(Fp a) => new(Math.Abs(a.Raw));
     public static Fp Min(Fp a, Fp b) => new(Math.Min(a.Raw, b.Raw));
     public static Fp Max(Fp a, Fp b) => new(Math.Max(a.Raw, b.Raw));
-    public static Fp Clamp(Fp a, Fp min, Fp max) => a < min ? min : a > max ? max : a;
-    public static Fp Clamp01(Fp a) => Clamp(a, Fp.Zero, Fp.One);
-    public static Fp Lerp(Fp a, Fp b, Fp t) => LerpUnclamped(a, b, Clamp01(t));
-    public static Fp LerpUnclamped(Fp a, Fp b, Fp t) => a + (b - a) * t;
+    public static Fp Clamp01(Fp a) => Min(Max(a, Fp.Zero), Fp.One);
     public static Fp Floor(Fp a) => new(a.Raw & -Fp.RawOne);
-    public static Fp Ceil(Fp a) => new(a.Raw + Fp.RawOne - 1 & -Fp.RawOne);
-    public static Fp Round(Fp a) => new(a.Raw + Fp.RawOne / 2 & -Fp.RawOne);
 
     public static Fp Sqrt(Fp a) =>
         a.Raw <= 0 ? Fp.Zero

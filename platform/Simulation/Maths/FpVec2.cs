@@ -65,13 +65,6 @@ public record struct FpVec2
 
     public static FpVec2 Lerp(FpVec2 a, FpVec2 b, Fp t) => a + (b - a) * FpMath.Clamp01(t);
 
-    /// <summary>A step toward a goal that never goes beyond it.</summary>
-    public static FpVec2 MoveTowards(FpVec2 from, FpVec2 to, Fp step)
-    {
-        var way = to - from;
-        return way.Length <= step ? to : from + way.Normalized * step;
-    }
-
     public override readonly string ToString() => $"({X}, {Y})";
 }
 
@@ -80,12 +73,6 @@ public record struct FpVec3
     public Fp X, Y, Z;
 
     public FpVec3(Fp x, Fp y, Fp z) => (X, Y, Z) = (x, y, z);
-
-    public static FpVec3 Zero => default;
-
-    public static FpVec3 operator +(FpVec3 a, FpVec3 b) => new(a.X + b.X, a.Y + b.Y, a.Z + b.Z);
-    public static FpVec3 operator -(FpVec3 a, FpVec3 b) => new(a.X - b.X, a.Y - b.Y, a.Z - b.Z);
-    public static FpVec3 operator *(FpVec3 a, Fp b) => new(a.X * b, a.Y * b, a.Z * b);
 
     public override readonly string ToString() => $"({X}, {Y}, {Z})";
 }

@@ -23,7 +23,6 @@ public partial struct NavMeshPathfinder
 [Record]
 public partial struct NavMeshSteeringAgent
 {
-    public Fp MaxSpeed;
     public FpVec2 Velocity;
 }
 
