@@ -1,0 +1,29 @@
+using System.Text.Json;
+
+namespace Velmora.Online;
+
+/// <summary>A number to sign. It serves once, on the connection that asked for it.</summary>
+public sealed record AskChallenge : IRequest<string>;
+
+/// <summary>
+/// Signs in with the key of this device. An unknown key is refused, unless a new account is wanted for it.
+/// </summary>
+/// <param name="Key">The public half.</param>
+/// <param name="Signature">Over the challenge and the server's address as this device called it.</param>
+public sealed record SignInWithKey(byte[] Key, byte[] Signature, bool IsNew) : IRequest<SignedIn>;
+
+/// <summary>Signs in with an account of a platform, which is asked whether the proof is good. The key serves from then on.</summary>
+public sealed record SignInWithPlatform(string Platform, Dictionary<string, string> Proof, byte[] Key, byte[] Signature) : IRequest<SignedIn>;
+
+/// <summary>Takes up a session on a new connection.</summary>
+public sealed record ResumeSession(string Session) : IRequest<User>;
+
+public sealed record SignOut : IRequest<bool>;
+
+public sealed record SignedIn(string Session, User User);
+
+/// <summary>Writes the caller's own name or picture.</summary>
+public sealed record SaveUser(string? Nickname, string? Avatar) : IChange<User>;
+
+/// <summary>An account as others see it.</summary>
+public sealed record User(string Id, string Nickname, string Avatar, string ShortId, string Username, bool IsAnonymous);

@@ -1,0 +1,39 @@
+namespace Velmora.Online;
+
+/// <summary>Signing in and out over a connection.</summary>
+public static class SigningIn
+{
+    const int Attempts = 3;
+
+    extension(Connection connection)
+    {
+        /// <summary>With this device's key; one that the server doesn't know gets a new account, if wanted.</summary>
+        public Task<User> SignIn(DeviceKey key, bool isNew = false) =>
+            connection.Enter(key, signature => new SignInWithKey(key.Public, signature, isNew));
+
+        /// <summary>With an account of a platform. The key alone serves from then on.</summary>
+        public Task<User> SignIn(DeviceKey key, string platform, Dictionary<string, string> proof) =>
+            connection.Enter(key, signature => new SignInWithPlatform(platform, proof, key.Public, signature));
+
+        async Task<User> Enter(DeviceKey key, Func<byte[], IRequest<SignedIn>> ask)
+        {
+            for (int attempt = 1; ; attempt++)
+                try
+                {
+                    string challenge = await connection.Ask(new AskChallenge());
+                    var signed = await connection.Ask(ask(key.Sign(challenge, await connection.Address())));
+                    connection.SignedIn = signed;
+                    return signed.User;
+                }
+                catch (CloudException refusal) when (refusal.Code == Refused.StaleChallenge && attempt < Attempts) { }     // the connection has broken in between
+        }
+
+        /// <summary>Ends the session. Whatever is still asked for this account is refused from now on.</summary>
+        public async Task SignOut()
+        {
+            if (connection.SignedIn == null) return;
+            try { await connection.Ask(new SignOut()); }
+            finally { connection.SignedIn = null; }
+        }
+    }
+}

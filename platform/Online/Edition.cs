@@ -1,0 +1,15 @@
+using System.Text.Json;
+
+namespace Velmora.Online;
+
+/// <summary>What differs between the editions of the game; data/online/edition.json.</summary>
+public sealed record Edition(string Channel, string Payment, string Region, string TestUsers, string ChatManagers, GiftCodeService GiftCodes)
+{
+    public static JsonSerializerOptions Comments { get; } = new(CloudJson.Options) { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
+
+    public static Edition Read(string data) =>
+        JsonSerializer.Deserialize<Edition>(File.ReadAllText(Path.Combine(data, "online", "edition.json")), Comments)!;
+}
+
+/// <param name="Address">Of the service's host; empty: our own server.</param>
+public sealed record GiftCodeService(string Address, string ClientId, string Nonce);

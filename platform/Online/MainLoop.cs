@@ -1,0 +1,51 @@
+using System.Collections.Concurrent;
+
+namespace Velmora.Online;
+
+/// <summary>
+/// Brings every answer back to the thread that asked. What comes meanwhile waits in line until the thread calls
+/// <see cref="Update"/>, so an answer never arrives inside the call that asked for it.
+/// </summary>
+public sealed class MainLoop : SynchronizationContext
+{
+    readonly ConcurrentQueue<(SendOrPostCallback Call, object? State)> waiting = new();
+
+    /// <summary>Makes this the way back for everything that the current thread asks.</summary>
+    public static MainLoop Install()
+    {
+        if (Current is MainLoop loop) return loop;
+        SetSynchronizationContext(loop = new());
+        return loop;
+    }
+
+    public override void Post(SendOrPostCallback call, object? state) => waiting.Enqueue((call, state));
+
+    public override SynchronizationContext CreateCopy() => this;
+
+    /// <summary>Runs what has arrived; what that brings about waits for the next time.</summary>
+    public void Update()
+    {
+        for (int n = waiting.Count; n > 0 && waiting.TryDequeue(out var next); n--) next.Call(next.State);
+    }
+
+    /// <summary>Keeps the loop turning until the work is done: for programs without pictures, and tests.</summary>
+    public static void Run(Func<Task> work) => Run(async () => { await work(); return true; });
+
+    public static T Run<T>(Func<Task<T>> work)
+    {
+        var before = Current;
+        var loop = new MainLoop();
+        SetSynchronizationContext(loop);
+        try
+        {
+            var task = work();
+            while (!task.IsCompleted)
+            {
+                loop.Update();
+                if (loop.waiting.IsEmpty) Thread.Sleep(1);
+            }
+            return task.GetAwaiter().GetResult();
+        }
+        finally { SetSynchronizationContext(before); }
+    }
+}

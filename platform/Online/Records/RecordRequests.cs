@@ -1,0 +1,58 @@
+using System.Text.Json;
+
+namespace Velmora.Online;
+
+/// <summary>Rows that meet all conditions.</summary>
+public sealed record FindRows(Search Search) : IRequest<RowData[]>;
+
+public sealed record CountRows(Search Search) : IRequest<int>;
+
+/// <summary>All changes, or none. The answer has the changed rows in the same order, null where there was none to change.</summary>
+public sealed record SaveRows(params Change[] Changes) : IChange<RowData?[]>;
+
+/// <summary>
+/// One row's change. Without an id it means the row that a player has in this class: the caller's, unless
+/// <paramref name="Of"/> names another.
+/// </summary>
+/// <param name="Set">Fields that are written.</param>
+/// <param name="Add">Numbers that are added to what stands there.</param>
+/// <param name="First">When given, a missing row is made with these fields, too. A row that exists doesn't get them.</param>
+public sealed record Change(string Class, string? Id = null, string? Of = null)
+{
+    public Dictionary<string, JsonElement>? Set { get; init; }
+    public Dictionary<string, long>? Add { get; init; }
+    public Dictionary<string, JsonElement>? First { get; init; }
+}
+
+/// <summary>What to look for in a class.</summary>
+public sealed record Search(string Class)
+{
+    public const string Id = "objectId", CreatedAt = "createdAt", UpdatedAt = "updatedAt";
+
+    public List<Condition> Conditions { get; init; } = [];
+    public List<Order> Orders { get; init; } = [];
+    public int? Limit { get; init; }
+    public int Skip { get; init; }
+
+    public Search Where<T>(string field, T value) => With(field, Compare.Equal, value);
+    public Search AtLeast<T>(string field, T value) => With(field, Compare.AtLeast, value);
+    public Search OneOf(string field, IEnumerable<string> values) => With(field, Compare.OneOf, values.ToArray());
+
+    public Search By(string field, bool descending = false)
+    {
+        Orders.Add(new(field, descending));
+        return this;
+    }
+
+    Search With<T>(string field, Compare how, T value)
+    {
+        Conditions.Add(new(field, how, CloudJson.Write(value)));
+        return this;
+    }
+}
+
+public enum Compare { Equal, AtLeast, OneOf }
+
+public readonly record struct Condition(string Field, Compare How, JsonElement Value);
+
+public readonly record struct Order(string Field, bool Descending);

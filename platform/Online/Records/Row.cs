@@ -1,0 +1,67 @@
+using System.Text.Json;
+
+namespace Velmora.Online;
+
+/// <summary>
+/// A row of the server's records: named fields of one player's account, gear, mail or whatever its class holds.
+/// What is set here reaches the server when the row is saved, and only that.
+/// </summary>
+public sealed class Row
+{
+    readonly Dictionary<string, JsonElement> fields = [], changed = [];
+
+    public Row(RowData data)
+    {
+        (Class, Id, CreatedAt, UpdatedAt) = (data.Class, data.Id, Time(data.Created), Time(data.Updated));
+        foreach (var (name, value) in data.Fields) fields[name] = value;
+    }
+
+    Row(string name, string id) => (Class, Id) = (name, id);
+
+    /// <summary>A row that is written without being read.</summary>
+    public static Row Reference(string className, string id) => new(className, id);
+
+    public string Class { get; }
+    public string Id { get; }
+
+    /// <summary>World time.</summary>
+    public DateTime CreatedAt { get; }
+    public DateTime UpdatedAt { get; }
+
+    public IReadOnlyDictionary<string, JsonElement> Changed => changed;
+
+    public bool Has(string field) => fields.TryGetValue(field, out var value) && value.ValueKind != JsonValueKind.Null;
+
+    public int Int(string field, int otherwise = 0) => (int)Long(field, otherwise);
+
+    public long Long(string field, long otherwise = 0) =>
+        !IsNumber(field, out var value) ? otherwise : value.TryGetInt64(out long whole) ? whole : (long)value.GetDouble();
+
+    public float Float(string field, float otherwise = 0) => IsNumber(field, out var value) ? value.GetSingle() : otherwise;
+
+    public bool Flag(string field, bool otherwise = false) =>
+        !fields.TryGetValue(field, out var value) ? otherwise : value.ValueKind == JsonValueKind.True || (value.ValueKind != JsonValueKind.False && otherwise);
+
+    public string Text(string field, string otherwise = "") =>
+        fields.TryGetValue(field, out var value) && value.ValueKind == JsonValueKind.String ? value.GetString()! : otherwise;
+
+    /// <summary>The time on the clock by which it was written.</summary>
+    public DateTime? Time(string field) => As<DateTime?>(field);
+
+    /// <summary>A map, a list or a record; null when the field is absent or holds something else.</summary>
+    public T? As<T>(string field)
+    {
+        if (!Has(field)) return default;
+        try { return CloudJson.Read<T>(fields[field]); }
+        catch (JsonException) { return default; }
+    }
+
+    public void Set<T>(string field, T value) => fields[field] = changed[field] = CloudJson.Write(value);
+
+    bool IsNumber(string field, out JsonElement value) => fields.TryGetValue(field, out value) && value.ValueKind == JsonValueKind.Number;
+
+    static DateTime Time(long milliseconds) => DateTime.UnixEpoch.AddMilliseconds(milliseconds);
+}
+
+/// <summary>A row on its way. Times in Unix milliseconds.</summary>
+public sealed record RowData(string Class, string Id, long Created, long Updated, Dictionary<string, JsonElement> Fields);

@@ -1,0 +1,13 @@
+namespace Velmora.Online;
+
+/// <summary>The server refused a request, or it couldn't be reached.</summary>
+public sealed class CloudException(int code, string message) : Exception(message)
+{
+    public int Code => code;
+}
+
+/// <summary>Codes of refusals.</summary>
+public static class Refused
+{
+    public const int NoAnswer = 1, NotAvailable = 2, StaleChallenge = 3, BadRequest = 400, NotSignedIn = 401, Forbidden = 403, NotFound = 404, TooLarge = 413, Fault = 500;
+}

@@ -1,0 +1,39 @@
+using System.Globalization;
+using System.Text.Encodings.Web;
+using System.Text.Json;
+using System.Text.Json.Serialization;
+
+namespace Velmora.Online;
+
+/// <summary>How everything is written that goes to the server: fields by their own names, times as they stand on the clock.</summary>
+public static class CloudJson
+{
+    public static JsonSerializerOptions Options { get; } = Set(new());
+
+    public static JsonSerializerOptions Set(JsonSerializerOptions options)
+    {
+        options.IncludeFields = true;
+        options.PropertyNamingPolicy = null;
+        options.NumberHandling = JsonNumberHandling.AllowReadingFromString;
+        options.Encoder = JavaScriptEncoder.UnsafeRelaxedJsonEscaping;
+        options.Converters.Add(new ClockTime());
+        return options;
+    }
+
+    public static JsonElement Write<T>(T value) => JsonSerializer.SerializeToElement(value, Options);
+
+    public static T Read<T>(JsonElement json) => json.Deserialize<T>(Options)!;
+
+    /// <summary>No zone is written, and none is added when it is read: a time comes back as it was.</summary>
+    sealed class ClockTime : JsonConverter<DateTime>
+    {
+        const string Form = "yyyy-MM-dd'T'HH:mm:ss.FFFFFFF";
+
+        public override DateTime Read(ref Utf8JsonReader reader, Type type, JsonSerializerOptions options) =>
+            DateTime.TryParseExact(reader.GetString(), Form, CultureInfo.InvariantCulture, DateTimeStyles.None, out var time) ? time
+            : throw new JsonException("this is no time");
+
+        public override void Write(Utf8JsonWriter writer, DateTime value, JsonSerializerOptions options) =>
+            writer.WriteStringValue(value.ToString(Form, CultureInfo.InvariantCulture));
+    }
+}

@@ -1,0 +1,134 @@
+using System.Collections.Concurrent;
+using System.Text.Json;
+using Microsoft.AspNetCore.SignalR.Client;
+using Microsoft.Extensions.DependencyInjection;
+
+namespace Velmora.Online;
+
+/// <summary>
+/// A client's way to the server. Whatever is asked is repeated with the same number until an answer comes; what changes
+/// something is still done once. A connection that breaks is made anew, with the same session.
+/// </summary>
+public sealed class Connection(Task<Uri> server) : IAsyncDisposable
+{
+    static readonly TimeSpan pause = TimeSpan.FromMilliseconds(100);
+
+    readonly ConcurrentDictionary<string, Action<JsonElement>> listeners = [];
+    readonly SemaphoreSlim opening = new(1);
+    readonly CancellationTokenSource end = new();
+    HubConnection? hub;
+
+    public Connection(Uri server) : this(Task.FromResult(server)) { }
+
+    /// <summary>After so long a request has failed.</summary>
+    public TimeSpan Patience { get; init; } = TimeSpan.FromSeconds(8);
+
+    /// <summary>After so long without an answer it is sent again.</summary>
+    public TimeSpan RepeatAfter { get; init; } = TimeSpan.FromSeconds(2);
+
+    /// <summary>What happens to requests on their way, for tests: lost, doubled, answers that nobody hears.</summary>
+    public Func<Envelope, Func<Task<Answer>>, Task<Answer>> Road { get; init; } = (_, send) => send();
+
+    /// <summary>Who is signed in; null: nobody.</summary>
+    public SignedIn? SignedIn { get; internal set; }
+
+    /// <summary>A broken connection stands again.</summary>
+    public event Action? Resumed;
+
+    /// <summary>The server as this device calls it: what it signs in at.</summary>
+    public async Task<Uri> Address() => await server.ConfigureAwait(false);
+
+    /// <summary>The answer never comes inside this call, not even a refusal.</summary>
+    public Task<T> Ask<T>(IRequest<T> request)
+    {
+        var envelope = new Envelope(request.GetType().Name, Guid.NewGuid(), SignedIn?.User.Id, JsonSerializer.SerializeToElement(request, request.GetType(), CloudJson.Options));
+        return Ask<T>(envelope);
+    }
+
+    async Task<T> Ask<T>(Envelope envelope)
+    {
+        await Task.CompletedTask.ConfigureAwait(ConfigureAwaitOptions.ForceYielding);
+        var answer = await Repeat(envelope).ConfigureAwait(false);
+        return answer.Code == 0 ? CloudJson.Read<T>(answer.Result) : throw new CloudException(answer.Code, answer.Message ?? "");
+    }
+
+    async Task<Answer> Repeat(Envelope envelope)
+    {
+        var last = DateTime.UtcNow + Patience;
+        while (true)
+        {
+            try
+            {
+                return await Road(envelope, () => Send(envelope)).WaitAsync(RepeatAfter, end.Token).ConfigureAwait(false);
+            }
+            catch (Exception fault) when (!end.IsCancellationRequested && fault is not CloudException)
+            {
+                if (DateTime.UtcNow >= last) throw new CloudException(Refused.NoAnswer, $"no answer to {envelope.Name}: {fault.Message}");
+            }
+            await Task.Delay(pause, end.Token).ConfigureAwait(false);
+        }
+    }
+
+    async Task<Answer> Send(Envelope envelope)
+    {
+        var open = await Open().ConfigureAwait(false);
+        return await open.InvokeAsync<Answer>("Call", envelope, end.Token).ConfigureAwait(false);
+    }
+
+    async Task<HubConnection> Open()
+    {
+        if (hub is { State: HubConnectionState.Connected } open) return open;
+        await opening.WaitAsync(end.Token).ConfigureAwait(false);
+        try
+        {
+            if (hub is { State: HubConnectionState.Connected } meanwhile) return meanwhile;
+            if (hub != null) await hub.DisposeAsync().ConfigureAwait(false);
+            var made = new HubConnectionBuilder()
+                .WithUrl(new Uri(await server.ConfigureAwait(false), "players"), o =>
+                {
+                    o.SkipNegotiation = true;
+                    o.Transports = Microsoft.AspNetCore.Http.Connections.HttpTransportType.WebSockets;
+                })
+                .AddJsonProtocol(o => CloudJson.Set(o.PayloadSerializerOptions)).Build();
+            made.On<Notice>("Tell", notice =>
+            {
+                if (listeners.TryGetValue(notice.Name, out var listener)) listener(notice.Body);
+            });
+            made.Closed += _ => KeepOpen();
+            await made.StartAsync(end.Token).ConfigureAwait(false);
+            if (SignedIn is { } signed)
+                await made.InvokeAsync<Answer>("Call", new Envelope(nameof(ResumeSession), Guid.NewGuid(), null, CloudJson.Write(new ResumeSession(signed.Session))), end.Token).ConfigureAwait(false);
+            return hub = made;
+        }
+        finally { opening.Release(); }
+    }
+
+    /// <summary>Who is signed in wants to hear from the server, also when he asks nothing.</summary>
+    async Task KeepOpen()
+    {
+        while (SignedIn != null && !end.IsCancellationRequested)
+        {
+            try
+            {
+                await Open().ConfigureAwait(false);
+                Resumed?.Invoke();
+                return;
+            }
+            catch (Exception) when (!end.IsCancellationRequested) { await Task.Delay(pause * 5).ConfigureAwait(false); }
+        }
+    }
+
+    /// <summary>Hears one kind of notice, in the loop of the thread that asks for it. A later listener replaces the earlier one.</summary>
+    public void Hear<T>(Action<T> listener)
+    {
+        var loop = SynchronizationContext.Current ?? new SynchronizationContext();
+        listeners[typeof(T).Name] = body => loop.Post(_ => listener(CloudJson.Read<T>(body)), null);
+    }
+
+    public async ValueTask DisposeAsync()
+    {
+        SignedIn = null;
+        await end.CancelAsync().ConfigureAwait(false);
+        if (hub != null) await hub.DisposeAsync().ConfigureAwait(false);
+    }
+}

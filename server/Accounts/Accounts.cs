@@ -1,0 +1,120 @@
+using System.Security.Cryptography;
+using System.Text;
+using System.Text.Json;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// Who somebody is: accounts, the keys of their devices, their sessions. A device signs a number of ours together with the
+/// address that it called, so what one server hears is worth nothing at another.
+/// </summary>
+sealed class Accounts(Database database, Records records, Ids ids, Players players, Func<string, IPlatform?> platforms)
+{
+    const string Users = "_User", Keys = "_Key", Sessions = "_Session", Links = "_Link";
+
+    public void Open(Desk desk)
+    {
+        desk.Opens<AskChallenge, string>((visitor, _) => Task.FromResult(visitor.Challenge = Secret()));
+        desk.Opens<SignInWithKey, SignedIn>(async (visitor, request) =>
+        {
+            string key = Verify(visitor, request.Key, request.Signature);
+            return await Enter(visitor, async work => await Owner(work, Keys, key)
+                ?? (request.IsNew ? await Make(work, null, Keys, key) : throw new CloudException(Refused.NotFound, "nobody here knows this device")));
+        });
+        desk.Opens<SignInWithPlatform, SignedIn>(async (visitor, request) =>
+        {
+            string key = Verify(visitor, request.Key, request.Signature);
+            var platform = platforms(request.Platform) ?? throw new CloudException(Refused.NotAvailable, $"signing in with {request.Platform} is not available here");
+            var user = await platform.Verify(request.Proof);
+            string link = request.Platform + ":" + user.Id;
+            return await Enter(visitor, async work =>
+            {
+                string account = await Owner(work, Links, link) ?? await Make(work, user, Links, link);
+                await records.Insert(work, Keys, key, account, [], isOnly: false);
+                return await Owner(work, Keys, key) == account ? account : throw new CloudException(Refused.Forbidden, "this key belongs to another account");
+            });
+        });
+        desk.Opens<ResumeSession, User>(async (visitor, request) =>
+        {
+            string session = Hash(Encoding.UTF8.GetBytes(request.Session));
+            var user = await database.Change(async work => await Owner(work, Sessions, session) is { } account ? await Read(work, account) : null)
+                ?? throw new CloudException(Refused.NotSignedIn, "this session has ended");
+            players.Entered(visitor, user.Id, session);
+            return user;
+        });
+        desk.Opens<SignOut, bool>(async (visitor, _) =>
+        {
+            string? session = visitor.Session;
+            players.Left(visitor);
+            return session != null && await database.Change(work => work.Execute("delete from record where class = '_Session' and id = @session", new { session })) > 0;
+        });
+        desk.Changes<SaveUser, User>(async (who, change, work) =>
+        {
+            var set = new Dictionary<string, JsonElement>();
+            if (change.Nickname != null) set["nickname"] = CloudJson.Write(change.Nickname);
+            if (change.Avatar != null) set["avatar"] = CloudJson.Write(change.Avatar);
+            var row = await records.Lock(work, Users, who, who);
+            return AsUser(await records.Write(work, Users, row!, set));
+        });
+    }
+
+    async Task<SignedIn> Enter(Visitor visitor, Func<Work, Task<string>> find)
+    {
+        string secret = Secret(), session = Hash(Encoding.UTF8.GetBytes(secret));
+        var user = await database.Change(async work =>
+        {
+            string account = await find(work);
+            await records.Insert(work, Sessions, session, account, [], isOnly: false);
+            return await Read(work, account);
+        });
+        players.Entered(visitor, user.Id, session);
+        return new(secret, user);
+    }
+
+    async Task<string> Make(Work work, PlatformUser? platform, string proofClass, string proof)
+    {
+        string account = ids.Next();
+        Stored? user = null;
+        while (user == null)
+        {
+            string code = RandomNumberGenerator.GetInt32(10_000_000, 100_000_000).ToString();
+            user = await records.Insert(work, Users, account, account, CloudJson.Write(new
+            {
+                nickname = platform?.Nickname ?? "cat" + code, avatar = platform?.Avatar ?? "", shortId = code, username = "cat" + code, isAnonymous = platform == null
+            }).EnumerateObject().ToDictionary(p => p.Name, p => p.Value), isOnly: true);
+        }
+        if (await records.Insert(work, proofClass, proof, account, [], isOnly: false) != null) return account;
+        await work.Execute("delete from record where class = '_User' and id = @account", new { account });      // made twice at the same moment
+        return (await Owner(work, proofClass, proof))!;
+    }
+
+    static Task<string?> Owner(Work work, string className, string id) =>
+        work.First<string>("select owner from record where class = @className and id = @id", new { className, id });
+
+    static async Task<User> Read(Work work, string account) =>
+        AsUser((await work.First<Stored>("select id, owner, created, updated, data from record where class = '_User' and id = @account", new { account }))!);
+
+    public static User AsUser(Stored row)
+    {
+        var user = new Row(row.In(Users));
+        return new(row.Id, user.Text("nickname"), user.Text("avatar"), user.Text("shortId"), user.Text("username"), user.Flag("isAnonymous"));
+    }
+
+    static string Verify(Visitor visitor, byte[] key, byte[] signature)
+    {
+        var (challenge, refusal) = (visitor.Challenge, new CloudException(Refused.Forbidden, "the device's signature isn't good"));
+        visitor.Challenge = null;
+        if (challenge == null) throw new CloudException(Refused.StaleChallenge, "this connection has no challenge");
+        using var device = ECDsa.Create();
+        try
+        {
+            device.ImportSubjectPublicKeyInfo(key, out _);
+            if (!device.VerifyData(DeviceKey.Challenge(challenge, visitor.Address), signature, HashAlgorithmName.SHA256)) throw refusal;
+        }
+        catch (CryptographicException) { throw refusal; }
+        return Hash(key);
+    }
+
+    static string Secret() => Convert.ToHexStringLower(RandomNumberGenerator.GetBytes(32));
+    static string Hash(byte[] what) => Convert.ToHexStringLower(SHA256.HashData(what));
+}

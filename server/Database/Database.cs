@@ -1,0 +1,78 @@
+using System.Data.Common;
+using Dapper;
+
+namespace Velmora.Server;
+
+/// <summary>Where everything lies that must last. One SQL text serves both kinds; what differs stands in their classes.</summary>
+abstract class Database : IAsyncDisposable
+{
+    /// <summary>A connection string names a PostgreSQL server, anything else is a file.</summary>
+    public static Database At(string place) => place.Contains('=') ? new PostgresDatabase(place) : new SqliteDatabase(place);
+
+    /// <summary>How a parameter that holds JSON is written in a statement.</summary>
+    public abstract string Json(string parameter);
+
+    public abstract Task<DbConnection> Open();
+
+    public async Task<T> Read<T>(Func<DbConnection, Task<T>> work)
+    {
+        await using var connection = await Open();
+        return await work(connection);
+    }
+
+    /// <summary>All that the work does, or nothing.</summary>
+    public virtual async Task<T> Change<T>(Func<Work, Task<T>> change)
+    {
+        await using var connection = await Open();
+        await using var transaction = await connection.BeginTransactionAsync();
+        var work = new Work(connection, transaction, this);
+        var result = await change(work);
+        await transaction.CommitAsync();
+        work.Done();
+        return result;
+    }
+
+    /// <summary>Makes what is missing.</summary>
+    public abstract Task Prepare();
+
+    protected async Task CreateTables(string json, string before = "") => await Change(work => work.Execute($"""
+        {before}
+        create table if not exists record (
+            class text not null, id text not null, owner text not null, slot text not null, revision bigint not null,
+            created bigint not null, updated bigint not null, data {json} not null,
+            score double precision generated always as (case when class = '_User' then cast(data->>'score' as double precision) end) stored,
+            primary key (class, id), unique (class, owner, slot));
+        create table if not exists answer (account text not null, request text not null, reply text, at bigint not null, primary key (account, request));
+        create index if not exists answer_age on answer (at);
+        create index if not exists record_score on record (score desc) where score is not null;
+        create index if not exists record_owner on record (class, owner, updated);
+        create index if not exists record_name on record ((data->>'userName')) where class = 'UserForm';
+        create index if not exists record_nickname on record ((data->>'nickname')) where class = '_User';
+        create unique index if not exists record_code on record ((data->>'shortId')) where class = '_User';
+        create index if not exists record_rank on record (cast(data->>'level' as numeric) desc, cast(data->>'stars' as numeric) desc) where class = 'QualifyingForm';
+        """));
+
+    public abstract ValueTask DisposeAsync();
+}
+
+/// <summary>A running transaction.</summary>
+sealed class Work(DbConnection connection, DbTransaction transaction, Database database)
+{
+    readonly List<Action> after = [];
+
+    public string Json(string parameter) => database.Json(parameter);
+
+    public Task<int> Execute(string sql, object? values = null) => connection.ExecuteAsync(sql, values, transaction);
+
+    public async Task<T?> First<T>(string sql, object? values = null) => await connection.QueryFirstOrDefaultAsync<T>(sql, values, transaction);
+
+    public async Task<T[]> All<T>(string sql, object? values = null) => [.. await connection.QueryAsync<T>(sql, values, transaction)];
+
+    /// <summary>What others are told waits until the change has lasted.</summary>
+    public void AfterCommit(Action action) => after.Add(action);
+
+    /// <summary>The change has been refused after all.</summary>
+    public void Forget() => after.Clear();
+
+    internal void Done() => after.ForEach(a => a());
+}

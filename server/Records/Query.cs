@@ -1,0 +1,73 @@
+using System.Text.Json;
+using System.Text.RegularExpressions;
+using Dapper;
+
+namespace Velmora.Server;
+
+/// <summary>A player's search as a statement. Values are parameters, and fields have to look like fields.</summary>
+sealed partial class Query
+{
+    const int Page = 1000;
+
+    readonly string where, order;
+
+    public Query(Search search, string who)
+    {
+        var conditions = new List<string> { "class = @class" };
+        Values.Add("class", search.Class);
+        if (Rights.Of(search.Class).IsPrivate)
+        {
+            conditions.Add("owner = @who");
+            Values.Add("who", who);
+        }
+        foreach (var condition in search.Conditions) conditions.Add(Text(condition, "p" + conditions.Count));
+        where = string.Join(" and ", conditions);
+        order = string.Concat(search.Orders.Select(o => $"{Number(o.Field)} {(o.Descending ? "desc nulls last" : "asc nulls last")}, "));
+        Values.Add("limit", Math.Clamp(search.Limit ?? Page, 0, Page));
+        Values.Add("skip", Math.Max(search.Skip, 0));
+    }
+
+    public DynamicParameters Values { get; } = new();
+
+    public string Rows => $"select id, owner, created, updated, data from record where {where} order by {order}id limit @limit offset @skip";
+    public string Count => $"select count(*) from record where {where}";
+
+    string Text(Condition condition, string name)
+    {
+        var value = condition.Value;
+        if (condition.How == Compare.OneOf)
+        {
+            Values.Add(name, value.ValueKind == JsonValueKind.Array ? CloudJson.Read<string[]>(value) : throw Bad("a list is missing"));
+            return $"{Column(condition.Field)} in @{name}";
+        }
+        object given = value.ValueKind switch
+        {
+            JsonValueKind.String => value.GetString()!,
+            JsonValueKind.True or JsonValueKind.False => value.GetBoolean(),
+            JsonValueKind.Number => value.TryGetInt64(out long whole) ? whole : value.GetDouble(),
+            _ => throw Bad("this can't be compared")
+        };
+        Values.Add(name, given);
+        string field = given switch { string => Column(condition.Field), bool => $"cast({Column(condition.Field)} as boolean)", _ => Number(condition.Field) };
+        return $"{field} {(condition.How == Compare.AtLeast ? ">=" : "=")} @{name}";
+    }
+
+    static string Number(string field)
+    {
+        string column = Column(field);
+        return column.StartsWith("data") ? $"cast({column} as numeric)" : column;
+    }
+
+    static string Column(string field) => field switch
+    {
+        Search.Id => "id",
+        Search.CreatedAt => "created",
+        Search.UpdatedAt => "updated",
+        "userId" => "owner",
+        _ => Field().IsMatch(field) ? $"data->>'{field}'" : throw Bad("no field has such a name")
+    };
+
+    static CloudException Bad(string why) => new(Refused.BadRequest, why);
+
+    [GeneratedRegex(@"^[A-Za-z][A-Za-z0-9_]{0,60}\z")] private static partial Regex Field();
+}

@@ -1,0 +1,150 @@
+using System.Text.Json;
+
+namespace Velmora.Server;
+
+using Fields = Dictionary<string, JsonElement>;
+
+/// <summary>A row as the database gives it.</summary>
+sealed record Stored(string Id, string Owner, long Created, long Updated, string Data)
+{
+    public Fields Fields => JsonSerializer.Deserialize<Fields>(Data, CloudJson.Options)!;
+
+    public RowData In(string className) => new(className, Id, Created, Updated, Fields);
+}
+
+/// <summary>The players' records: reads them, and writes them within everybody's rights.</summary>
+sealed class Records(Database database, Ids ids, TimeProvider clock)
+{
+    const int LargestRow = 1 << 20;
+
+    /// <summary>What else has to hold for a change of a class, asked with the row before and after it.</summary>
+    public Dictionary<string, Func<Work, string, Fields, Fields, Task>> Checks { get; } = [];
+
+    long Now => clock.GetUtcNow().ToUnixTimeMilliseconds();
+
+    public void Open(Desk desk)
+    {
+        desk.Answers<FindRows, RowData[]>(async (who, find) =>
+        {
+            var query = new Query(find.Search, who);
+            var rows = await database.Read(async c => await Dapper.SqlMapper.QueryAsync<Stored>(c, query.Rows, query.Values));
+            return [.. rows.Select(r => r.In(find.Search.Class))];
+        });
+        desk.Answers<CountRows, int>((who, count) =>
+        {
+            var query = new Query(count.Search, who);
+            return database.Read(c => Dapper.SqlMapper.ExecuteScalarAsync<int>(c, query.Count, query.Values));
+        });
+        desk.Changes<SaveRows, RowData?[]>(async (who, save, work) =>
+        {
+            // Always in the same order, or two calls wait for each other's rows.
+            var rows = new RowData?[save.Changes.Length];
+            foreach (int i in Enumerable.Range(0, rows.Length).OrderBy(i => save.Changes[i].Class).ThenBy(i => save.Changes[i].Id ?? save.Changes[i].Of ?? who))
+                rows[i] = await Save(work, who, save.Changes[i]);
+            return rows;
+        });
+    }
+
+    async Task<RowData?> Save(Work work, string who, Change change)
+    {
+        var rights = Rights.Of(change.Class);
+        string owner = change.Of ?? who;
+        await Permit(work, rights, who, owner, change);
+        if (change.Id == null && rights.Rows == Rows.Many) return (await Insert(work, change.Class, owner, rights, change.First ?? []))!.In(change.Class);
+        var row = await Lock(work, change.Class, change.Id, owner);
+        if (row == null && change is { Id: null, First: not null })
+        {
+            var made = Merge(change.First, change.Set, change.Add);
+            if (await Insert(work, change.Class, owner, rights, made) is { } created) return created.In(change.Class);
+            row = await Lock(work, change.Class, null, owner);      // somebody was quicker
+        }
+        if (row == null) return null;
+        if (rights.Writers == Writers.Owner && row.Owner != who) throw new CloudException(Refused.Forbidden, "this row belongs to another player");
+        if (change.Set == null && change.Add == null) return row.In(change.Class);
+        rights.Check(change.Set ?? [], isNew: false);
+        rights.Check((change.Add ?? []).ToDictionary(a => a.Key, _ => default(JsonElement)), isNew: false);
+        return (await Write(work, change.Class, row, change.Set, change.Add)).In(change.Class);
+    }
+
+    /// <summary>Puts new values into a row that the caller holds.</summary>
+    public async Task<Stored> Write(Work work, string className, Stored row, Fields? set, Dictionary<string, long>? add = null)
+    {
+        Fields before = row.Fields, after = Merge(before, set, add);
+        if (Checks.TryGetValue(className, out var check)) await check(work, row.Owner, before, after);
+        return await Replace(work, className, row, after);
+    }
+
+    static Fields Merge(Fields before, Fields? set, Dictionary<string, long>? add)
+    {
+        var after = new Fields(before);
+        foreach (var (name, value) in set ?? []) after[name] = value;
+        foreach (var (name, value) in add ?? [])
+            after[name] = CloudJson.Write((after.TryGetValue(name, out var old) && old.ValueKind == JsonValueKind.Number ? old.GetInt64() : 0) + value);
+        return after;
+    }
+
+    public async Task<Stored> Replace(Work work, string className, Stored row, Fields fields)
+    {
+        row = row with { Data = Text(fields), Updated = Math.Max(Now, row.Updated + 1) };
+        await work.Execute($"update record set data = {work.Json("@Data")}, updated = @Updated where class = @className and id = @Id",
+            new { row.Data, row.Updated, className, row.Id });
+        return row;
+    }
+
+    /// <summary>Holds a row until the change is through. That alone changes no time in it.</summary>
+    public Task<Stored?> Lock(Work work, string className, string? id, string owner) => work.First<Stored>($"""
+        update record set revision = revision + 1 where class = @className and {(id != null ? "id = @id" : "owner = @owner and slot = ''")}
+        returning id, owner, created, updated, data
+        """, new { className, id, owner });
+
+    /// <summary>Null when the owner has such a row already.</summary>
+    async Task<Stored?> Insert(Work work, string className, string owner, Rights rights, Fields given)
+    {
+        rights.Check(given, isNew: true);
+        var fields = new Fields(rights.Defaults);
+        foreach (var (name, value) in given) fields[name] = value;
+        if (className != "CompetitionInfoForm") fields["userId"] = CloudJson.Write(owner);
+        if (Checks.TryGetValue(className, out var check)) await check(work, owner, [], fields);
+        return await Insert(work, className, ids.Next(), owner, fields, rights.Rows == Rows.OneEach);
+    }
+
+    public async Task<Stored?> Insert(Work work, string className, string id, string owner, Fields fields, bool isOnly)
+    {
+        var row = new Stored(id, owner, Now, Now, Text(fields));
+        int made = await work.Execute($"""
+            insert into record (class, id, owner, slot, revision, created, updated, data)
+            values (@className, @Id, @Owner, @slot, 1, @Created, @Created, {work.Json("@Data")}) on conflict do nothing
+            """, new { className, row.Id, row.Owner, row.Created, row.Data, slot = isOnly ? "" : id });
+        return made == 0 ? null : row;
+    }
+
+    async Task Permit(Work work, Rights rights, string who, string owner, Change change)
+    {
+        if (change.First != null && change.First.TryGetValue("userId", out var named) && named.ValueEquals(owner) == false)
+            throw new CloudException(Refused.Forbidden, "a row belongs to whom its userId names");
+        bool may = rights.Writers switch
+        {
+            Writers.Owner => owner == who,
+            Writers.Team => change.Id == null || await Played(work, who, change.Id),
+            Writers.Administrators => await IsAdministrator(work, who),
+            _ => false
+        };
+        if (!may) throw new CloudException(Refused.Forbidden, "this player doesn't write " + change.Class);
+    }
+
+    /// <summary>A match's row is filled in by those who were there.</summary>
+    static async Task<bool> Played(Work work, string who, string match) => await work.First<int>("""
+        select count(*) from record where (class = 'CompetitionInfoForm' and id = @match and owner = @who)
+            or (class = 'CompetitionRecordForm' and owner = @who and data->>'competitionInfoId' = @match)
+        """, new { who, match }) > 0;
+
+    static async Task<bool> IsAdministrator(Work work, string who) =>
+        await work.First<Stored>("select id, owner, created, updated, data from record where class = 'ChatManageForm'") is { } row
+        && row.Fields.TryGetValue("administrators", out var all) && all.ValueKind == JsonValueKind.Array && all.EnumerateArray().Any(a => a.ValueEquals(who));
+
+    static string Text(Fields fields)
+    {
+        string text = JsonSerializer.Serialize(fields, CloudJson.Options);
+        return text.Length <= LargestRow ? text : throw new CloudException(Refused.TooLarge, "a row holds 1 MB at most");
+    }
+}

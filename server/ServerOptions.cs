@@ -1,0 +1,50 @@
+using System.Globalization;
+
+namespace Velmora.Server;
+
+/// <summary>How a server runs. Without anything set it serves this machine alone, on any free port.</summary>
+public sealed record ServerOptions
+{
+    /// <summary>A file, or a connection string of PostgreSQL.</summary>
+    public required string Database { get; init; }
+
+    public int Port { get; init; }
+
+    /// <summary>Other machines may come, too.</summary>
+    public bool IsShared { get; init; }
+
+    /// <summary>Platforms, payment and gift codes are played by stand-ins.</summary>
+    public bool HasStandIns { get; init; }
+
+    /// <summary>The game's data: heroes with their prices, ranks, rewards.</summary>
+    public string? Data { get; init; }
+
+    public TimeProvider Clock { get; init; } = TimeProvider.System;
+    public Action<string> Log { get; init; } = Console.Error.WriteLine;
+
+    public const string Usage = """
+        velmora-server [--port N] [--database FILE] [--stand-ins]
+          --port N         where players connect; 27015 unless you say otherwise
+          --database FILE  one file for all that lasts; velmora.db unless you say otherwise
+          --stand-ins      signing in by name, and a shop that takes no money, to try things out
+        The variable VELMORA_DATABASE takes a connection string of PostgreSQL instead of the file.
+        """;
+
+    /// <summary>What the program was started with.</summary>
+    public static ServerOptions Read(string[] args)
+    {
+        var options = new ServerOptions { Database = Environment.GetEnvironmentVariable("VELMORA_DATABASE") ?? "velmora.db", Port = 27015, IsShared = true };
+        var words = new Queue<string>(args);
+        while (words.TryDequeue(out var word))
+            options = word switch
+            {
+                "--port" => options with { Port = int.TryParse(Value(), NumberStyles.None, CultureInfo.InvariantCulture, out int port) && port < 65536 ? port : throw new FormatException("--port goes from 0 to 65535") },
+                "--database" => options with { Database = Value() },
+                "--stand-ins" => options with { HasStandIns = true },
+                _ => throw new FormatException($"there is no option {word}\n{Usage}")
+            };
+        return options;
+
+        string Value() => words.TryDequeue(out var value) ? value : throw new FormatException($"a value is missing\n{Usage}");
+    }
+}

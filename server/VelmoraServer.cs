@@ -1,0 +1,63 @@
+using System.Net;
+using Microsoft.AspNetCore.Builder;
+using Microsoft.AspNetCore.Hosting;
+using Microsoft.AspNetCore.Hosting.Server;
+using Microsoft.AspNetCore.Hosting.Server.Features;
+using Microsoft.AspNetCore.SignalR;
+using Microsoft.Extensions.DependencyInjection;
+using Microsoft.Extensions.Hosting;
+using Velmora.Sim;
+
+namespace Velmora.Server;
+
+/// <summary>The online side of the game: in the client's own process, as a program, or as one of several machines.</summary>
+public sealed class VelmoraServer : IAsyncDisposable
+{
+    const int LargestMessage = 1 << 20;
+
+    readonly WebApplication web;
+    readonly Database database;
+
+    VelmoraServer(WebApplication web, Database database) => (this.web, this.database) = (web, database);
+
+    /// <summary>Where this machine's players find it.</summary>
+    public Uri Address { get; private set; } = null!;
+
+    public Task Ended => web.WaitForShutdownAsync();
+
+    public static async Task<VelmoraServer> Start(ServerOptions options)
+    {
+        var database = Database.At(options.Database);
+        var ids = new Ids(options.Clock);
+        var records = new Records(database, ids, options.Clock);
+        var tables = Task.Run(async () =>
+        {
+            await database.Prepare();
+            await database.Change(new StartRows(records, options.Data ?? DataFolder.Find()).Write);
+        });
+        var builder = WebApplication.CreateEmptyBuilder(new());
+        builder.WebHost.UseKestrelCore().ConfigureKestrel(k => k.Listen(options.IsShared ? IPAddress.Any : IPAddress.Loopback, options.Port));
+        builder.Services.AddRoutingCore();
+        builder.Services.AddSignalR(o => (o.MaximumReceiveMessageSize, o.MaximumParallelInvocationsPerClient) = (LargestMessage, 10))
+            .AddJsonProtocol(o => CloudJson.Set(o.PayloadSerializerOptions));
+        builder.Services.AddSingleton(new Desk(database, options.Clock, options.Log)).AddSingleton<Players>();
+        var web = builder.Build();
+        web.UseRouting();
+        web.MapHub<PlayerHub>("/players");
+
+        var (desk, players) = (web.Services.GetRequiredService<Desk>(), web.Services.GetRequiredService<Players>());
+        records.Open(desk);
+        new Accounts(database, records, ids, players, _ => options.HasStandIns ? new LocalPlatform() : null).Open(desk);
+
+        await Task.WhenAll(tables, web.StartAsync());
+        var address = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First();
+        return new(web, database) { Address = new($"http://127.0.0.1:{new Uri(address.Replace("0.0.0.0", "127.0.0.1")).Port}") };
+    }
+
+    public async ValueTask DisposeAsync()
+    {
+        await web.StopAsync(new CancellationTokenSource(TimeSpan.FromSeconds(1)).Token);
+        await web.DisposeAsync();
+        await database.DisposeAsync();
+    }
+}

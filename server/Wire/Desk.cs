@@ -1,0 +1,76 @@
+using System.Diagnostics;
+using System.Text.Json;
+
+namespace Velmora.Server;
+
+/// <summary>What players may ask, and who answers it. Whatever acts, acts for the account that is signed in.</summary>
+sealed class Desk(Database database, TimeProvider clock, Action<string> log)
+{
+    delegate Task<Answer> Reply(Visitor visitor, Envelope envelope);
+
+    readonly Dictionary<string, Reply> replies = [];
+
+    /// <summary>What anybody may ask, signed in or not. Asked again on the same connection, it gets the same answer.</summary>
+    public void Opens<TRequest, TReply>(Func<Visitor, TRequest, Task<TReply>> answer) where TRequest : IRequest<TReply> =>
+        replies[typeof(TRequest).Name] = (visitor, envelope) => visitor.Once(envelope.Number, async () => Result(await answer(visitor, Read<TRequest>(envelope))));
+
+    public void Answers<TRequest, TReply>(Func<string, TRequest, Task<TReply>> answer) where TRequest : IRequest<TReply> =>
+        replies[typeof(TRequest).Name] = async (visitor, envelope) => Result(await answer(SignedIn(visitor, envelope), Read<TRequest>(envelope)));
+
+    /// <summary>
+    /// A change is stored together with its answer, also when that is a refusal. Asked again with the same number, the
+    /// answer is given again and nothing is changed.
+    /// </summary>
+    public void Changes<TRequest, TReply>(Func<string, TRequest, Work, Task<TReply>> change) where TRequest : IChange<TReply> =>
+        replies[typeof(TRequest).Name] = (visitor, envelope) =>
+        {
+            var request = Read<TRequest>(envelope);
+            var key = new { account = SignedIn(visitor, envelope), request = envelope.Number.ToString("N"), at = clock.GetUtcNow().ToUnixTimeMilliseconds() };
+            return database.Change(async work =>
+            {
+                if (await work.Execute("insert into answer (account, request, at) values (@account, @request, @at) on conflict do nothing", key) == 0)
+                    return JsonSerializer.Deserialize<Answer>((await work.First<string>("select reply from answer where account = @account and request = @request", key))!, CloudJson.Options)!;
+                await work.Execute("savepoint change");
+                Answer answer;
+                try { answer = Result(await change(key.account, request, work)); }
+                catch (CloudException refusal)
+                {
+                    await work.Execute("rollback to savepoint change");
+                    work.Forget();
+                    answer = Refusal(refusal);
+                }
+                await work.Execute("update answer set reply = @reply where account = @account and request = @request",
+                    new { key.account, key.request, reply = JsonSerializer.Serialize(answer, CloudJson.Options) });
+                return answer;
+            });
+        };
+
+    public async Task<Answer> Call(Visitor visitor, Envelope envelope)
+    {
+        if (visitor.Wait(clock.GetUtcNow()) is { Ticks: > 0 } wait) await Task.Delay(wait);
+        long start = Stopwatch.GetTimestamp();
+        try
+        {
+            return replies.TryGetValue(envelope.Name, out var reply) ? await reply(visitor, envelope)
+                : throw new CloudException(Refused.NotFound, "this server doesn't know " + envelope.Name);
+        }
+        catch (CloudException refusal) { return Refusal(refusal); }
+        catch (Exception fault)
+        {
+            log($"{envelope.Name} of {visitor.Account ?? "nobody"} failed after {Stopwatch.GetElapsedTime(start).TotalMilliseconds:0} ms: {fault.GetType().Name} {fault.Message}");
+            return new(default, Refused.Fault, "the server has failed");
+        }
+    }
+
+    static string SignedIn(Visitor visitor, Envelope envelope) =>
+        visitor.Account is { } account && account == envelope.Account ? account : throw new CloudException(Refused.NotSignedIn, "this player isn't signed in");
+
+    static T Read<T>(Envelope envelope)
+    {
+        try { return CloudJson.Read<T>(envelope.Body) ?? throw new JsonException(); }
+        catch (JsonException) { throw new CloudException(Refused.BadRequest, "this is no " + envelope.Name); }
+    }
+
+    static Answer Result<T>(T result) => new(CloudJson.Write(result));
+    static Answer Refusal(CloudException refusal) => new(CloudJson.Write<object?>(null), refusal.Code, refusal.Message);
+}

@@ -1,0 +1,105 @@
+using System.Text.Json;
+
+namespace Velmora.Server.Tests.Records;
+
+public sealed class RecordTests : IAsyncLifetime
+{
+    TestServer server = null!;
+    Connection mimi = null!;
+    User user = null!;
+
+    public async Task InitializeAsync()
+    {
+        server = await TestServer.Start();
+        (mimi, user) = await server.Enter();
+    }
+
+    public async Task DisposeAsync() => await server.DisposeAsync();
+
+    static Dictionary<string, JsonElement> Fields(object values) => CloudJson.Write(values).EnumerateObject().ToDictionary(p => p.Name, p => p.Value);
+
+    static async Task<Row> Save(Connection who, Change change) => new((await who.Ask(new SaveRows(change)))[0]!);
+
+    [Fact]
+    public async Task A_row_comes_back_as_it_was_written()
+    {
+        var time = new DateTime(2026, 5, 1, 23, 59, 58).AddTicks(1234567);
+        var made = await Save(mimi, new("PetForm")
+        {
+            First = Fields(new { large = 9007199254740993, small = 0.1f, flag = true, text = "a\"+'\\ 猫🐈", time, map = new Dictionary<string, int> { ["圣女"] = 3 }, list = new int[0] })
+        });
+        var read = new Row((await mimi.Ask(new FindRows(new Search("PetForm").Where("userId", user.Id)))).Single());
+        Assert.Equal((9007199254740993, 0.1f, true, "a\"+'\\ 猫🐈", time), (read.Long("large"), read.Float("small"), read.Flag("flag"), read.Text("text"), read.Time("time")));
+        Assert.Equal(3, read.As<Dictionary<string, int>>("map")!["圣女"]);
+        Assert.Empty(read.As<List<int>>("list")!);
+        Assert.Matches("^[0-9a-f]{24}$", read.Id);
+        Assert.Equal((made.Id, read.CreatedAt), (read.Id, read.UpdatedAt));
+    }
+
+    [Fact]
+    public async Task A_player_has_one_row_however_many_first_writes_there_are()
+    {
+        var writes = Enumerable.Range(0, 8).Select(i => Save(mimi, new("CustomForm")
+        {
+            Set = Fields(new Dictionary<string, int> { ["field" + i] = i }), Add = new() { ["sum"] = 1 }, First = Fields(new { first = true })
+        }));
+        await Task.WhenAll(writes);
+        var row = await Save(mimi, new("CustomForm") { First = Fields(new { first = false }) });
+        Assert.Equal((1, 7, 8, true), (await mimi.Ask(new CountRows(new("CustomForm"))), row.Int("field7"), row.Int("sum"), row.Flag("first")));
+    }
+
+    [Fact]
+    public async Task Nobody_writes_what_isnt_his()
+    {
+        var (other, guest) = await server.Enter();
+        var match = await Save(mimi, new("CompetitionInfoForm") { First = Fields(new { winTeam = -1 }) });
+        var mail = await Save(mimi, new("MailForm") { First = Fields(new { title = "secret" }) });
+        Change[] refused =
+        [
+            new("UserForm") { First = Fields(new { voucher = 1 }) },
+            new("UserForm") { First = Fields(new { userId = user.Id }) },
+            new("UserForm", Of: user.Id) { Set = Fields(new { coin = 1 }) },
+            new("MailForm", mail.Id) { Set = Fields(new { type = 1 }) },
+            new("CompetitionInfoForm", match.Id) { Set = Fields(new { winTeam = 1 }) },
+            new("ChatBannedForm", Of: user.Id) { First = Fields(new { endTime = DateTime.MaxValue }) },
+            new("RankData", 0.ToString("x24")) { Set = Fields(new { maxStars = 0 }) },
+            new("RewardsPersonalForm") { First = Fields(new { rewardType = 1 }) },
+            new("_User", guest.Id) { Set = Fields(new { score = 9000 }) }
+        ];
+        foreach (var change in refused) await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(change)));
+        await Save(other, new("UserForm") { First = Fields(new { voucher = 0 }) });
+        await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["voucher"] = 1 } })));
+        Assert.Empty(await other.Ask(new FindRows(new Search("MailForm").Where("userId", user.Id))));
+
+        await Save(other, new("CompetitionRecordForm") { First = Fields(new { competitionInfoId = match.Id }) });
+        Assert.Equal(1, (await Save(other, new("CompetitionInfoForm", match.Id) { Set = Fields(new { winTeam = 1 }) })).Int("winTeam"));
+    }
+
+    [Fact]
+    public async Task Searches_compare_order_and_page()
+    {
+        for (int i = 0; i < 12; i++)
+            await Save(mimi, new("CompetitionRecordForm") { First = Fields(new { number = i, isFinish = i % 2 == 0, score = i / 2f, kda = "1/2/" + i }) });
+        Search All() => new("CompetitionRecordForm");
+        async Task<int[]> Find(Search search) => [.. (await mimi.Ask(new FindRows(search))).Select(r => new Row(r).Int("number"))];
+
+        Assert.Equal((int[])[10, 8, 6], await Find((All() with { Limit = 3 }).Where("isFinish", true).By("number", descending: true)));
+        Assert.Equal((int[])[4, 6], await Find((All() with { Limit = 2, Skip = 2 }).Where("isFinish", true).By(Search.UpdatedAt)));
+        Assert.Equal((int[])[9, 10, 11], await Find(All().AtLeast("score", 4.5).By("number")));
+        Assert.Equal((int[])[2, 7], await Find(All().OneOf("kda", ["1/2/7", "1/2/2", "'"]).By("number")));
+        Assert.Empty(await Find(All().OneOf("userId", [])));
+        Assert.Equal(6, await mimi.Ask(new CountRows(All().Where("isFinish", false).Where("userId", user.Id))));
+        await Assert.ThrowsAsync<CloudException>(() => Find(All().Where("a' or 'a", 1)));
+    }
+
+    [Fact]
+    public async Task Every_server_has_ranks_and_prices_and_keeps_what_operators_write()
+    {
+        await server.Sql<int>("""update record set data = '{"administrators":["mimi"]}' where class = 'ChatManageForm' returning 1""");
+        await server.Restart();
+        var prices = new Row((await mimi.Ask(new FindRows(new("HeroPriceList")))).Single());
+        Assert.Equal(2888, prices.As<Dictionary<string, int>>("heroPrice")!["电猫"]);
+        Assert.Equal(Enumerable.Range(1, 25), (await mimi.Ask(new FindRows(new Search("RankData").By("level")))).Select(r => new Row(r).Int("level")));
+        Assert.Equal(["mimi"], new Row((await mimi.Ask(new FindRows(new("ChatManageForm")))).Single()).As<string[]>("administrators")!);
+    }
+}

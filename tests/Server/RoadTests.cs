@@ -1,0 +1,77 @@
+using System.Text.Json;
+
+namespace Velmora.Server.Tests;
+
+public sealed class RoadTests
+{
+    [Fact]
+    public async Task What_is_lost_or_doubled_on_the_way_counts_once()
+    {
+        await using var server = await TestServer.Start();
+        int sent = 0;
+        await using var mimi = new Connection(server.Address)
+        {
+            RepeatAfter = TimeSpan.FromMilliseconds(50),
+            Road = async (_, send) =>
+            {
+                switch (Interlocked.Increment(ref sent) % 6)
+                {
+                    case 0: throw new IOException("the request is lost");
+                    case 2: await send(); throw new IOException("the answer is lost");
+                    case 4: return (await Task.WhenAll(send(), send()))[1];
+                    default: return await send();
+                }
+            }
+        };
+        await mimi.SignIn(DeviceKey.Make(), isNew: true);
+        for (int i = 0; i < 20; i++)
+            await mimi.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = 10 }, First = [] }, new Change("MailForm") { First = [] }));
+        Assert.Equal((long[])[200], await server.Sql<long>("select data->>'coin' from record where class = 'UserForm'"));
+        Assert.Equal(20, await mimi.Ask(new CountRows(new("MailForm"))));
+    }
+
+    [Fact]
+    public async Task A_session_outlives_a_restart_and_ends_with_signing_out()
+    {
+        await using var server = await TestServer.Start();
+        var connection = server.Connect();
+        using var key = DeviceKey.Make();
+        await Assert.ThrowsAsync<CloudException>(() => connection.SignIn(key));
+        var user = await connection.SignIn(key, isNew: true);
+        await server.Restart();
+        Assert.Empty(await connection.Ask(new FindRows(new("MailForm"))));
+        string session = connection.SignedIn!.Session;
+        await connection.SignOut();
+        Assert.Equal(Refused.NotSignedIn, (await Assert.ThrowsAsync<CloudException>(() => connection.Ask(new FindRows(new("MailForm"))))).Code);
+        await Assert.ThrowsAsync<CloudException>(() => connection.Ask(new ResumeSession(session)));
+        Assert.Equal(user, await connection.SignIn(key));
+    }
+
+    [Fact]
+    public async Task Signatures_serve_once_and_only_at_the_address_that_was_called()
+    {
+        await using var server = await TestServer.Start();
+        var connection = server.Connect();
+        using var key = DeviceKey.Make();
+        string challenge = await connection.Ask(new AskChallenge());
+        await Assert.ThrowsAsync<CloudException>(() => connection.Ask(new SignInWithKey(key.Public, key.Sign(challenge, new("http://friend:1")), true)));
+        await Assert.ThrowsAsync<CloudException>(() => connection.Ask(new SignInWithKey(key.Public, key.Sign(challenge, server.Address), true)));
+        await Assert.ThrowsAsync<CloudException>(() => connection.Ask(new SignInWithKey([1, 2], [], true)));
+    }
+
+    [Fact]
+    public async Task The_same_name_at_the_platform_is_the_same_account_on_every_device()
+    {
+        await using var server = await TestServer.Start();
+        var users = new List<User>();
+        foreach (var name in (string[])["咪咪", "咪咪", "Tom"])
+        {
+            var device = server.Connect();
+            using var key = DeviceKey.Make();
+            users.Add(await device.SignIn(key, "tap", new() { ["name"] = name }));
+            Assert.Equal(users[^1], await device.SignIn(key));
+        }
+        Assert.Equal((users[0], "咪咪", false), (users[1], users[1].Nickname, users[1].IsAnonymous));
+        Assert.NotEqual(users[0].Id, users[2].Id);
+    }
+}
