@@ -28,12 +28,14 @@ public sealed class VelmoraServer : IAsyncDisposable
     public static async Task<VelmoraServer> Start(ServerOptions options)
     {
         var database = Database.At(options.Database);
+        string data = options.Data ?? DataFolder.Find();
+        var edition = Edition.Read(data);
         var ids = new Ids(options.Clock);
         var records = new Records(database, ids, options.Clock);
         var tables = Task.Run(async () =>
         {
             await database.Prepare();
-            await database.Change(new StartRows(records, options.Data ?? DataFolder.Find()).Write);
+            await database.Change(new StartRows(records, data, edition).Write);
         });
         var builder = WebApplication.CreateEmptyBuilder(new());
         builder.WebHost.UseKestrelCore().ConfigureKestrel(k => k.Listen(options.IsShared ? IPAddress.Any : IPAddress.Loopback, options.Port));
@@ -47,7 +49,14 @@ public sealed class VelmoraServer : IAsyncDisposable
 
         var (desk, players) = (web.Services.GetRequiredService<Desk>(), web.Services.GetRequiredService<Players>());
         records.Open(desk);
-        new Accounts(database, records, ids, players, _ => options.HasStandIns ? new LocalPlatform() : null).Open(desk);
+        Func<string, IPlatform?> platforms = _ => options.HasStandIns ? new LocalPlatform() : null;
+        new Accounts(database, records, ids, players, platforms).Open(desk);
+        new Friendships(database, records, players, new(), platforms).Open(desk);
+        new Conversations(database, records, players, ids).Open(desk);
+        new Leaderboard(database, records).Open(desk);
+        new Receipts(database, records, ids, options.HasStandIns).Open(desk);
+        new Functions(records, ids, options.Clock, edition).Open(desk);
+        if (options.HasStandIns) new GiftCodes(database, records, edition, options.Clock).Open(web);
 
         await Task.WhenAll(tables, web.StartAsync());
         var address = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First();
@@ -56,7 +65,8 @@ public sealed class VelmoraServer : IAsyncDisposable
 
     public async ValueTask DisposeAsync()
     {
-        await web.StopAsync(new CancellationTokenSource(TimeSpan.FromSeconds(1)).Token);
+        // Not on the caller's thread: the players' connections may need it to close.
+        await Task.Run(() => web.StopAsync(new CancellationTokenSource(TimeSpan.FromSeconds(1)).Token));
         await web.DisposeAsync();
         await database.DisposeAsync();
     }

@@ -1,3 +1,4 @@
+using System.Globalization;
 using Velmora.Client.Core;
 
 namespace Velmora.Client;
@@ -13,6 +14,13 @@ public partial class MenuManager : Component
     public MessagesUI? MessagesUI { get; set; }
     public PopUpUI? popUp { get; set; }
 
+    /// <summary>The labels of his balances, where there are any.</summary>
+    public Widget? coinTxt { get; set; }
+    public Widget? voucherTxt { get; set; }
+
+    /// <summary>A screen shows friends: only then their list is read again.</summary>
+    public bool needUpdateFriendList;
+
     /// <summary>The team room's panel.</summary>
     public Node? matchingRoomView { get; set; }
 
@@ -21,6 +29,17 @@ public partial class MenuManager : Component
     protected override void OnDestroy()
     {
         if (Instance == this) Instance = null;
+    }
+
+    public void UpdateCoin(int coin)
+    {
+        UserManager.Instance.Coin = coin;
+        if (coinTxt != null) coinTxt.Text = coin.ToString(CultureInfo.InvariantCulture);
+    }
+
+    public void UpdateVoucher()
+    {
+        if (voucherTxt != null) voucherTxt.Text = UserManager.Instance.Voucher.ToString(CultureInfo.InvariantCulture);
     }
 
     /// <summary>A text in the current language. Works everywhere, with or without a lobby.</summary>

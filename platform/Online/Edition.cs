@@ -3,7 +3,8 @@ using System.Text.Json;
 namespace Velmora.Online;
 
 /// <summary>What differs between the editions of the game; data/online/edition.json.</summary>
-public sealed record Edition(string Channel, string Payment, string Region, string TestUsers, string ChatManagers, GiftCodeService GiftCodes)
+/// <param name="LeastVersion">Older versions are turned away with the text <paramref name="TooOld"/>.</param>
+public sealed record Edition(string Channel, string Payment, string Region, string TestUsers, string ChatManagers, string LeastVersion, string TooOld, GiftCodeService GiftCodes)
 {
     public static JsonSerializerOptions Comments { get; } = new(CloudJson.Options) { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
 

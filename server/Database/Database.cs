@@ -35,14 +35,15 @@ abstract class Database : IAsyncDisposable
     /// <summary>Makes what is missing.</summary>
     public abstract Task Prepare();
 
-    protected async Task CreateTables(string json, string before = "") => await Change(work => work.Execute($"""
+    /// <param name="text">a kind of text that is compared letter by letter, by its number</param>
+    protected async Task CreateTables(string json, string text, string before = "") => await Change(work => work.Execute($"""
         {before}
         create table if not exists record (
-            class text not null, id text not null, owner text not null, slot text not null, revision bigint not null,
+            class {text} not null, id {text} not null, owner {text} not null, slot {text} not null, revision bigint not null,
             created bigint not null, updated bigint not null, data {json} not null,
             score double precision generated always as (case when class = '_User' then cast(data->>'score' as double precision) end) stored,
             primary key (class, id), unique (class, owner, slot));
-        create table if not exists answer (account text not null, request text not null, reply text, at bigint not null, primary key (account, request));
+        create table if not exists answer (account {text} not null, request {text} not null, reply text, at bigint not null, primary key (account, request));
         create index if not exists answer_age on answer (at);
         create index if not exists record_score on record (score desc) where score is not null;
         create index if not exists record_owner on record (class, owner, updated);

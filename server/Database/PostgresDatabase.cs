@@ -13,7 +13,7 @@ sealed class PostgresDatabase(string place) : Database
     public override async Task<DbConnection> Open() => await source.OpenConnectionAsync();
 
     /// <summary>Servers that start together make the tables one after the other.</summary>
-    public override Task Prepare() => CreateTables("jsonb", "select pg_advisory_xact_lock(7305117);");
+    public override Task Prepare() => CreateTables("jsonb", "text collate \"C\"", "select pg_advisory_xact_lock(7305117);");
 
     public override ValueTask DisposeAsync() => source.DisposeAsync();
 }

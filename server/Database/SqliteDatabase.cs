@@ -36,7 +36,7 @@ sealed class SqliteDatabase : Database
     public override async Task Prepare()
     {
         await Read(c => c.ExecuteAsync("pragma journal_mode = wal"));
-        await CreateTables("text");
+        await CreateTables("text", "text");
     }
 
     public override ValueTask DisposeAsync()

@@ -2,12 +2,12 @@ using System.Text.Json;
 
 namespace Velmora.Server;
 
-using Fields = Dictionary<string, JsonElement>;
+using Values = Dictionary<string, JsonElement>;
 
 /// <summary>A row as the database gives it.</summary>
 sealed record Stored(string Id, string Owner, long Created, long Updated, string Data)
 {
-    public Fields Fields => JsonSerializer.Deserialize<Fields>(Data, CloudJson.Options)!;
+    public Values Fields => JsonSerializer.Deserialize<Values>(Data, CloudJson.Options)!;
 
     public RowData In(string className) => new(className, Id, Created, Updated, Fields);
 }
@@ -18,7 +18,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
     const int LargestRow = 1 << 20;
 
     /// <summary>What else has to hold for a change of a class, asked with the row before and after it.</summary>
-    public Dictionary<string, Func<Work, string, Fields, Fields, Task>> Checks { get; } = [];
+    public Dictionary<string, Func<Work, string, Values, Values, Task>> Checks { get; } = [];
 
     long Now => clock.GetUtcNow().ToUnixTimeMilliseconds();
 
@@ -67,23 +67,23 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
     }
 
     /// <summary>Puts new values into a row that the caller holds.</summary>
-    public async Task<Stored> Write(Work work, string className, Stored row, Fields? set, Dictionary<string, long>? add = null)
+    public async Task<Stored> Write(Work work, string className, Stored row, Values? set, Dictionary<string, long>? add = null)
     {
-        Fields before = row.Fields, after = Merge(before, set, add);
+        Values before = row.Fields, after = Merge(before, set, add);
         if (Checks.TryGetValue(className, out var check)) await check(work, row.Owner, before, after);
         return await Replace(work, className, row, after);
     }
 
-    static Fields Merge(Fields before, Fields? set, Dictionary<string, long>? add)
+    static Values Merge(Values before, Values? set, Dictionary<string, long>? add)
     {
-        var after = new Fields(before);
+        var after = new Values(before);
         foreach (var (name, value) in set ?? []) after[name] = value;
         foreach (var (name, value) in add ?? [])
             after[name] = CloudJson.Write((after.TryGetValue(name, out var old) && old.ValueKind == JsonValueKind.Number ? old.GetInt64() : 0) + value);
         return after;
     }
 
-    public async Task<Stored> Replace(Work work, string className, Stored row, Fields fields)
+    public async Task<Stored> Replace(Work work, string className, Stored row, Values fields)
     {
         row = row with { Data = Text(fields), Updated = Math.Max(Now, row.Updated + 1) };
         await work.Execute($"update record set data = {work.Json("@Data")}, updated = @Updated where class = @className and id = @Id",
@@ -98,17 +98,17 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         """, new { className, id, owner });
 
     /// <summary>Null when the owner has such a row already.</summary>
-    async Task<Stored?> Insert(Work work, string className, string owner, Rights rights, Fields given)
+    async Task<Stored?> Insert(Work work, string className, string owner, Rights rights, Values given)
     {
         rights.Check(given, isNew: true);
-        var fields = new Fields(rights.Defaults);
+        var fields = new Values(rights.Defaults);
         foreach (var (name, value) in given) fields[name] = value;
         if (className != "CompetitionInfoForm") fields["userId"] = CloudJson.Write(owner);
         if (Checks.TryGetValue(className, out var check)) await check(work, owner, [], fields);
         return await Insert(work, className, ids.Next(), owner, fields, rights.Rows == Rows.OneEach);
     }
 
-    public async Task<Stored?> Insert(Work work, string className, string id, string owner, Fields fields, bool isOnly)
+    public async Task<Stored?> Insert(Work work, string className, string id, string owner, Values fields, bool isOnly)
     {
         var row = new Stored(id, owner, Now, Now, Text(fields));
         int made = await work.Execute($"""
@@ -142,7 +142,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         await work.First<Stored>("select id, owner, created, updated, data from record where class = 'ChatManageForm'") is { } row
         && row.Fields.TryGetValue("administrators", out var all) && all.ValueKind == JsonValueKind.Array && all.EnumerateArray().Any(a => a.ValueEquals(who));
 
-    static string Text(Fields fields)
+    static string Text(Values fields)
     {
         string text = JsonSerializer.Serialize(fields, CloudJson.Options);
         return text.Length <= LargestRow ? text : throw new CloudException(Refused.TooLarge, "a row holds 1 MB at most");

@@ -7,13 +7,12 @@ namespace Velmora.Server;
 /// The rows that belong to everybody: ranks, prices, rewards. They follow the game's data at each start. What operators
 /// write, testers and chat administrators, is only made when it is missing.
 /// </summary>
-sealed class StartRows(Records records, string data)
+sealed class StartRows(Records records, string data, Edition edition)
 {
     static readonly JsonDocumentOptions comments = new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
 
     public async Task<bool> Write(Work work)
     {
-        var edition = Edition.Read(data);
         await Write(work, "TestUserForm", edition.TestUsers, new() { ["testUsers"] = new JsonArray(), ["anchors"] = new JsonArray() }, follows: false);
         await Write(work, "ChatManageForm", edition.ChatManagers, new() { ["administrators"] = new JsonArray() }, follows: false);
         foreach (var (className, rows) in Read("online/rows.json").AsObject())

@@ -24,6 +24,9 @@ public static class DateTimeUtil
     /// <summary>Beijing's wall clock at a Unix time in milliseconds.</summary>
     public static DateTime FormatTimestamp(long timestamp) => new DateTime(1970, 1, 1, 8, 0, 0).AddMilliseconds(timestamp);
 
+    /// <summary>A day as records keep it, the same on every device.</summary>
+    public static string ShortDate(DateTime time) => time.ToString("yyyy/MM/dd", CultureInfo.InvariantCulture);
+
     public static string FormatTimeForSeconds(int seconds) => seconds < 3600
         ? $"{seconds / 60:D2}:{seconds % 60:D2}"
         : $"{seconds / 3600:D2}:{seconds / 60 % 60:D2}:{seconds % 60:D2}";

@@ -125,6 +125,8 @@ public sealed class Connection(Task<Uri> server) : IAsyncDisposable
         listeners[typeof(T).Name] = body => loop.Post(_ => listener(CloudJson.Read<T>(body)), null);
     }
 
+    public void Ignore<T>() => listeners.TryRemove(typeof(T).Name, out _);
+
     public async ValueTask DisposeAsync()
     {
         SignedIn = null;

@@ -7,16 +7,27 @@ public static class Log
 
     public static Action<string> Write { get; set; } = Console.Error.WriteLine;
 
+    /// <summary>Hears every line, as often as it is said, on the thread that says it.</summary>
+    public static event Action<LogKind, string>? Heard;
+
     /// <summary>Errors since the start, repeated ones too: tests and tools hold them against a match.</summary>
     public static int Errors;
 
     public static void Error(string text)
     {
         Interlocked.Increment(ref Errors);
+        Heard?.Invoke(LogKind.Error, text);
         Once("error: " + text);
     }
 
-    public static void Warning(string text) => Once("warning: " + text);
+    public static void Warning(string text)
+    {
+        Heard?.Invoke(LogKind.Warning, text);
+        Once("warning: " + text);
+    }
+
+    /// <summary>Something worth knowing later: it goes to whoever hears, not to the console.</summary>
+    public static void Message(string text) => Heard?.Invoke(LogKind.Message, text);
 
     static void Once(string line)
     {
@@ -24,3 +35,5 @@ public static class Log
             if (written.Count < 1000 && written.Add(line)) Write(line);
     }
 }
+
+public enum LogKind { Message, Warning, Error }

@@ -1,0 +1,101 @@
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// Rows of one class that were read and are kept in memory: by the player's id, or one for everybody. It tells apart that
+/// there is no row and that nobody knows: only the first lets a new row be made.
+/// </summary>
+sealed class HeldRows(string className)
+{
+    readonly Dictionary<string, Row?> rows = [];
+    Task line = Task.CompletedTask;
+    int session;
+
+    public string Class => className;
+
+    /// <summary>The same for all players.</summary>
+    public bool IsGlobal { get; init; }
+
+    /// <summary>Remembers, too, who has no row.</summary>
+    public bool HoldsMissing { get; init; }
+
+    /// <summary>When two reads overlap, the first answer stays.</summary>
+    public bool KeepsFirst { get; init; }
+
+    /// <summary>Written with everything that is in memory, so only after it was read.</summary>
+    public bool IsWhole { get; init; }
+
+    /// <summary>The last read of the player's row got no answer: perhaps there is one.</summary>
+    public bool HasFailed { get; private set; }
+
+    string Own => IsGlobal ? "" : UserManager.Instance.ObjectId;
+
+    public Row? Mine => rows.GetValueOrDefault(Own);
+
+    /// <summary>A read row, the held one if there is one. Null: there is none.</summary>
+    public async Task<Row?> Read(string? player = null, bool isFresh = false)
+    {
+        string key = player ?? Own;
+        if (!isFresh && rows.TryGetValue(key, out var held))
+        {
+            HasFailed &= key != Own;
+            return held;
+        }
+        int asked = session;
+        var search = new Search(className) { Limit = 1 };
+        RowData[] found;
+        try { found = await Cloud.Connection.Ask(new FindRows(IsGlobal ? search : search.Where("userId", key))); }
+        catch (CloudException)
+        {
+            HasFailed |= key == Own;
+            throw;
+        }
+        HasFailed &= key != Own;
+        var row = found.Length > 0 ? new Row(found[0]) : null;
+        if (asked != session) return row;
+        if (row == null && !HoldsMissing) rows.Remove(key);
+        else if (isFresh || !KeepsFirst || !rows.ContainsKey(key)) rows[key] = row;
+        return row;
+    }
+
+    /// <summary>
+    /// Writes into the own row, one write after the other. Null: there is none, and <paramref name="first"/> wasn't given
+    /// to make one.
+    /// </summary>
+    public Task<Row?> Write(Fields? set, Fields? first = null, Dictionary<string, long>? add = null) =>
+        Save(new(className) { Set = set, First = first, Add = add }, Own);
+
+    public async Task<Row?> Save(Change change, string player)
+    {
+        int asked = session;
+        var saved = (await Cloud.Connection.Ask(new SaveRows(change)))[0];
+        var row = saved == null ? null : new Row(saved);
+        if (row != null && asked == session) Hold(player, row);
+        return row;
+    }
+
+    public void Hold(string player, Row? row) => rows[player] = row;
+
+    /// <summary>All changes asked for so far are through.</summary>
+    public Task Settled => line;
+
+    /// <summary>Changes of a class run one after the other, in the order in which they were asked for.</summary>
+    public async Task<T> InLine<T>(Func<Task<T>> change)
+    {
+        var (before, mine, who) = (line, new TaskCompletionSource(TaskCreationOptions.RunContinuationsAsynchronously), UserManager.Instance.ObjectId);
+        line = mine.Task;
+        try
+        {
+            await before;
+            return who == UserManager.Instance.ObjectId ? await change() : throw new CloudException(Refused.NotSignedIn, "the player has signed out");
+        }
+        finally { mine.SetResult(); }
+    }
+
+    /// <summary>Forgets everything, also what is still on its way.</summary>
+    public void Clear()
+    {
+        rows.Clear();
+        HasFailed = false;
+        session++;
+    }
+}

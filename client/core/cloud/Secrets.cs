@@ -1,0 +1,46 @@
+using System.Text.Json;
+
+namespace Velmora.Client.Core;
+
+/// <summary>What this device must not show to others: the keys of its accounts, platforms' tokens. Only its user reads the file.</summary>
+public sealed class Secrets(string? file = null)
+{
+    readonly string file = file ?? Path.Combine(Environment.GetFolderPath(Environment.SpecialFolder.ApplicationData, Environment.SpecialFolderOption.DoNotVerify), "velmora", "secrets.json");
+    Dictionary<string, string>? values;
+
+    Dictionary<string, string> Values => values ??= Read();
+
+    /// <summary>Null: it isn't known.</summary>
+    public string? this[string name]
+    {
+        get => Values.GetValueOrDefault(name);
+        set
+        {
+            if (Values.GetValueOrDefault(name) == value) return;
+            if (value == null) Values.Remove(name);
+            else Values[name] = value;
+            Write();
+        }
+    }
+
+    public IEnumerable<string> Names => Values.Keys;
+
+    Dictionary<string, string> Read()
+    {
+        try { return File.Exists(file) ? JsonSerializer.Deserialize<Dictionary<string, string>>(File.ReadAllText(file)) ?? [] : []; }
+        catch (JsonException)
+        {
+            File.Move(file, file + ".broken", true);
+            return [];
+        }
+    }
+
+    void Write()
+    {
+        Directory.CreateDirectory(Path.GetDirectoryName(Path.GetFullPath(file))!);
+        var options = new FileStreamOptions { Mode = FileMode.Create, Access = FileAccess.Write };
+        if (!OperatingSystem.IsWindows()) options.UnixCreateMode = UnixFileMode.UserRead | UnixFileMode.UserWrite;
+        using (var stream = new FileStream(file + ".new", options)) JsonSerializer.Serialize(stream, Values);
+        File.Move(file + ".new", file, true);
+    }
+}

@@ -1,0 +1,74 @@
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// Signs in and out. The device has a key for each account that it was signed in with; the last one comes first. A new
+/// account, or one of a platform, gets a key of its own.
+/// </summary>
+public sealed class SignIn(Secrets secrets)
+{
+    const string KeyOf = "key-", Last = "last-account";
+
+    static string? account;      // the last one here, also after signing out
+
+    static UserManager Player => UserManager.Instance;
+
+    /// <summary>With an account that this device knows. False: this server knows none of them.</summary>
+    public async Task<bool> Resume()
+    {
+        string last = KeyOf + secrets[Last];
+        foreach (var name in secrets.Names.Where(n => n.StartsWith(KeyOf)).OrderByDescending(n => n == last).ToArray())
+        {
+            if (DeviceKey.Read(secrets[name]!) is not { } key) continue;
+            using (key)
+                try
+                {
+                    await Adopt(await Cloud.Connection.SignIn(key), key);
+                    return true;
+                }
+                catch (CloudException refusal) when (refusal.Code == Refused.NotFound) { }
+        }
+        return false;
+    }
+
+    /// <summary>With a new account that only this device has.</summary>
+    public async Task Anew(bool isTestUser = false)
+    {
+        using var key = DeviceKey.Make();
+        Player.isTestUsers = isTestUser;
+        await Adopt(await Cloud.Connection.SignIn(key, isNew: true), key);
+    }
+
+    /// <summary>With an account of a platform, the same one on every device.</summary>
+    public async Task With(string platform, Dictionary<string, string> proof)
+    {
+        using var key = DeviceKey.Make();
+        await Adopt(await Cloud.Connection.SignIn(key, platform, proof), key);
+    }
+
+    async Task Adopt(User user, DeviceKey key)
+    {
+        secrets[KeyOf + user.Id] = key.Secret;
+        secrets[Last] = user.Id;
+        if (account != null && account != user.Id) Player.ForgetAccount();
+        account = user.Id;
+        (Player.CurrentUser, Player.UserName, Player.ObjectId, Player.Avatar, Player.ShortId) = (user, user.Nickname, user.Id, user.Avatar, user.ShortId);
+        Player.Chat = new(Cloud.Connection);
+        await Cloud.Alone(Player.Chat.Open);
+    }
+
+    /// <summary>What was written before still arrives; then nobody is signed in.</summary>
+    public async Task Out()
+    {
+        if (Player.ObjectId.Length == 0) return;
+        TapFriendsAPI.Instance.RemoveFriendStatusChangedDelegate();
+        await TapDataStorage.Instance.Settled();
+        TapDataStorage.Instance.ClearMemoryData();
+        await Task.WhenAll(TapChatAPI.Instance.RemoveListener(), TapFriendsAPI.Instance.Offline());
+        await Cloud.Alone(Cloud.Connection.SignOut);
+        Player.friendInfos.Clear();
+        Player.recentlyInfos.Clear();
+        Player.avatarSprites.Clear();
+        (Player.TapAuthAccessToken, Player.TapAuthMacKey, Player.TapAuthOpenid, Player.isTestUsers) = ("", "", "", false);
+        (Player.Chat, Player.CurrentUser, Player.ObjectId) = (null, null, "");
+    }
+}

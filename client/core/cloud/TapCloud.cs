@@ -1,0 +1,74 @@
+using System.Text.Json;
+
+namespace Velmora.Client.Core;
+
+/// <summary>What only the server may do: it changes vouchers and credit, and says whether this version may play.</summary>
+public sealed class TapCloud
+{
+    const int MatchesBeforeJudging = 6;
+
+    static TapCloud? instance;
+
+    /// <param name="code">0 done, 2 too few vouchers, anything else failed</param>
+    public readonly record struct VoucherResult(int code, int voucher);
+
+    public static TapCloud Instance => instance ??= new();
+
+    static UserManager Player => UserManager.Instance;
+
+    public Task ChangeVoucher(ChangeVoucherKey key, string content, Action<int>? onCallback = null) =>
+        ChangeVoucher(new(Player.ObjectId, key.ToString(), content), onCallback);
+
+    public Task ReduceVoucher(int value, string content, Action<int>? onCallback = null) =>
+        ChangeVoucher(new(Player.ObjectId, nameof(ChangeVoucherKey.ReduceVoucher), content, value), onCallback, showsBalance: true);
+
+    /// <summary>The balance comes with every answer, also with a refusal. Without an answer nobody is called back.</summary>
+    static async Task ChangeVoucher(VoucherRequest request, Action<int>? onCallback, bool showsBalance = false)
+    {
+        if (await Cloud.OrNone(() => Run("changeVoucher", request)) is not { ValueKind: not JsonValueKind.Undefined } reply) return;
+        var result = CloudJson.Read<VoucherResult>(reply);
+        Player.Voucher = result.voucher;
+        if (showsBalance) MenuManager.Instance?.UpdateVoucher();
+        onCallback?.Invoke(result.code);
+    }
+
+    /// <summary>Gets what was paid for when the game or the connection broke off before it arrived.</summary>
+    public Task CollectPaid() => Cloud.Alone(async () =>
+    {
+        foreach (var product in await Cloud.Connection.Ask(new ListPaid()))
+            if (Enum.TryParse(product, out ChangeVoucherKey key)) await ChangeVoucher(key, "补发");
+    });
+
+    public async Task<CloudResult?> VerifyVersion(string gameVersion, string appChannel)
+    {
+        try { return await Cloud.Connection.Ask(new VerifyVersion(gameVersion, appChannel)); }
+        catch (CloudException refusal)
+        {
+            Cloud.Log(refusal);
+            return null;
+        }
+    }
+
+    public Task SystemReduceCreditScore(List<ReduceCreditScoreInfo> infos) => Judge("systemReduceCreditScore", new SystemReport(infos));
+
+    public Task AccusationDeductsCreditScore(string roomName, string mode, AccusationPlayerInfo target, List<AccusationInfo> accusationInfos) =>
+        Judge("accusationDeductsCreditScore", new PlayerReport(new() { nickname = Player.UserName, userId = Player.ObjectId }, roomName, mode, target, accusationInfos));
+
+    /// <summary>Testers and beginners judge nobody.</summary>
+    static Task Judge<T>(string function, T report) => Player.isTestUsers || Player.totalField < MatchesBeforeJudging
+        ? Task.CompletedTask : Cloud.Alone(() => Run(function, report));
+
+    static async Task<JsonElement> Run<T>(string function, T parameters) =>
+        (await Cloud.Connection.Ask(new RunFunction(function, CloudJson.Write(parameters)))).GetProperty("result");
+}
+
+/// <summary>Everything that changes vouchers. The server goes by the name; the number in it is what it costs.</summary>
+public enum ChangeVoucherKey
+{
+    Product1, Product2, Product3, Product4, Product5, Product6, Product7, Product8,
+    BuyHero128, BuyHero158, BuyHero188, BuyHero288, BuyHero388, BuyHero488,
+    BuySkin388, BuySkin588, BuySkin688,
+    BuyDiscountHero48, BuyDiscountHero58,
+    BuyEmoticon80, BuyEmoticonPack488, BuyNoviceGiftPack80, ChangeNickName99,
+    MonthlyCardReward30, ReduceVoucher
+}

@@ -1,0 +1,94 @@
+using System.Net.Http.Headers;
+using System.Security.Cryptography;
+using System.Text;
+using System.Text.Json;
+
+namespace Velmora.Client.Core;
+
+/// <summary>Exchanges gift codes at the store platform's service.</summary>
+public sealed class TapGiftPack : Component
+{
+    const string Place = "api/v1.0/cdk/game/submit-simple", contentType = "application/json";
+
+    static readonly HttpClient http = new();
+    static readonly JsonSerializerOptions json = new() { IncludeFields = true };
+
+    /// <summary>Where the service is; unless the edition names one, our own server does its work.</summary>
+    public string? apiUrl { get; set; }
+    public string clientId { get; set; } = Cloud.Edition.GiftCodes.ClientId;
+    public string nonceStr { get; set; } = Cloud.Edition.GiftCodes.Nonce;
+
+    /// <summary>One of the two is called when the answer has come, unless the component has gone by then.</summary>
+    public async void ExchangeGiftPack(string giftCode, Action<GiftPackageSuccessData>? onSuccess, Action<GiftPackageFailData>? onFail)
+    {
+        int timestamp = (int)(DateTimeUtil.GetWorldTime() - DateTime.UnixEpoch).TotalSeconds;
+        string body = JsonSerializer.Serialize(new
+        {
+            client_id = clientId, gift_code = giftCode, character_id = UserManager.Instance.ObjectId, nonce_str = nonceStr, timestamp,
+            sign = GetSign(timestamp, nonceStr, clientId)
+        });
+        string reply = "", fault = "";
+        try
+        {
+            string host = Cloud.Edition.GiftCodes.Address;
+            var url = apiUrl ?? new Uri(host.Length > 0 ? new(host) : await Cloud.Connection.Address(), Place).ToString();
+            using var answer = await http.PostAsync(url, new StringContent(body, Encoding.UTF8, new MediaTypeHeaderValue(contentType)));
+            reply = await answer.Content.ReadAsStringAsync();
+            if (!answer.IsSuccessStatusCode) fault = $"{(int)answer.StatusCode} {answer.ReasonPhrase}";
+        }
+        catch (Exception e) when (e is HttpRequestException or TaskCanceledException or UriFormatException) { fault = e.Message; }
+        if (IsDestroyed) return;
+        Simulation.Log.Message(fault == "" ? "API request succeeded" : "API request failed: " + fault);
+        Simulation.Log.Message(reply);
+        if (fault == "") onSuccess?.Invoke(Read<GiftPackageSuccessData>(reply));
+        else onFail?.Invoke(Read<GiftPackageFailData>(reply));
+    }
+
+    public string GetSign(int timestamp, string nonceStr, string clientId) =>
+        Convert.ToHexStringLower(SHA1.HashData(Encoding.UTF8.GetBytes($"{timestamp}{nonceStr}{clientId}")));
+
+    /// <summary>Whatever the service says that isn't understood leaves an empty record.</summary>
+    static T Read<T>(string reply) where T : new()
+    {
+        try { return JsonSerializer.Deserialize<T>(reply, json) ?? new(); }
+        catch (JsonException) { return new(); }
+    }
+}
+
+// The service's answers, by its names.
+
+public sealed class GiftPackageSuccessData
+{
+    public string activity_id = "";
+    public PrizeInfo content = new();
+    public List<PrizeInfo> content_obj = [];
+    public string nonce_str = "", sign = "";
+    public long timestamp;
+    public bool success;
+    public int error;
+    public string c_sign = "";
+    public customInfo custom = new();
+}
+
+public sealed class PrizeInfo
+{
+    public string name = "";
+    public int number;
+}
+
+public sealed class customInfo
+{
+    public List<int> seasons = [];
+}
+
+public sealed class GiftPackageFailData
+{
+    public int error;
+    public string message = "";
+    public FailInfo info = new();
+}
+
+public sealed class FailInfo
+{
+    public string dev_message = "", hint = "";
+}

@@ -1,0 +1,21 @@
+namespace Velmora.Client;
+
+public sealed partial class UserManager
+{
+    static readonly (string Word, string Code)[] tiers =
+        [("传奇", "CQ"), ("钻石", "ZS"), ("铂金", "BJ"), ("黄金", "HJ"), ("白银", "BY"), ("青铜", "QT"), ("黑铁", "HT")];
+
+    static readonly string[] skinWords = ["原力武士", "僵尸猫", "霸天机甲", "钢铁之心", "丽丽", "天师钟馗", "雪猿大圣", "水冰月", "福虎女郎", "地狱玄甲"];
+
+    /// <summary>A rank's name in the player's language; the home page takes the short form. Empty while the ranks are unknown.</summary>
+    public string GetQualifyingLevelName(int index, bool isHomePage)
+    {
+        if (Math.Max(index, 0) >= qualifyingConfigData.Count) return "";
+        string name = qualifyingConfigData[Math.Max(index, 0)].Text("levelName");
+        var (word, code) = tiers.FirstOrDefault(t => name.Contains(t.Word));
+        return word == null ? name : name.Replace(word, MenuManager.Localization(isHomePage ? code : word));
+    }
+
+    public string GetLocalizationSkinName(string skinName) =>
+        skinWords.FirstOrDefault(skinName.Contains) is { } word ? skinName.Replace(word, MenuManager.Localization(word)) : skinName;
+}

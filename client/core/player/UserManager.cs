@@ -1,0 +1,106 @@
+using System.Reflection;
+
+namespace Velmora.Client;
+
+/// <summary>
+/// The signed-in player, as far as this device knows him. Created on first use, it lives as long as the program. Features
+/// change their part here and write the matching record themselves.
+/// </summary>
+public sealed partial class UserManager
+{
+    static UserManager? instance;
+
+    public static UserManager Instance => instance ??= new();
+
+    // ---- who it is, and what edition this is: these stay when somebody else signs in
+
+    [Stays] public User? CurrentUser;
+    [Stays] public ChatClient? Chat;
+    [Stays] public string UserName = "", Avatar = "", ShortId = "";
+
+    /// <summary>The account's id, the "userId" of all its records. Empty: nobody is signed in.</summary>
+    [Stays] public string ObjectId = "";
+    [Stays] public string FixedRegion = "";
+    [Stays] public string TapAuthAccessToken = "", TapAuthMacKey = "", TapAuthOpenid = "";
+    [Stays] public bool isTestUsers;
+    [Stays] public IapMode iapMode;
+    [Stays] public AppChannel appChannel;
+
+    // ---- balances, counters, progress
+
+    public Row? userData;
+    public string userDataObjectId = "";
+    public string? AvatarSprite;
+    public int Coin, Voucher, Cash;
+    public int ChangeNameCount, FreeChangeNameCount;
+    public int keyCount, chestIndex, openChestCount;
+    public int CreditScore, SuspensioncCount;
+
+    /// <summary>Seconds until he may search for a match again.</summary>
+    public float SuspensionTime;
+    public int LadderScore, totalField, qualifyingLevel;
+    public int PlayerLevel, PlayerXP, PlayerNextLevelXP;
+
+    /// <summary>The ranks, the lowest first.</summary>
+    public List<Row> qualifyingConfigData = [];
+
+    /// <summary>Has hardly played yet.</summary>
+    public bool isRookie;
+
+    /// <summary>The menu's tutorial is done; the tutorial's match is done.</summary>
+    public bool isCompletedNoviceGuidance = true, isCompletedNoviceGuidanceGame = true;
+    public DateTime monthlyCardEndTime;
+    public string monthlyCardCollectionDate = "";
+    public Row? signInRewardsData;
+
+    // ---- what he owns, and what things cost
+
+    public Dictionary<string, bool> unlockHero = [], unlockSkin = [], unlockEmoticon = [];
+    public Dictionary<string, int> skinSelectedIndex = [];
+    public Dictionary<string, int> herosPrice = [], heroVoucher = [], limitedHeroExemption = [];
+    public bool roomHeroExemption;
+    public List<Discount> discounts = [];
+    public List<Skin> skinInfos = [];
+    public List<InheritPage> inheritPageInfos = [];
+    public List<InheritInfo> inheritInfos = [];
+    public PetInfo petInfo = new();
+    public int DiceMultiple, CurrentDicePosition;
+    public bool[] CollectRarityUnlocked = new bool[5];
+
+    // ---- settings and statistics
+
+    /// <summary>Own item builds, by the hero's name.</summary>
+    public Dictionary<string, string> preparation = [];
+    public Dictionary<string, string> customLayout = [];
+    public Dictionary<string, float> internalSetting = [];
+    public Dictionary<string, int> matchData = [], rankingData = [];
+
+    // ---- others
+
+    public List<FriendRecord> friendInfos = [], recentlyInfos = [];
+    public Dictionary<string, Row> friendRankData = [];
+    public List<string> friendBlockList = [];
+
+    /// <summary>Looks of players and ranks, ready to be shown.</summary>
+    public Dictionary<string, string> avatarSprites = [];
+    public List<string> rankingSmallIcons = [];
+    public bool isChatAdministrators, hideRecord, isForceStartMatch, isAnchor;
+    public DateTime endChatBannedTime;
+    public List<string> anchors = [];
+    public QuickMatchConfig? quickMatchConfig;
+    public int quickMatchMode, quickMatchNumber;
+
+    /// <summary>Another account comes: nothing of the one before may be taken for its own.</summary>
+    public void ForgetAccount()
+    {
+        var fresh = new UserManager();
+        foreach (var field in typeof(UserManager).GetFields(BindingFlags.Instance | BindingFlags.Public | BindingFlags.NonPublic))
+            if (!field.IsDefined(typeof(StaysAttribute))) field.SetValue(this, field.GetValue(fresh));
+    }
+
+    [AttributeUsage(AttributeTargets.Field)] sealed class StaysAttribute : Attribute;
+}
+
+/// <summary>Where this build is sold, and how it takes money.</summary>
+public enum AppChannel { tap, vesk, oru, google, kestrane }
+public enum IapMode { empty, easy, tap, vesk, oru, kestrane }

@@ -1,0 +1,104 @@
+namespace Velmora.Client.Core;
+
+/// <summary>The account: name, balances, what is unlocked, what was received.</summary>
+public partial class TapDataStorage
+{
+    /// <summary>Makes the account's row. Nothing when the player has one already.</summary>
+    public async Task<Row?> InitUserData()
+    {
+        if (!IsSignedIn) return null;
+        return await Cloud.OrNone(() => userData.InLine(async () =>
+        {
+            if (await userData.Read(isFresh: true) != null) return null;
+            return Known(await userData.Write(null, new()
+            {
+                ["coin"] = Player.isTestUsers ? 100000 : 0, ["voucher"] = 0, ["userName"] = Player.UserName, ["userAvatar"] = Player.Avatar,
+                ["userId"] = Player.ObjectId, ["recordId"] = "", ["receivedRewardIds"] = "", ["isCompletedNoviceGuidance"] = false
+            }));
+        }));
+    }
+
+    /// <summary>An account's row. Without arguments the player's own is asked for anew; with his id the held one serves.</summary>
+    public async Task<Row?> GetUserData(string? objectId = null, string? userId = null, Action<bool, Row?>? onCompleted = null)
+    {
+        bool isRead = false;
+        Row? row = null;
+        if (!IsSignedIn) await Task.Yield();
+        else
+            try
+            {
+                bool isOwn = userId == Player.ObjectId;
+                row = isOwn && userData.Mine is { } held ? held
+                    : objectId != null ? await Find("UserForm", objectId)
+                    : Known(isOwn || userId == null ? await userData.Read(isFresh: true) : (await Find(new Search("UserForm") { Limit = 1 }.Where("userId", userId))).FirstOrDefault());
+                isRead = true;
+            }
+            catch (CloudException) { }
+        onCompleted?.Invoke(isRead, row);
+        return row;
+    }
+
+    public Task SaveUserData(string? name = null, string? recordId = null)
+    {
+        var fields = new Fields();
+        if (name != null) fields["userName"] = name;
+        if (recordId != null) fields["recordId"] = recordId;
+        return Set(userData, fields);
+    }
+
+    public Task SaveChangeNameCount(int changeNameCount) => Set(userData, new() { ["changeNameCount"] = changeNameCount });
+    public Task UpdateUnLockHero(Dictionary<string, bool> unlockHero) => Set(userData, new() { ["unlockHero"] = unlockHero });
+    public Task UpdateUnLockEmoticon(Dictionary<string, bool> unlockEmoticon) => Set(userData, new() { ["unlockEmoticon"] = unlockEmoticon });
+    public Task UpdateUnLockSkins(Dictionary<string, bool> unlockSkins) => Set(userData, new() { ["unlockSkins"] = unlockSkins });
+    public Task UpdateSkinsIndex(Dictionary<string, int> skinsIndex) => Set(userData, new() { ["skinsIndex"] = skinsIndex });
+    public Task UpdateSignInData(int signinDay, string time) => Set(userData, new() { ["signInDay"] = signinDay, ["signInTime"] = time });
+
+    public Task UpdateFirstWeekRewardsSignInData(bool isfirstWeekRewards, int signinDay, string time) =>
+        Set(userData, new() { ["isfirstWeekRewards"] = isfirstWeekRewards, ["firstWeekRewardsSignInDay"] = signinDay, ["signInTime"] = time });
+
+    public Task CompletedNoviceGuidance() => Set(userData, new() { ["isCompletedNoviceGuidance"] = true });
+    public Task BuyNoviceGiftPack() => Set(userData, new() { ["isBuyNoviceGiftPack"] = true });
+    public Task SetReceivedRewardIds(string receivedRewardIds) => Set(userData, new() { ["receivedRewardIds"] = receivedRewardIds });
+    public Task UpdateDailyGiftPackDate() => Set(userData, new() { ["dailyGiftPackDate"] = DateTimeUtil.ShortDate(DateTimeUtil.GetBeiJingTime()) });
+
+    /// <summary>Adds coins, or spends them. False when that failed: then nothing has changed.</summary>
+    public async Task<bool> UpdateCoin(int addCoin)
+    {
+        if (await AddTo("coin", addCoin, "更新云端用户金币失败:") is not { } coin) return false;
+        if (MenuManager.Instance is { } menu) menu.UpdateCoin(coin);
+        else Player.Coin = coin;
+        return true;
+    }
+
+    public async Task UpdateCash(int value)
+    {
+        if (await AddTo("cash", value, "更新云端用户现金失败:") is { } cash) Player.Cash = cash;
+    }
+
+    /// <summary>The server adds, so that two devices lose nothing.</summary>
+    async Task<int?> AddTo(string balance, int amount, string warning)
+    {
+        if (!IsSignedIn) return null;
+        try
+        {
+            var row = await userData.InLine(() => userData.Write(null, add: new() { [balance] = amount }));
+            return row?.Int(balance) ?? throw new CloudException(Refused.NotFound, "the account has no row yet");
+        }
+        catch (CloudException fault)
+        {
+            Simulation.Log.Warning(warning + fault.Message);
+            return null;
+        }
+    }
+
+    public async Task<int> GetVoucher() => Player.Voucher = Known(await userData.Read(isFresh: true))?.Int("voucher") ?? Player.Voucher;
+
+    public async Task<bool> IsDuplicateName(string name) =>
+        IsSignedIn && await Cloud.Connection.Ask(new CountRows(new Search("UserForm").Where("userName", name))) > 0;
+
+    static Row? Known(Row? row)
+    {
+        if (row?.Text("userId") == Player.ObjectId) Player.userDataObjectId = row.Id;
+        return row;
+    }
+}

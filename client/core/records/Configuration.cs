@@ -1,0 +1,25 @@
+namespace Velmora.Client.Core;
+
+/// <summary>What is the same for all players: rewards, prices, testers.</summary>
+public partial class TapDataStorage
+{
+    const int PriceAttempts = 3;
+
+    public async Task<Row?> GetSignInData() => IsSignedIn ? await signInData.Read() : null;
+
+    /// <summary>Tries a few times: without prices there is no shop.</summary>
+    public async Task<Row?> GetHeroPriceList()
+    {
+        if (!IsSignedIn) return null;
+        for (int attempt = 1; ; attempt++)
+            try { return await heroPriceList.Read(); }
+            catch (CloudException refusal) when (attempt == PriceAttempts)
+            {
+                Cloud.Log(refusal);
+                return null;
+            }
+            catch (CloudException) { }
+    }
+
+    public Task<Row?> GetTestUsers() => If(() => Find("TestUserForm", Cloud.Edition.TestUsers));
+}

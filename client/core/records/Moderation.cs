@@ -1,0 +1,23 @@
+namespace Velmora.Client.Core;
+
+/// <summary>What others may see, and who may speak.</summary>
+public partial class TapDataStorage
+{
+    const int MuteHours = 2;
+
+    public Task InitUserCustomPermissions() => Init(userCustomPermissions, new() { ["userId"] = Player.ObjectId, ["hideRecord"] = false });
+    public Task<Row?> GetUserCustomPermissions(string userId) => Get(userCustomPermissions, userId);
+    public Task SetUserCustomPermissions(bool hideRecord) => Set(userCustomPermissions, new() { ["hideRecord"] = hideRecord });
+
+    public Task<Row?> GetChatManage() => If(() => Find("ChatManageForm", Cloud.Edition.ChatManagers));
+    public Task<Row?> GetChatBanned(string userId) => Get(chatBannedData, userId);
+
+    /// <summary>Mutes a player from now on for two hours, also when he was muted for longer.</summary>
+    public async Task AddChatBanned(string bannedUserId)
+    {
+        if (!IsSignedIn || !Player.isChatAdministrators) return;
+        var end = new Fields { ["endTime"] = DateTimeUtil.GetBeiJingTime().AddHours(MuteHours) };
+        await Cloud.Alone(() => chatBannedData.InLine(() =>
+            chatBannedData.Save(new("ChatBannedForm", Of: bannedUserId) { Set = end, First = new Fields { ["userId"] = bannedUserId } }, bannedUserId)));
+    }
+}

@@ -1,0 +1,38 @@
+namespace Velmora.Client.Core;
+
+using Texts = Dictionary<string, string>;
+using Counts = Dictionary<string, int>;
+
+/// <summary>What the player has set up, and how he has been doing.</summary>
+public partial class TapDataStorage
+{
+    public Task InitCustomData(Texts? preparation = null, Texts? customLayout = null, Dictionary<string, float>? internalSetting = null) =>
+        Init(customData, new() { ["preparation"] = preparation, ["customLayout"] = customLayout, ["internalSetting"] = internalSetting, ["userId"] = Player.ObjectId });
+
+    public Task<Row?> GetCustomData() => Get(customData);
+
+    /// <summary>Writes the maps that are given, and leaves the others.</summary>
+    public Task SetCustomData(Texts? preparation = null, Texts? customLayout = null, Dictionary<string, float>? internalSetting = null)
+    {
+        var fields = new Fields();
+        if (preparation != null) fields["preparation"] = preparation;
+        if (customLayout != null) fields["customLayout"] = customLayout;
+        if (internalSetting != null) fields["internalSetting"] = internalSetting;
+        return Set(customData, fields, new() { ["userId"] = Player.ObjectId });
+    }
+
+    public Task InitBattleData(int totalField, Counts? matchData = null, Counts? rankingData = null) =>
+        Init(battleData, new() { ["matchData"] = matchData, ["rankingData"] = rankingData, ["totalField"] = totalField, ["userId"] = Player.ObjectId });
+
+    public Task<Row?> GetBattleData(string userId) => Get(battleData, userId);
+
+    public Task SetBattleData(int totalField, Counts? matchData = null, Counts? rankingData = null)
+    {
+        var fields = new Fields();
+        if (matchData != null) (fields["matchData"], fields["totalField"]) = (matchData, totalField);
+        if (rankingData != null) fields["rankingData"] = rankingData;
+        return Set(battleData, fields);
+    }
+
+    public void SaveMemoryBattleData(string userId, Row? data) => battleData.Hold(userId, data);
+}

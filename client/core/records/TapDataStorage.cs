@@ -1,0 +1,75 @@
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// The player's records in the cloud. Get reads a row and keeps it in memory, Init makes the player's row unless there is
+/// one, Set, Update and Save write. Whoever must not start anew after a failed read asks <see cref="HasFailed"/>.
+/// </summary>
+public sealed partial class TapDataStorage
+{
+    static TapDataStorage? instance;
+
+    readonly HeldRows
+        qualifyingData = new("QualifyingForm") { HoldsMissing = true }, userData = new("UserForm"),
+        signInData = new("SignInData") { IsGlobal = true }, heroPriceList = new("HeroPriceList") { IsGlobal = true },
+        customData = new("CustomForm"), battleData = new("BattleData") { HoldsMissing = true },
+        matchingForm = new("MatchingForm"), suspensionForm = new("SuspensionForm"),
+        creditScoreData = new("CreditScoreForm") { HoldsMissing = true, KeepsFirst = true }, playerXp = new("PlayerXpForm"),
+        userCustomPermissions = new("UserCustomPermissions") { HoldsMissing = true, KeepsFirst = true },
+        chatBannedData = new("ChatBannedForm") { HoldsMissing = true, KeepsFirst = true },
+        monthlyCardData = new("MonthlyCardForm"), shareData = new("ShareForm"), petData = new("PetForm") { IsWhole = true },
+        battlePassData = new("BattlePassForm") { IsWhole = true }, inheritData = new("InheritForm") { IsWhole = true };
+
+    readonly HeldRows[] all;
+    List<Row>? qualifyingConfigData;
+
+    TapDataStorage() => all =
+    [
+        qualifyingData, userData, signInData, heroPriceList, customData, battleData, matchingForm, suspensionForm, creditScoreData, playerXp,
+        userCustomPermissions, chatBannedData, monthlyCardData, shareData, petData, battlePassData, inheritData
+    ];
+
+    public static TapDataStorage Instance => instance ??= new();
+
+    static UserManager Player => UserManager.Instance;
+    static bool IsSignedIn => Player.ObjectId.Length > 0;
+
+    /// <summary>
+    /// Nobody knows whether the player has a row of this class: the last read got no answer. What is in memory then is no
+    /// state to write.
+    /// </summary>
+    public bool HasFailed(string className) => all.First(rows => rows.Class == className).HasFailed;
+
+    /// <summary>Forgets what belongs to the player. The ranks stay: they are the same for everybody.</summary>
+    public void ClearMemoryData()
+    {
+        foreach (var rows in all) rows.Clear();
+        Player.userDataObjectId = "";
+    }
+
+    /// <summary>All that was asked to be written has been, or has failed.</summary>
+    public Task Settled() => Task.WhenAll(all.Select(rows => rows.Settled));
+
+    // ---- how the operations run
+
+    static Task<Row?> Get(HeldRows rows, string? player = null) => If(() => rows.Read(player));
+
+    /// <summary>Somebody has to be signed in, and a refusal is no answer.</summary>
+    static async Task<T?> If<T>(Func<Task<T>> question) => IsSignedIn ? await Cloud.OrNone(question) : default;
+
+    /// <summary>Makes the player's row, unless there is one.</summary>
+    static Task Init(HeldRows rows, Fields fields) => Cloud.Alone(() => rows.InLine(() => rows.Write(null, fields)));
+
+    /// <summary>Writes fields of the player's row. A missing one is made when <paramref name="first"/> says what else it has.</summary>
+    static Task Set(HeldRows rows, Fields fields, Fields? first = null) => !IsSignedIn ? Task.CompletedTask : Cloud.Alone(() => rows.InLine(() =>
+        rows is { IsWhole: true, HasFailed: true } ? throw new CloudException(Refused.NoAnswer, $"{rows.Class} was never read, so nothing is written over it") : rows.Write(fields, first)));
+
+    static async Task<Row?> Add(Change change)
+    {
+        var saved = (await Cloud.Connection.Ask(new SaveRows(change)))[0];
+        return saved == null ? null : new(saved);
+    }
+
+    static async Task<List<Row>> Find(Search search) => [.. (await Cloud.Connection.Ask(new FindRows(search))).Select(row => new Row(row))];
+
+    static async Task<Row?> Find(string className, string id) => (await Find(new Search(className).Where(Search.Id, id))).FirstOrDefault();
+}

@@ -1,0 +1,25 @@
+namespace Velmora.Client.Core;
+
+/// <summary>Friends as lists show them: who is there first, who is free before who is busy.</summary>
+static class FriendOrder
+{
+    public static int Compare(FriendRecord? a, FriendRecord? b)
+    {
+        if (a == null || b == null || a == b || a.RichPresence == null || b.RichPresence == null) return 0;
+        if (!a.Online) return b.Online ? 1 : 0;
+        if (!b.Online) return -1;
+        string? first = a.RichPresence.GetValueOrDefault("status"), second = b.RichPresence.GetValueOrDefault("status");
+        return first != null && second != null ? string.CompareOrdinal(first, second) : first != null ? 1 : second != null ? -1 : 0;
+    }
+
+    /// <summary>Merges halves. Some friends are equal to all others, which other ways of sorting don't forgive.</summary>
+    public static T[] Sort<T>(T[] items, Comparison<T> compare)
+    {
+        if (items.Length < 2) return items;
+        var (left, right) = (Sort(items[..(items.Length / 2)], compare), Sort(items[(items.Length / 2)..], compare));
+        var sorted = new T[items.Length];
+        for (int i = 0, a = 0, b = 0; i < sorted.Length; i++)
+            sorted[i] = a < left.Length && (b == right.Length || compare(left[a], right[b]) <= 0) ? left[a++] : right[b++];
+        return sorted;
+    }
+}

@@ -1,0 +1,67 @@
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// What friends see of the player, and hear at once: whether he is there, what he does, whom he invites. One write at a
+/// time, half a second apart, so that each arrives as a change of its own.
+/// </summary>
+public partial class TapFriendsAPI
+{
+    const string Latest = "opType";
+
+    static readonly TimeSpan pause = TimeSpan.FromSeconds(0.5);
+
+    readonly OrderedDictionary<string, string> richPresences = [];
+    bool isSetRichPresence;
+
+    public Task Online() => Change(new SetPresence(Online: true));
+    public Task Offline() => Change(new SetPresence(Online: false));
+
+    public async Task SetRichPresence(string key, string value)
+    {
+        if (isSetRichPresence)
+        {
+            richPresences[key] = value;
+            return;
+        }
+        while (IsSignedIn)
+        {
+            isSetRichPresence = true;
+            try
+            {
+                await SetRichPresenceAwait(key, value);
+                if (richPresences.Count == 0) return;
+                await Task.Delay(pause, DateTimeUtil.Clock);
+            }
+            catch (CloudException) { return; }                  // the rest waits for the next write
+            finally { isSetRichPresence = false; }
+            (key, value) = richPresences.GetAt(0);
+            richPresences.RemoveAt(0);
+        }
+    }
+
+    /// <summary>Writes at once, past the line; fails when that fails.</summary>
+    public Task SetRichPresenceAwait(string key, string value) => Ask(new SetPresence(Keys: new() { [key] = value, [Latest] = key }));
+
+    public Task ClearRichPresence(string key) => Change(new SetPresence(Keys: new() { [Latest] = null, [key] = null }));
+
+    public Task ClearAllRichPresence() =>
+        Change(new SetPresence(Keys: new() { ["status"] = null, [Latest] = null, ["inviteable"] = null, ["delete"] = null }));
+
+    /// <summary>Hears of friends and requests. A later call replaces the earlier one.</summary>
+    public void AddFriendStatusChangedDelegate(Action onNewRequestComing, Action<FriendRecord?, Dictionary<string, string>> onRichPresenceChanged) =>
+        Cloud.Connection.Hear<FriendNotice>(notice => _ = Cloud.Alone(async () =>
+        {
+            if (notice.Event == FriendEvent.RequestCame) onNewRequestComing();
+            if (notice.Event is FriendEvent.RequestCame or FriendEvent.RequestDeclined) return;
+            if (MenuManager.Instance is { } menu)
+            {
+                menu.needUpdateFriendList = true;
+                var refresh = UpdateFriendInfos();
+                menu.needUpdateFriendList = false;
+                await refresh;
+            }
+            if (notice.Event == FriendEvent.Presence) onRichPresenceChanged(GetFriendInfo(notice.Player), notice.RichPresence ?? []);
+        }));
+
+    public void RemoveFriendStatusChangedDelegate() => Cloud.Connection.Ignore<FriendNotice>();
+}

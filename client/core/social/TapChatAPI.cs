@@ -1,0 +1,136 @@
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// The world room and private chats. Messages only come by push; private ones are kept, with who wrote last and what is
+/// unread, until the player signs out. Without a signed-in player nothing happens here.
+/// </summary>
+public sealed class TapChatAPI
+{
+    const string WorldRoom = "comprehensiveChatRoom", World = "comprehensive";
+    const int Page = 20;
+
+    static TapChatAPI? instance;
+
+    public delegate void MessageHandler(bool isComprehensive, FriendRecord sender, string text, long time);
+    public delegate void HistoryHandler(FriendRecord sender, string text, long time, bool isFirstPage);
+    public delegate void RecordHandler(string userId, FriendRecord sender, ChatMessage message, bool isUnread);
+
+    public static TapChatAPI Instance => instance ??= new();
+
+    /// <summary>Who wrote or was written to, the latest last.</summary>
+    public readonly List<string> friendChatOrder = [];
+    public readonly Dictionary<string, List<ChatMessage>> messageRecordings = [];
+    public readonly Dictionary<string, bool> isUnreadMessages = [];
+    public readonly Dictionary<string, Conversation> conversations = [];
+    public readonly Dictionary<string, FriendRecord> userInfos = [];
+    public ChatMessage? oldestMessage;
+
+    static ChatClient? Chat => UserManager.Instance.Chat;
+
+    /// <summary>Hears new messages from now on, in place of whoever did before, and gets the private ones kept so far.</summary>
+    public Task AddListener(MessageHandler message, RecordHandler? onShowMessageRecordings = null) => With(async chat =>
+    {
+        chat.OnResumed = () => _ = TapFriendsAPI.Instance.Online();
+        chat.OnMessage = came => Cloud.Alone(() => Receive(came, message));
+        chat.OnUnread = unread => Cloud.Alone(async () =>
+        {
+            foreach (var (conversation, count) in unread)
+                foreach (var came in await chat.Messages(conversation, count))
+                    if (came.From != UserManager.Instance.ObjectId) await Receive(came, message);
+        });
+        if (onShowMessageRecordings == null) return;
+        foreach (var (userId, messages) in messageRecordings.ToArray())
+            foreach (var kept in messages.ToArray())
+                if (await Sender(kept) is { } sender) onShowMessageRecordings(userId, sender, kept, isUnreadMessages.GetValueOrDefault(userId));
+    });
+
+    public Task RemoveListener() => With(async chat =>
+    {
+        bool hears = chat.OnMessage != null;
+        (chat.OnMessage, chat.OnUnread) = (null, null);
+        friendChatOrder.Clear();
+        messageRecordings.Clear();
+        isUnreadMessages.Clear();
+        conversations.Clear();
+        userInfos.Clear();
+        if (hears) await chat.Close();
+    });
+
+    public Task JoinComprehensiveChatRoom(HistoryHandler message) => With(async chat =>
+    {
+        await chat.Open();
+        if ((await chat.FindRooms(WorldRoom)).FirstOrDefault() is not { } room)
+        {
+            conversations[World] = await chat.MakeRoom(WorldRoom);
+            return;
+        }
+        await chat.Join(room);
+        conversations[World] = room;
+        await HandOver(await chat.Messages(room, Page), message, isFirstPage: true);
+    });
+
+    /// <summary>The page before the oldest message known.</summary>
+    public Task RefreshComprehensiveChat(HistoryHandler message) => With(async chat =>
+    {
+        if (conversations.TryGetValue(World, out var room) && oldestMessage != null)
+            await HandOver(await chat.Messages(room, Page, oldestMessage), message, isFirstPage: false);
+    });
+
+    /// <param name="key">"comprehensive" for the world room, else a player's id</param>
+    public Task SendChat(string key, string content) => With(async chat =>
+    {
+        if (!conversations.TryGetValue(key, out var conversation))
+        {
+            if (key == World) return;
+            conversations[key] = conversation = await chat.MakeConversation(key, UserManager.Instance.ObjectId + "&" + key);
+        }
+        var sent = await chat.Send(conversation, content);
+        if (key != World) Keep(key, sent);
+    });
+
+    public Task OnRead(string userId) => With(async chat =>
+    {
+        if (isUnreadMessages.TryGetValue(userId, out bool isUnread) && !isUnread) return;
+        isUnreadMessages[userId] = false;
+        if (conversations.TryGetValue(userId, out var conversation)) await chat.MarkRead(conversation);
+    });
+
+    static Task With(Func<ChatClient, Task> work) => Chat is { } chat ? Cloud.Alone(() => work(chat)) : Task.CompletedTask;
+
+    async Task Receive(ChatMessage message, MessageHandler handler)
+    {
+        var chat = Chat;
+        if (await Sender(message) is not { } sender || chat == null || chat != Chat) return;
+        bool isComprehensive = message.Conversation.Name == WorldRoom;
+        if (!isComprehensive)
+        {
+            Keep(sender.User.Id, message);
+            isUnreadMessages[sender.User.Id] = true;
+            conversations[sender.User.Id] = message.Conversation;
+        }
+        handler(isComprehensive, sender, message.Text, message.Time);
+    }
+
+    void Keep(string userId, ChatMessage message)
+    {
+        friendChatOrder.Remove(userId);
+        friendChatOrder.Add(userId);
+        if (!messageRecordings.TryGetValue(userId, out var kept)) messageRecordings[userId] = kept = [];
+        kept.Add(message);
+    }
+
+    async Task HandOver(ChatMessage[] page, HistoryHandler handler, bool isFirstPage)
+    {
+        if (page.Length > 0) oldestMessage = page[0];
+        foreach (var message in page.Reverse())
+            if (await Sender(message) is { } sender) handler(sender, message.Text, message.Time, isFirstPage);
+    }
+
+    async Task<FriendRecord?> Sender(ChatMessage message)
+    {
+        if (userInfos.TryGetValue(message.From, out var known)) return known;
+        var sender = await TapFriendsAPI.Instance.SearchUserById(message.From);
+        if (sender != null) userInfos[message.From] = sender;
+        return sender;
+    }
+}

@@ -1,0 +1,98 @@
+namespace Velmora.Client.Core;
+
+/// <summary>Friends, and what they see of the player. Everything here needs somebody signed in and does nothing otherwise.</summary>
+public sealed partial class TapFriendsAPI
+{
+    const int Most = 100;
+
+    static TapFriendsAPI? instance;
+
+    public enum ReplyType { Accept, Decline, Delete }
+
+    public static TapFriendsAPI Instance => instance ??= new();
+
+    static UserManager Player => UserManager.Instance;
+    static bool IsSignedIn => Player.ObjectId.Length > 0;
+
+    static async Task<T?> Ask<T>(IRequest<T> request) => IsSignedIn ? await Cloud.Connection.Ask(request) : default;
+
+    /// <summary>Asks for a change; when it has happened, <paramref name="then"/> runs.</summary>
+    static Task Change<T>(IRequest<T> request, Func<Task>? then = null) => !IsSignedIn ? Task.CompletedTask : Cloud.Alone(async () =>
+    {
+        await Cloud.Connection.Ask(request);
+        if (then != null) await then();
+    });
+
+    // ---- lists and searches
+
+    public Task<FriendRecord[]?> QueryFriendList() => Ask(new ListFriends(0, Most));
+    public Task<FriendRecord[]?> QueryBlockList() => Ask(new ListBlocked(0, Most));
+    public Task<FriendRequest[]?> QueryFriendRequestList() => Ask(new ListFriendRequests(0, Most));
+    public Task<PlatformFriend[]?> QueryFriendsListAsync(string cursor, int size) => Ask(new ListPlatformFriends(cursor, size));
+    public Task<FriendRecord[]?> SearchUserByName(string name) => Ask(new FindPlayers(Name: name));
+    public async Task<FriendRecord?> SearchUserByShortCode(string shortId) => (await Ask(new FindPlayers(ShortId: shortId)))?.FirstOrDefault();
+    public async Task<FriendRecord?> SearchUserById(string objectId) => (await Ask(new FindPlayers(Id: objectId)))?.FirstOrDefault();
+    public FriendRecord? GetFriendInfo(string userId) => Player.friendInfos.Find(friend => friend.User.Id == userId);
+
+    // ---- the held list
+
+    public async Task InitFriendInfos()
+    {
+        if (!IsSignedIn) return;
+        await Cloud.Alone(async () =>
+        {
+            await Refresh();
+            foreach (var blocked in await QueryBlockList() ?? []) Blocked(blocked.User.Id);
+        });
+    }
+
+    /// <summary>Reads the friends anew, if a screen wants it: see <see cref="MenuManager.needUpdateFriendList"/>.</summary>
+    public async Task UpdateFriendInfos()
+    {
+        if (!IsSignedIn || MenuManager.Instance is not { needUpdateFriendList: true }) return;
+        try { await Refresh(); }
+        catch (Exception fault) { Simulation.Log.Error("UpdateFriendInfos error:" + fault.Message); }
+    }
+
+    async Task Refresh()
+    {
+        string who = Player.ObjectId;
+        if (await QueryFriendList() is not { } friends || Player.ObjectId != who) return;
+        Player.friendInfos.Clear();
+        Player.friendInfos.AddRange(FriendOrder.Sort(friends, SortLogic));
+    }
+
+    public int SortLogic(FriendRecord? a, FriendRecord? b) => FriendOrder.Compare(a, b);
+
+    // ---- friendship
+
+    /// <summary>Nobody is told when it fails.</summary>
+    public async Task AddFriend(string objectId) => await Quietly(new AskFriendship(Id: objectId));
+    public async Task AddFriendByShortCode(string shortId) => await Quietly(new AskFriendship(ShortId: shortId));
+    public Task DeleteFriend(string objectId) => Change(new EndFriendship(objectId), UpdateFriendInfos);
+
+    public Task ReplyFriendshipRequest(FriendRequest request, ReplyType type) => type switch
+    {
+        ReplyType.Accept => Change(new AnswerFriendRequest(request.Id, FriendAnswer.Accept), UpdateFriendInfos),
+        ReplyType.Decline => Change(new AnswerFriendRequest(request.Id, FriendAnswer.Decline)),
+        ReplyType.Delete => Change(new AnswerFriendRequest(request.Id, FriendAnswer.Delete)),
+        _ => Task.CompletedTask
+    };
+
+    public Task BlockFriend(string objectId) => Change(new BlockPlayer(objectId, true), () => { Blocked(objectId); return Task.CompletedTask; });
+    public Task UnblockFriend(string objectId) => Change(new BlockPlayer(objectId, false), () => { Player.friendBlockList.Remove(objectId); return Task.CompletedTask; });
+
+    /// <summary>Gives the player another name at the platform, too.</summary>
+    public Task UpdateCurrentUser(string name) => Change(new SaveUser(name, null));
+
+    static void Blocked(string id)
+    {
+        if (!Player.friendBlockList.Contains(id)) Player.friendBlockList.Add(id);
+    }
+
+    static async Task Quietly<T>(IRequest<T> request)
+    {
+        try { await Ask(request); }
+        catch (CloudException) { }
+    }
+}

@@ -1,0 +1,155 @@
+namespace Velmora.Online;
+
+/// <summary>
+/// The signed-in player's messages. Each is handed on once and in its order: what a broken connection has swallowed is
+/// asked for. Lives on the thread that made it.
+/// </summary>
+public sealed class ChatClient
+{
+    const int Page = 100;
+
+    /// <summary>What is known of a conversation: up to which number its messages were handed on.</summary>
+    sealed class Inbox(Conversation conversation, long heard)
+    {
+        public readonly Conversation Conversation = conversation;
+        public long Heard = heard, Newest = heard;
+        public bool IsAsking;
+    }
+
+    readonly Connection connection;
+    readonly Dictionary<string, Inbox> inboxes = [];
+    readonly List<ChatMessage> early = [];
+    int opening;
+    bool isOpen;
+
+    public ChatClient(Connection connection)
+    {
+        this.connection = connection;
+        var loop = SynchronizationContext.Current ?? new SynchronizationContext();
+        connection.Hear<MessageNotice>(notice => _ = Arrived(notice.Message));
+        connection.Resumed += () => loop.Post(_ => _ = Resume(), null);
+    }
+
+    /// <summary>Gets every message of others. Without it they wait.</summary>
+    public Func<ChatMessage, Task>? OnMessage { get; set; }
+
+    /// <summary>After opening: conversations with messages that the player hasn't read or heard, and how many.</summary>
+    public Func<IReadOnlyList<(Conversation Conversation, int Count)>, Task>? OnUnread { get; set; }
+
+    /// <summary>The connection was broken and stands again.</summary>
+    public Action? OnResumed { get; set; }
+
+    public async Task Open()
+    {
+        opening++;
+        try
+        {
+            isOpen = true;
+            var unread = new List<(Conversation, int)>();
+            foreach (var (conversation, last, read) in await connection.Ask(new OpenChat()))
+            {
+                var inbox = Box(conversation, read);
+                long first = Math.Max(inbox.Heard, read);
+                if (OnUnread != null && last > first) unread.Add((conversation, (int)Math.Min(last - first, Page)));
+                inbox.Heard = inbox.Newest = OnUnread != null ? Math.Max(inbox.Heard, last) : first;
+            }
+            if (unread.Count > 0) await OnUnread!(unread);
+        }
+        finally { opening--; }
+        if (opening > 0) return;
+        var waiting = early.ToArray();
+        early.Clear();
+        foreach (var message in waiting) await Arrived(message);
+    }
+
+    public async Task Close()
+    {
+        isOpen = false;
+        inboxes.Clear();
+        await connection.Ask(new CloseChat());
+    }
+
+    public Task<Conversation[]> FindRooms(string name) => connection.Ask(new FindRooms(name));
+
+    public async Task<Conversation> MakeRoom(string name)
+    {
+        var room = await connection.Ask(new MakeRoom(name));
+        await Join(room);
+        return room;
+    }
+
+    public Task<Conversation> MakeConversation(string with, string name) => connection.Ask(new MakeConversation(with, name));
+
+    public async Task Join(Conversation room)
+    {
+        var inbox = Box(room, await connection.Ask(new JoinRoom(room.Id)));
+        inbox.Heard = Math.Max(inbox.Heard, inbox.Newest);
+    }
+
+    public async Task<ChatMessage> Send(Conversation conversation, string text)
+    {
+        var message = await connection.Ask(new SendMessage(conversation.Id, text));
+        var inbox = Box(conversation, message.Number - 1);
+        if (message.Number == inbox.Heard + 1) inbox.Heard++;
+        return message;
+    }
+
+    /// <summary>The newest messages, or those before another one; the oldest first.</summary>
+    public Task<ChatMessage[]> Messages(Conversation conversation, int limit, ChatMessage? before = null) =>
+        connection.Ask(new ListMessages(conversation.Id, limit, before?.Number));
+
+    public Task MarkRead(Conversation conversation) => connection.Ask(new MarkRead(conversation.Id));
+
+    Inbox Box(Conversation conversation, long heard) =>
+        inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox : inboxes[conversation.Id] = new(conversation, heard);
+
+    async Task Arrived(ChatMessage message)
+    {
+        if (opening > 0) early.Add(message);
+        if (opening > 0 || !isOpen || OnMessage == null) return;
+        var inbox = Box(message.Conversation, message.Conversation.IsTransient ? message.Number - 1 : 0);
+        inbox.Newest = Math.Max(inbox.Newest, message.Number);
+        if (inbox.IsAsking || message.Number <= inbox.Heard) return;
+        if (message.Number > inbox.Heard + 1) await CatchUp(inbox);
+        else
+        {
+            inbox.Heard++;
+            await OnMessage(message);
+        }
+    }
+
+    async Task CatchUp(Inbox inbox)
+    {
+        inbox.IsAsking = true;
+        try
+        {
+            while (isOpen && inbox.Heard < inbox.Newest && OnMessage is { } hand)
+            {
+                var missing = await connection.Ask(new ListMessages(inbox.Conversation.Id, Page, After: inbox.Heard));
+                foreach (var message in missing)
+                {
+                    inbox.Heard = message.Number;
+                    if (message.From != connection.SignedIn?.User.Id) await hand(message);
+                }
+                if (missing.Length == 0) inbox.Heard = inbox.Newest;
+            }
+        }
+        finally { inbox.IsAsking = false; }
+    }
+
+    async Task Resume()
+    {
+        if (!isOpen) return;
+        OnResumed?.Invoke();
+        foreach (var (conversation, last, _) in await connection.Ask(new OpenChat())) Box(conversation, 0).Newest = last;
+        foreach (var inbox in inboxes.Values.ToArray())
+        {
+            if (inbox.Conversation.IsTransient)
+            {
+                inbox.Newest = await connection.Ask(new JoinRoom(inbox.Conversation.Id));
+                inbox.Heard = Math.Max(inbox.Heard, inbox.Newest - Page);       // nobody reads what a crowd said in an hour
+            }
+            await CatchUp(inbox);
+        }
+    }
+}

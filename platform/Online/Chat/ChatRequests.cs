@@ -1,0 +1,36 @@
+namespace Velmora.Online;
+
+/// <summary>Where messages go: a room open to all, or two players.</summary>
+public sealed record Conversation(string Id, string Name, bool IsTransient);
+
+/// <param name="Number">Counts a conversation's messages from 1 on, without a gap.</param>
+/// <param name="Time">Unix milliseconds.</param>
+public sealed record ChatMessage(Conversation Conversation, long Number, string From, long Time, string Text);
+
+/// <summary>How far a conversation has come, and how far the player has read it.</summary>
+public sealed record ConversationState(Conversation Conversation, long Last, long Read);
+
+/// <summary>From now on the player hears of messages. Tells of his private conversations.</summary>
+public sealed record OpenChat : IRequest<ConversationState[]>;
+public sealed record CloseChat : IRequest<bool>;
+
+public sealed record FindRooms(string Name) : IRequest<Conversation[]>;
+
+/// <summary>A room open to all. There is one of each name.</summary>
+public sealed record MakeRoom(string Name) : IChange<Conversation>;
+
+/// <summary>The conversation with another player; there is one of each pair.</summary>
+public sealed record MakeConversation(string With, string Name) : IChange<Conversation>;
+
+/// <summary>Hears a room's messages from now on. The answer is the number of its last one.</summary>
+public sealed record JoinRoom(string Conversation) : IRequest<long>;
+
+public sealed record SendMessage(string Conversation, string Text) : IChange<ChatMessage>;
+
+/// <summary>The newest messages below a number, or the first ones above another; the oldest first.</summary>
+public sealed record ListMessages(string Conversation, int Limit, long? Before = null, long? After = null) : IRequest<ChatMessage[]>;
+
+public sealed record MarkRead(string Conversation) : IChange<bool>;
+
+/// <summary>A message has come.</summary>
+public sealed record MessageNotice(ChatMessage Message);

@@ -1,0 +1,37 @@
+namespace Velmora.Online;
+
+/// <summary>A player as the signed-in one sees him.</summary>
+/// <param name="RichPresence">What he tells his friends, by key; null when he has told nothing.</param>
+public sealed record FriendRecord(User User, bool Online, Dictionary<string, string>? RichPresence);
+
+/// <summary>Somebody wants to be a friend.</summary>
+public sealed record FriendRequest(string Id, User From);
+
+/// <summary>What somebody does with a request that he got.</summary>
+public enum FriendAnswer { Accept, Decline, Delete }
+
+public sealed record ListFriends(int From, int Limit) : IRequest<FriendRecord[]>;
+public sealed record ListBlocked(int From, int Limit) : IRequest<FriendRecord[]>;
+
+/// <summary>Requests that wait for an answer.</summary>
+public sealed record ListFriendRequests(int From, int Limit) : IRequest<FriendRequest[]>;
+
+/// <summary>Any players, friends or not: by nickname, short code or id.</summary>
+public sealed record FindPlayers(string? Name = null, string? ShortId = null, string? Id = null) : IRequest<FriendRecord[]>;
+
+/// <summary>People whom the player knows at the platform.</summary>
+public sealed record ListPlatformFriends(string Cursor, int Size) : IRequest<PlatformFriend[]>;
+public sealed record PlatformFriend(string Name, string Avatar, string OpenId);
+
+public sealed record AskFriendship(string? Id = null, string? ShortId = null) : IChange<bool>;
+public sealed record AnswerFriendRequest(string Request, FriendAnswer Answer) : IChange<bool>;
+public sealed record EndFriendship(string Friend) : IChange<bool>;
+public sealed record BlockPlayer(string Player, bool IsBlocked) : IChange<bool>;
+
+/// <summary>Online, or not; and what the friends get to know. Null as a value takes a key away.</summary>
+public sealed record SetPresence(bool? Online = null, Dictionary<string, string?>? Keys = null) : IRequest<bool>;
+
+public enum FriendEvent { Added, RequestCame, RequestAccepted, RequestDeclined, Online, Offline, Presence }
+
+/// <summary>Something about a friend, or somebody who would like to be one.</summary>
+public sealed record FriendNotice(FriendEvent Event, string Player, Dictionary<string, string>? RichPresence = null);

@@ -1,0 +1,19 @@
+using System.Text.Json;
+
+namespace Velmora.Online;
+
+/// <summary>What only the server may do: named operations with parameters by name.</summary>
+public sealed record RunFunction(string Name, JsonElement Parameters) : IChange<JsonElement>;
+
+/// <summary>Whether this version of the game may go on. Asked before anybody signs in.</summary>
+public sealed record VerifyVersion(string Version, string Channel) : IRequest<CloudResult>;
+
+/// <param name="code">0: go on; otherwise <paramref name="msg"/> says why not</param>
+public readonly record struct CloudResult(int code, string msg);
+
+/// <summary>Buys in the shop that takes no money, where a server has one.</summary>
+/// <param name="Key">such as "Product1" or "MonthlyCard"</param>
+public sealed record BuyOnTrial(string Key) : IChange<string>;
+
+/// <summary>Keys of what was paid for and not handed out yet.</summary>
+public sealed record ListPaid : IRequest<string[]>;

@@ -1,0 +1,16 @@
+namespace Velmora.Online;
+
+/// <summary>Adds to the caller's statistics: "score", "win", "fail".</summary>
+public sealed record AddStatistics(Dictionary<string, double> Values) : IChange<bool>;
+
+/// <summary>The board from its top.</summary>
+public sealed record ReadBoard(int Skip, int Limit) : IRequest<RankingRow[]>;
+
+/// <summary>Only these players, ranked among themselves.</summary>
+public sealed record ReadGroup(string[] Players) : IRequest<RankingRow[]>;
+
+/// <summary>One player's place on the whole board; nothing when he has none.</summary>
+public sealed record ReadPlace(string Player) : IRequest<RankingRow[]>;
+
+/// <param name="Rank">0 is the first</param>
+public sealed record RankingRow(int Rank, User User, double Value, Dictionary<string, double> Statistics);

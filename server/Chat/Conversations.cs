@@ -1,0 +1,146 @@
+using System.Collections.Concurrent;
+using System.Text.Json;
+using Dapper;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// What players say to each other. A conversation's row is locked while a message gets its number, so all members have the
+/// same messages in the same order; stored first, told afterwards.
+/// </summary>
+sealed class Conversations(Database database, Records records, Players players, Ids ids)
+{
+    const string Talk = "_Conversation", Member = "_Member", Message = "_Message";
+    const int LongestText = 1000, Most = 100, KeptInRooms = 1000;
+
+    readonly ConcurrentDictionary<string, ConcurrentDictionary<string, bool>> rooms = [];
+    readonly ConcurrentDictionary<string, bool> listening = [];
+
+    sealed record Numbered(string Id, long Revision, string Data);
+
+    public void Open(Desk desk)
+    {
+        players.Gone += Close;
+        desk.Answers<OpenChat, ConversationState[]>(async (who, _) =>
+        {
+            listening[who] = true;
+            var rows = await database.Read(c => c.QueryAsync<Numbered>("""
+                select talk.id, talk.revision, member.data from record member join record talk on talk.class = '_Conversation' and talk.id = member.data->>'conversation'
+                where member.class = '_Member' and member.owner = @who
+                """, new { who }));
+            return [.. rows.Select(row =>
+            {
+                var member = Read(row.Data);
+                return new ConversationState(new(row.Id, member["name"].GetString()!, false), row.Revision - 1, member["read"].GetInt64());
+            })];
+        });
+        desk.Answers<CloseChat, bool>((who, _) =>
+        {
+            Close(who);
+            return Task.FromResult(true);
+        });
+        desk.Answers<FindRooms, Conversation[]>(async (_, find) =>
+            await database.Read(c => c.QueryFirstOrDefaultAsync<string>("select id from record where class = '_Conversation' and owner = @owner", new { owner = Room(find.Name) }))
+                is { } id ? [new(id, find.Name, true)] : []);
+        desk.Changes<MakeRoom, Conversation>((_, make, work) => Make(work, Room(make.Name), make.Name, isTransient: true));
+        desk.Changes<MakeConversation, Conversation>(async (who, make, work) =>
+        {
+            var pair = (string[])[who, make.With];
+            Array.Sort(pair, string.CompareOrdinal);
+            var talk = await Make(work, string.Join('&', pair), make.Name, isTransient: false);
+            foreach (var player in pair) await SetRead(work, talk, player, null);
+            return talk;
+        });
+        desk.Answers<JoinRoom, long>(async (who, join) =>
+        {
+            rooms.GetOrAdd(join.Conversation, _ => [])[who] = true;
+            return await database.Read(c => c.QueryFirstOrDefaultAsync<long?>("select revision from record where class = '_Conversation' and id = @Conversation", join)) - 1
+                ?? throw NotHere();
+        });
+        desk.Changes<SendMessage, ChatMessage>(Send);
+        desk.Answers<ListMessages, ChatMessage[]>(List);
+        desk.Changes<MarkRead, bool>(async (who, mark, work) =>
+        {
+            if (await work.First<long?>("select revision from record where class = '_Conversation' and id = @Conversation", mark) is not { } next) return false;
+            await SetRead(work, new(mark.Conversation, "", false), who, next - 1);
+            return true;
+        });
+    }
+
+    void Close(string who)
+    {
+        listening.TryRemove(who, out _);
+        foreach (var room in rooms.Values) room.TryRemove(who, out _);
+    }
+
+    /// <summary>A conversation's revision is the number of its next message.</summary>
+    async Task<Conversation> Make(Work work, string key, string name, bool isTransient)
+    {
+        var fields = new Fields { ["name"] = name, ["isTransient"] = isTransient };
+        var row = await records.Insert(work, Talk, ids.Next(), key, fields, isOnly: true)
+            ?? (await work.First<Stored>("select id, owner, created, updated, data from record where class = '_Conversation' and owner = @key", new { key }))!;
+        return new(row.Id, row.Fields["name"].GetString()!, isTransient);
+    }
+
+    /// <summary>Notes how far a member has read; null only makes him one.</summary>
+    async Task SetRead(Work work, Conversation talk, string player, long? number)
+    {
+        string id = talk.Id + ":" + player;
+        if (number == null)
+            await records.Insert(work, Member, id, player, new Fields { ["conversation"] = talk.Id, ["name"] = talk.Name, ["read"] = 0 }, isOnly: false);
+        else if (await records.Lock(work, Member, id, player) is { } member)
+            await records.Write(work, Member, member, new Fields { ["read"] = number });
+    }
+
+    async Task<ChatMessage> Send(string who, SendMessage send, Work work)
+    {
+        if (send.Text.Length > LongestText) throw new CloudException(Refused.TooLarge, "a message is shorter");
+        var talk = await work.First<Numbered>("update record set revision = revision + 1 where class = '_Conversation' and id = @Conversation returning id, revision, data", send)
+            ?? throw NotHere();
+        var known = Read(talk.Data);
+        bool isTransient = known["isTransient"].GetBoolean();
+        string[] members = isTransient ? [] : await work.All<string>("select owner from record where class = '_Member' and id > @from and id < @to",
+            new { from = talk.Id + ":", to = talk.Id + ";" });
+        if (!isTransient && !members.Contains(who)) throw NotHere();
+        long number = talk.Revision - 1;
+        var conversation = new Conversation(talk.Id, known["name"].GetString()!, isTransient);
+        var row = (await records.Insert(work, Message, Name(talk.Id, number), talk.Id, new Fields { ["from"] = who, ["text"] = send.Text }, isOnly: false))!;
+        var message = new ChatMessage(conversation, number, who, row.Created, send.Text);
+        if (!isTransient) await SetRead(work, conversation, who, number);
+        else if (number % 100 == 0)
+            await work.Execute("delete from record where class = '_Message' and id > @from and id < @to", new { from = talk.Id + "-", to = Name(talk.Id, number - KeptInRooms) });
+        work.AfterCommit(() =>
+        {
+            foreach (var player in isTransient ? rooms.GetValueOrDefault(talk.Id)?.Keys ?? [] : members)
+                if (player != who && listening.ContainsKey(player)) players.Tell(player, new MessageNotice(message));
+        });
+        return message;
+    }
+
+    async Task<ChatMessage[]> List(string who, ListMessages list)
+    {
+        bool isForward = list.After != null;
+        return await database.Read(async connection =>
+        {
+            var talk = await connection.QueryFirstOrDefaultAsync<Numbered>("""
+                select id, revision, data from record where class = '_Conversation' and id = @Conversation
+                    and (owner like 'room:%' or exists (select 1 from record m where m.class = '_Member' and m.id = @member))
+                """, new { list.Conversation, member = list.Conversation + ":" + who }) ?? throw NotHere();
+            var known = Read(talk.Data);
+            var conversation = new Conversation(talk.Id, known["name"].GetString()!, known["isTransient"].GetBoolean());
+            var rows = await connection.QueryAsync<Stored>($"""
+                select id, owner, created, updated, data from record where class = '_Message' and id > @from and id < @to
+                order by id {(isForward ? "" : "desc")} limit @limit
+                """, new { from = Name(talk.Id, list.After ?? 0), to = Name(talk.Id, list.Before ?? long.MaxValue), limit = Math.Clamp(list.Limit, 0, Most) });
+            var messages = rows.Select(row => new ChatMessage(conversation, Convert.ToInt64(row.Id[^16..], 16), row.Fields["from"].GetString()!, row.Created, row.Fields["text"].GetString()!));
+            return (isForward ? messages : messages.Reverse()).ToArray();
+        });
+    }
+
+    /// <summary>A message's id says where it belongs: reading a page is reading a piece of the index.</summary>
+    static string Name(string conversation, long number) => $"{conversation}-{number:x16}";
+
+    static string Room(string name) => "room:" + name;
+    static CloudException NotHere() => new(Refused.NotFound, "there is no such conversation for this player");
+    static Dictionary<string, JsonElement> Read(string data) => JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(data, CloudJson.Options)!;
+}

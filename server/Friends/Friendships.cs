@@ -1,0 +1,108 @@
+using Dapper;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// Friends, requests and blocked players. Each link is a row of who has it: a friendship two, one from each side.
+/// </summary>
+sealed class Friendships(Database database, Records records, Players players, Presences presences, Func<string, IPlatform?> platforms)
+{
+    const string Friend = "_Friend", Wish = "_FriendRequest", Block = "_Block";
+    const int Most = 100;
+
+    public void Open(Desk desk)
+    {
+        desk.Answers<ListFriends, FriendRecord[]>((who, list) => Linked(Friend, who, list.From, list.Limit));
+        desk.Answers<ListBlocked, FriendRecord[]>((who, list) => Linked(Block, who, list.From, list.Limit));
+        desk.Answers<ListFriendRequests, FriendRequest[]>(async (who, list) =>
+            [.. (await Linked(Wish, who, list.From, list.Limit)).Select(from => new FriendRequest(Id(who, from.User.Id), from.User))]);
+        desk.Answers<FindPlayers, FriendRecord[]>((_, find) => (find.Id, find.ShortId, find.Name) switch
+        {
+            ({ } id, _, _) => Users("id = @value", new { value = id, Most }),
+            (_, { } code, _) => Users("data->>'shortId' = @value", new { value = code, Most }),
+            (_, _, { } name) => Users("data->>'nickname' = @value", new { value = name, Most }),
+            _ => Task.FromResult(Array.Empty<FriendRecord>())
+        });
+        desk.Answers<ListPlatformFriends, PlatformFriend[]>((_, _) => platforms("") == null
+            ? throw new CloudException(Refused.NotAvailable, "the platform's friends are not available here") : Task.FromResult(Array.Empty<PlatformFriend>()));
+
+        desk.Changes<AskFriendship, bool>(async (who, ask, work) =>
+        {
+            string other = ask.Id ?? await work.First<string>("select id from record where class = '_User' and data->>'shortId' = @ShortId", new { ask.ShortId })
+                ?? throw new CloudException(Refused.NotFound, "there is no such player");
+            if (other == who || await Has(work, Friend, who, other)) return false;
+            if (!await Exists(work, other)) throw new CloudException(Refused.NotFound, "there is no such player");
+            if (await Has(work, Block, other, who)) return false;
+            if (!await Link(work, Wish, other, who)) return false;                   // he has asked before
+            work.AfterCommit(() => players.Tell(other, new FriendNotice(FriendEvent.RequestCame, who)));
+            return true;
+        });
+        desk.Changes<AnswerFriendRequest, bool>(async (who, answer, work) =>
+        {
+            string from = answer.Request[(answer.Request.IndexOf(':') + 1)..];
+            if (answer.Request != Id(who, from) || !await Unlink(work, Wish, who, from)) return false;
+            if (answer.Answer == FriendAnswer.Delete) return true;
+            bool isAccepted = answer.Answer == FriendAnswer.Accept;
+            if (isAccepted)
+            {
+                await Link(work, Friend, who, from);
+                await Link(work, Friend, from, who);
+                await Unlink(work, Wish, from, who);                                 // they asked each other
+            }
+            work.AfterCommit(() =>
+            {
+                players.Tell(from, new FriendNotice(isAccepted ? FriendEvent.RequestAccepted : FriendEvent.RequestDeclined, who));
+                if (isAccepted) players.Tell(who, new FriendNotice(FriendEvent.Added, from));
+            });
+            return true;
+        });
+        desk.Changes<EndFriendship, bool>(async (who, end, work) =>
+            await Unlink(work, Friend, who, end.Friend) | await Unlink(work, Friend, end.Friend, who));
+        desk.Changes<BlockPlayer, bool>((who, block, work) =>
+            block.IsBlocked ? Link(work, Block, who, block.Player) : Unlink(work, Block, who, block.Player));
+
+        desk.Answers<SetPresence, bool>(async (who, change) =>
+        {
+            await Tell(who, presences.Set(who, change));
+            return true;
+        });
+        players.Gone += who => _ = Tell(who, presences.Set(who, new(Online: false)));
+    }
+
+    async Task Tell(string who, List<FriendNotice> news)
+    {
+        if (news.Count == 0) return;
+        foreach (var friend in await database.Read(c => c.QueryAsync<string>("select data->>'other' from record where class = '_Friend' and owner = @who", new { who })))
+            foreach (var notice in news) players.Tell(friend, notice);
+    }
+
+    Task<FriendRecord[]> Linked(string kind, string who, int from, int limit) => Users("""
+        id in (select data->>'other' from record where class = @kind and owner = @who order by created, id limit @limit offset @from)
+        """, new { kind, who, from = Math.Max(from, 0), limit = Math.Clamp(limit, 0, Most), Most });
+
+    Task<FriendRecord[]> Users(string which, object values) => database.Read(async connection =>
+    {
+        var rows = await connection.QueryAsync<Stored>($"select id, owner, created, updated, data from record where class = '_User' and {which} limit @Most", values);
+        return rows.Select(row =>
+        {
+            var (isOnline, keys) = presences.Of(row.Id);
+            return new FriendRecord(Accounts.AsUser(row), isOnline, keys);
+        }).ToArray();
+    });
+
+    static string Id(string who, string other) => who + ":" + other;
+
+    async Task<bool> Link(Work work, string kind, string who, string other) =>
+        await records.Insert(work, kind, Id(who, other), who, new() { ["other"] = CloudJson.Write(other) }, isOnly: false) != null;
+
+    static async Task<bool> Unlink(Work work, string kind, string who, string other) =>
+        await work.Execute("delete from record where class = @kind and id = @id", new { kind, id = Id(who, other) }) > 0;
+
+    static async Task<bool> Has(Work work, string kind, string who, string other) =>
+        await work.First<int>("select count(*) from record where class = @kind and id = @id", new { kind, id = Id(who, other) }) > 0;
+
+    static Task<bool> Exists(Work work, string player) => Has(work, "_User", player);
+
+    static async Task<bool> Has(Work work, string kind, string id) =>
+        await work.First<int>("select count(*) from record where class = @kind and id = @id", new { kind, id }) > 0;
+}

@@ -1,0 +1,44 @@
+using Dapper;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// What was paid for and not yet handed out. Whoever takes the money leaves a receipt; each serves once. What clients write
+/// about their orders proves nothing.
+/// </summary>
+sealed class Receipts(Database database, Records records, Ids ids, bool isTrial)
+{
+    const string Receipt = "_Receipt";
+
+    public const string MonthlyCard = "MonthlyCard";
+
+    public void Open(Desk desk)
+    {
+        desk.Changes<BuyOnTrial, string>(async (who, buy, work) =>
+        {
+            if (!isTrial) throw new CloudException(Refused.NotAvailable, "buying is not available here");
+            string transaction = "trial-" + ids.Next();
+            await Leave(work, who, buy.Key, transaction);
+            return transaction;
+        });
+        desk.Answers<ListPaid, string[]>((who, _) => database.Read(async c =>
+            (await c.QueryAsync<string>("select data->>'key' from record where class = '_Receipt' and owner = @who order by created, id", new { who })).ToArray()));
+        records.Checks["MonthlyCardForm"] = async (work, owner, before, after) =>
+        {
+            if (End(after) > End(before) && !await Use(work, owner, MonthlyCard)) throw new CloudException(Refused.Forbidden, "nobody has paid for this card");
+        };
+    }
+
+    /// <summary>For the payment side: a payment that it reports twice counts once.</summary>
+    public async Task<bool> Leave(Work work, string account, string key, string transaction) =>
+        await records.Insert(work, Receipt, transaction, account, new Fields { ["key"] = key }, isOnly: false) != null;
+
+    /// <summary>Call it with the account's row held, so that nobody else takes the same one.</summary>
+    public static async Task<bool> Use(Work work, string account, string key) => await work.Execute("""
+        delete from record where class = '_Receipt' and id =
+            (select id from record where class = '_Receipt' and owner = @account and data->>'key' = @key order by created, id limit 1)
+        """, new { account, key }) > 0;
+
+    static DateTime End(Dictionary<string, System.Text.Json.JsonElement> card) =>
+        card.TryGetValue("endTime", out var end) ? CloudJson.Read<DateTime?>(end) ?? default : default;
+}

@@ -1,0 +1,48 @@
+using Dapper;
+
+namespace Velmora.Server;
+
+/// <summary>The ladder's board: players by what their matches have added to their score.</summary>
+sealed class Leaderboard(Database database, Records records)
+{
+    const int Most = 200;
+
+    static readonly string[] statistics = ["score", "win", "fail"];
+
+    public void Open(Desk desk)
+    {
+        desk.Changes<AddStatistics, bool>(async (who, add, work) =>
+        {
+            var row = (await records.Lock(work, "_User", who, who))!;
+            var before = new Row(row.In("_User"));
+            var values = new Fields();
+            foreach (var (name, value) in add.Values)
+                values[name] = statistics.Contains(name) && double.IsFinite(value) ? before.Float(name) + value : throw new CloudException(Refused.BadRequest, "the board has no " + name);
+            await records.Write(work, "_User", row, values);
+            return true;
+        });
+        desk.Answers<ReadBoard, RankingRow[]>((_, read) =>
+            Rows("true", new { skip = Math.Max(read.Skip, 0), limit = Math.Clamp(read.Limit, 0, Most) }, Math.Max(read.Skip, 0)));
+        desk.Answers<ReadGroup, RankingRow[]>((_, read) => Rows("id in @Players", new { Players = read.Players.Take(Most), skip = 0, limit = Most }));
+        desk.Answers<ReadPlace, RankingRow[]>(async (_, read) =>
+        {
+            int above = await database.Read(c => c.ExecuteScalarAsync<int>("""
+                select count(*) from record r join record me on me.class = '_User' and me.id = @Player
+                where r.score is not null and (r.score > me.score or (r.score = me.score and r.id < me.id))
+                """, read));
+            return await Rows("id = @Player", new { read.Player, skip = 0, limit = 1 }, above);
+        });
+    }
+
+    Task<RankingRow[]> Rows(string which, object values, int first = 0) => database.Read(async connection =>
+    {
+        var rows = await connection.QueryAsync<Stored>($"""
+            select id, owner, created, updated, data from record where score is not null and {which} order by score desc, id limit @limit offset @skip
+            """, values);
+        return rows.Select((stored, i) =>
+        {
+            var row = new Row(stored.In("_User"));
+            return new RankingRow(first + i, Accounts.AsUser(stored), row.Float("score"), new() { ["win"] = row.Float("win"), ["fail"] = row.Float("fail") });
+        }).ToArray();
+    });
+}

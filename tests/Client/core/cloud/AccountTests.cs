@@ -1,0 +1,127 @@
+namespace Velmora.Client.Tests.Core;
+
+public sealed class AccountTests
+{
+    static TapDataStorage Store => TapDataStorage.Instance;
+    static UserManager Player => UserManager.Instance;
+
+    [Theory]
+    [InlineData(false)]
+    [InlineData(true)]
+    public void Two_accounts_on_one_device_keep_what_is_theirs(bool isBadRoad) => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        string first = Player.ObjectId;
+        Assert.NotNull(await Store.InitUserData());
+        var coins = Enumerable.Range(0, 5).Select(_ => Store.UpdateCoin(200)).ToArray();
+        Assert.All(await Task.WhenAll(coins), Assert.True);
+        Player.unlockHero["小胖"] = true;
+        Player.inheritInfos.Add(new() { id = 7, level = 3 });
+        Assert.True(await Store.UpdateCoin(-888));
+        _ = Store.UpdateUnLockHero(Player.unlockHero);
+        _ = Store.UpdateInheritData([new() { name = "传承页1", ids = [7, 0, 0, 0, 0, 0, 0, 0, 0] }], Player.inheritInfos);
+        _ = Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
+        _ = Store.SetCustomData(customLayout: new() { ["stick"] = "1,2" });
+        await device.SignIn.Out();
+        Assert.Equal(("", ""), (Player.ObjectId, Player.userDataObjectId));
+
+        await device.SignIn.Anew(isTestUser: true);
+        Assert.NotEqual(first, Player.ObjectId);
+        Assert.Empty(Player.unlockHero);
+        Assert.Null(await Store.GetUserData());
+        await Store.InitUserData();
+        await Store.SetReceivedRewardIds("&1");
+        await Store.UpdateInheritData([], Player.inheritInfos);
+        await Store.UpdateChestData();
+
+        var rows = await device.Server.Sql<(string Class, string Owner, string Data)>("select class, owner, data from record where class like '%Form' and owner <> '' order by class, created");
+        Assert.Equal(["CustomForm", "InheritForm", "InheritForm", "UserForm", "UserForm"], rows.Select(r => r.Class));
+        Assert.Equal([first, first, Player.ObjectId, first, Player.ObjectId], rows.Select(r => r.Owner));
+        Assert.Contains("\"coin\":112,", rows[3].Data);
+        Assert.Contains("\"unlockHero\":{\"小胖\":true}", rows[3].Data);
+        Assert.Contains("\"receivedRewardIds\":\"\"", rows[3].Data);
+        Assert.Contains("\"infos\":[{\"id\":7,\"level\":3,\"debris\":0}]", rows[1].Data);
+        Assert.Contains("4204", rows[0].Data);
+        Assert.Contains("stick", rows[0].Data);
+        Assert.Contains("\"coin\":100000,", rows[4].Data);
+        Assert.Contains("\"infos\":[]", rows[2].Data);
+
+        await device.SignIn.Out();
+        await device.Server.Restart();
+        Assert.True(await device.SignIn.Resume());
+        Assert.Equal(100000, (await Store.GetUserData())!.Int("coin"));
+    }, isBadRoad);
+
+    [Fact]
+    public void Rows_are_asked_for_once_and_forgotten_with_the_account() => Device.Run(async device =>
+    {
+        int calls = 0;
+        Task Count(Func<Task> ask) { int before = device.Asked; return Then(); async Task Then() { await ask(); calls = device.Asked - before; } }
+
+        await Count(async () =>
+        {
+            Assert.Null(await Store.GetCustomData());
+            Assert.False(await Store.UpdateCoin(5));
+            Assert.Equal(0, await Store.GetTotalField("x"));
+            await Store.SetBattleData(1, new() { ["win"] = 1 });
+            await Store.GetUserData(onCompleted: (isRead, row) => Assert.Equal((false, null), (isRead, row)));
+        });
+        Assert.Equal(0, calls);
+
+        await device.SignIn.Anew();
+        await Count(async () => { await Store.GetCustomData(); await Store.GetCustomData(); });
+        Assert.Equal(2, calls);
+        await Count(async () => { await Store.GetBattleData("nobody"); await Store.GetBattleData("nobody"); });
+        Assert.Equal(1, calls);
+        await Store.SetBattleData(9, new() { ["win"] = 1 });
+        Assert.Null(await Store.GetBattleData(Player.ObjectId));
+        Store.SaveMemoryBattleData(Player.ObjectId, null);
+        await Store.InitBattleData(3, new() { ["win"] = 1 });
+        await Store.SetBattleData(9);
+        await Count(async () => Assert.Equal(3, (await Store.GetBattleData(Player.ObjectId))!.Int("totalField")));
+        Assert.Equal(0, calls);
+        await Store.GetQualifyingConfigData();
+        await Store.GetHeroPriceList();
+        Store.ClearMemoryData();
+        await Count(async () => { await Store.GetHeroPriceList(); await Store.GetQualifyingConfigData(); await Store.GetBattleData(Player.ObjectId); });
+        Assert.Equal(2, calls);
+    });
+
+    [Fact]
+    public void A_failed_read_is_no_empty_account() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        await Store.InitInheritData([], [new() { id = 5, level = 9 }]);
+        Store.ClearMemoryData();
+        device.IsCutOff = true;
+        Assert.Null(await Store.GetInheritData());
+        Assert.True(Store.HasFailed("InheritForm"));
+        Assert.False(await Store.UpdateCoin(100));
+        bool isInside = true;
+        (bool, bool)? called = null;
+        var read = Store.GetUserData(onCompleted: (isRead, _) => called = (isRead, isInside));
+        isInside = false;
+        await read;
+        Assert.Equal((false, false), called);
+        device.IsCutOff = false;
+
+        await Store.UpdateInheritData([], []);                      // what is in memory came from nowhere
+        await Store.InitInheritData([], []);
+        Assert.Equal(9, (await Store.GetInheritData())!.As<List<InheritInfo>>("infos")!.Single().level);
+        Assert.False(Store.HasFailed("InheritForm"));
+    });
+
+    [Fact]
+    public void An_answer_after_signing_out_belongs_to_nobody() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        await Store.InitPetData();
+        Store.ClearMemoryData();
+        var late = Store.GetPetData();
+        Store.ClearMemoryData();
+        Assert.NotNull(await late);
+        int before = device.Asked;
+        await Store.GetPetData();
+        Assert.Equal(1, device.Asked - before);
+    });
+}

@@ -1,0 +1,59 @@
+using Velmora.Server.Tests;
+
+namespace Velmora.Client.Tests.Core;
+
+/// <summary>A client without a window at a server of its own. Time passes while something is awaited.</summary>
+sealed class Device : IAsyncDisposable
+{
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
+
+    public required TestServer Server { get; init; }
+    public SignIn SignIn { get; private init; } = null!;
+
+    /// <summary>Requests that have set out.</summary>
+    public int Asked;
+
+    /// <summary>The next requests get no answer.</summary>
+    public bool IsCutOff;
+
+    public static void Run(Func<Device, Task> play, bool isBadRoad = false) => MainLoop.Run(async () =>
+    {
+        await using var device = await Start(isBadRoad);
+        await play(device);
+    });
+
+    static async Task<Device> Start(bool isBadRoad)
+    {
+        var folder = Directory.CreateTempSubdirectory("velmora");
+        var device = new Device { Server = await TestServer.Start(), SignIn = new(new Secrets(Path.Combine(folder.FullName, "secrets.json"))) };
+        folder.Delete(true);
+        Cloud.Connection = new Connection(device.Server.Address)
+        {
+            RepeatAfter = TimeSpan.FromSeconds(isBadRoad ? .05 : 2), Patience = TimeSpan.FromSeconds(isBadRoad ? 8 : .2),
+            Road = (_, send) => device.Travel(send, isBadRoad)
+        };
+        return device;
+    }
+
+    async Task<Answer> Travel(Func<Task<Answer>> send, bool isBad)
+    {
+        int number = Interlocked.Increment(ref Asked);
+        if (IsCutOff) throw new IOException("there is no way");
+        if (!isBad || number % 3 != 0) return await send();
+        switch (number / 3 % 3)
+        {
+            case 0: throw new IOException("the request is lost");
+            case 1: await send(); throw new IOException("the answer is lost");
+            default: return (await Task.WhenAll(send(), send()))[0];
+        }
+    }
+
+    public async ValueTask DisposeAsync()
+    {
+        IsCutOff = false;
+        await SignIn.Out();
+        await Cloud.Connection.DisposeAsync();
+        await Server.DisposeAsync();
+        folder.Delete(true);
+    }
+}
