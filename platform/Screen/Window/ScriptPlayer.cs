@@ -97,7 +97,7 @@ public sealed class ScriptPlayer
             case "up": Lift(stage, Id(rest[0])); break;
             case "wheel": stage.Wheel(Number(rest[0])); break;
             case "key":
-                var key = Enum.Parse<Key>(rest[0], true);
+                var key = Enum.Parse<Key>(char.IsDigit(rest[0][0]) ? "D" + rest[0] : rest[0], true);
                 app.Keys.Down(key);
                 keys.Add((key, time + (rest.Length > 1 ? Number(rest[1]) : .001f)));
                 break;
