@@ -17,8 +17,9 @@ public sealed class VelmoraServer : IAsyncDisposable
 
     readonly WebApplication web;
     readonly Database database;
+    readonly Relays relays;
 
-    VelmoraServer(WebApplication web, Database database) => (this.web, this.database) = (web, database);
+    VelmoraServer(WebApplication web, Database database, Relays relays) => (this.web, this.database, this.relays) = (web, database, relays);
 
     /// <summary>Where this machine's players find it.</summary>
     public Uri Address { get; private set; } = null!;
@@ -56,11 +57,13 @@ public sealed class VelmoraServer : IAsyncDisposable
         new Leaderboard(database, records).Open(desk);
         new Receipts(database, records, ids, options.HasStandIns).Open(desk);
         new Functions(records, ids, options.Clock, edition).Open(desk);
+        var relays = new Relays(options.Port, options.Clock, options.Log);
+        new Matches(database, records, ids, options.Clock, relays, machine: ids.Next()).Open(desk);
         if (options.HasStandIns) new GiftCodes(database, records, edition, options.Clock).Open(web);
 
         await Task.WhenAll(tables, web.StartAsync());
         var address = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First();
-        return new(web, database) { Address = new($"http://127.0.0.1:{new Uri(address.Replace("0.0.0.0", "127.0.0.1")).Port}") };
+        return new(web, database, relays) { Address = new($"http://127.0.0.1:{new Uri(address.Replace("0.0.0.0", "127.0.0.1")).Port}") };
     }
 
     public async ValueTask DisposeAsync()
@@ -68,6 +71,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         // Not on the caller's thread: the players' connections may need it to close.
         await Task.Run(() => web.StopAsync(new CancellationTokenSource(TimeSpan.FromSeconds(1)).Token));
         await web.DisposeAsync();
+        relays.Dispose();
         await database.DisposeAsync();
     }
 }

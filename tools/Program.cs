@@ -41,6 +41,8 @@ static class Program
                           [--drill TICKS] [--clients N --delay MS --jitter MS --loss PERCENT]
                           [--record FILE] [--replay FILE] [--dump FILE]
                                      runs a match without a window, as fast as it can
+            velmora match --clients N --server ADDRESS [--seed N] [--mode NAME] [--minutes M] [--record FILE]
+                                     the same on a server, in real time
             velmora match --lobby matching|ladder|clone|tutorial [--delay MS --jitter MS --loss PERCENT]
                                      runs a lobby by a script until play begins; one of the clients is started anew on the way
             velmora balance [--matches N] [--seed N]

@@ -16,7 +16,9 @@ static class MatchCommand
         var mode = Mode(options.Text("mode"));
         int[]? heroes = Heroes(options.Text("heroes"));
         string? lobby = options.Text("lobby"), record = options.Text("record"), replay = options.Text("replay"), dump = options.Text("dump");
+        var server = Server(options.Text("server"));
         options.End();
+        if (server != null && clients == 0) throw new UsageException("--server needs --clients, too");
         if (replay != null && !File.Exists(replay)) throw new UsageException($"there is no file {replay}");
 
         var content = Content.Load();
@@ -32,6 +34,7 @@ static class MatchCommand
         {
             var crowd = MatchPlan.OfClients(content, seed, clients, Math.Max(bots, clients), mode);
             var players = Enumerable.Range(0, clients).Select(i => new RandomPlayer(seed * 100 + i, crowd.Records[i]!));
+            if (server != null) return new ServerMatch(content, crowd, [.. players], server).Run(ticks, record, Console.Out);
             return new ClientMatch(content, crowd, [.. players], seed, road).Run(ticks, record, Console.Out);
         }
 
@@ -59,6 +62,11 @@ static class MatchCommand
             throw new UsageException($"{path} can't be played: {fault.Message}");
         }
     }
+
+    static Uri? Server(string? address) =>
+        address == null ? null
+        : Uri.TryCreate(address.Contains("://") ? address : "http://" + address, UriKind.Absolute, out var server) ? server
+        : throw new UsageException($"{address} is no address; write it as 127.0.0.1:27015");
 
     static MatchModeType Mode(string? name) =>
         name == null ? MatchModeType.CreateRoom

@@ -5,7 +5,8 @@ namespace Velmora.Simulation;
 /// a later input is dropped, a later command or record moves to the next open tick. It keeps all closed ticks, so
 /// that whoever comes late catches up.
 /// </summary>
-public sealed class Relay(GameRules rules, int absentAfter = 60)
+/// <param name="log">The ticks so far, when the match has begun elsewhere.</param>
+public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = null)
 {
     const int Ahead = 128;   // inputs may come so many ticks early
 
@@ -20,7 +21,7 @@ public sealed class Relay(GameRules rules, int absentAfter = 60)
     readonly Seat[] seats = [.. Enumerable.Range(0, Frame.MaxPlayers).Select(_ => new Seat())];
     readonly TickInput tick = new();
 
-    public TickLog Log { get; } = new(rules);
+    public TickLog Log { get; } = log ?? new(rules);
 
     /// <summary>The number of the tick that is closed next.</summary>
     public int Open => Log.Count + 1;
@@ -35,6 +36,13 @@ public sealed class Relay(GameRules rules, int absentAfter = 60)
     public void Command(int slot, IWire command) => seats[slot].Commands.Enqueue(command);
 
     public void Record(int slot, IWire record) => seats[slot].Records.Enqueue(record);
+
+    /// <summary>Drops what waits for its tick: a player who comes back sends it again.</summary>
+    public void Forget(int slot)
+    {
+        seats[slot].Commands.Clear();
+        seats[slot].Records.Clear();
+    }
 
     /// <summary>How many ticks too early (or late, below 0) a slot's last input came: the client keeps its lead by it.</summary>
     public int Margin(int slot) => seats[slot].Margin;

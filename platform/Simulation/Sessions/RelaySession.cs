@@ -6,10 +6,17 @@ public interface IRelayLink
     /// <summary>Lets time pass: packets travel.</summary>
     void Update(double seconds);
 
+    /// <summary>The number of the closed tick that comes next. It falls back to 1 when the match has to be run again.</summary>
+    int Next { get; }
+
     /// <summary>Turns the tick before into the next closed one, or answers false when none has come yet.</summary>
     bool Receive(TickInput tick);
 
+    /// <summary>Inputs wait for <see cref="Flush"/>.</summary>
     void SendInput(int slot, int tick, UInt128 input);
+
+    void Flush();
+
     void SendCommand(int slot, IWire command);
     void SendRecord(int slot, IWire record);
 
@@ -17,6 +24,9 @@ public interface IRelayLink
     int Margin { get; }
 
     int Ping { get; }
+
+    /// <summary>All closed ticks that have come.</summary>
+    TickLog Log { get; }
 }
 
 /// <summary>
@@ -26,6 +36,7 @@ public interface IRelayLink
 public sealed class RelaySession(MatchSetup setup, IRelayLink link, params int[] localSlots) : Session(setup, localSlots)
 {
     const int SafeMargin = 2, MostAhead = 60;
+    const int MostAtOnce = 250;   // whoever comes late catches up in steps, so that his window stays alive
 
     readonly Frame ahead = setup.NewFrame(localSlots);
     readonly TickInput closed = new(), guess = new();
@@ -43,8 +54,9 @@ public sealed class RelaySession(MatchSetup setup, IRelayLink link, params int[]
     protected override void Advance(double seconds)
     {
         link.Update(seconds);
+        if (link.Next <= Verified.Tick) StartAgain();
         int before = Verified.Tick;
-        while (link.Receive(closed)) RunVerified(closed);
+        while (Verified.Tick < before + MostAtOnce && link.Receive(closed)) RunVerified(closed);
         bool changed = Verified.Tick != before;
 
         // The lead follows the road to the relay: a little faster when inputs come late, a little slower when early.
@@ -52,12 +64,21 @@ public sealed class RelaySession(MatchSetup setup, IRelayLink link, params int[]
         int target = Math.Clamp(present + clock.Take(seconds * speed), Verified.Tick, Verified.Tick + MostAhead);
         if (LocalSlots.Count == 0) target = Verified.Tick;
         for (int tick = Math.Max(present, Verified.Tick) + 1; tick <= target; tick++) Send(tick);
+        link.Flush();
         if (changed || present < Verified.Tick)
         {
             if (target > Verified.Tick) ahead.CopyFrom(Verified);
             present = Verified.Tick;
         }
         for (; present < target; present++) Predict(present + 1);
+    }
+
+    void StartAgain()
+    {
+        using var first = Setup.FirstFrame();
+        Verified.CopyFrom(first);
+        present = 0;
+        closed.Clear();
     }
 
     void Send(int tick)
@@ -83,6 +104,7 @@ public sealed class RelaySession(MatchSetup setup, IRelayLink link, params int[]
     public override void Dispose()
     {
         ahead.Dispose();
+        (link as IDisposable)?.Dispose();
         base.Dispose();
     }
 }

@@ -46,12 +46,19 @@ public sealed class TickLog(GameRules rules)
         last.CopyFrom(tick);
     }
 
-    /// <summary>Takes over a closed tick that somebody else has written.</summary>
-    public void Add(ReadOnlySpan<byte> tick)
+    /// <summary>Takes over closed ticks that somebody else has written.</summary>
+    public void Add(ReadOnlySpan<byte> ticks)
     {
-        Read(tick, last);
-        tick.CopyTo(Reserve(tick.Length));
+        while (ticks.Length > 0) ticks = ticks[AddNext(ticks)..];
+    }
+
+    /// <summary>Takes over the first of these ticks and says how many bytes it has.</summary>
+    public int AddNext(ReadOnlySpan<byte> ticks)
+    {
+        int length = Read(ticks, last);
+        ticks[..length].CopyTo(Reserve(length));
         ends.Add(used);
+        return length;
     }
 
     /// <summary>Turns the tick before into the one that the bytes hold, and says how many bytes it took.</summary>
@@ -80,7 +87,8 @@ public sealed class TickLog(GameRules rules)
         return at;
     }
 
-    int CommandType(IWire command)
+    /// <summary>The number of a command's kind.</summary>
+    public int CommandType(IWire command)
     {
         for (int i = 0; i < rules.Commands.Count; i++)
             if (rules.CommandTypes[i] == command.GetType()) return i;
@@ -139,16 +147,8 @@ public sealed class TickLog(GameRules rules)
         if (!reader.ReadBytes(8).AsSpan().SequenceEqual("VELMORA1"u8)) throw new InvalidDataException("this is no recording of a match");
         config = reader.ReadBytes(reader.ReadInt32());
         int count = reader.ReadInt32();
-        byte[] rest = reader.ReadBytes((int)(file.Length - file.Position));
         var log = new TickLog(rules);
-        for (int at = 0; log.Count < count;)
-        {
-            var before = new TickInput();
-            before.CopyFrom(log.last);
-            int length = log.Read(rest.AsSpan(at), before);
-            log.Add(rest.AsSpan(at, length));
-            at += length;
-        }
-        return log;
+        log.Add(reader.ReadBytes((int)(file.Length - file.Position)));
+        return log.Count == count ? log : throw new InvalidDataException("ticks of this recording are missing");
     }
 }

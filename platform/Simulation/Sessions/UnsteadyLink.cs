@@ -10,10 +10,11 @@ public sealed class UnsteadyLink(Relay relay, int seed, double delay = 0, double
     readonly Random random = new(seed);
     readonly PriorityQueue<Action, (double, int)> travelling = new();
     readonly List<(int Slot, int Tick, UInt128 Input)> open = [];
-    readonly TickLog received = new(relay.Log.Rules);
     int packets, read, confirmed;
     double now, reliableAt, pause;
 
+    public TickLog Log { get; } = new(relay.Log.Rules);
+    public int Next => read + 1;
     public int Margin { get; private set; } = 2;
     public int Ping => (int)((delay + jitter / 2) * 2000);
 
@@ -25,7 +26,7 @@ public sealed class UnsteadyLink(Relay relay, int seed, double delay = 0, double
             travelling.Dequeue();
             arrive();
         }
-        int known = received.Count, last = relay.Log.Count;
+        int known = Log.Count, last = relay.Log.Count;
         if (last <= confirmed) return;
         int from = confirmed;
         byte[] bytes = relay.Log.Between(from, last).ToArray();
@@ -37,27 +38,24 @@ public sealed class UnsteadyLink(Relay relay, int seed, double delay = 0, double
     void Arrive(int from, byte[] bytes, int margin)
     {
         Margin = margin;
-        if (from > received.Count) return;
-        var tick = new TickInput();
-        for (int at = 0, number = from; at < bytes.Length; number++)
-        {
-            int length = received.Read(bytes.AsSpan(at), tick);
-            if (number == received.Count) received.Add(bytes.AsSpan(at, length));
-            at += length;
-        }
-        open.RemoveAll(i => i.Tick <= received.Count);
+        if (from > Log.Count) return;
+        int known = Log.Between(from, Log.Count).Length;
+        if (known < bytes.Length) Log.Add(bytes.AsSpan(known));
+        open.RemoveAll(i => i.Tick <= Log.Count);
     }
 
     public bool Receive(TickInput tick)
     {
-        if (read == received.Count) return false;
-        received.Read(received[read++], tick);
+        if (read == Log.Count) return false;
+        Log.Read(Log[read++], tick);
         return true;
     }
 
-    public void SendInput(int slot, int tick, UInt128 input)
+    public void SendInput(int slot, int tick, UInt128 input) => open.Add((slot, tick, input));
+
+    public void Flush()
     {
-        open.Add((slot, tick, input));
+        if (open.Count == 0) return;
         var all = open.ToArray();
         Send(() =>
         {

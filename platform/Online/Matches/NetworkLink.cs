@@ -1,0 +1,187 @@
+using LiteNetLib;
+using LiteNetLib.Utils;
+using Velmora.Simulation;
+
+namespace Velmora.Online;
+
+/// <summary>
+/// A client's way to the relay of its match. When the connection breaks, it asks for another ticket: perhaps another machine
+/// goes on with the match, and perhaps that one has to learn first what happened so far.
+/// </summary>
+public sealed class NetworkLink : IRelayLink, IDisposable
+{
+    const int Pause = 200, PingEvery = 250, DeadAfter = 1000;
+
+    readonly GameRules rules;
+    readonly Connection server;
+    readonly EnterMatch match;
+    Uri address;
+    readonly LiteNetManager net;
+    readonly NetDataWriter packet = new();
+    readonly Queue<(int Tick, UInt128 Input)> inputs = [];
+    readonly List<(ToRelay Kind, IWire Thing, byte Type)> waiting = [];   // commands and records, until they stand in a closed tick
+    byte[] signature = new byte[RelayPackets.SignatureBytes];
+    LiteNetPeer? relay;
+    int read, sent, welcomeAt = int.MaxValue;
+    bool isOver, isNew;      // isNew: what was sent on an earlier connection may be lost
+
+    NetworkLink(Connection server, EnterMatch match, MatchTicket ticket, Uri address, GameRules rules)
+    {
+        (this.server, this.match, Ticket, this.address, this.rules, Log) = (server, match, ticket, address, rules, new(rules));
+        var listener = new EventBasedLiteNetListener();
+        listener.NetworkReceiveEvent += (_, reader, _) => Arrive(reader);
+        listener.PeerDisconnectedEvent += (peer, why) =>
+        {
+            if (peer == relay) _ = ComeBack();
+        };
+        net = new(listener) { AutoRecycle = true, UpdateTime = 5, PingInterval = PingEvery, DisconnectTimeout = DeadAfter, DisconnectOnUnreachable = true };
+        net.Start();
+        Connect();
+    }
+
+    public static async Task<NetworkLink> Enter(Connection server, EnterMatch match, GameRules rules) =>
+        new(server, match, await server.Ask(match), await server.Address(), rules);
+
+    /// <summary>The seat, and the settings of the match.</summary>
+    public MatchTicket Ticket { get; private set; }
+
+    public TickLog Log { get; private set; }
+    public int Next => read + 1;
+    public int Margin { get; private set; } = 2;
+    public int Ping => relay?.RoundTripTime ?? 0;
+
+    /// <summary>Why there is no way back into the match; null: all is well, or will be soon.</summary>
+    public string? Lost { get; private set; }
+
+    void Connect()
+    {
+        string host = Ticket.Host.Length > 0 ? Ticket.Host : address.Host;
+        var hello = new NetDataWriter();
+        hello.Put(Ticket.Pass);
+        hello.Put(Log.Count);
+        hello.Put(signature);
+        (isNew, welcomeAt) = (true, int.MaxValue);
+        relay = net.Connect(host, Ticket.Port, hello);
+    }
+
+    async Task ComeBack()
+    {
+        relay = null;
+        while (!isOver)
+            try
+            {
+                (Ticket, address) = (await server.Ask(match), await server.Address());
+                if (!isOver) Connect();
+                return;
+            }
+            catch (CloudException refusal)
+            {
+                if (refusal.Code != Refused.NoAnswer)
+                {
+                    Lost = refusal.Message;
+                    return;
+                }
+                await Task.Delay(Pause);
+            }
+    }
+
+    public void Update(double seconds) => net.PollEvents();
+
+    void Arrive(NetPacketReader packet)
+    {
+        switch ((FromRelay)packet.GetByte())
+        {
+            case FromRelay.Welcome:
+                if (packet.GetInt() < Log.Count) (Log, read, sent) = (new(rules), 0, 0);
+                welcomeAt = packet.GetInt();
+                break;
+            case FromRelay.Ticks when welcomeAt != int.MaxValue:
+                Take(packet);
+                break;
+            case FromRelay.WhatWas:
+                this.packet.Reset();
+                this.packet.Put((byte)ToRelay.History);
+                this.packet.Put(signature);
+                this.packet.Put(Log.Between(0, Log.Count).ToArray());
+                relay!.Send(this.packet, DeliveryMethod.ReliableOrdered);
+                break;
+        }
+    }
+
+    void Take(NetPacketReader packet)
+    {
+        int from = packet.GetInt();
+        Margin = packet.GetSByte();
+        var rest = packet.GetRemainingBytesSpan();
+        var ticks = rest[..^RelayPackets.SignatureBytes];
+        if (from > Log.Count) return;
+        int known = Log.Between(from, Log.Count).Length;
+        if (known >= ticks.Length) return;
+        Log.Add(ticks[known..]);
+        rest[ticks.Length..].CopyTo(signature);
+        while (inputs.TryPeek(out var first) && first.Tick <= Log.Count) inputs.Dequeue();
+    }
+
+    public bool Receive(TickInput tick)
+    {
+        if (read == Log.Count) return false;
+        Log.Read(Log[read++], tick);
+        if (Ticket.Slot < 0 || sent == 0) return true;
+        if (tick.Slots[Ticket.Slot].Command != null) Arrived(ToRelay.Command);
+        if (tick.Slots[Ticket.Slot].Record != null) Arrived(ToRelay.Record);
+        return true;
+    }
+
+    void Arrived(ToRelay kind)
+    {
+        for (int i = 0; i < sent; i++)
+            if (waiting[i].Kind == kind)
+            {
+                waiting.RemoveAt(i);
+                sent--;
+                return;
+            }
+    }
+
+    public void SendInput(int slot, int tick, UInt128 input) => inputs.Enqueue((tick, input));
+
+    public void SendCommand(int slot, IWire command) => waiting.Add((ToRelay.Command, command, (byte)Log.CommandType(command)));
+
+    public void SendRecord(int slot, IWire record) => waiting.Add((ToRelay.Record, record, 0));
+
+    public void Flush()
+    {
+        if (relay is not { ConnectionState: ConnectionState.Connected } || welcomeAt == int.MaxValue) return;
+        packet.Reset();
+        packet.Put((byte)ToRelay.Inputs);
+        packet.Put(Log.Count);
+        int left = RelayPackets.MostInputs;
+        foreach (var (tick, input) in inputs)
+        {
+            if (left-- == 0) break;
+            packet.Put(tick);
+            packet.Put((ulong)input);
+            packet.Put((ulong)(input >> 64));
+        }
+        relay.Send(packet, DeliveryMethod.Unreliable);
+        net.TriggerUpdate();
+
+        if (read < welcomeAt) return;      // first see what of his has arrived
+        if (isNew) (isNew, sent) = (false, 0);
+        for (; sent < waiting.Count; sent++)
+        {
+            packet.Reset();
+            packet.Put((byte)waiting[sent].Kind);
+            packet.Put(waiting[sent].Type);
+            packet.Put(BitStream.Write(waiting[sent].Thing));
+            relay.Send(packet, DeliveryMethod.ReliableOrdered);
+        }
+    }
+
+    public void Dispose()
+    {
+        isOver = true;
+        relay?.Disconnect();
+        net.Stop();
+    }
+}

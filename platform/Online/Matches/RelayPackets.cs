@@ -1,0 +1,39 @@
+namespace Velmora.Online;
+
+/// <summary>
+/// What a client and the relay of its match send each other: a byte for the kind, then plain little-endian values.
+/// </summary>
+public static class RelayPackets
+{
+    public const int TicksPerSecond = 60, SignatureBytes = 16;
+
+    /// <summary>So many inputs fit into a packet that is never cut.</summary>
+    public const int MostInputs = 48;
+}
+
+/// <summary>From a client.</summary>
+public enum ToRelay : byte
+{
+    /// <summary>How many closed ticks it has, then each input that isn't closed yet with the number of its tick.</summary>
+    Inputs,
+
+    /// <summary>The number of its kind, then the command.</summary>
+    Command,
+    Record,
+
+    /// <summary>All ticks it has, with their signature: the answer to <see cref="FromRelay.WhatWas"/>.</summary>
+    History,
+}
+
+/// <summary>To a client.</summary>
+public enum FromRelay : byte
+{
+    /// <summary>From which tick on the client gets them, and how many are closed. Below what it has: its own are wrong.</summary>
+    Welcome,
+
+    /// <summary>The number of ticks before, how early the last input came, then ticks and the signature of all so far.</summary>
+    Ticks,
+
+    /// <summary>The machine that ran this match is gone. Somebody has to say what happened so far.</summary>
+    WhatWas,
+}

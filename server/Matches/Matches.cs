@@ -1,0 +1,69 @@
+using System.Security.Cryptography;
+using System.Text.Json;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// Who plays which match, and where it runs: on the machine that was asked for it first. When that one is gone, the next
+/// machine that a player asks goes on with it.
+/// </summary>
+sealed class Matches(Database database, Records records, Ids ids, TimeProvider clock, Relays relays, string machine)
+{
+    const string Match = "_Match";
+    const int MostSeats = 10, KeyBytes = 32;
+
+    static readonly TimeSpan passServes = TimeSpan.FromSeconds(30), longest = TimeSpan.FromHours(3);
+
+    /// <param name="Seats">The accounts by their slots.</param>
+    sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, int Players, double Wait, string[] Seats);
+
+    public void Open(Desk desk)
+    {
+        relays.Ended += id => _ = database.Change(work => work.Execute("delete from record where class = '_Match' and id = @id and data->>'Machine' = @machine", new { id, machine }));
+        desk.Answers<EnterMatch, MatchTicket>((who, enter) => database.Change(work => Enter(work, who, enter)));
+    }
+
+    async Task<MatchTicket> Enter(Work work, string who, EnterMatch enter)
+    {
+        var row = await records.Lock(work, Match, null, enter.Name);
+        if (row != null && clock.GetUtcNow().ToUnixTimeMilliseconds() - row.Created > longest.TotalMilliseconds)
+        {
+            await work.Execute("delete from record where class = '_Match' and id = @Id", row);
+            row = null;
+        }
+        row ??= await Begin(work, enter) ?? (await records.Lock(work, Match, null, enter.Name))!;
+        var match = JsonSerializer.Deserialize<Running>(row.Data, CloudJson.Options)!;
+        int slot = enter.Watches ? -1 : Array.IndexOf(match.Seats, who);
+        if (slot < 0 && !enter.Watches)
+        {
+            if (match.Seats.Length == match.Players) throw new CloudException(Refused.Forbidden, "this match is full");
+            slot = match.Seats.Length;
+            match = match with { Seats = [.. match.Seats, who] };
+        }
+        if (match.Machine != machine)
+        {
+            match = match with { Machine = machine, Port = relays.Port };
+            Host(work, row.Id, match, isMoved: true);
+        }
+        await records.Replace(work, Match, row, Fields(match));
+        return new(match.Host, match.Port, new Pass(row.Id, slot, clock.GetUtcNow() + passServes).Write(match.Key), slot, match.Players, match.Config);
+    }
+
+    async Task<Stored?> Begin(Work work, EnterMatch enter)
+    {
+        if (enter.New is not { } begun) throw new CloudException(Refused.NotFound, "there is no such match");
+        if (begun.Players is < 1 or > MostSeats) throw new CloudException(Refused.BadRequest, $"a match has 1 to {MostSeats} players");
+        var match = new Running(machine, "", relays.Port, RandomNumberGenerator.GetBytes(KeyBytes), begun.Config, begun.Players, begun.Wait, []);
+        var row = await records.Insert(work, Match, ids.Next(), enter.Name, Fields(match), isOnly: true);
+        if (row != null) Host(work, row.Id, match, isMoved: false);
+        return row;
+    }
+
+    void Host(Work work, string id, Running match, bool isMoved)
+    {
+        double wait = isMoved ? 2 : Math.Clamp(match.Wait, 0, 120);
+        work.AfterCommit(() => relays.Host(new(id, match.Key, match.Players, (int)(wait * RelayPackets.TicksPerSecond), isMoved, relays.Do)));
+    }
+
+    static Dictionary<string, JsonElement> Fields(Running match) => CloudJson.Write(match).EnumerateObject().ToDictionary(p => p.Name, p => p.Value);
+}

@@ -1,0 +1,184 @@
+using LiteNetLib;
+using LiteNetLib.Utils;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// A match that runs on this machine. Each packet holds all closed ticks that the client hasn't confirmed, so a lost one
+/// costs a tick of delay and nothing is asked for again. Lives on the thread of <see cref="Relays"/>.
+/// </summary>
+/// <param name="wait">The first tick waits so many ticks for players who aren't there yet.</param>
+/// <param name="isMoved">The match has begun on a machine that is gone: the players know how far it has come.</param>
+sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isMoved, Action<Action> onThread)
+{
+    public const int HelloBytes = Pass.Bytes + 4 + RelayPackets.SignatureBytes;
+
+    const int Second = RelayPackets.TicksPerSecond, LongestLonely = 120 * Second, LongestAnswer = 3 * Second;
+    const int Piece = 2000;     // ticks, for those who come late
+
+    static readonly MatchRules rules = new();
+
+    readonly List<Guest> guests = [];
+    readonly HashSet<string> used = [];
+    readonly HashSet<int> expected = [];        // who has been here and didn't say goodbye
+    readonly NetDataWriter packet = new();
+    SignedTicks ticks = new(rules, key);
+    Relay? relay;
+    Guest? witness;
+    int age, lonely, askedAt;
+    bool isOpened;
+
+    public string Id => id;
+
+    /// <summary>All have left, or nobody has been here for long.</summary>
+    public bool IsOver => guests.Count == 0 && (isOpened && expected.Count == 0 || lonely > LongestLonely);
+
+    public bool Admits(byte[] pass) => Pass.IsGenuine(pass, key) && used.Add(Convert.ToHexString(pass));
+
+    public void Enter(LiteNetPeer peer, int slot, NetDataReader hello)
+    {
+        isOpened = true;
+        if (slot >= 0 && guests.Find(g => g.Slot == slot) is { } before)
+        {
+            guests.Remove(before);
+            before.Peer.Disconnect();
+        }
+        var guest = new Guest(this, peer, slot) { Has = hello.GetInt(), Signature = hello.GetRemainingBytes() };
+        peer.Tag = guest;
+        guests.Add(guest);
+        if (slot >= 0) expected.Add(slot);
+        if (relay != null) Welcome(guest);
+    }
+
+    public void Leave(Guest guest, bool isForGood)
+    {
+        if (guests.Remove(guest) && isForGood) expected.Remove(guest.Slot);
+    }
+
+    public void Tick()
+    {
+        lonely = guests.Count == 0 ? lonely + 1 : 0;
+        if (relay == null)
+        {
+            if (guests.Count > 0) age++;
+            if (age > wait || guests.Count(g => g.Slot >= 0) == players) Begin();
+            return;
+        }
+        relay.Close();
+        ticks.Sign();
+        foreach (var guest in guests) Send(guest);
+    }
+
+    // ---- the beginning
+
+    void Begin()
+    {
+        if (witness != null && age - askedAt < LongestAnswer && guests.Contains(witness)) return;
+        if (witness != null) witness.Has = 0;       // he had his chance
+        witness = isMoved ? guests.Where(g => g.Has > 0).MaxBy(g => g.Has) : null;
+        if (witness == null)
+        {
+            Go(ticks);
+            return;
+        }
+        askedAt = age;
+        witness.Peer.Send([(byte)FromRelay.WhatWas], DeliveryMethod.ReliableOrdered);
+    }
+
+    void Hear(Guest guest, NetDataReader packet)
+    {
+        if (guest != witness || relay != null || packet.AvailableBytes < RelayPackets.SignatureBytes) return;
+        byte[] signature = new byte[RelayPackets.SignatureBytes];
+        packet.GetBytes(signature, signature.Length);
+        byte[] said = packet.GetRemainingBytes();
+        Task.Run(() =>                              // a long match takes a tenth of a second: the others don't wait for it
+        {
+            var proven = SignedTicks.Read(rules, key, signature, said);
+            onThread(() =>
+            {
+                if (proven == null) guest.Has = 0;
+                else if (relay == null) Go(proven);
+            });
+        });
+    }
+
+    void Go(SignedTicks from)
+    {
+        ticks = from;
+        relay = new(rules, log: ticks.Log);
+        foreach (var guest in guests) Welcome(guest);
+    }
+
+    void Welcome(Guest guest)
+    {
+        guest.Confirmed = guest.Promised = ticks.Agrees(guest.Has, guest.Signature) ? guest.Has : 0;
+        if (guest.Slot >= 0) relay!.Forget(guest.Slot);
+        packet.Reset();
+        packet.Put((byte)FromRelay.Welcome);
+        packet.Put(guest.Confirmed);
+        packet.Put(ticks.Log.Count);
+        guest.Peer.Send(packet, DeliveryMethod.ReliableOrdered);
+    }
+
+    // ---- the ticks
+
+    void Send(Guest guest)
+    {
+        if (guest.Promised > guest.Confirmed) return;
+        int from = guest.Confirmed, to = ticks.Log.Count;
+        bool isSmall = ticks.Log.Between(from, to).Length + 6 + RelayPackets.SignatureBytes <= guest.Peer.GetMaxSinglePacketSize(DeliveryMethod.Unreliable);
+        if (!isSmall) guest.Promised = to = Math.Min(to, from + Piece);
+        packet.Reset();
+        packet.Put((byte)FromRelay.Ticks);
+        packet.Put(from);
+        packet.Put((sbyte)Math.Clamp(guest.Slot < 0 ? 0 : relay!.Margin(guest.Slot), sbyte.MinValue, sbyte.MaxValue));
+        packet.Put(ticks.Log.Between(from, to));
+        packet.Put(ticks.Signature(to));
+        guest.Peer.Send(packet, isSmall ? DeliveryMethod.Unreliable : DeliveryMethod.ReliableOrdered);
+    }
+
+    public void Receive(Guest guest, NetDataReader packet)
+    {
+        var kind = (ToRelay)packet.GetByte();
+        if (kind == ToRelay.History) Hear(guest, packet);
+        if (relay == null) return;
+        if (kind == ToRelay.Inputs) TakeInputs(guest, packet);
+        else if (guest.Slot < 0) return;
+        else if (kind == ToRelay.Command) relay.Command(guest.Slot, Read(packet, rules.Commands[packet.GetByte()]()));
+        else if (kind == ToRelay.Record && packet.GetByte() == 0) relay.Record(guest.Slot, Read(packet, rules.NewRecord()));
+    }
+
+    void TakeInputs(Guest guest, NetDataReader packet)
+    {
+        int has = packet.GetInt();
+        if (has <= ticks.Log.Count) guest.Confirmed = Math.Max(guest.Confirmed, has);
+        if (guest.Slot < 0) return;
+        while (packet.AvailableBytes > 0)
+        {
+            int tick = packet.GetInt();
+            ulong low = packet.GetULong(), high = packet.GetULong();
+            relay!.Input(guest.Slot, tick, new(high, low));
+        }
+    }
+
+    static IWire Read(NetDataReader packet, IWire thing) => BitStream.Read(thing, packet.GetRemainingBytesSpan());
+}
+
+/// <summary>Somebody who is connected to a match.</summary>
+sealed class Guest(NetworkMatch match, LiteNetPeer peer, int slot)
+{
+    public NetworkMatch Match => match;
+    public LiteNetPeer Peer => peer;
+
+    /// <summary>-1: only watches.</summary>
+    public int Slot => slot;
+
+    /// <summary>How many ticks he had when he came, and their signature.</summary>
+    public int Has;
+    public required byte[] Signature;
+
+    /// <summary>How many ticks he has, and how many once a piece arrives that can't get lost.</summary>
+    public int Confirmed, Promised;
+}

@@ -1,0 +1,120 @@
+using System.Collections.Concurrent;
+using LiteNetLib;
+using LiteNetLib.Utils;
+using Velmora.Simulation;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// The relays of all matches on this machine. One thread closes their ticks and is the only one that touches them; whoever
+/// else wants something hands it over with <see cref="Do"/>.
+/// </summary>
+sealed class Relays : IDisposable
+{
+    static readonly TimeSpan tick = TimeSpan.FromSeconds(1.0 / RelayPackets.TicksPerSecond), mostBehind = TimeSpan.FromSeconds(0.25);
+
+    readonly TimeProvider clock;
+    readonly Action<string> log;
+    readonly LiteNetManager net;
+    readonly Thread thread;
+    readonly ConcurrentQueue<Action> waiting = new();
+    readonly AutoResetEvent wanted = new(false);
+    readonly Dictionary<string, NetworkMatch> matches = [];
+
+    /// <summary>A match is over. Comes from the relays' thread.</summary>
+    public event Action<string>? Ended;
+
+    volatile bool isOver;
+
+    public Relays(int port, TimeProvider clock, Action<string> log)
+    {
+        (this.clock, this.log) = (clock, log);
+        var listener = new EventBasedLiteNetListener();
+        listener.ConnectionRequestEvent += Open;
+        listener.NetworkReceiveEvent += (peer, packet, _) => Receive(peer, packet);
+        listener.PeerDisconnectedEvent += (peer, why) =>
+        {
+            if (peer.Tag is Guest guest) guest.Match.Leave(guest, isForGood: why.Reason == DisconnectReason.RemoteConnectionClose);
+        };
+        net = new(listener) { AutoRecycle = true, UseNativeSockets = true, ReuseAddress = false };
+        if (!net.StartInManualMode(port)) throw new IOException($"another program uses port {port} for UDP");
+        thread = new(Run) { IsBackground = true, Name = "matches" };
+        thread.Start();
+    }
+
+    public int Port => net.LocalPort;
+
+    public void Do(Action action)
+    {
+        waiting.Enqueue(action);
+        wanted.Set();
+    }
+
+    public void Host(NetworkMatch match) => Do(() => matches.TryAdd(match.Id, match));
+
+    void Run()
+    {
+        long start = clock.GetTimestamp(), updated = start;
+        for (long closed = 0; !isOver;)
+        {
+            if (matches.Count == 0)
+            {
+                wanted.WaitOne();
+                (start, closed) = (clock.GetTimestamp(), 0);
+            }
+            while (waiting.TryDequeue(out var action)) action();
+            net.PollEvents();
+            var now = clock.GetElapsedTime(start);
+            if (now - tick * closed > mostBehind) (start, closed, now) = (clock.GetTimestamp(), 0, TimeSpan.Zero);
+            for (; tick * (closed + 1) <= now; closed++) Close();
+            net.ManualUpdate((float)clock.GetElapsedTime(updated).TotalMilliseconds);
+            updated = clock.GetTimestamp();
+            var rest = tick * (closed + 1) - clock.GetElapsedTime(start);
+            if (rest > TimeSpan.Zero) Thread.Sleep(rest);
+        }
+        net.Stop();
+    }
+
+    void Close()
+    {
+        foreach (var match in matches.Values)
+        {
+            match.Tick();
+            if (match.IsOver && matches.Remove(match.Id)) Ended?.Invoke(match.Id);
+        }
+    }
+
+    void Open(LiteConnectionRequest request)
+    {
+        if (request.Data.AvailableBytes == NetworkMatch.HelloBytes)
+        {
+            byte[] pass = new byte[Pass.Bytes];
+            request.Data.GetBytes(pass, pass.Length);
+            var read = Pass.Read(pass);
+            if (read.Until > clock.GetUtcNow() && matches.TryGetValue(read.Match, out var match) && match.Admits(pass))
+            {
+                match.Enter(request.Accept(), read.Slot, request.Data);
+                return;
+            }
+        }
+        request.Reject();
+    }
+
+    void Receive(LiteNetPeer peer, NetDataReader packet)
+    {
+        if (peer.Tag is not Guest guest) return;
+        try { guest.Match.Receive(guest, packet); }
+        catch (Exception damaged) when (damaged is ArgumentException or IndexOutOfRangeException or InvalidDataException)
+        {
+            log($"a player of match {guest.Match.Id} sent something damaged and is sent away: {damaged.Message}");
+            peer.Disconnect();
+        }
+    }
+
+    public void Dispose()
+    {
+        isOver = true;
+        wanted.Set();
+        thread.Join();
+    }
+}

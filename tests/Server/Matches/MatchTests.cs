@@ -1,0 +1,99 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Server.Tests.Matches;
+
+/// <summary>The ticks of a match, without the match: what counts is that all players have the same ones.</summary>
+public sealed class MatchTests
+{
+    const int Players = 3;
+
+    /// <summary>Presses a button in each tick and now and then sends a command with the next number.</summary>
+    sealed class Player(NetworkLink link) : IDisposable
+    {
+        readonly TickInput closed = new();
+        int tick;
+
+        public NetworkLink Link => link;
+        public int Sent { get; private set; }
+
+        public void Update()
+        {
+            link.Update(0);
+            while (link.Receive(closed)) { }
+            int slot = link.Ticket.Slot;
+            if (slot >= 0)
+            {
+                for (tick = Math.Max(tick, link.Next); tick < link.Next + 4; tick++) link.SendInput(slot, tick, (UInt128)tick);
+                if (Random.Shared.Next(10) == 0) link.SendCommand(slot, new ShopCommand { CommodityIndex = ++Sent });
+            }
+            link.Flush();
+        }
+
+        public void Dispose() => link.Dispose();
+    }
+
+    static readonly NewMatch start = new([1, 2, 3], Players, Wait: 5);
+
+    static async Task<Player> Enter(Connection connection, string name, bool watches = false) =>
+        new(await NetworkLink.Enter(connection, new(name, start, watches), new MatchRules()));
+
+    static async Task Play(IEnumerable<Player> players, Func<bool> until)
+    {
+        var end = DateTime.UtcNow.AddSeconds(20);
+        while (!until())
+        {
+            Assert.True(DateTime.UtcNow < end, "the match doesn't go on");
+            foreach (var player in players) player.Update();
+            await Task.Delay(4);
+        }
+    }
+
+    [Fact]
+    public Task All_have_the_same_ticks_also_when_the_match_moves() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        var accounts = new List<Connection>();
+        var players = new List<Player>();
+        for (int i = 0; i <= Players; i++)
+        {
+            accounts.Add((await server.Enter()).Item1);
+            players.Add(await Enter(accounts[i], "garden", watches: i == Players));
+        }
+        Assert.Equal([0, 1, 2, -1], players.Select(p => p.Link.Ticket.Slot));
+        Assert.All(players, p => Assert.Equal(start.Config, p.Link.Ticket.Config));
+        await Assert.ThrowsAsync<CloudException>(async () => await Enter((await server.Enter()).Item1, "garden"));
+        await Play(players, () => players.All(p => p.Link.Log.Count > 60));
+
+        byte[] before = players[0].Link.Log.Between(0, 60).ToArray();
+        await server.Restart();
+        await Play(players, () => players.All(p => p.Link.Log.Count > 180));
+
+        // Whoever starts his program anew comes back to his seat and catches up.
+        players[1].Dispose();
+        players[1] = await Enter(accounts[1], "garden");
+        Assert.Equal(1, players[1].Link.Ticket.Slot);
+        int known = players[0].Link.Log.Count;
+        await Play(players, () => players.All(p => p.Link.Log.Count > known + 60));
+
+        int all = players.Min(p => p.Link.Log.Count);
+        Assert.All(players, p => Assert.True(players[0].Link.Log.Between(0, all).SequenceEqual(p.Link.Log.Between(0, all))));
+        Assert.True(players[0].Link.Log.Between(0, 60).SequenceEqual(before));
+        var numbers = Commands(players[0].Link.Log, 0);
+        Assert.Equal(Enumerable.Range(1, numbers.Count), numbers);
+        Assert.InRange(numbers.Count, players[0].Sent - 10, players[0].Sent);
+        foreach (var player in players) player.Dispose();
+    }));
+
+    static List<int> Commands(TickLog log, int slot)
+    {
+        var found = new List<int>();
+        var tick = new TickInput();
+        for (int i = 0; i < log.Count; i++)
+        {
+            log.Read(log[i], tick);
+            if (tick.Slots[slot].Command is ShopCommand command) found.Add(command.CommodityIndex);
+        }
+        return found;
+    }
+}
