@@ -17,7 +17,9 @@ static class MatchParts
         scene.Canvas.Attach(new LoopPlaybackClip { LobbyBgmClips = [] });
         scene.Canvas.Attach(new GUISoundManager());
         scene.Canvas.Attach(new StartCountdown(scene.World));
-        scene.Canvas.Attach(new SettingView());
+        scene.Canvas.Attach(new SettingView("matchsettings", scene.Canvas.Find<Widget>("settingBtn")));
+        scene.Canvas.Attach(new SurrenderView());
+        scene.Canvas.Attach(new RaiseView());
         scene.Canvas.Attach(new SignalView());
         scene.Canvas.Attach(new StatisticsView());
         scene.Canvas.Attach(new AbilityInfo());

@@ -7,12 +7,12 @@ namespace Velmora.Client.Match;
 /// <summary>When the panels of a match open, and what holds for them from picture to picture.</summary>
 public sealed partial class GameManager
 {
-    const float RaiseUntil = 30;
+    internal const int RaiseUntil = 30;
     const int SurrenderPause = 60;
     static readonly Fp PanelsFrom = (Fp)0.2;
 
     // Their screens come later: a button that leads nowhere isn't shown.
-    static readonly string[] missing = ["settingBtn", "messageButton"];
+    static readonly string[] missing = ["messageButton"];
 
     List<Node> HideObjects = [];
     StatisticsView? statisticsView;
@@ -25,7 +25,7 @@ public sealed partial class GameManager
     int surrenderSeconds = int.MinValue;
 
     /// <summary>Caption of the button that starts a vote.</summary>
-    public Widget? surrenderLabel;
+    Widget surrenderLabel = null!;
 
     /// <summary>The match is over and its result is shown.</summary>
     public bool IsGameEnded;
@@ -37,6 +37,7 @@ public sealed partial class GameManager
         surrenderView = Node.Component<SurrenderView>();
         raiseView = Node.Component<RaiseView>();
         signalView = Node.Component<SignalView>();
+        surrenderLabel = Scene.Root.Find<Widget>("surrenderLabel");
         hangUpPrompt = Node.Find("hangUpPrompt");
         Node.Find<Widget>("hangUpClose").Clicked += OnHideHangUpPrompt;
         Node.Find<Widget>("soloClose").Clicked += () => Node.Find("SoloRuleView").Visible = false;
@@ -58,19 +59,25 @@ public sealed partial class GameManager
             UpdateSurrenderLabel(room, team, global.GameTime);
             statisticsView?.SetMiniHeroItemInfo();
         }
-        if ((team == 0 ? global.SurrenderDataTeam0 : global.SurrenderDataTeam1).IsSurrender) surrenderView?.UpdateCountDown(frame, team);
+        if (SurrenderOf(frame, team).IsSurrender) surrenderView?.UpdateCountDown(frame, team);
+        else surrenderView?.Hide();
         if (global.Status != GamePlayStatus.Game) return;
         if (!isHideObjectsShown && global.GameTime > PanelsFrom) ShowPanels(frame);
-        if (global.GameTime > (Fp)RaiseUntil) raiseView?.Hide(playSound: false);
+        if (global.GameTime > RaiseUntil) raiseView?.Hide(playSound: false);
     }
+
+    internal static ref SurrenderData SurrenderOf(Frame frame, int team) => ref team == 0 ? ref frame.Global.SurrenderDataTeam0 : ref frame.Global.SurrenderDataTeam1;
+
+    /// <summary>The room remembers under this name when a team has last asked to surrender.</summary>
+    internal static string SurrenderTimeOf(int team) => team != 0 ? "surrenderTeamBTime" : "surrenderTeamATime";
 
     void UpdateSurrenderLabel(Room room, int team, Fp time)
     {
-        int start = room.Properties.GetValueOrDefault(team != 0 ? "surrenderTeamBTime" : "surrenderTeamATime");
+        int start = room.Properties.GetValueOrDefault(SurrenderTimeOf(team));
         Fp left = start == 0 ? 0 : start + SurrenderPause - time;
         if (surrenderView != null) surrenderView.isCd = left > 0;
         int seconds = left > 0 ? (int)left : -1;
-        if (surrenderLabel == null || seconds == surrenderSeconds) return;
+        if (seconds == surrenderSeconds) return;
         surrenderSeconds = seconds;
         surrenderLabel.Text = MenuManager.Localization("发起投降") + (left > 0 ? $"({seconds})" : "");
     }
@@ -82,6 +89,7 @@ public sealed partial class GameManager
         settingView?.Init();
         bool isSpectating = MatchSimulation.Mode == RunMode.Spectating;
         Node.Find("ObserverView").Visible = isSpectating;
+        Scene.Root.Find("PracticeSettingView").Visible = frame.Config.MatchModeType == MatchModeType.Practice;
         Node.Find("SoloRuleView").Visible = frame.Config.MatchModeType == MatchModeType.Solo;
         if (frame.Config.MatchModeType == MatchModeType.LadderMatching && !MatchSimulation.IsWatching) raiseView?.Show();
         foreach (var panel in HideObjects)

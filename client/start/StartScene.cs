@@ -1,3 +1,4 @@
+using Velmora.Client.Match;
 using Velmora.Screen.Motion;
 using Velmora.Screen.Puppets;
 using Velmora.Sim;
@@ -8,7 +9,7 @@ namespace Velmora.Client.Start;
 sealed class StartScene(Action<App, HeroInfo> play) : Scene
 {
     // What this screen has of the menu's table; the rest waits for its features.
-    static readonly string[] kept = ["scene", "heroes", "play"];
+    static readonly string[] kept = ["scene", "heroes", "play", "settings"];
 
     static readonly string[] mates = ["xiaopang", "dianmao", "shengnv"];
 
@@ -17,6 +18,7 @@ sealed class StartScene(Action<App, HeroInfo> play) : Scene
     Figure cat = null!;
     Widget name = null!;
     Rows list = null!;
+    SettingView settings = null!;
     int chosen;
 
     protected override void OnCreate()
@@ -43,10 +45,11 @@ sealed class StartScene(Action<App, HeroInfo> play) : Scene
         };
         Root.Attach(new GUISoundManager());
         Root.Attach(new LoopPlaybackClip());
+        settings = Root.Attach(new SettingView("settings", menu.Find<Widget>("settings")));
         App.Tweens.Run(button, .2f, t => button.At.X = 400 * (1 - t) - 24, Ease.OutBack);
     }
 
-    protected override void OnStart() => ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1)), this);
+    protected override void OnStart() => settings.Init();
 
     void Fill(Node row, int index)
     {

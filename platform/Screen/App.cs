@@ -1,3 +1,4 @@
+using System.Diagnostics;
 using Velmora.Screen.Drawing;
 using Velmora.Screen.Looks;
 using Velmora.Screen.Motion;
@@ -79,6 +80,9 @@ public sealed class App : IDisposable
     /// <summary>What to draw ahead of time: <c>app.Soon.Look(app.Looks.Get("puppets/dianmao"), .3f)</c>.</summary>
     public Preparations Soon { get; } = new();
     public Preferences Preferences { get; }
+
+    /// <summary>Opens a web page in the player's browser.</summary>
+    public Action<string> Browse { get; set; } = static address => { using var _ = Process.Start(new ProcessStartInfo(address) { UseShellExecute = true }); };
 
     /// <summary>Seconds since the start as the pictures count them, and what the last one took.</summary>
     public double Time { get; private set; }

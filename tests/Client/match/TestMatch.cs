@@ -11,12 +11,12 @@ sealed class TestMatch : IDisposable
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
     readonly StringWriter trace = new();
 
-    public TestMatch(string hero = "dianmao", int team = 0)
+    public TestMatch(string hero = "dianmao", int team = 0, MatchModeType mode = MatchModeType.AIMatching)
     {
         App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true);
         LocalizationUtil.Use(App.Texts);
         App.Update(0);
-        App.Scenes.Load(Scene = LocalMatch.Make(LocalMatch.Content.Heroes.First(h => h.Folder == hero), MatchModeType.AIMatching, team, seed: 7));
+        App.Scenes.Load(Scene = LocalMatch.Make(LocalMatch.Content.Heroes.First(h => h.Folder == hero), mode, team, seed: 7));
         while (Frame.Global.Status != GamePlayStatus.Game) Run(.1f);
         foreach (var e in Frame.With<PlayerData, CharacterData>()) Heroes.Add(e);
         foreach (var e in Heroes) Frame.Get<PlayerData>(e).IsAiDisable = true;

@@ -1,0 +1,15 @@
+namespace Velmora.Client.Match;
+
+public enum SurrenderVoteType { None, Agree, Refuse }
+
+/// <summary>The mark of one answer: a green paw for yes, a red one for no.</summary>
+public readonly struct SurrenderItem(Widget image)
+{
+    static readonly Color agree = new(62, 212, 62), refuse = new(255, 93, 60);
+
+    public void ShowVote(SurrenderVoteType type)
+    {
+        image.Visible = type != SurrenderVoteType.None;
+        if (image.Visible) image.Tint = type == SurrenderVoteType.Agree ? agree : refuse;
+    }
+}

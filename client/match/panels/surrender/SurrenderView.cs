@@ -1,0 +1,80 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>The vote to surrender: starts one, asks the player, shows how the team has answered and how long it may still think.</summary>
+public sealed class SurrenderView : Component
+{
+    const int Members = 3;
+
+    readonly SurrenderVoteType[] votes = new SurrenderVoteType[Members];
+    Node panel = null!, initiate = null!, result = null!;
+    Rows[] marks = [];
+    Widget initiateCountDown = null!, resultCountDown = null!;
+
+    /// <summary>The team has to wait before it may vote again.</summary>
+    public bool isCd;
+
+    /// <summary>Seconds that a vote lasts.</summary>
+    public float countDown = 120;
+
+    protected override void OnCreate()
+    {
+        panel = Scene.Root.Add(App.Screens.Build("surrender"));
+        panel.Visible = false;
+        (initiate, result) = (panel.Find("initiate"), panel.Find("result"));
+        (initiateCountDown, resultCountDown) = (panel.Find<Widget>("initiateCountDown"), panel.Find<Widget>("resultCountDown"));
+        marks = [panel.Find<Rows>("initiateVote"), panel.Find<Rows>("resultVote")];
+        foreach (var row in marks) row.Bind = (mark, i) => new SurrenderItem(mark.Find<Widget>("image")).ShowVote(votes[i]);
+        panel.Find<Widget>("agree").Clicked += OnAgreeClick;
+        panel.Find<Widget>("refuse").Clicked += OnRefuseClick;
+        Scene.Root.Find<Widget>("surrenderBtn").Clicked += OnInitiateClick;
+    }
+
+    public void OnInitiateClick()
+    {
+        if (isCd) return;
+        if (Room.Current is { } room && MatchSimulation.ModeType != MatchModeType.Practice)
+            room.Properties[GameManager.SurrenderTimeOf(GameManager.GetLocalEntityTeamID())] = (int)MatchSimulation.Verified!.Global.GameTime;
+        Say(EventTypeName.SURRENDER_INITIATE, true);
+    }
+
+    public void OnAgreeClick() => Answer(true);
+    public void OnRefuseClick() => Answer(false);
+
+    void Answer(bool agrees)
+    {
+        (initiate.Visible, result.Visible) = (false, true);
+        Say(EventTypeName.SURRENDER_VOTE, agrees);
+    }
+
+    void Say(string name, bool value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new BoolData(value)), this);
+
+    /// <summary>A vote has begun, or somebody has answered.</summary>
+    /// <param name="player">the local hero's place in the team</param>
+    public void InitiateSurrender(Frame frame, int team, int player)
+    {
+        ref var vote = ref GameManager.SurrenderOf(frame, team);
+        if (!panel.Visible) panel.ToFront();
+        panel.Visible = true;
+        initiate.Visible = vote.Players[player] == -1;
+        result.Visible = !initiate.Visible;
+        int members = Math.Min(team == 1 ? frame.Global.PlayersTeamBCount : frame.Global.PlayersTeamACount, Members), answers = 0;
+        Array.Clear(votes);
+        for (int i = 0; i < members; i++)
+            if ((int)vote.Results[i] is 1 or 2) votes[answers++] = (SurrenderVoteType)(int)vote.Results[i];
+        foreach (var row in marks)
+        {
+            row.Count = members;
+            row.Refresh();
+        }
+        UpdateCountDown(frame, team);
+    }
+
+    public void UpdateCountDown(Frame frame, int team) =>
+        initiateCountDown.Fill = resultCountDown.Fill = Math.Clamp(1 - (frame.Global.GameTime - GameManager.SurrenderOf(frame, team).SurrenderTime).ToFloat() / countDown, 0, 1);
+
+    public void Hide() => panel.Visible = false;
+}

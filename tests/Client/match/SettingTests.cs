@@ -1,0 +1,87 @@
+using Velmora.Client.Match;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class SettingTests : IDisposable
+{
+    readonly TestScene test = new();
+    readonly List<string> told = [];
+    readonly UEventListener.EventListenerDelegate hear;
+
+    public SettingTests()
+    {
+        hear = e => told.Add(FormattableString.Invariant($"{e.eventType} {((FloatData)e.eventParams!).value}"));
+        foreach (string name in names) ObjectEventDispatcher.dispatcher.AddEventListener(name, hear);
+    }
+
+    static readonly string[] names =
+    [
+        EventTypeName.MUSIC_VALUE_SLIDER, EventTypeName.CHANGE_PORTRAIT_LOCK, EventTypeName.CHANGE_AUTO_ATTACK_MODE, EventTypeName.CHANGE_ATTACK_INDICATOR,
+        EventTypeName.CHANGE_ANALOG_MODE, EventTypeName.CHANGE_ATTACK_FIXED, EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY,
+    ];
+
+    public void Dispose()
+    {
+        foreach (string name in names) ObjectEventDispatcher.dispatcher.RemoveEventListener(name, hear);
+        test.Dispose();
+    }
+
+    /// <summary>The panel of a scene that has just opened, as after a restart.</summary>
+    SettingView Open()
+    {
+        foreach (var old in test.Root.Kids.ToArray()) old.Destroy();
+        var opener = test.Root.Add(new Widget { Ids = ["opener"], Size = new(90), Solid = true });
+        var view = test.Root.Add(new Node()).Attach(new SettingView("settings", opener));
+        view.Init();
+        told.Clear();
+        test.App.Stage.Tap("opener");
+        test.Run(.3f);
+        return view;
+    }
+
+    [Theory]
+    [InlineData("stickHalf", "change_analog_mode 1")]
+    [InlineData("stickFixed", "change_analog_mode 2")]
+    [InlineData("attackPercent", "change_auto_attack_mode 1")]
+    [InlineData("attackFixed", "change_attack_fixed 2")]
+    [InlineData("attackIndicator", "change_attack_indicator 0")]
+    [InlineData("portraitLock", "change_portrait_lock 1")]
+    public void A_choice_is_told_once_and_again_after_a_restart(string button, string expected)
+    {
+        Open();
+        test.App.Stage.Tap(button);
+        Assert.Equal([expected], told);
+        var view = Open();
+        Assert.Empty(told);
+        view.Init();
+        Assert.Equal(names.Length, told.Count);
+        Assert.Contains(expected, told);
+    }
+
+    [Fact]
+    public void Music_that_is_off_shows_nothing_and_forgets_nothing()
+    {
+        Open();
+        var bar = test.Root.Find("music").Find<Widget>("slideBar");
+        var knob = bar.Find("knob");
+        float way = bar.Place.Width - knob.Place.Width;
+        var at = new Vector2(bar.Place.X + knob.Place.Width / 2 + way * .555f, bar.Place.Middle.Y);
+        test.App.Stage.Pointer(1, Phase.Down, at * test.App.Stage.K);
+        test.App.Stage.Pointer(1, Phase.Up, at * test.App.Stage.K);
+        string Value() => test.Root.Find("music").Find<Widget>("value").Text;
+        Assert.Equal("55%", Value());
+        float chosen = test.App.Preferences.GetFloat(SettingView.MusicValue);
+        Assert.Equal(.555f, chosen, .001f);
+
+        void Turn() => test.App.Stage.Tap(test.Root.Find("music").Find("toggle"));
+        Turn();
+        Assert.Equal(("0%", "music_value_slider 0"), (Value(), told[^1]));
+        test.App.Stage.Pointer(1, Phase.Down, at * test.App.Stage.K);             // locked
+        Assert.Equal("0%", Value());
+        Open().Init();
+        Assert.Equal("music_value_slider 0", told[0]);
+        Turn();
+        Assert.Equal(FormattableString.Invariant($"music_value_slider {chosen}"), told[^1]);
+        Assert.Equal("55%", Value());
+    }
+}

@@ -1,0 +1,79 @@
+using Microsoft.Xna.Framework;
+using Velmora.Client.Match;
+using Velmora.Sim;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class VoteTests
+{
+    static Color?[] Marks(Node root, string page) =>
+        [.. root.Find(page).FindAll<Widget>("surrenderItem").Where(mark => mark.Visible).Select(mark => mark.Find<Widget>("image") is { Visible: true } image ? image.Tint : (Color?)null)];
+
+    static readonly Color green = new(62, 212, 62), red = new(255, 93, 60);
+
+    [Fact]
+    public void A_match_can_be_left_through_the_settings()
+    {
+        using var match = new TestMatch();
+        var root = match.Scene.Root;
+        match.Run(1);
+        match.App.Stage.Tap("settingBtn");
+        match.App.Stage.Tap("surrenderBtn");
+        match.Run(.1f);
+        Assert.False(root.Find("settingContent").Visible);
+        Assert.True(root.Find("waitTxt").IsShown);
+        Assert.Equal([green, null, null], Marks(root, "resultVote"));
+        Assert.Matches(@"\(59\)$", root.Find<Widget>("surrenderLabel").Text);
+        match.RunUntil(() => root.Seek("defeat") != null);                      // bots agree
+    }
+
+    [Fact]
+    public void Answers_are_packed_to_the_left_and_one_refusal_ends_the_vote()
+    {
+        using var match = new TestMatch();
+        var root = match.Scene.Root;
+        match.Run(.3f);
+        ref var vote = ref match.Frame.Global.SurrenderDataTeam0;
+        int own = (int)match.Frame.Get<PlayerData>(match.Me).Index, other = (own + 2) % 3;
+        for (int i = 0; i < 3; i++) vote.Players[i] = vote.Results[i] = -1;
+        (vote.IsSurrender, vote.SurrenderTime, vote.Players[other], vote.Results[other]) = (true, match.Frame.Global.GameTime, other, 2);
+        match.Tell(new EventSurrender { Owner = match.Heroes[0], TeamID = 1 });
+        match.Run(.1f);
+        Assert.False(root.Find("surrenderView").IsShown);                       // the others' vote
+        match.Tell(new EventSurrender { Owner = match.Heroes[0], TeamID = 0 });
+        match.Run(.1f);
+        Assert.Equal([red, null, null], Marks(root, "initiateVote"));
+        match.App.Stage.Tap("agree");
+        match.Run(.1f);
+        Assert.True(root.Find("waitTxt").IsShown);
+        Assert.Equal(2, Marks(root, "resultVote").Count(mark => mark != null));
+        match.RunUntil(() => !root.Find("surrenderView").IsShown);
+        Assert.Equal(GamePlayStatus.Game, match.Frame.Global.Status);
+    }
+
+    [Theory]
+    [InlineData(99, "")]
+    [InlineData(150, "100")]
+    [InlineData(500, "100 200 500")]
+    public void A_stake_can_be_raised_by_what_one_can_pay_for_30_seconds(int cash, string offered)
+    {
+        UserManager.Instance.Cash = cash;
+        using var match = new TestMatch(mode: MatchModeType.LadderMatching);
+        var root = match.Scene.Root;
+        match.Run(.3f);
+        Assert.Equal(offered, string.Join(' ', ((string[])["100", "200", "500"]).Where(amount => root.Find($"raise{amount}Btn").IsShown)));
+        UserManager.Instance.Cash = 0;
+        if (offered == "") return;
+        Assert.Equal("30", root.Find<Widget>("countdownTxt").Text);
+        match.Frame.Get<PlayerData>(match.Me).RaiseCount = 200;                 // from before he had to join again
+        if (cash == 150)
+        {
+            match.App.Stage.Tap("raise100Btn");
+            match.Run(.1f);
+            Assert.Equal(300, (int)match.Frame.Get<PlayerData>(match.Me).RaiseCount);
+        }
+        else match.RunUntil(() => match.Frame.Global.GameTime > 30);
+        match.Run(.1f);
+        Assert.False(root.Find("raiseView").IsShown);
+    }
+}
