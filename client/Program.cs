@@ -11,11 +11,11 @@ namespace Velmora.Client;
 /// The game. <c>--gallery NAME</c> opens one screen, or one look as "dianmao" or "fx/claw", alone with sample data;
 /// <c>--state NAME</c> another face of a screen; <c>--shot FILE</c> saves a picture after <c>--at</c> seconds and ends;
 /// <c>--script FILE</c> plays a run (see <see cref="ScriptPlayer"/>); <c>--size 1920x1080</c> draws in that size;
-/// <c>--lang en</c> changes the language; <c>--prepare FOLDER</c> only gets the drawings ready, as the build does.
+/// <c>--server ADDRESS</c> plays at that server instead of one of its own; <c>--lang en</c> changes the language; <c>--prepare FOLDER</c> only gets the drawings ready, as the build does.
 /// </summary>
 static class Program
 {
-    static readonly string[] known = ["--gallery", "--state", "--shot", "--at", "--script", "--size", "--lang", "--prepare"];
+    static readonly string[] known = ["--gallery", "--state", "--shot", "--at", "--script", "--size", "--lang", "--server", "--prepare"];
 
     static int Main(string[] args)
     {
@@ -49,8 +49,19 @@ static class Program
         using var app = new App();
         if (options.TryGetValue("--lang", out var language)) app.Texts.Language = language;
         LocalizationUtil.Use(app.Texts);
+        bool isOnline = !options.ContainsKey("--gallery");
+        if (isOnline) SignIn(app, options.GetValueOrDefault("--server"));
         using var window = new GameWindow(app, "Velmora", () => app.Scenes.Load(First(app, options)), script, size);
         window.Run();
+        if (isOnline) Cloud.Close();
+    }
+
+    static void SignIn(App app, string? server)
+    {
+        var loop = MainLoop.Install();
+        app.Calls.Every(loop, 0, loop.Update);
+        Cloud.Open(server == null ? null : ServerAddress.Read(server));
+        new LoginManager(new(new()), app.Preferences).Start();
     }
 
     static Scene First(App app, Dictionary<string, string> options)

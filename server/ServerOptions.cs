@@ -33,7 +33,7 @@ public sealed record ServerOptions
     /// <summary>What the program was started with.</summary>
     public static ServerOptions Read(string[] args)
     {
-        var options = new ServerOptions { Database = Environment.GetEnvironmentVariable("VELMORA_DATABASE") ?? "velmora.db", Port = 27015, IsShared = true };
+        var options = new ServerOptions { Database = Environment.GetEnvironmentVariable("VELMORA_DATABASE") ?? "velmora.db", Port = ServerAddress.Port, IsShared = true };
         var words = new Queue<string>(args);
         while (words.TryDequeue(out var word))
             options = word switch

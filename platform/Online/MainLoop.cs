@@ -28,13 +28,13 @@ public sealed class MainLoop : SynchronizationContext
         for (int n = waiting.Count; n > 0 && waiting.TryDequeue(out var next); n--) next.Call(next.State);
     }
 
-    /// <summary>Keeps the loop turning until the work is done: for programs without pictures, and tests.</summary>
+    /// <summary>Keeps the loop turning until the work is done: for programs without pictures, their ends, and tests.</summary>
     public static void Run(Func<Task> work) => Run(async () => { await work(); return true; });
 
     public static T Run<T>(Func<Task<T>> work)
     {
         var before = Current;
-        var loop = new MainLoop();
+        var loop = before as MainLoop ?? new MainLoop();
         SetSynchronizationContext(loop);
         try
         {

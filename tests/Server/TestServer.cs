@@ -46,6 +46,15 @@ sealed class TestServer : IAsyncDisposable
         return await database.Read(async c => (await c.QueryAsync<T>(query, values)).ToArray());
     }
 
+    /// <summary>Writes a row as an operator does.</summary>
+    public async Task Grant(string className, string owner, object fields)
+    {
+        string id = new Ids(TimeProvider.System).Next();
+        await Sql<int>("""
+            insert into record (class, id, owner, slot, revision, created, updated, data) values (@className, @id, @owner, @id, 1, 1, 1, @data) returning 1
+            """, new { className, id, owner, data = CloudJson.Write(fields).GetRawText() });
+    }
+
     public async ValueTask DisposeAsync()
     {
         foreach (var connection in connections) await connection.DisposeAsync();

@@ -1,17 +1,44 @@
 using Velmora.Screen.Storage;
+using Velmora.Server;
 
 namespace Velmora.Client.Core;
 
 /// <summary>The way to the server, wherever that runs.</summary>
 public static class Cloud
 {
+    static readonly TimeSpan lastWait = TimeSpan.FromSeconds(2);
+
     static Connection? connection;
+    static Task<VelmoraServer>? own;
 
     public static Connection Connection
     {
         get => connection ?? throw new InvalidOperationException("The way to the server isn't open yet: set Cloud.Connection.");
         set => connection = value;
     }
+
+    /// <summary>
+    /// Connects to a server; without an address, to one of our own that starts in here and keeps everything in a file. Comes
+    /// back at once: whoever asks something waits until there is somebody to answer.
+    /// </summary>
+    public static void Open(Uri? server)
+    {
+        if (server == null) own = Task.Run(() => VelmoraServer.Start(new() { Database = HomePath.Of("velmora.db") }));
+        Connection = new(server != null ? Task.FromResult(server) : OwnAddress());
+    }
+
+    /// <summary>The program ends. What was changed last still arrives, if it can; then nobody hears any more.</summary>
+    public static void Close()
+    {
+        MainLoop.Run(() => Task.WhenAny(TapDataStorage.Instance.Settled(), Task.Delay(lastWait)));
+        Task.Run(async () =>
+        {
+            await Connection.DisposeAsync();
+            if (own is { IsCompletedSuccessfully: true }) await own.Result.DisposeAsync();
+        }).Wait();
+    }
+
+    static async Task<Uri> OwnAddress() => (await own!).Address;
 
     /// <summary>Where and how this build is sold.</summary>
     public static Edition Edition { get; } = Edition.Read(DataPath.Root);

@@ -1,11 +1,12 @@
 using System.Text.Json;
+using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Core;
 
 /// <summary>What this device must not show to others: the keys of its accounts, platforms' tokens. Only its user reads the file.</summary>
 public sealed class Secrets(string? file = null)
 {
-    readonly string file = file ?? Path.Combine(Environment.GetFolderPath(Environment.SpecialFolder.ApplicationData, Environment.SpecialFolderOption.DoNotVerify), "velmora", "secrets.json");
+    readonly string file = file ?? HomePath.Of("secrets.json");
     Dictionary<string, string>? values;
 
     Dictionary<string, string> Values => values ??= Read();

@@ -46,6 +46,7 @@ public partial class TapDataStorage
         return Set(userData, fields);
     }
 
+    public Task SaveAvatar() => Set(userData, new() { ["userAvatar"] = Player.Avatar });
     public Task SaveChangeNameCount(int changeNameCount) => Set(userData, new() { ["changeNameCount"] = changeNameCount });
     public Task UpdateUnLockHero(Dictionary<string, bool> unlockHero) => Set(userData, new() { ["unlockHero"] = unlockHero });
     public Task UpdateUnLockEmoticon(Dictionary<string, bool> unlockEmoticon) => Set(userData, new() { ["unlockEmoticon"] = unlockEmoticon });

@@ -82,8 +82,9 @@ public sealed class ChatClient
 
     public async Task Join(Conversation room)
     {
-        var inbox = Box(room, await connection.Ask(new JoinRoom(room.Id)));
-        inbox.Heard = Math.Max(inbox.Heard, inbox.Newest);
+        long last = await connection.Ask(new JoinRoom(room.Id));
+        var inbox = Box(room, last);
+        inbox.Heard = inbox.Newest = Math.Max(inbox.Heard, last);
     }
 
     public async Task<ChatMessage> Send(Conversation conversation, string text)

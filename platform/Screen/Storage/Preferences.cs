@@ -14,7 +14,7 @@ public sealed class Preferences
 
     public Preferences(string? file = null)
     {
-        this.file = file ?? Path.Combine(Environment.GetFolderPath(Environment.SpecialFolder.ApplicationData, Environment.SpecialFolderOption.DoNotVerify), "velmora", "preferences.json");
+        this.file = file ?? HomePath.Of("preferences.json");
         values = Read();
     }
 

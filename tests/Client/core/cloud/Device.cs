@@ -8,7 +8,7 @@ sealed class Device : IAsyncDisposable
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
 
     public required TestServer Server { get; init; }
-    public SignIn SignIn { get; private init; } = null!;
+    public SignIn SignIn => field ??= new(new Secrets(Path.Combine(folder.FullName, "secrets.json")));
 
     /// <summary>Requests that have set out.</summary>
     public int Asked;
@@ -24,12 +24,10 @@ sealed class Device : IAsyncDisposable
 
     static async Task<Device> Start(bool isBadRoad)
     {
-        var folder = Directory.CreateTempSubdirectory("velmora");
-        var device = new Device { Server = await TestServer.Start(), SignIn = new(new Secrets(Path.Combine(folder.FullName, "secrets.json"))) };
-        folder.Delete(true);
+        var device = new Device { Server = await TestServer.Start() };
         Cloud.Connection = new Connection(device.Server.Address)
         {
-            RepeatAfter = TimeSpan.FromSeconds(isBadRoad ? .05 : 2), Patience = TimeSpan.FromSeconds(isBadRoad ? 8 : .2),
+            Patience = TimeSpan.FromSeconds(isBadRoad ? 8 : .2),
             Road = (_, send) => device.Travel(send, isBadRoad)
         };
         return device;

@@ -1,0 +1,49 @@
+using Velmora.Screen.Storage;
+
+namespace Velmora.Client;
+
+/// <summary>
+/// Signs the player in and reads his record into <see cref="UserManager"/>, beside the first pictures. Nothing waits for
+/// it, and without a server the game is played all the same. What needs the record awaits it, and goes on on the main thread:
+/// <code>
+/// if (await LoginManager.Record) Lay(UserManager.Instance.customLayout);     // false: it can't be had
+/// </code>
+/// In tests and galleries the answer is false at once.
+/// </summary>
+public sealed partial class LoginManager(SignIn device, Preferences preferences)
+{
+    static TapDataStorage Store => TapDataStorage.Instance;
+    static UserManager Player => UserManager.Instance;
+
+    /// <summary>Whether the player's record is there.</summary>
+    public static Task<bool> Record { get; private set; } = Task.FromResult(false);
+
+    public void Start() => Record = Enter();
+
+    /// <summary>With the account that this device knows, or with a new one.</summary>
+    async Task<bool> Enter()
+    {
+        bool isThere = false;
+        await Cloud.Alone(async () =>
+        {
+            if (!await device.Resume()) await device.Anew();
+            bool isRead = false;
+            var record = await Store.GetUserData(onCompleted: (read, _) => isRead = read);
+            if (!isRead) return;
+            await InitData(record ?? await Store.InitUserData());
+            isThere = Player.userData != null;
+            await EnterMainMenu();
+        });
+        return isThere;
+    }
+
+    /// <summary>Friends see from now on that the player is there.</summary>
+    static async Task EnterMainMenu()
+    {
+        var friends = TapFriendsAPI.Instance;
+        await friends.Online();
+        await friends.InitFriendInfos();
+        await friends.ClearAllRichPresence();
+        await friends.SetRichPresence("appVersion", typeof(LoginManager).Assembly.GetName().Version!.ToString(2));
+    }
+}

@@ -1,0 +1,147 @@
+namespace Velmora.Client.Tests.Core;
+
+public sealed class SocialTests
+{
+    static UserManager Player => UserManager.Instance;
+    static TapFriendsAPI Friends => TapFriendsAPI.Instance;
+    static TapChatAPI Chat => TapChatAPI.Instance;
+
+    /// <summary>Lets notices arrive; what never comes fails the test.</summary>
+    static async Task Until(Func<bool> happened)
+    {
+        for (int i = 0; !happened(); i++)
+        {
+            Assert.True(i < 500, "nothing has come");
+            await Task.Delay(10);
+        }
+    }
+
+    [Fact]
+    public void Friends_find_invite_and_leave_each_other() => Device.Run(async device =>
+    {
+        using var scene = new TestScene();
+        scene.Root.Attach(new MenuManager());
+        await device.SignIn.Anew();
+        var (other, user) = await device.Server.Enter();
+        var heard = new List<string>();
+        Friends.AddFriendStatusChangedDelegate(() => heard.Add("request"), (friend, keys) => heard.Add($"{friend?.User.Id == user.Id} {keys["opType"]} {keys[keys["opType"]]}"));
+
+        await other.Ask(new AskFriendship(ShortId: Player.ShortId));
+        await other.Ask(new AskFriendship(Id: Player.ObjectId));
+        await Until(() => heard.Count > 0);
+        var request = Assert.Single((await Friends.QueryFriendRequestList())!);
+        MenuManager.Instance!.needUpdateFriendList = true;
+        await Friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
+        Assert.Equal(user, Assert.Single(Player.friendInfos).User);
+
+        await other.Ask(new SetPresence(true, new() { ["opType"] = "inviteable", ["inviteable"] = $"room/{Player.ObjectId}/4" }));
+        await Until(() => heard.Count > 1);
+        Assert.Equal(["request", $"True inviteable room/{Player.ObjectId}/4"], heard);
+        await Friends.SetRichPresence("status", "房间中");
+        Assert.Equal("房间中", (await other.Ask(new ListFriends(0, 100))).Single().RichPresence!["status"]);
+
+        await Friends.BlockFriend(user.Id);
+        await Friends.BlockFriend(user.Id);
+        Assert.Equal(user.Id, Assert.Single(Player.friendBlockList));
+        await Friends.DeleteFriend(user.Id);
+        Assert.Empty(await other.Ask(new ListFriends(0, 100)));
+        Assert.False(await other.Ask(new AskFriendship(Id: Player.ObjectId)));
+        Assert.Equal(user, (await Friends.SearchUserByName(user.Nickname))!.Single().User);
+    });
+
+    [Fact]
+    public void Presence_is_written_one_key_after_the_other() => Device.Run(async device =>
+    {
+        await Friends.SetRichPresence("status", "nobody hears this");
+        await device.SignIn.Anew();
+        var (other, _) = await device.Server.Enter();
+        var heard = new List<string>();
+        other.Hear<FriendNotice>(n => { if (n.RichPresence is { } keys) heard.Add(keys["opType"] + keys[keys["opType"]]); });
+        await other.Ask(new AskFriendship(Id: Player.ObjectId));
+        await Friends.ReplyFriendshipRequest((await Friends.QueryFriendRequestList())![0], TapFriendsAPI.ReplyType.Accept);
+        _ = Friends.SetRichPresence("a", "1");
+        foreach (var (key, value) in (ReadOnlySpan<(string, string)>)[("b", "2"), ("c", "3"), ("b", "4")]) _ = Friends.SetRichPresence(key, value);
+        await Friends.SetRichPresenceAwait("d", "5");
+        await Until(() => heard.Count == 4);
+        Assert.Equal(["a1", "b4", "c3", "d5"], heard.Order());
+        Assert.Equal("c3", heard[^1]);
+    });
+
+    [Fact]
+    public void Friends_who_are_free_come_first()
+    {
+        static FriendRecord Of(string name, bool isOnline, string? status) =>
+            new(new(name, name, "", "", "", false), isOnline, status == "-" ? null : status == null ? [] : new() { ["status"] = status });
+        FriendRecord[] friends = [Of("off1", false, null), Of("room", true, "房间中"), Of("off2", false, "x"), Of("free", true, null), Of("match", true, "匹配中"), Of("off3", false, null)];
+        Assert.Equal(["free", "match", "room", "off1", "off2", "off3"], FriendOrder.Sort(friends, Friends.SortLogic).Select(f => f.User.Id));
+        Assert.Equal(0, Friends.SortLogic(Of("x", false, "-"), friends[1]));
+    }
+
+    [Fact]
+    public void Everybody_hears_the_world_room_and_pages_back() => Device.Run(async device =>
+    {
+        var (other, user) = await device.Server.Enter();
+        var otherChat = new ChatClient(other);
+        await otherChat.Open();
+        await Chat.SendChat("comprehensive", "nobody is there");
+        await device.SignIn.Anew();
+        var history = new List<string>();
+        void Show(FriendRecord sender, string text, long time, bool isFirst) => history.Add(text + (isFirst ? "" : "-"));
+        await Chat.JoinComprehensiveChatRoom(Show);
+        Assert.Empty(history);
+
+        var room = Assert.Single(await otherChat.FindRooms("comprehensiveChatRoom"));
+        await otherChat.Join(room);
+        for (int i = 1; i <= 45; i++) await otherChat.Send(room, $"{i}");
+        await Chat.JoinComprehensiveChatRoom(Show);
+        await Chat.RefreshComprehensiveChat(Show);
+        await Chat.RefreshComprehensiveChat(Show);
+        await Chat.RefreshComprehensiveChat(Show);
+        Assert.Equal(Enumerable.Range(1, 45).Reverse().Select(i => i > 25 ? $"{i}" : $"{i}-"), history);
+
+        var live = new List<(bool, string, string)>();
+        await Chat.AddListener((isWorld, sender, text, _) => live.Add((isWorld, sender.User.Id, text)));
+        var heard = new List<string>();
+        otherChat.OnMessage = message => { heard.Add(message.Text); return Task.CompletedTask; };
+        await otherChat.Send(room, "hello");
+        await Chat.SendChat("comprehensive", "hi");
+        await Until(() => live.Count + heard.Count == 2);
+        Assert.Equal((true, user.Id, "hello"), live.Single());
+        Assert.Equal("hi", heard.Single());
+        Assert.Empty(Chat.friendChatOrder);
+    });
+
+    [Fact]
+    public void Private_messages_come_once_also_those_written_meanwhile() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        var (other, user) = await device.Server.Enter();
+        var otherChat = new ChatClient(other);
+        await otherChat.Open();
+        var talk = await otherChat.MakeConversation(Player.ObjectId, "x");
+        for (int i = 1; i <= 3; i++) await otherChat.Send(talk, $"{i}");
+
+        var live = new List<string>();
+        await Chat.AddListener((_, _, text, _) => live.Add(text));
+        await Player.Chat!.Open();
+        await otherChat.Send(talk, "4");
+        await Until(() => live.Count == 4);
+        await Player.Chat.Open();
+        Assert.Equal(["1", "2", "3", "4"], live);
+        Assert.True(Chat.isUnreadMessages[user.Id]);
+
+        await Chat.OnRead(user.Id);
+        await Chat.SendChat(user.Id, "5");
+        var kept = new List<(string, string, bool)>();
+        await Chat.AddListener((_, _, text, _) => live.Add(text), (key, _, message, isUnread) => kept.Add((key, message.Text, isUnread)));
+        Assert.Equal(Enumerable.Range(1, 5).Select(i => (user.Id, $"{i}", false)), kept);
+
+        // The server goes and comes; what was said while the way was broken still arrives, in order.
+        await device.Server.Restart();
+        for (int i = 6; i <= 8; i++) await otherChat.Send(talk, $"{i}");
+        await Until(() => live.Count == 7);
+        Assert.Equal(["1", "2", "3", "4", "6", "7", "8"], live);
+        await Chat.RemoveListener();
+        Assert.Empty(Chat.messageRecordings);
+    });
+}

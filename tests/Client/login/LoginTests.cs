@@ -1,0 +1,63 @@
+using Velmora.Client.Tests.Core;
+
+namespace Velmora.Client.Tests.Login;
+
+public sealed class LoginTests
+{
+    static UserManager Player => UserManager.Instance;
+
+    static async Task<bool> SignIn(Device device, TestScene scene)
+    {
+        new LoginManager(device.SignIn, scene.App.Preferences).Start();
+        return await LoginManager.Record;
+    }
+
+    [Theory]
+    [InlineData(false)]
+    [InlineData(true)]
+    public void A_newcomer_gets_his_rows_and_finds_them_again(bool isBadRoad) => Device.Run(async device =>
+    {
+        using var scene = new TestScene();
+        Assert.True(await SignIn(device, scene));
+        Assert.Equal((false, 100, 400, true), (Player.isCompletedNoviceGuidanceGame, Player.CreditScore, Player.LadderScore, Player.isRookie));
+        Assert.Equal(["传承页1", "传承页2", "传承页3"], Player.inheritPageInfos.Select(page => page.name));
+        Assert.Equal(25, Player.qualifyingConfigData.Count);
+        Assert.Contains(128, Player.heroVoucher.Values);
+        Assert.NotNull(Player.quickMatchConfig);
+
+        await TapDataStorage.Instance.SetCustomData(customLayout: new() { ["stick"] = "1,2" });
+        await TapDataStorage.Instance.CompletedNoviceGuidance();
+        await TapDataStorage.Instance.UpdateCoin(70);
+        string who = Player.ObjectId;
+        await device.SignIn.Out();
+        Player.ForgetAccount();
+        Assert.True(await SignIn(device, scene));
+        Assert.Equal((who, 70, true, "1,2"), (Player.ObjectId, Player.Coin, Player.isCompletedNoviceGuidanceGame, Player.customLayout["stick"]));
+
+        var rows = await device.Server.Sql<string>("select class from record where owner = @who and class not like '\\_%' escape '\\' order by class", new { who });
+        Assert.Equal(["BattleData", "CreditScoreForm", "CustomForm", "InheritForm", "UserCustomPermissions", "UserForm"], rows);
+    }, isBadRoad);
+
+    [Fact]
+    public void Rewards_come_by_mail_once() => Device.Run(async device =>
+    {
+        using var scene = new TestScene();
+        await device.Server.Grant("RewardsEveryoneForm", "", new { title = "节日", describe = "喵", rewardType = 1, rewardContent = "50" });
+        for (int i = 0; i < 2; i++)
+        {
+            Assert.True(await SignIn(device, scene));
+            var mails = await TapDataStorage.Instance.GetMail(isNewMail: true);
+            Assert.Equal(["节日", .. Enumerable.Repeat("给你", i)], mails!.Select(mail => mail.Text("title")));
+            await device.Server.Grant("RewardsPersonalForm", Player.ObjectId, new { title = "给你", describe = "", rewardType = 0, rewardContent = "", userId = Player.ObjectId, isReceive = false });
+            await device.SignIn.Out();
+        }
+    });
+
+    [Fact]
+    public void Without_a_server_there_is_no_record() => Device.Run(async device =>
+    {
+        using var scene = new TestScene();
+        device.IsCutOff = true;
+        Assert.False(await SignIn(device, scene));
+    });
+}
