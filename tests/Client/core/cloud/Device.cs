@@ -27,7 +27,6 @@ sealed class Device : IAsyncDisposable
         var device = new Device { Server = await TestServer.Start() };
         Cloud.Connection = new Connection(device.Server.Address)
         {
-            Patience = TimeSpan.FromSeconds(isBadRoad ? 8 : .2),
             Road = (_, send) => device.Travel(send, isBadRoad)
         };
         return device;
@@ -36,7 +35,7 @@ sealed class Device : IAsyncDisposable
     async Task<Answer> Travel(Func<Task<Answer>> send, bool isBad)
     {
         int number = Interlocked.Increment(ref Asked);
-        if (IsCutOff) throw new IOException("there is no way");
+        if (IsCutOff) throw new CloudException(Refused.NoAnswer, "there is no way");
         if (!isBad || number % 3 != 0) return await send();
         switch (number / 3 % 3)
         {
