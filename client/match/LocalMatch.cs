@@ -20,8 +20,7 @@ public static class LocalMatch
         var config = Content.NewConfig();
         (config.Seed, config.MatchModeType, config.GameNetMode, config.LanguagesCode) = (seed, mode, GameNetMode.Local, language);
         (config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (3, 6, hero == null ? 6 : 5, true, (Fp)0.5);
-        var setup = new MatchSetup(new MatchRules(), Content.Assets, config, 6, seed);
-        var session = new LocalSession(setup, 0);
+        var session = new LocalSession(Content.NewMatch(config), 0);
         if (hero != null)
             session.SendRecord(0, new RuntimePlayer
             {

@@ -67,4 +67,14 @@ public sealed unsafe class Content
         BotPrototypes = [.. Heroes.Select(hero => hero.Prototype)],
         BotName = [.. Heroes.Select(hero => hero.HeroName)],
     };
+    public MatchSetup NewMatch(RuntimeConfig config) => new(new MatchRules(), Assets, config, (int)config.PlayersCount, config.Seed);
+
+    /// <summary>A match whose settings have come from elsewhere.</summary>
+    /// <exception cref="InvalidDataException">They are no settings of a match.</exception>
+    public MatchSetup NewMatch(byte[] settings)
+    {
+        var config = RuntimeConfig.FromByteArray(settings);
+        return config.PlayersCount >= 1 && config.PlayersCount <= Frame.MaxPlayers ? NewMatch(config)
+            : throw new InvalidDataException($"no match can have {config.PlayersCount} players");
+    }
 }

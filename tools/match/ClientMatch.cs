@@ -1,4 +1,3 @@
-using System.Diagnostics;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -7,10 +6,10 @@ namespace Velmora.Tools;
 /// <summary>Several clients on a bad network that is played here, as fast as it goes.</summary>
 sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int seed, Road road)
 {
-    readonly Relay relay = new(new MatchRules());
+    static readonly string[] languages = ["zh-CN", "es", "pt", "zh-TW"];
 
-    // Who plays alone gets company that only watches.
-    readonly Crowd crowd = new(Math.Max(players.Length, 2));
+    readonly Relay relay = new(new MatchRules());
+    int joined;
 
     /// <summary>The match is over when it gets there.</summary>
     public GamePlayStatus End { get; init; } = GamePlayStatus.Finished;
@@ -18,27 +17,31 @@ sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int
     /// <summary>The tick in which the last client's program is started anew; 0: never.</summary>
     public int RejoinAt { get; init; }
 
-    public int Run(int ticks, string? record, TextWriter to)
+    public int Run(int ticks, TextWriter to, string? record = null, string? dump = null)
     {
-        int last = Math.Max(players.Length, 2) - 1;
-        for (int i = 0; i <= last; i++) Join(i);
-        var timeline = new Timeline(crowd.First, to);
-        var watch = Stopwatch.StartNew();
-        while (relay.Log.Count < ticks && crowd.First.Verified.Global.Status < End)
+        int size = Math.Max(players.Length, 2);     // who plays alone gets company that only watches
+        using var crowd = new Crowd(size, ticks, End, to);
+        for (int i = 0; i < size; i++) Join(crowd, i);
+        while (!crowd.IsOver)
         {
             relay.Close();
-            if (relay.Log.Count == RejoinAt) Join(last);
-            if (!crowd.Update(1.0 / MatchPlan.TickRate)) return 1;
+            if (relay.Log.Count == RejoinAt) Join(crowd, size - 1);
+            crowd.Update(1.0 / MatchPlan.TickRate);
         }
-        MatchCommand.Save(record, relay.Log, plan.Config);
-        to.WriteLine(MatchCommand.Result(crowd.First.Verified, timeline.Winner, crowd.First.Verified.Tick, watch.Elapsed, 0));
-        crowd.Dispose();
-        return Log.Errors > 0 ? 1 : 0;
+        return crowd.Finish(record, dump);
     }
 
-    void Join(int i)
+    void Join(Crowd crowd, int i)
     {
-        var link = new UnsteadyLink(relay, seed + i, road.Delay / 1000.0, road.Jitter / 1000.0, road.Loss / 100.0);
-        crowd.Join(i, plan.Setup(content), link, i, i < players.Length ? players[i] : null);
+        var link = new UnsteadyLink(relay, Settings(), seed + i, road.Delay / 1000.0, road.Jitter / 1000.0, road.Loss / 100.0);
+        crowd.Join(i, content, link, i, i < players.Length ? players[i] : null);
+    }
+
+    /// <summary>What a client would play with by itself: after the first one, each has another language, past and seed.</summary>
+    byte[] Settings()
+    {
+        var own = RuntimeConfig.FromByteArray(plan.Config.ToByteArray());
+        if (joined++ > 0) (own.LanguagesCode, own.TotalField, own.Seed) = (languages[joined % languages.Length], own.TotalField + joined, own.Seed + joined);
+        return own.ToByteArray();
     }
 }

@@ -3,40 +3,75 @@ using Velmora.Simulation;
 
 namespace Velmora.Tools;
 
-/// <summary>The clients of one match, all in this program, each with a player or only watching. They must agree on every tick.</summary>
-sealed class Crowd(int size) : IDisposable
+/// <summary>
+/// The clients of one match, all in this program, each with a player or only watching. In every tick they must agree with
+/// a run that knows no network, which also tells what happens.
+/// </summary>
+/// <param name="ticks">The match is over then, or when it gets to <paramref name="end"/>.</param>
+sealed class Crowd(int size, int ticks, GamePlayStatus end, TextWriter to) : IDisposable
 {
     readonly RelaySession?[] sessions = new RelaySession?[size];
-    readonly IRelayLink[] links = new IRelayLink[size];
     readonly IPlayer?[] players = new IPlayer?[size];
-    readonly List<ulong>[] sums = new List<ulong>[size];
-    int compared;
+    readonly List<ulong> sums = [];
+    readonly TickInput closed = new();
+    StraightRun? straight;
+    string? difference;
 
-    /// <summary>The client that tells what happens.</summary>
-    public RelaySession First => sessions[0]!;
+    bool IsPlayed => straight != null && (straight.Verified.Tick >= ticks || straight.Verified.Global.Status >= end);
 
-    /// <summary>What its player has done so far.</summary>
-    public TickLog Log => links[0].Log;
+    /// <summary>Everybody has lived through the whole match, or somebody through another one.</summary>
+    public bool IsOver => difference != null || IsPlayed && sessions.All(s => s!.Verified.Tick >= sums.Count);
 
-    /// <summary>Starts a client, or starts it anew. What it knows of the match comes over its link, from the first tick on.</summary>
-    public void Join(int client, MatchSetup setup, IRelayLink link, int slot, IPlayer? player)
+    /// <summary>Starts a client, or starts it anew. What it knows of the match comes over its link, from the settings and the first tick on.</summary>
+    public void Join(int client, Content content, IRelayLink link, int slot, IPlayer? player)
     {
         sessions[client]?.Dispose();
-        (links[client], players[client]) = (link, player);
-        var session = sessions[client] = new(setup, link, player != null ? [slot] : []) { PollInput = _ => player!.NextInput() };
-        var mine = sums[client] = [];
-        compared = 0;
+        players[client] = player;
+        var session = sessions[client] = new(link, content.NewMatch, player != null ? [slot] : []) { PollInput = _ => player!.NextInput() };
+        int reached = 0;
         session.TickClosed += frame =>
         {
-            if (frame.Tick <= mine.Count) mine.RemoveRange(frame.Tick - 1, mine.Count - frame.Tick + 1);       // the match is run again
-            mine.Add(frame.Checksum());
-            compared = Math.Min(compared, mine.Count - 1);
+            if (frame.Tick <= reached) Restart();       // the match has moved to another machine, which knows less of it
+            reached = frame.Tick;
+            RunUpTo(frame.Tick, session.Setup, link.Log);
+            if (frame.Tick <= sums.Count && frame.Checksum() != sums[frame.Tick - 1])
+                difference ??= $"tick {frame.Tick}: client {client} went astray: {WhatDiffers(frame, link.Log)}";
         };
         if (player != null) session.SendRecord(slot, player.Record);
     }
 
-    /// <returns>false: they differ</returns>
-    public bool Update(double seconds)
+    void Restart()
+    {
+        straight?.Dispose();
+        straight = null;
+        sums.Clear();
+    }
+
+    void RunUpTo(int tick, MatchSetup setup, TickLog log)
+    {
+        straight ??= new(setup, to);
+        while (sums.Count < tick && !IsPlayed)
+        {
+            log.Read(log[sums.Count], closed);
+            straight.Step(closed);
+            sums.Add(straight.Verified.Checksum());
+        }
+    }
+
+    /// <summary>Runs the closed ticks again up to there, to name the first field.</summary>
+    string? WhatDiffers(Frame frame, TickLog log)
+    {
+        using var again = straight!.Setup.FirstFrame();
+        var input = new TickInput();
+        while (again.Tick < frame.Tick)
+        {
+            log.Read(log[again.Tick], input);
+            again.Step(input, verified: true);
+        }
+        return again.Difference(frame);
+    }
+
+    public void Update(double seconds)
     {
         for (int i = 0; i < size; i++)
         {
@@ -48,32 +83,19 @@ sealed class Crowd(int size) : IDisposable
             }
             session.Update(seconds);
         }
-        for (int all = sums.Min(s => s.Count); compared < all; compared++)
-            for (int i = 1; i < size; i++)
-                if (sums[i][compared] != sums[0][compared])
-                {
-                    Console.Error.WriteLine($"tick {compared + 1}: clients 0 and {i} differ: {WhoIsRight(compared + 1, i)}");
-                    return false;
-                }
-        return true;
     }
 
-    /// <summary>Runs the closed ticks again up to there.</summary>
-    string WhoIsRight(int tick, int client)
+    /// <returns>The program's exit code.</returns>
+    public int Finish(string? record, string? dump)
     {
-        using var straight = First.Setup.FirstFrame();
-        var input = new TickInput();
-        for (int i = 0; i < tick; i++)
-        {
-            Log.Read(Log[i], input);
-            straight.Step(input, verified: true);
-        }
-        int right = straight.Checksum() == sums[0][tick - 1] ? 0 : straight.Checksum() == sums[client][tick - 1] ? client : -1;
-        return right < 0 ? "a straight run has a third result" : $"client {right} is right";
+        if (difference != null) Console.Error.WriteLine(difference);
+        straight!.Finish(record, dump);
+        return difference != null || Log.Errors > 0 ? 1 : 0;
     }
 
     public void Dispose()
     {
         foreach (var session in sessions) session?.Dispose();
+        straight?.Dispose();
     }
 }

@@ -1,4 +1,3 @@
-using System.Diagnostics;
 using System.Globalization;
 using Velmora.Sim;
 using Velmora.Simulation;
@@ -19,6 +18,7 @@ static class MatchCommand
         var server = Server(options.Text("server"));
         options.End();
         if (server != null && clients == 0) throw new UsageException("--server needs --clients, too");
+        if (drill > 0 && (clients > 0 || lobby != null)) throw new UsageException("--drill is for one client alone: leave out --clients and --lobby");
         if (replay != null && !File.Exists(replay)) throw new UsageException($"there is no file {replay}");
 
         var content = Content.Load();
@@ -28,36 +28,34 @@ static class MatchCommand
         if (lobby != null)
         {
             var (script, people) = LobbyScript.Make(lobby, content, seed);
-            return new ClientMatch(content, script, people, seed, road) { End = GamePlayStatus.Game, RejoinAt = 5 * MatchPlan.TickRate }.Run(ticks, record, Console.Out);
+            return new ClientMatch(content, script, people, seed, road) { End = GamePlayStatus.Game, RejoinAt = 5 * MatchPlan.TickRate }.Run(ticks, Console.Out, record, dump);
         }
         if (clients > 0)
         {
             var crowd = MatchPlan.OfClients(content, seed, clients, Math.Max(bots, clients), mode);
             var players = Enumerable.Range(0, clients).Select(i => new RandomPlayer(seed * 100 + i, crowd.Records[i]!));
-            if (server != null) return new ServerMatch(content, crowd, [.. players], server).Run(ticks, record, Console.Out);
-            return new ClientMatch(content, crowd, [.. players], seed, road).Run(ticks, record, Console.Out);
+            if (server != null) return new ServerMatch(content, crowd, [.. players], server).Run(ticks, Console.Out, record, dump);
+            return new ClientMatch(content, crowd, [.. players], seed, road).Run(ticks, Console.Out, record, dump);
         }
 
-        TickLog? log = null;
-        var plan = replay == null
-            ? MatchPlan.OfBots(content, seed, heroes?.Length ?? bots, mode, level, heroes)
-            : FromRecording(replay, out log);
-        var setup = plan.Setup(content);
-        using var match = log != null ? new BotMatch(setup, log) : new BotMatch(setup, plan);
+        if (mode == MatchModeType.LadderMatching && heroes == null && replay == null)
+            throw new UsageException("in LadderMatching people choose the heroes, and bots alone get none: add --clients 6");
+        using var match = replay == null
+            ? BotMatch.Of(MatchPlan.OfBots(content, seed, heroes?.Length ?? bots, mode, level, heroes), content, Console.Out)
+            : FromRecording(replay, content);
         match.Drill(drill, seed);
         return match.Run(ticks, record, dump);
     }
 
-    static MatchPlan FromRecording(string path, out TickLog log)
+    static BotMatch FromRecording(string path, Content content)
     {
         try
         {
             using var file = File.OpenRead(path);
-            log = TickLog.Load(file, new MatchRules(), out var bytes);
-            var config = RuntimeConfig.FromByteArray(bytes);
-            return new() { Config = config, Players = (int)config.PlayersCount };
+            var log = TickLog.Load(file, new MatchRules(), out var config);
+            return BotMatch.Of(log, content.NewMatch(config), Console.Out);
         }
-        catch (Exception fault) when (fault is InvalidDataException or IOException or ArgumentException)
+        catch (Exception fault) when (fault is InvalidDataException or IOException or UnauthorizedAccessException)
         {
             throw new UsageException($"{path} can't be played: {fault.Message}");
         }
@@ -82,17 +80,6 @@ static class MatchCommand
             if (!int.TryParse(parts[i], NumberStyles.None, CultureInfo.InvariantCulture, out heroes[i]))
                 throw new UsageException($"--heroes needs numbers with commas between them, not {list}");
         return heroes.Length is >= 1 and <= 6 ? heroes : throw new UsageException("--heroes takes one to six heroes");
-    }
-
-    public static string Result(Frame frame, int winner, long ticks, TimeSpan took, long bytes) => string.Create(CultureInfo.InvariantCulture,
-        $"result winner={winner} seconds={frame.Global.GameTime.ToDouble():0.0} ticks={frame.Tick} checksum={frame.Checksum():x16} " +
-        $"tick_us={took.TotalMicroseconds / Math.Max(1, ticks):0.0} bytes_per_tick={bytes / Math.Max(1, ticks)}");
-
-    public static void Save(string? path, TickLog log, RuntimeConfig config)
-    {
-        if (path == null) return;
-        using var file = File.Create(path);
-        log.Save(file, config.ToByteArray());
     }
 }
 

@@ -9,7 +9,7 @@ sealed class MatchPlan
     public const int TickRate = 60;
 
     public required RuntimeConfig Config { get; init; }
-    public required int Players { get; init; }
+    public int Players => (int)Config.PlayersCount;
 
     /// <summary>Records that arrive in the first tick, by slot.</summary>
     public RuntimePlayer?[] Records { get; } = new RuntimePlayer?[Frame.MaxPlayers];
@@ -17,7 +17,7 @@ sealed class MatchPlan
     /// <summary>Slots whose players have never come: bots take their heroes over.</summary>
     public bool AreAbsent { get; init; }
 
-    public MatchSetup Setup(Content content) => new(new MatchRules(), content.Assets, Config, Players, Config.Seed, TickRate);
+    public MatchSetup Setup(Content content) => content.NewMatch(Config);
 
     /// <summary>Six bots, or as many as asked for, on both sides; with heroes given, exactly those.</summary>
     public static MatchPlan OfBots(Content content, int seed, int bots, MatchModeType mode, int level, int[]? heroes)
@@ -26,7 +26,7 @@ sealed class MatchPlan
         (config.Seed, config.MatchModeType, config.MatchLevel) = (seed, mode, level);
         (config.TeamSize, config.PlayersCount, config.AiPlayerCount) = ((bots + 1) / 2, bots, bots);
         (config.IsFillAi, config.GameNetMode, config.TotalField, config.LobbyTime) = (true, GameNetMode.Local, 3, 1);
-        var plan = new MatchPlan { Config = config, Players = bots, AreAbsent = heroes != null };
+        var plan = new MatchPlan { Config = config, AreAbsent = heroes != null };
         for (int i = 0; i < heroes?.Length; i++)
             plan.Records[i] = new()
             {
@@ -43,7 +43,7 @@ sealed class MatchPlan
         (config.Seed, config.MatchModeType, config.TeamSize) = (seed, mode, (seats + 1) / 2);
         (config.PlayersCount, config.AiPlayerCount) = (seats, seats - clients);
         (config.IsFillAi, config.TotalField, config.LobbyTime) = (true, 3, 5);
-        var plan = new MatchPlan { Config = config, Players = seats };
+        var plan = new MatchPlan { Config = config };
         for (int i = 0; i < clients; i++)
             plan.Records[i] = new()
             {

@@ -42,9 +42,10 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     public static async Task<NetworkLink> Enter(Connection server, EnterMatch match, GameRules rules) =>
         new(server, match, await server.Ask(match), await server.Address(), rules);
 
-    /// <summary>The seat, and the settings of the match.</summary>
+    /// <summary>The seat.</summary>
     public MatchTicket Ticket { get; private set; }
 
+    public byte[] Config => Ticket.Config;
     public TickLog Log { get; private set; }
     public int Next => read + 1;
     public int Margin { get; private set; } = 2;

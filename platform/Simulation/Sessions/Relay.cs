@@ -23,6 +23,15 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
 
     public TickLog Log { get; } = log ?? new(rules);
 
+    /// <summary>The settings of the match; null until the first client comes.</summary>
+    public byte[]? Config { get; private set; }
+
+    /// <summary>
+    /// Every client brings settings, and they differ: in its language, for one. Those of the first hold for all, also
+    /// for who comes back.
+    /// </summary>
+    public byte[] Join(byte[] settings) => Config ??= settings;
+
     /// <summary>The number of the tick that is closed next.</summary>
     public int Open => Log.Count + 1;
 

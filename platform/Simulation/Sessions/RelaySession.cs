@@ -3,6 +3,9 @@ namespace Velmora.Simulation;
 /// <summary>A client's way to a relay. Closed ticks come in order, each once; the rest is the network's business.</summary>
 public interface IRelayLink
 {
+    /// <summary>The settings of the match, the same for everybody in it.</summary>
+    byte[] Config { get; }
+
     /// <summary>Lets time pass: packets travel.</summary>
     void Update(double seconds);
 
@@ -33,16 +36,25 @@ public interface IRelayLink
 /// A match through a relay. Closed ticks run once on the verified frame; what lies beyond is guessed on a copy of it,
 /// from the inputs that the others had last.
 /// </summary>
-public sealed class RelaySession(MatchSetup setup, IRelayLink link, params int[] localSlots) : Session(setup, localSlots)
+public sealed class RelaySession : Session
 {
     const int SafeMargin = 2, MostAhead = 60;
     const int MostAtOnce = 250;   // whoever comes late catches up in steps, so that his window stays alive
 
-    readonly Frame ahead = setup.NewFrame(localSlots);
+    readonly IRelayLink link;
+    readonly Frame ahead;
     readonly TickInput closed = new(), guess = new();
     readonly UInt128[,] sent = new UInt128[128, Frame.MaxPlayers];
-    TickClock clock = new(setup.TickRate);
+    TickClock clock;
     int present;   // the tick that the player sees
+
+    /// <param name="setup">Makes the match from the settings that the relay has for it.</param>
+    public RelaySession(IRelayLink link, Func<byte[], MatchSetup> setup, params int[] localSlots) : base(setup(link.Config), localSlots)
+    {
+        this.link = link;
+        ahead = Setup.NewFrame(localSlots);
+        clock = new(Setup.TickRate);
+    }
 
     public override Frame Predicted => present > Verified.Tick ? ahead : Verified;
     public override double TickFraction => clock.Fraction;

@@ -1,3 +1,5 @@
+using System.Security.Cryptography;
+
 namespace Velmora.Simulation;
 
 /// <summary>
@@ -129,26 +131,29 @@ public sealed class TickLog(GameRules rules)
         return bytes.AsSpan(used - count, count);
     }
 
-    // ---- recordings: the settings of the match, then its ticks
+    // ---- recordings: a checksum, the settings of the match, then its ticks
+
+    static ReadOnlySpan<byte> Mark => "VELMORA1"u8;
 
     public void Save(Stream file, byte[] config)
     {
-        using var writer = new BinaryWriter(file, System.Text.Encoding.UTF8, leaveOpen: true);
-        writer.Write("VELMORA1"u8);
-        writer.Write(config.Length);
-        writer.Write(config);
-        writer.Write(Count);
-        writer.Write(bytes, 0, used);
+        byte[] content = [.. BitConverter.GetBytes(config.Length), .. config, .. bytes.AsSpan(0, used)];
+        file.Write(Mark);
+        file.Write(SHA256.HashData(content));
+        file.Write(content);
     }
 
+    /// <exception cref="InvalidDataException">It isn't as it was saved.</exception>
     public static TickLog Load(Stream file, GameRules rules, out byte[] config)
     {
         using var reader = new BinaryReader(file, System.Text.Encoding.UTF8, leaveOpen: true);
-        if (!reader.ReadBytes(8).AsSpan().SequenceEqual("VELMORA1"u8)) throw new InvalidDataException("this is no recording of a match");
-        config = reader.ReadBytes(reader.ReadInt32());
-        int count = reader.ReadInt32();
+        if (!reader.ReadBytes(Mark.Length).AsSpan().SequenceEqual(Mark)) throw new InvalidDataException("this is no recording of a match");
+        byte[] sum = reader.ReadBytes(SHA256.HashSizeInBytes), content = reader.ReadBytes((int)(file.Length - file.Position));
+        if (!SHA256.HashData(content).AsSpan().SequenceEqual(sum)) throw new InvalidDataException("the recording is damaged or not whole");
+        int ticks = 4 + BitConverter.ToInt32(content);
+        config = content[4..ticks];
         var log = new TickLog(rules);
-        log.Add(reader.ReadBytes((int)(file.Length - file.Position)));
-        return log.Count == count ? log : throw new InvalidDataException("ticks of this recording are missing");
+        log.Add(content.AsSpan(ticks));
+        return log;
     }
 }

@@ -5,7 +5,7 @@ namespace Velmora.Simulation;
 /// holds all closed ticks that the client hasn't confirmed, each packet up all inputs not yet closed; commands and
 /// records are sent again until they arrive, in their order.
 /// </summary>
-public sealed class UnsteadyLink(Relay relay, int seed, double delay = 0, double jitter = 0, double loss = 0) : IRelayLink
+public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double delay = 0, double jitter = 0, double loss = 0) : IRelayLink
 {
     readonly Random random = new(seed);
     readonly PriorityQueue<Action, (double, int)> travelling = new();
@@ -13,6 +13,7 @@ public sealed class UnsteadyLink(Relay relay, int seed, double delay = 0, double
     int packets, read, confirmed;
     double now, reliableAt, pause;
 
+    public byte[] Config { get; } = relay.Join(settings);
     public TickLog Log { get; } = new(relay.Log.Rules);
     public int Next => read + 1;
     public int Margin { get; private set; } = 2;

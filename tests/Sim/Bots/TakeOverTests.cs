@@ -16,7 +16,7 @@ public sealed class TakeOverTests
         (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount) = (3, MatchModeType.CreateRoom, 3, 6, 4);
         (config.IsFillAi, config.TotalField, config.LobbyTime) = (true, 3, 1);
         var relay = new Relay(new MatchRules());
-        using var session = new RelaySession(new(new MatchRules(), content.Assets, config, 6, config.Seed), new UnsteadyLink(relay, 1));
+        using var session = new RelaySession(new UnsteadyLink(relay, config.ToByteArray(), 1), content.NewMatch);
         var frame = session.Verified;
         var changes = new List<string>();
         session.Events.Subscribe<EventChangePlayerAITakeoverStatus>(this, e =>

@@ -203,7 +203,7 @@ public class LobbyTests
         var (plan, people) = LobbyScript.Make(name, content, seed: 5);
         var told = new StringWriter();
         var match = new ClientMatch(content, plan, people, seed: 5, new(Delay: 50, Jitter: 80, Loss: 5)) { End = GamePlayStatus.Game, RejoinAt = 240 };
-        Assert.Equal(0, match.Run(ticks: 3600, record: null, told));
+        Assert.Equal(0, match.Run(ticks: 3600, told));
         Assert.Contains(line, told.ToString());
         Assert.Contains("play begins", told.ToString());
     }

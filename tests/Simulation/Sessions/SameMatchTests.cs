@@ -35,7 +35,8 @@ public class SameMatchTests
         {
             var random = new Random(i);
             var mine = sums[i] = [];
-            clients[i] = new(ToyWorld.Setup(9), new UnsteadyLink(relay, i, delay: 0.04, jitter: 0.05, loss: 0.1), i)
+            var link = new UnsteadyLink(relay, [(byte)(9 + i)], i, delay: 0.04, jitter: 0.05, loss: 0.1);      // the first one's seed holds
+            clients[i] = new(link, settings => ToyWorld.Setup(settings[0]), i)
             {
                 PollInput = slot => ToyWorld.Anything(random, slot).Input,
             };

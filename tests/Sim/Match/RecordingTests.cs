@@ -1,0 +1,47 @@
+using Velmora.Simulation;
+using Velmora.Tools;
+
+namespace Velmora.Sim.Tests.Match;
+
+public sealed class RecordingTests : IDisposable
+{
+    readonly Content content = Content.Load(ContentCheckTests.Data);
+    readonly string file = Path.GetTempFileName();
+
+    public void Dispose() => File.Delete(file);
+
+    [Fact]
+    public void What_two_people_played_on_a_bad_network_is_told_again_to_the_last_line()
+    {
+        var plan = MatchPlan.OfClients(content, seed: 7, clients: 2, seats: 6, MatchModeType.CreateRoom);
+        IPlayer[] people = [new RandomPlayer(1, plan.Records[0]!), new RandomPlayer(2, plan.Records[1]!)];
+        var (live, again) = (new StringWriter(), new StringWriter());
+        Assert.Equal(0, new ClientMatch(content, plan, people, seed: 7, new(Delay: 60, Jitter: 30, Loss: 5)).Run(ticks: 4000, live, file));
+
+        using var saved = File.OpenRead(file);
+        using var replay = BotMatch.Of(TickLog.Load(saved, new MatchRules(), out var settings), content.NewMatch(settings), again);
+        Assert.Equal(0, replay.Run(ticks: int.MaxValue));
+        Assert.Equal(WithoutSpeed(live), WithoutSpeed(again));
+        Assert.Contains("buys", live.ToString());
+        Assert.Contains("ticks=4000", live.ToString());
+    }
+
+    static string WithoutSpeed(StringWriter told) => told.ToString().Split(" tick_us")[0];
+
+    [Fact]
+    public void A_damaged_recording_is_refused()
+    {
+        var log = new TickLog(new MatchRules());
+        for (int i = 0; i < 100; i++) log.Add(new TickInput());
+        var whole = new MemoryStream();
+        log.Save(whole, content.NewConfig().ToByteArray());
+        Assert.Equal(100, Load(whole.ToArray()).Count);
+
+        byte[] changed = whole.ToArray();
+        changed[^10] ^= 1;
+        foreach (byte[] bad in (byte[][])[changed, whole.ToArray()[..^1], whole.ToArray()[..20], [], [1, 2, 3]])
+            Assert.Throws<InvalidDataException>(() => Load(bad));
+    }
+
+    static TickLog Load(byte[] saved) => TickLog.Load(new MemoryStream(saved), new MatchRules(), out _);
+}
