@@ -1,3 +1,4 @@
+using Velmora.Client.Start;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -25,6 +26,13 @@ public sealed partial class GameManager : Component
         if (Instance != this) return;
         Instance = null;
         (Heroes, EnemyHeroes) = ([], []);
+    }
+
+    /// <summary>Back to the start, by the player's own wish.</summary>
+    public static void Leave(App app)
+    {
+        isManualDisconnect = true;
+        app.Scenes.Load(new StartScene(LocalMatch.Play));
     }
 
     public static EntityRef GetLocalPlayer()

@@ -1,5 +1,4 @@
 using Velmora.Client.Core;
-using Velmora.Client.Start;
 using Velmora.Screen.Motion;
 using Velmora.Sim;
 
@@ -38,7 +37,7 @@ public sealed class ResultUI(GameScene match) : Component
         var button = screen.Find<Widget>("backButton");
         button.Text = MenuManager.Localization("再来一局");
         button.Attach(new ButtonEffect { scaleFactor = .96f });
-        button.Clicked += () => App.Scenes.Load(new StartScene(LocalMatch.Play));
+        button.Clicked += () => GameManager.Leave(App);
         button.Visible = false;
         var logo = screen.Find(hasWon ? "WinLogo" : "DefeatLogo");
         App.Tweens.Run(screen, FadeTime, t => screen.Alpha = t);

@@ -37,6 +37,9 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     /// <summary>Rolled up in an effect that shows him in his place.</summary>
     public bool IsInside;
 
+    /// <summary>The player has switched his own picture off.</summary>
+    public bool IsBodyOff;
+
     /// <summary>What hangs on it.</summary>
     public readonly List<PooledEntityView> Effects = [];
 
@@ -93,7 +96,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
 
     public virtual void DrawBody(Painter painter)
     {
-        if (Player == null || LookAlpha <= 0 || IsInside) return;
+        if (Player == null || LookAlpha <= 0 || IsInside || IsBodyOff) return;
         if (Height > 0) World.DrawShade(painter, Ground, LookScale, LookAlpha * Player.Alpha);
         if (!IsPale) group = before = -1;
         if (before >= 0) painter.PutGroup(before, Feet - feetInGroup, LookAlpha * Player.Alpha);

@@ -37,5 +37,6 @@ public sealed class FogOfWarClient : Component
         float goal = IsVisible ? 1 : 0, step = hasLooked ? time / Fade : 1;
         View.LookAlpha += Math.Clamp(goal - View.LookAlpha, -step, step);
         hasLooked = true;
+        View.IsBodyOff = Setting.Instance is { settingInfo.isShowPlayer: false } && GameManager.IsLocalPlayer(View.Entity, true);
     }
 }

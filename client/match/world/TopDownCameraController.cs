@@ -19,6 +19,9 @@ public sealed class TopDownCameraController : Component
     public Vector2 BaseOffset = new(0, .8f);
     public float MaxHorizontalOffset = 20;
 
+    /// <summary>So much more than usual is seen; practice may ask for it.</summary>
+    public float Farther;
+
     /// <summary>The local hero's view.</summary>
     public EntityView? Target;
     public bool Enabled = true, followCharacter = true;
@@ -27,7 +30,7 @@ public sealed class TopDownCameraController : Component
 
     World World => (World)Node;
 
-    float targetOrthographicSize => World.Inner.Y * 2.2f / World.Inner.X * 7;
+    float targetOrthographicSize => World.Inner.Y * 2.2f / World.Inner.X * 7 + Farther;
 
     protected override void OnCreate() => Instance = this;
 

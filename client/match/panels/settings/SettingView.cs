@@ -26,6 +26,12 @@ public sealed class SettingView(string screen, Widget opener) : Component
         // What leads on from here closes it, too.
         foreach (string way in (string[])["close", "beside", "layoutBtn", "surrenderBtn"])
             if (content.Seek(way) is Widget button) button.Clicked += ChangeActive;
+        if (content.Seek("disconnectBtn") is Widget leave)
+        {
+            leave.Visible = MatchSimulation.IsWatching;
+            leave.Clicked += () => GameManager.Leave(App);
+            foreach (string own in (string[])["layoutBtn", "surrenderBtn"]) content.Find(own).Visible = !leave.Visible;
+        }
         content.Find<Widget>("version").Text = "v" + typeof(SettingView).Assembly.GetName().Version!.ToString(3);
         Link("community", DiscordLink, 0);
         Link("group", QQLink, 1);

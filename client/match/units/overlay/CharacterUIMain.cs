@@ -114,7 +114,7 @@ public sealed class CharacterUIMain : Component
     }
 
     /// <summary>A mouse hides its bar until it has been hit.</summary>
-    bool IsBarSeen(in CharacterData unit) => View.LookAlpha > 0 && View.Player!.Alpha > 0 && (isHurt || unit.Type != UnitType.Minion);
+    bool IsBarSeen(in CharacterData unit) => Setting.Instance is not { settingInfo.isShowHealth: false } && View.LookAlpha > 0 && View.Player!.Alpha > 0 && (isHurt || unit.Type != UnitType.Minion);
 
     // ---- numbers
 

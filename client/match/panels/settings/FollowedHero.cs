@@ -1,0 +1,57 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Who watches a match follows one of its heroes, or looks around freely.</summary>
+public sealed partial class Setting
+{
+    Node follow = null!;
+    EntityRef shownHero;
+    int playerCount, followPlayerIndex;
+
+    void FindFollowed()
+    {
+        follow = Node.Find("follow");
+        follow.Visible = MatchSimulation.IsWatching;
+        follow.Find<Widget>("changePlayer").Clicked += OnChangePlayer;
+        follow.Find<Widget>("screenView").Clicked += ChangeScreenViewToggle;
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (!follow.Visible || ForOfWar.Instance?.replayLocalHero is not { } hero || hero == shownHero || MatchSimulation.Verified is not { } frame || !frame.Has<PlayerData>(hero)) return;
+        shownHero = hero;
+        follow.Find<Widget>("followed").Look = "avatar/" + HeroLooks.FolderOf(hero);
+        follow.Find<Widget>("followedTxt").Text = GameManager.NameOf(frame, hero);
+    }
+
+    public void ChangeScreenViewToggle()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        settingInfo.isScreenView = !settingInfo.isScreenView;
+        Tell(EventTypeName.SCREEN_VIEW, new BoolData(settingInfo.isScreenView));
+    }
+
+    public void OnChangePlayer()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        if (!MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || ForOfWar.Instance is not { } fog) return;
+        var heroes = new List<EntityRef>();
+        foreach (var entity in frame.With<CharacterData>())
+            if (frame.Get<CharacterData>(entity).Type == UnitType.Hero) heroes.Add(entity);
+        playerCount = heroes.Count;
+        if (followPlayerIndex >= playerCount) followPlayerIndex = 0;
+        for (int i = 0; i < playerCount; i++)
+        {
+            if (heroes[i] == fog.replayLocalHero) followPlayerIndex = i + 1;
+            else if (i == followPlayerIndex)
+            {
+                (fog.replayLocalHero, fog.teamID, followPlayerIndex) = (heroes[i], frame.Get<CharacterData>(heroes[i]).TeamID, i + 1);
+                Tell(EventTypeName.CHANGE_PLAYER);
+                break;
+            }
+        }
+    }
+}

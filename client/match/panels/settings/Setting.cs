@@ -1,0 +1,125 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+
+namespace Velmora.Client.Match;
+
+/// <summary>The drawer of a practice match: what is shown, what helps the player, what he is given.</summary>
+public sealed partial class Setting : Component
+{
+    const int NearestCamera = 7, FarthestCamera = 14;
+    static readonly Color onColour = new(1, 1, 1), offColour = new(241, 230, 189);
+
+    public readonly SettingInfo settingInfo = new();
+    Node panel = null!;
+
+    public static Setting? Instance { get; private set; }
+
+    protected override void OnCreate()
+    {
+        Instance = this;
+        var practice = Scene.Root.Find("PracticeSettingView");
+        panel = practice.Find("practiceContent");
+        panel.Visible = false;
+        (string Button, Action Act)[] buttons =
+        [
+            ("practiceBtn", ChangeActive), ("practiceClose", ChangeActive),
+            ("showHud", ChangeHUDToggle), ("showHealth", ChangeHealthToggle), ("showSkillIndicator", ChangeSkillIndicatorToggle),
+            ("showController", ChangeControllerToggle), ("showPlayer", ChangeShowPlayerToggle), ("showMinion", ChangeMinionToggle),
+            ("invincible", ChangeInvincibleToggle), ("cooling", ChangeCoolingToggle), ("aiDisable", ChangeAiDisableToggle),
+            ("levelUp", OnLevelUp), ("resetLevel", OnResetLevel), ("addCoins", OnAddCoins),
+        ];
+        foreach (var (button, act) in buttons) practice.Find<Widget>(button).Clicked += act;
+        Slide("cameraSize", NearestCamera, OnChangeCameraSize, NearestCamera, FarthestCamera, static size => Numbers.Of((int)size));
+        Slide("practiceMusic", App.Preferences.GetFloat(SettingView.MusicValue, 1), OnChangeMusic);
+        Slide("practiceSound", App.Preferences.GetFloat(SettingView.SoundValue, 1), OnChangeSound);
+        FindFollowed();
+    }
+
+    protected override void OnDestroy()
+    {
+        if (Instance == this) Instance = null;
+    }
+
+    void Slide(string row, float value, Action<float> changed, float least = 0, float most = 1, Func<float, string>? say = null)
+    {
+        var slider = new SliderRow(panel.Find(row), least, most, say);
+        slider.Show(value);
+        slider.Changed += changed;
+    }
+
+    public void ChangeActive()
+    {
+        panel.Visible = !panel.Visible;
+        if (panel.Visible) GUISoundManager.Instance?.PlayCommonButtonClick();
+        else GUISoundManager.Instance?.PlayBackReturnSound();
+    }
+
+    void Tell(string name, object? data = null) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, data), this);
+
+    // ---- what is seen and heard
+
+    public void OnChangeCameraSize(float size)
+    {
+        if (TopDownCameraController.Instance is { } camera) camera.Farther = size - NearestCamera;
+    }
+
+    public void OnChangeMusic(float value)
+    {
+        App.Preferences.SetFloat(SettingView.MusicValue, value);
+        Tell(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(value));
+    }
+
+    public void OnChangeSound(float value)
+    {
+        App.Preferences.SetFloat(SettingView.SoundValue, value);
+        App.Sound.Volume = value;
+    }
+
+    /// <summary>Turns a switch, shows it on its button, and tells those who listen.</summary>
+    bool Flip(ref bool isOn, string button, params ReadOnlySpan<string> names)
+    {
+        isOn = !isOn;
+        var plaque = panel.Find<Widget>(button);
+        plaque.Look = isOn ? "plaque_on" : "plaque";
+        plaque.Style = plaque.Style with { Colour = isOn ? onColour : offColour };
+        var data = new BoolData(isOn);
+        foreach (string name in names) Tell(name, data);
+        return isOn;
+    }
+
+    public void ChangeHUDToggle() => Node.Find("canvas").Visible = Flip(ref settingInfo.isShowHud, "showHud", EventTypeName.HUD_TOGGLE);
+    public void ChangeHealthToggle() => Flip(ref settingInfo.isShowHealth, "showHealth");
+    public void ChangeShowPlayerToggle() => Flip(ref settingInfo.isShowPlayer, "showPlayer");
+    public void ChangeSkillIndicatorToggle() => Flip(ref settingInfo.isShowSkillIndicator, "showSkillIndicator", EventTypeName.SKILL_INDICATOR_TOGGLE);
+    public void ChangeControllerToggle() =>
+        Flip(ref settingInfo.isShowController, "showController", EventTypeName.CONTROLLER_TOGGLE, EventTypeName.CONTROLLER_TOGGLE_FX);
+
+    /// <summary>All frames share one configuration, and nobody else runs a practice match.</summary>
+    public void ChangeMinionToggle()
+    {
+        bool isShown = Flip(ref settingInfo.isShowMinion, "showMinion");
+        if (MatchSimulation.Predicted is { } frame) frame.Config.IsSpawnMinion = isShown;
+    }
+
+    // ---- help and gifts: the simulation gives them, on a command
+
+    void Help(ref bool isOn, string button, string name)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Flip(ref isOn, button, name);
+    }
+
+    public void ChangeInvincibleToggle() => Help(ref settingInfo.isInvincible, "invincible", EventTypeName.INVINCIBLE_TOGGLE);
+    public void ChangeCoolingToggle() => Help(ref settingInfo.isCooling, "cooling", EventTypeName.COOLING);
+    public void ChangeAiDisableToggle() => Help(ref settingInfo.isAiDisable, "aiDisable", EventTypeName.AI_DISABLE_TOGGLE);
+
+    void Give(string name)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Tell(name);
+    }
+
+    public void OnLevelUp() => Give(EventTypeName.LEVEL_UP);
+    public void OnResetLevel() => Give(EventTypeName.RESET_LEVEL);
+    public void OnAddCoins() => Give(EventTypeName.ADD_COINS);
+}

@@ -1,0 +1,83 @@
+using Velmora.Client.Match;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class PracticeTests : IDisposable
+{
+    readonly TestMatch match = new(mode: MatchModeType.Practice);
+
+    public PracticeTests()
+    {
+        match.Run(.3f);
+        match.App.Stage.Tap("practiceBtn");
+    }
+
+    public void Dispose() => match.Dispose();
+
+    ref CharacterData Me => ref match.Frame.Get<CharacterData>(match.Me);
+
+    void Tap(string button)
+    {
+        match.App.Stage.Tap(button);
+        match.Run(.1f);
+    }
+
+    [Fact]
+    public void Gifts_and_help_come_from_the_match_itself()
+    {
+        int coins = (int)Me.Coins;
+        Tap("addCoins");
+        Assert.Equal(coins + 1000, (int)Me.Coins);
+        Tap("levelUp");
+        Tap("levelUp");
+        Assert.Equal(2, Me.Level);
+        Tap("resetLevel");
+        Assert.Equal(0, Me.Level);
+        Tap("invincible");
+        Tap("cooling");
+        Assert.Equal((true, true), (Me.IsInvincible, Me.IsCooling));
+        Assert.False(match.Frame.Get<PlayerData>(match.Foe).IsAiDisable);
+        Tap("aiDisable");
+        Assert.True(match.Frame.Get<PlayerData>(match.Foe).IsAiDisable);
+        Tap("invincible");
+        Assert.Equal((false, true), (Me.IsInvincible, Me.IsCooling));
+    }
+
+    int Minions()
+    {
+        int count = 0;
+        foreach (var unit in match.Frame.With<MinionAI>()) count++;
+        return count;
+    }
+
+    [Fact]
+    public void What_is_switched_off_is_gone_until_it_is_switched_on()
+    {
+        var root = match.Scene.Root;
+        Node Bars(OverlayLayer layer) => root.Find("CanvasHealthBar").Kids[(int)layer];
+        (string Button, Func<bool> IsThere)[] switches =
+        [
+            ("showHud", () => root.Find("settingBtn").IsShown),
+            ("showHealth", () => Bars(OverlayLayer.Bars).Kids.Any(bar => bar.Visible) || Bars(OverlayLayer.OwnBar).Kids.Any(bar => bar.Visible)),
+            ("showSkillIndicator", () => Indicator.Instance!.isCanShow),
+            ("showController", () => root.Find("MobileController").Alpha > 0),
+            ("showPlayer", () => !match.View(match.Me).IsBodyOff),
+        ];
+        foreach (var (button, isThere) in switches)
+        {
+            Assert.True(isThere(), button);
+            Tap(button);
+            Assert.False(isThere(), button);
+            Tap(button);
+            Assert.True(isThere(), button);
+        }
+        match.RunUntil(() => Minions() > 0);
+        Tap("showMinion");
+        match.Run(1);
+        Assert.Equal(0, Minions());
+        Tap("showMinion");
+        match.RunUntil(() => Minions() > 0);
+    }
+}
