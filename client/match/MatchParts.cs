@@ -19,6 +19,7 @@ static class MatchParts
         scene.Canvas.Attach(new StartCountdown(scene.World));
         scene.Canvas.Attach(new SettingView("matchsettings", scene.Canvas.Find<Widget>("settingBtn")));
         scene.Canvas.Attach(new Setting());
+        scene.Canvas.Attach(new CustomLayout());
         scene.Canvas.Attach(new SurrenderView());
         scene.Canvas.Attach(new RaiseView());
         scene.Canvas.Attach(new SignalView());

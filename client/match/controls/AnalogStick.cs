@@ -20,6 +20,8 @@ public sealed class AnalogStick : UniversalButton
         isAimable = true;
         base.OnCreate();
         if (aimer != null) initialPos = aimer.At;
+        // The player may have put the base outside the corner that takes the touches.
+        if (dpadInner is Widget home) home.Touched += Touch;
         Rest();
     }
 
@@ -35,7 +37,7 @@ public sealed class AnalogStick : UniversalButton
         if (state != ButtonState.Active) return;
         if (aimer != null)
         {
-            float scale = aimer.Parent!.TotalScale, radius = aimer.Size.X / 2 * scale;
+            float scale = aimer.Parent!.TotalScale, radius = aimer.Size.X / 2 * AimerScale;
             var home = aimer.Parent.Place.At + aimer.Parent.Inner * aimer.Anchor * scale + (initialPos + aimer.Size * (new Vector2(.5f) - aimer.Pivot)) * scale;
             var middle = home;
             if (analogMode == AnalogMode.Free)
@@ -63,7 +65,7 @@ public sealed class AnalogStick : UniversalButton
             direction = new Vector2(way.X, -way.Y) / Math.Max(most, way.Length());
             return;
         }
-        float radius = aimer.Size.X / 2 * aimer.Parent!.TotalScale, knob = (pointer?.Size.X ?? 0) / 2 * aimer.Parent.TotalScale;
+        float radius = aimer.Size.X / 2 * AimerScale, knob = (pointer?.Size.X ?? 0) / 2 * AimerScale;
         Aim(at - origin, radius - knob, radius);
         if (directionalPointer == null) return;
         directionalPointer.Visible = direction.Length() > ArrowFrom;

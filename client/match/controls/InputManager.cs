@@ -196,6 +196,7 @@ public sealed partial class InputManager : Component
 
     public unsafe void OnPortraitClick(int index)
     {
+        if (CustomLayout.isCustomLayout) return;
         (skillId, isAttackMinion, isAttackTowerBase) = (Attack, false, false);
         if (index >= GameManager.EnemyHeroes.Count || MatchSimulation.Predicted is not { } frame) return;
         var player = frame.Find<PlayerData>(GameManager.EnemyHeroes[index]);

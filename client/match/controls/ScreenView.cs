@@ -11,7 +11,7 @@ public sealed partial class InputManager
     /// <param name="showMask">the garden looks pale: the hero is dead</param>
     public void StartScreenView(bool showMask)
     {
-        if (isScreenView) return;
+        if (isScreenView || CustomLayout.isCustomLayout) return;
         isScreenView = true;
         ShowScreenStick(showMask);
         TopDownCameraController.Instance?.StartScreenMoveCamera();

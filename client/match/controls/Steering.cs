@@ -13,6 +13,7 @@ public sealed partial class InputManager
         ReadKeys();
         if (pressedSkillId == None) pressedSkillId = curPressedSkillId;
         inputUV = Walk();
+        if (CustomLayout.isCustomLayout) return;
         MoveCamera();
         if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(entity)) return;
         ref readonly var unit = ref frame.Get<CharacterData>(entity);

@@ -31,8 +31,9 @@ public class UniversalButton : Component
 
     protected override void OnDestroy() => Button.Touched -= Touch;
 
-    void Touch(Touch touch)
+    protected void Touch(Touch touch)
     {
+        if (CustomLayout.isCustomLayout) return;
         switch (touch.Phase)
         {
             case Phase.Down: OnPointerDown(touch.Id, touch.At); break;
@@ -99,10 +100,13 @@ public class UniversalButton : Component
         Aim(at - aimer!.Place.Middle, aimer.Place.Width / 2, aimer.Place.Width / 2);
     }
 
+    /// <summary>Canvas units of a unit of the aimer, which has no place of its own while it is hidden.</summary>
+    protected float AimerScale => aimer!.Parent!.TotalScale * aimer.Zoom;
+
     protected void Aim(Vector2 offset, float most, float radius)
     {
         if (offset.Length() > most) offset *= most / offset.Length();
-        if (pointer != null) pointer.At = aimer!.Size / 2 + offset / aimer.TotalScale - aimer.Size * pointer.Anchor + (pointer.Pivot - new Vector2(.5f)) * pointer.Size;
+        if (pointer != null) pointer.At = aimer!.Size / 2 + offset / AimerScale - aimer.Size * pointer.Anchor + (pointer.Pivot - new Vector2(.5f)) * pointer.Size;
         direction = new Vector2(offset.X, -offset.Y) / radius;
     }
 

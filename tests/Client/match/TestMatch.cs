@@ -11,9 +11,10 @@ sealed class TestMatch : IDisposable
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
     readonly StringWriter trace = new();
 
-    public TestMatch(string hero = "dianmao", int team = 0, MatchModeType mode = MatchModeType.AIMatching)
+    public TestMatch(string hero = "dianmao", int team = 0, MatchModeType mode = MatchModeType.AIMatching, Action<Preferences>? preferences = null)
     {
         App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true);
+        preferences?.Invoke(App.Preferences);
         LocalizationUtil.Use(App.Texts);
         App.Update(0);
         App.Scenes.Load(Scene = LocalMatch.Make(LocalMatch.Content.Heroes.First(h => h.Folder == hero), mode, team, seed: 7));

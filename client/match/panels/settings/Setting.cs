@@ -42,7 +42,7 @@ public sealed partial class Setting : Component
 
     void Slide(string row, float value, Action<float> changed, float least = 0, float most = 1, Func<float, string>? say = null)
     {
-        var slider = new SliderRow(panel.Find(row), least, most, say);
+        var slider = new SliderRow(panel.Find(row), least, most, say: say);
         slider.Show(value);
         slider.Changed += changed;
     }

@@ -5,14 +5,14 @@ public sealed class SliderRow
 {
     readonly Widget bar, label;
     readonly Slider slider;
-    readonly float least, most;
+    readonly float least, most, step;
     readonly Func<float, string> say;
 
     /// <param name="row">has the widgets "slideBar", "fill", "knob" and "value"</param>
     /// <param name="say">the words for a value; usually its percentage</param>
-    public SliderRow(Node row, float least = 0, float most = 1, Func<float, string>? say = null)
+    public SliderRow(Node row, float least = 0, float most = 1, float step = 0, Func<float, string>? say = null)
     {
-        (this.least, this.most, this.say) = (least, most, say ?? Percent);
+        (this.least, this.most, this.step, this.say) = (least, most, step, say ?? Percent);
         (bar, label) = (row.Find<Widget>("slideBar"), row.Find<Widget>("value"));
         slider = new(bar, row.Find<Widget>("fill"), row.Find<Widget>("knob"));
         slider.Changed += _ =>
@@ -22,7 +22,14 @@ public sealed class SliderRow
         };
     }
 
-    public float Value => least + slider.Value * (most - least);
+    public float Value
+    {
+        get
+        {
+            float value = least + slider.Value * (most - least);
+            return step > 0 ? MathF.Round(value / step) * step : value;
+        }
+    }
 
     /// <summary>The player has moved it.</summary>
     public event Action<float>? Changed;

@@ -1,0 +1,45 @@
+using System.Globalization;
+using System.Text;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// Where the controls are, how large and how opaque, as one text: for each control "(x, y, z)/" with its place and again with
+/// its size, then the opacities. Places are counted from the middle of the window, with y up.
+/// </summary>
+public sealed class LayoutRecord(int controls, int groups)
+{
+    public readonly (Vector2 Place, float Size)[] Controls = new (Vector2, float)[controls];
+    public readonly float[] Opacities = new float[groups];
+
+    /// <summary>Null when the text is no layout.</summary>
+    public static LayoutRecord? Read(string text, int controls, int groups)
+    {
+        var pieces = text.Split('/');
+        var record = new LayoutRecord(controls, groups);
+        for (int i = 0; i < controls; i++)
+        {
+            if (pieces.Length < i * 2 + 2 || !TryVector(pieces[i * 2], out var place) || !TryVector(pieces[i * 2 + 1], out var size) || size.X <= 0) return null;
+            record.Controls[i] = (place, size.X);
+        }
+        for (int i = 0; i < groups; i++)
+            record.Opacities[i] = controls * 2 + i < pieces.Length && TryNumber(pieces[controls * 2 + i], out float opacity) ? Math.Clamp(opacity, 0, 1) : 1;
+        return record;
+    }
+
+    static bool TryVector(string text, out Vector2 vector)
+    {
+        vector = default;
+        return text.Replace("(", "").Replace(")", "").Split(',') is [var x, var y, _] && TryNumber(x, out vector.X) && TryNumber(y, out vector.Y);
+    }
+
+    static bool TryNumber(string text, out float number) => float.TryParse(text, NumberStyles.Float, CultureInfo.InvariantCulture, out number) && float.IsFinite(number);
+
+    public override string ToString()
+    {
+        var text = new StringBuilder();
+        foreach (var (place, size) in Controls) text.Append(CultureInfo.InvariantCulture, $"({place.X:f2}, {place.Y:f2}, 0.00)/({size:f2}, {size:f2}, {size:f2})/");
+        foreach (float opacity in Opacities) text.Append(CultureInfo.InvariantCulture, $"{opacity}/");
+        return text.ToString();
+    }
+}

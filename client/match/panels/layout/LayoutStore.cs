@@ -1,0 +1,38 @@
+using Velmora.Screen.Storage;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Keeps layouts on this device and, for who is signed in, with the account, which brings them to his other devices.</summary>
+sealed class LayoutStore(Preferences device)
+{
+    public const string Current = "LAST-CUSTOM-LAYOUT-DATA-V2", Factory = "LAST-CUSTOM-LAYOUT-INITIAL-DATA-V2";
+
+    static Dictionary<string, string> Account => UserManager.Instance.customLayout;
+
+    /// <summary>The account's layouts are known. Before, nothing may be written over them.</summary>
+    public bool IsSignedIn { get; private set; }
+
+    public bool Has(string key) => device.Has(key) || IsSignedIn && Account.ContainsKey(key);
+
+    public string? Read(string key) => IsSignedIn && Account.TryGetValue(key, out var kept) ? kept : device.Has(key) ? device.GetText(key) : null;
+
+    public void Save(string key, string record)
+    {
+        device.SetText(key, record);
+        if (!IsSignedIn) return;
+        Account[key] = record;
+        Upload();
+    }
+
+    /// <summary>The account gets what it lacks, and from now on whatever is saved.</summary>
+    public void SignIn()
+    {
+        IsSignedIn = true;
+        bool hasNews = false;
+        foreach (string key in (string[])[Current, Factory])
+            if (device.Has(key)) hasNews |= Account.TryAdd(key, device.GetText(key));
+        if (hasNews) Upload();
+    }
+
+    static void Upload() => _ = TapDataStorage.Instance.SetCustomData(customLayout: Account);
+}

@@ -1,0 +1,126 @@
+using System.Globalization;
+using Velmora.Client.Match;
+using Velmora.Client.Tests.Core;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class LayoutTests
+{
+    const string Current = "LAST-CUSTOM-LAYOUT-DATA-V2", Factory = "LAST-CUSTOM-LAYOUT-INITIAL-DATA-V2";
+
+    static Vector2 Middle(TestMatch match, string control)
+    {
+        match.App.Stage.Lay();
+        return match.Scene.Root.Find(control).Place.Middle;
+    }
+
+    static void Drag(TestMatch match, Vector2 from, Vector2 by)
+    {
+        var stage = match.App.Stage;
+        stage.Pointer(1, Phase.Down, from * stage.K);
+        stage.Pointer(1, Phase.Move, (from + by) * stage.K);
+        stage.Pointer(1, Phase.Up, (from + by) * stage.K);
+        match.Run(.05f);
+    }
+
+    static void Open(TestMatch match)
+    {
+        match.Run(.3f);
+        match.App.Stage.Tap("settingBtn");
+        match.App.Stage.Tap("layoutBtn");
+        match.Run(.1f);
+    }
+
+    [Fact]
+    public void A_control_is_dragged_sized_and_faded_with_all_that_goes_along()
+    {
+        using var match = new TestMatch();
+        var root = match.Scene.Root;
+        Open(match);
+        Vector2 before = Middle(match, "Skill1"), by = new(-200, -90);
+        Drag(match, before + new Vector2(10, 5), by);
+        Node size = root.Find("customLayout").Find("slider"), opacity = root.Find("slider2");
+        Drag(match, size.Find("knob").Place.Middle, new(500, 0));
+        Drag(match, opacity.Find("knob").Place.Middle, new(-500, 0));
+        Assert.Equal(("150%", "0%"), (size.Find<Widget>("value").Text, opacity.Find<Widget>("value").Text));
+        foreach (string part in (string[])["Skill1", "UiSkill1", "circleHighlight"]) Assert.Equal(before + by, Middle(match, part));
+        Assert.Equal((240, 240, 0), (root.Find("Skill1").Place.Width, root.Find("UiSkill1").Place.Width, root.Find("UiSkill1").Alpha));
+        Drag(match, Middle(match, "LevelUpSkill0"), new(0, -50));
+        Assert.False(opacity.Find("slideBar").Enabled);                             // these don't fade
+        Assert.Equal(InputManager.None, InputManager.levelUpSkillId);
+        match.App.Stage.Tap("cancel");
+        match.Run(.1f);
+        Assert.Equal((before, 160, 1), (Middle(match, "UiSkill1"), root.Find("Skill1").Place.Width, root.Find("UiSkill1").Alpha));
+        Assert.True(root.Find("settingBtn").IsShown);
+    }
+
+    [Fact]
+    public void The_stick_works_where_it_was_put_and_keeps_to_its_quarter()
+    {
+        using var match = new TestMatch();
+        Open(match);
+        Drag(match, Middle(match, "dpadInner"), new(2000, -2000));
+        Assert.Equal(new(960, 540), Middle(match, "dpadInner"));
+        match.App.Stage.Tap("determine");
+        match.Run(.1f);
+        var at = Middle(match, "dpadInner") + new Vector2(100, -100);                   // beyond the corner that always takes touches
+        match.App.Stage.Pointer(1, Phase.Down, at);
+        match.App.Stage.Pointer(1, Phase.Move, at + new Vector2(0, -80));
+        match.Run(.05f);
+        Assert.True(InputManager.inputUV is { Y: > .3f, X: < .01f });
+        match.App.Stage.Pointer(1, Phase.Up, at);
+        match.Run(.05f);
+        Assert.Equal(new(960, 540), Middle(match, "dpadInner"));
+    }
+
+    [Fact]
+    public void The_layout_follows_the_account_to_another_device_and_can_be_reset_there() => Device.Run(async device =>
+    {
+        CultureInfo.CurrentCulture = new("") { NumberFormat = { NumberDecimalSeparator = "," } };
+        async Task SignIn()
+        {
+            using var scene = new TestScene();
+            new LoginManager(device.SignIn, scene.App.Preferences).Start();
+            Assert.True(await LoginManager.Record);
+        }
+
+        await SignIn();
+        Vector2 first, put;
+        using (var match = new TestMatch())
+        {
+            first = Middle(match, "Atk0");
+            Open(match);
+            Drag(match, first, new(-300.25f, -200));
+            match.App.Stage.Tap("determine");
+            put = Middle(match, "Atk0");
+            Assert.Equal(first + new Vector2(-300.25f, -200), put);
+            Assert.Equal(45, match.App.Preferences.GetText(Current).Split('/').Length);
+            await TapDataStorage.Instance.Settled();
+        }
+        await device.SignIn.Out();
+        UserManager.Instance.ForgetAccount();
+        using (var match = new TestMatch()) Assert.Equal(first, Middle(match, "Atk0"));
+        await SignIn();
+        using (var match = new TestMatch())
+        {
+            Assert.Equal(put, Middle(match, "Atk0"));
+            Open(match);
+            match.App.Stage.Tap("reset");
+            Assert.Equal(first, Middle(match, "Atk0"));
+            Assert.Equal(UserManager.Instance.customLayout[Factory], UserManager.Instance.customLayout[Current]);
+        }
+    });
+
+    [Theory]
+    [InlineData("(1300.00, 0.00, 0.00)", true)]
+    [InlineData("(-700.50, 30.00, 0.00)", false)]
+    [InlineData("(1,5, 2,5, 0)", true)]
+    [InlineData("(NaN, 0, 0)", true)]
+    public void A_layout_that_fits_no_window_gives_way(string firstPlace, bool givesWay)
+    {
+        string rest = string.Concat(Enumerable.Repeat("/(1.00, 1.00, 1.00)/(0.00, 0.00, 0.00)", 16)) + "/(1.00, 1.00, 1.00)/1/1/1/0.5";
+        using var match = new TestMatch(preferences: device => device.SetText(Current, firstPlace + rest));
+        Assert.Equal(givesWay ? new(1752, 932) : new(259.5f, 510), Middle(match, "Atk0"));
+        Assert.Equal((givesWay ? 1 : .5f, 1), (match.Scene.Root.Find("UiSkill0").Alpha, match.Scene.Root.Find("SkillCancel").Alpha));
+    }
+}
