@@ -1,3 +1,4 @@
+using DunmoTools;
 using Velmora.Client.Gallery;
 using Velmora.Client.Match;
 using Velmora.Client.Start;
@@ -46,10 +47,11 @@ static class Program
             : options.TryGetValue("--shot", out var shot) ? new ScriptPlayer("--shot", [$"{options.GetValueOrDefault("--at", "0.5")} shot {shot}", "+0.1 end"]) : null;
         (int, int)? size = !options.TryGetValue("--size", out var asked) ? script != null ? (1280, 720) : null
             : asked.Split('x') is [var w, var h] && int.TryParse(w, out int width) && int.TryParse(h, out int height) ? (width, height) : throw new FormatException("--size is written as 1920x1080");
+        bool isOnline = !options.ContainsKey("--gallery");
+        using var log = isOnline ? new DunmoLog() : null;
         using var app = new App();
         if (options.TryGetValue("--lang", out var language)) app.Texts.Language = language;
         LocalizationUtil.Use(app.Texts);
-        bool isOnline = !options.ContainsKey("--gallery");
         if (isOnline) SignIn(app, options.GetValueOrDefault("--server"));
         using var window = new GameWindow(app, "Velmora", () => app.Scenes.Load(First(app, options)), script, size);
         window.Run();

@@ -51,17 +51,18 @@ public sealed class VelmoraServer : IAsyncDisposable
         var (desk, players) = (web.Services.GetRequiredService<Desk>(), web.Services.GetRequiredService<Players>());
         records.Open(desk);
         Func<string, IPlatform?> platforms = _ => options.HasStandIns ? new LocalPlatform() : null;
-        new Accounts(database, records, ids, players, platforms).Open(desk);
+        new Accounts(database, records, ids, players, options.Clock, platforms).Open(desk);
         new Friendships(database, records, players, new(), platforms).Open(desk);
         new Conversations(database, records, players, ids).Open(desk);
         new Leaderboard(database, records).Open(desk);
-        new Receipts(database, records, ids, options.HasStandIns).Open(desk);
+        new Receipts(database, records, ids, options.Clock, options.HasStandIns).Open(desk);
         new Functions(records, ids, options.Clock, edition).Open(desk);
         var relays = new Relays(options.Port, options.Clock, options.Log);
         new Matches(database, records, ids, options.Clock, relays, machine: ids.Next()).Open(desk);
         if (options.HasStandIns) new GiftCodes(database, records, edition, options.Clock).Open(web);
 
         await Task.WhenAll(tables, web.StartAsync());
+        _ = Cleaning.Run(database, options.Clock, web.Lifetime.ApplicationStopping);
         var address = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First();
         return new(web, database, relays) { Address = new($"http://127.0.0.1:{new Uri(address.Replace("0.0.0.0", "127.0.0.1")).Port}") };
     }

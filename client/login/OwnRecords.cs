@@ -12,7 +12,7 @@ public sealed partial class LoginManager
     /// <summary>Reads everything that belongs to the player, and what is the same for all.</summary>
     public Task InitData(Row? record) => Task.WhenAll(((Func<Task>[])
     [
-        () => InitPlayerData(record), InitCreditScore, InitChatManage, InitQualifyingData, InitQuickMatchConfig, InitFriendInfo, () => InitReward(record), InitInherit,
+        () => InitPlayerData(record), InitCreditScore, InitChatManage, InitQualifyingData, InitQuickMatchConfig, InitFriendInfo, () => InitReward(record), InitInherit, InitPetInfo,
         InitPrices, InitCustomData, InitBattleData, InitLadderScore
     ]).Select(Cloud.Alone));
 
@@ -66,11 +66,23 @@ public sealed partial class LoginManager
         await Store.UpdateInheritData(Player.inheritPageInfos, Player.inheritInfos);
     }
 
+    /// <summary>The newer copy counts, the device's or the cloud's.</summary>
+    async Task InitPetInfo()
+    {
+        var (row, kept) = (await Store.GetPetData(), PetInfo.OnDevice(preferences));
+        if (row != null && (kept == null || kept.version < row.Int("version"))) Player.petInfo = PetInfo.Of(row);
+        else if (kept != null || !Store.HasFailed("PetForm"))
+        {
+            Player.petInfo = kept ?? PetInfo.NewHome;
+            if (row == null || row.Int("version") < kept!.version) await Store.UpdatePetData();
+        }
+    }
+
     static async Task InitCustomData()
     {
         if (await Store.GetCustomData() is not { } row)
         {
-            await Store.InitCustomData([], [], []);
+            await Store.InitCustomData();
             return;
         }
         Player.preparation = row.As<Dictionary<string, string>>("preparation") ?? Player.preparation;

@@ -8,7 +8,7 @@ namespace Velmora.Server;
 /// Who somebody is: accounts, the keys of their devices, their sessions. A device signs a number of ours together with the
 /// address that it called, so what one server hears is worth nothing at another.
 /// </summary>
-sealed class Accounts(Database database, Records records, Ids ids, Players players, Func<string, IPlatform?> platforms)
+sealed class Accounts(Database database, Records records, Ids ids, Players players, TimeProvider clock, Func<string, IPlatform?> platforms)
 {
     const string Users = "_User", Keys = "_Key", Sessions = "_Session", Links = "_Link";
 
@@ -37,7 +37,9 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         desk.Opens<ResumeSession, User>(async (visitor, request) =>
         {
             string session = Hash(Encoding.UTF8.GetBytes(request.Session));
-            var user = await database.Change(async work => await Owner(work, Sessions, session) is { } account ? await Read(work, account) : null)
+            var user = await database.Change(async work =>
+                await work.First<string>("update record set updated = @now where class = '_Session' and id = @session returning owner", new { session, now = clock.GetUtcNow().ToUnixTimeMilliseconds() })
+                    is { } account ? await Read(work, account) : null)
                 ?? throw new CloudException(Refused.NotSignedIn, "this session has ended");
             players.Entered(visitor, user.Id, session);
             return user;

@@ -6,11 +6,16 @@ namespace Velmora.Server;
 /// What was paid for and not yet handed out. Whoever takes the money leaves a receipt; each serves once. What clients write
 /// about their orders proves nothing.
 /// </summary>
-sealed class Receipts(Database database, Records records, Ids ids, bool isTrial)
+sealed class Receipts(Database database, Records records, Ids ids, TimeProvider clock, bool isTrial)
 {
     const string Receipt = "_Receipt";
 
     public const string MonthlyCard = "MonthlyCard";
+
+    static readonly TimeSpan LongestCard = TimeSpan.FromDays(30);
+
+    /// <summary>Days begin there.</summary>
+    public static readonly TimeSpan Beijing = TimeSpan.FromHours(8);
 
     public void Open(Desk desk)
     {
@@ -25,7 +30,10 @@ sealed class Receipts(Database database, Records records, Ids ids, bool isTrial)
             (await c.QueryAsync<string>("select data->>'key' from record where class = '_Receipt' and owner = @who order by created, id", new { who })).ToArray()));
         records.Checks["MonthlyCardForm"] = async (work, owner, before, after) =>
         {
-            if (End(after) > End(before) && !await Use(work, owner, MonthlyCard)) throw new CloudException(Refused.Forbidden, "nobody has paid for this card");
+            DateTime old = End(before), end = End(after), now = clock.GetUtcNow().UtcDateTime + Beijing;
+            if (end <= old) return;
+            if (end > (old > now ? old : now) + LongestCard) throw new CloudException(Refused.Forbidden, "a card runs for 30 days");
+            if (!await Use(work, owner, MonthlyCard)) throw new CloudException(Refused.Forbidden, "nobody has paid for this card");
         };
     }
 

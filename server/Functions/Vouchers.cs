@@ -8,7 +8,6 @@ sealed class Vouchers(Records records, Ids ids, TimeProvider clock)
 {
     const int Done = 0, Failed = 1, TooFew = 2;
 
-    static readonly TimeSpan beijing = TimeSpan.FromHours(8);
     static readonly int[] products = [80, 250, 420, 845, 1270, 2550, 4300];
     static readonly string[] prices =
     [
@@ -43,7 +42,7 @@ sealed class Vouchers(Records records, Ids ids, TimeProvider clock)
     /// <summary>While the card runs, once for each day in Beijing.</summary>
     async Task<bool> IsCardDue(Work work, string who)
     {
-        var now = clock.GetUtcNow().UtcDateTime + beijing;
+        var now = clock.GetUtcNow().UtcDateTime + Receipts.Beijing;
         return await records.Lock(work, "MonthlyCardForm", null, who) is { } card && new Row(card.In("MonthlyCardForm")).Time("endTime") > now
             && await records.Insert(work, "_CardReward", $"{who}:{now:yyyyMMdd}", who, [], isOnly: false) != null;
     }

@@ -23,7 +23,7 @@ public static class Cloud
     /// </summary>
     public static void Open(Uri? server)
     {
-        if (server == null) own = Task.Run(() => VelmoraServer.Start(new() { Database = HomePath.Of("velmora.db") }));
+        if (server == null) own = Task.Run(() => VelmoraServer.Start(new() { Database = HomePath.Of("velmora.db"), HasStandIns = Edition.HasStandIns }));
         Connection = new(server != null ? Task.FromResult(server) : OwnAddress());
     }
 

@@ -25,7 +25,7 @@ public sealed class TapCloud
     /// <summary>The balance comes with every answer, also with a refusal. Without an answer nobody is called back.</summary>
     static async Task ChangeVoucher(VoucherRequest request, Action<int>? onCallback, bool showsBalance = false)
     {
-        if (await Cloud.OrNone(() => Run("changeVoucher", request)) is not { ValueKind: not JsonValueKind.Undefined } reply) return;
+        if (await Cloud.OrNone(() => Run("changeVoucher", request)) is not { ValueKind: not JsonValueKind.Undefined } reply || request.userId != Player.ObjectId) return;
         var result = CloudJson.Read<VoucherResult>(reply);
         Player.Voucher = result.voucher;
         if (showsBalance) MenuManager.Instance?.UpdateVoucher();
@@ -49,14 +49,17 @@ public sealed class TapCloud
         }
     }
 
-    public Task SystemReduceCreditScore(List<ReduceCreditScoreInfo> infos) => Judge("systemReduceCreditScore", new SystemReport(infos));
+    public Task SystemReduceCreditScore(List<ReduceCreditScoreInfo> infos) => Judge(() => Run("systemReduceCreditScore", new SystemReport(infos)));
 
-    public Task AccusationDeductsCreditScore(string roomName, string mode, AccusationPlayerInfo target, List<AccusationInfo> accusationInfos) =>
-        Judge("accusationDeductsCreditScore", new PlayerReport(new() { nickname = Player.UserName, userId = Player.ObjectId }, roomName, mode, target, accusationInfos));
+    public Task AccusationDeductsCreditScore(string roomName, string mode, AccusationPlayerInfo target, List<AccusationInfo> accusationInfos) => Judge(async () =>
+    {
+        var owner = new AccusationPlayerInfo { nickname = Player.UserName, userId = Player.ObjectId };
+        Simulation.Log.Message("---:" + await Run("accusationDeductsCreditScore", new PlayerReport(owner, roomName, mode, target, accusationInfos)));
+    });
 
     /// <summary>Testers and beginners judge nobody.</summary>
-    static Task Judge<T>(string function, T report) => Player.isTestUsers || Player.totalField < MatchesBeforeJudging
-        ? Task.CompletedTask : Cloud.Alone(() => Run(function, report));
+    static Task Judge(Func<Task> report) =>
+        Player.isTestUsers || Player.totalField < MatchesBeforeJudging ? Task.CompletedTask : Cloud.Alone(report);
 
     static async Task<JsonElement> Run<T>(string function, T parameters) =>
         (await Cloud.Connection.Ask(new RunFunction(function, CloudJson.Write(parameters)))).GetProperty("result");

@@ -1,8 +1,13 @@
+using System.Text.Json;
+using Velmora.Screen.Storage;
+
 namespace Velmora.Client.Core;
 
 /// <summary>The player's pet home, as it is stored on the device and in the cloud.</summary>
 public sealed class PetInfo
 {
+    const string Kept = "local-petInfo", Owner = "local-petInfo-userId";
+
     /// <summary>Rises with every save: the copy with the higher one is newer.</summary>
     public int version;
     public int diamond, goldfish, silverfish, homeLevel;
@@ -10,6 +15,30 @@ public sealed class PetInfo
     public List<PetCatInfo> petCatInfos = [];
     public List<PetCollectionInfo> collections = [];
     public List<PetMeowFriendCircleInfo> meowFriendCircles = [];
+
+    /// <summary>What a newcomer finds: some money, and a happy cat.</summary>
+    public static PetInfo NewHome => new() { diamond = 40, silverfish = 500, petCatInfos = [new() { emotion = 100, bookStage = [0, 0, 0, 0] }] };
+
+    /// <summary>This device's copy, unless it is another player's.</summary>
+    public static PetInfo? OnDevice(Preferences preferences)
+    {
+        if (preferences.GetText(Owner) != UserManager.Instance.ObjectId || !preferences.Has(Kept)) return null;
+        try { return JsonSerializer.Deserialize<PetInfo>(preferences.GetText(Kept), CloudJson.Options); }
+        catch (JsonException) { return null; }
+    }
+
+    public void KeepOnDevice(Preferences preferences)
+    {
+        preferences.SetText(Kept, JsonSerializer.Serialize(this, CloudJson.Options));
+        preferences.SetText(Owner, UserManager.Instance.ObjectId);
+    }
+
+    public static PetInfo Of(Row row) => new()
+    {
+        version = row.Int("version"), diamond = row.Int("diamond"), goldfish = row.Int("goldfish"), silverfish = row.Int("silverfish"),
+        homeLevel = row.Int("homeLevel"), homeGrowthValue = row.Float("homeGrowthValue"), petCatInfos = row.As<List<PetCatInfo>>("cats") ?? [],
+        collections = row.As<List<PetCollectionInfo>>("collections") ?? [], meowFriendCircles = row.As<List<PetMeowFriendCircleInfo>>("meowFriendCircles") ?? []
+    };
 }
 
 public sealed class PetCatInfo

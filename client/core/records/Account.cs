@@ -99,7 +99,7 @@ public partial class TapDataStorage
 
     static Row? Known(Row? row)
     {
-        if (row?.Text("userId") == Player.ObjectId) Player.userDataObjectId = row.Id;
+        if (row?.Text("userId") == Player.ObjectId) (Player.userData, Player.userDataObjectId) = (row, row.Id);
         return row;
     }
 }

@@ -14,7 +14,7 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
     {
         "item" => files.Exists("items/" + look.Rest), "rank" => files.Exists("ranks/rank_" + look.Rest), "skill" => files.Exists("icons/" + look.Rest),
         "scene" => files.Exists("scenes/" + look.Rest), "cat" or "face" or "bust" or "avatar" => puppets.Exists("puppets/" + look.Rest.Split(':')[0]),
-        "fx" => puppets.Exists("fx/" + look.Rest.Split(':')[0]), _ => false
+        "fx" => puppets.Exists("fx/" + look.Rest.Split(':')[0]), "photo" => files.Photos.Has(look.Rest), _ => false
     };
 
     /// <summary>What a look covers when it is drawn for this box.</summary>
@@ -50,8 +50,10 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
                 Pose(canvas, name, sequence, frame, look.Family == "cat" ? box.Height / 500 : detail.Zoom > 0 ? detail.Zoom : .5f, !detail.NoShadow);
                 break;
             case "face": Face(canvas, look.Rest, box, detail); break;
-            case "avatar":
-                Face(canvas, look.Rest, SKRect.Inflate(box, -box.Width * .09f, -box.Width * .09f), detail);
+            case "avatar" or "photo":
+                var inside = SKRect.Inflate(box, -box.Width * .09f, -box.Width * .09f);
+                if (look.Family == "avatar") Face(canvas, look.Rest, inside, detail);
+                else Photo(canvas, files.Photos.Get(look.Rest)!, inside);
                 if (book.Piece("portrait_ring") is { } ring) LookBook.Draw(canvas, ring, box.Width, box.Height, 1);
                 break;
             case "bust":                                                   // head and shoulders, cut to the box
@@ -73,6 +75,15 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
         Fill(canvas, box, detail.Back ?? "#FFD98A #F0806A");
         canvas.Translate(box.MidX, box.MidY + 1.95f * radius);
         Pose(canvas, "puppets/" + cat, "idle", 0, radius / 127, false);
+        canvas.Restore();
+    }
+
+    static void Photo(SKCanvas canvas, SKImage photo, SKRect box)
+    {
+        canvas.Save();
+        Round(canvas, box, box.Width / 2);
+        float side = Math.Min(photo.Width, photo.Height);
+        canvas.DrawImage(photo, SKRect.Create((photo.Width - side) / 2, (photo.Height - side) / 2, side, side), box, new SKSamplingOptions(SKCubicResampler.Mitchell));
         canvas.Restore();
     }
 

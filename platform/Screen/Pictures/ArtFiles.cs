@@ -24,6 +24,9 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
     readonly ArtStore store = new(kept);
     readonly Dictionary<string, string> ofHeroes = heroes == null ? [] : FindOwn(heroes);
 
+    /// <summary>What was drawn by nobody here.</summary>
+    public Photos Photos { get; } = new();
+
     /// <summary>A file of the art folder, without its ending, as one picture.</summary>
     public Artwork Whole(string name) => read.GetOrAdd(name, n => new(() => Read(n, true, false))).Value;
 

@@ -4,7 +4,7 @@ namespace Velmora.Client.Tests.Core;
 
 public sealed class DateTimeTests : IDisposable
 {
-    sealed class Fixed(string time) : TimeProvider
+    internal sealed class Fixed(string time) : TimeProvider
     {
         public override DateTimeOffset GetUtcNow() => DateTimeOffset.Parse(time, CultureInfo.InvariantCulture);
     }

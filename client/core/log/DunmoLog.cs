@@ -1,0 +1,40 @@
+using System.Globalization;
+using Velmora.Screen.Storage;
+using Velmora.Simulation;
+
+namespace DunmoTools;
+
+/// <summary>The game's diary on this device, for those who help its players. Warnings aren't worth a line.</summary>
+public sealed class DunmoLog : IDisposable
+{
+    public const int SaveDays = 30;
+    const string LogFileName = "Log{0:_yyyy_MM_dd}.txt", LogContent = "--------------------------{0}--------------------------\n{1}\n{2}";
+
+    public DunmoLog(string? path = null)
+    {
+        FileLogger = new(path ?? HomePath.Of("LogFile"), LogFileName);
+        Log.Heard += LogMessage;
+        AppDomain.CurrentDomain.UnhandledException += LastWords;
+    }
+
+    public FileLogger? FileLogger { get; private set; }
+
+    static string Time => FileLogger.Now.ToString("[HH:mm:ss.ffffff]", CultureInfo.InvariantCulture);
+
+    public void LogMessage(string condition, string stackTrace, LogKind type)
+    {
+        if (type != LogKind.Warning) FileLogger?.Write(string.Format(CultureInfo.InvariantCulture, LogContent, Time, condition, stackTrace));
+    }
+
+    void LogMessage(LogKind type, string text) => LogMessage(text, type == LogKind.Error ? Environment.StackTrace : "", type);
+
+    void LastWords(object sender, UnhandledExceptionEventArgs end) => LogMessage(end.ExceptionObject.ToString()!, "", LogKind.Error);
+
+    public void Dispose()
+    {
+        Log.Heard -= LogMessage;
+        AppDomain.CurrentDomain.UnhandledException -= LastWords;
+        FileLogger?.OnDestroy();
+        FileLogger = null;
+    }
+}

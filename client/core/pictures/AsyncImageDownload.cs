@@ -1,0 +1,79 @@
+using System.Buffers.Binary;
+using System.Globalization;
+using System.Runtime.CompilerServices;
+using System.Security.Cryptography;
+using System.Text;
+using SkiaSharp;
+using Velmora.Screen.Pictures;
+using Velmora.Screen.Storage;
+
+namespace Velmora.Client.Core;
+
+/// <summary>Puts players' pictures from the network into widgets. What was fetched once stays on the device.</summary>
+public sealed class AsyncImageDownload(HttpClient http, string folder)
+{
+    const string DefaultAvatar = "avatar/cat";
+    const int LargestFile = 4 << 20;
+
+    static AsyncImageDownload? instance;
+
+    readonly HashSet<string> loadFailUrls = [];
+
+    // A row of a list may show somebody else by the time his picture arrives: only what was asked last for it counts.
+    readonly ConditionalWeakTable<Widget, string> wanted = [];
+
+    public static AsyncImageDownload Instance => instance ??= new(
+        new() { Timeout = TimeSpan.FromSeconds(8), MaxResponseContentBufferSize = LargestFile }, HomePath.Of("ImageCache"));
+
+    /// <param name="isLocal">the player's own picture</param>
+    /// <param name="callback">runs when the picture shows, or the one for everybody in its place</param>
+    public async void SetAsyncImage(string url, Widget image, bool isLocal = false, Action? callback = null)
+    {
+        wanted.AddOrUpdate(image, url);
+        string name = Key(url).ToString(CultureInfo.InvariantCulture), file = Path.Combine(folder, name + ".png");
+        var photos = image.Scene!.App.Art.Photos;
+        if (photos.Has(name)) Show("photo/" + name);
+        else if (loadFailUrls.Contains(url)) Show(DefaultAvatar);
+        else
+            try
+            {
+                var photo = await Task.Run(async () => File.Exists(file) ? Open(file) : await Download(url, file));
+                if (photo == null) return;
+                photos.Add(name, photo);
+                if (isLocal) UserManager.Instance.AvatarSprite = "photo/" + name;
+                Show("photo/" + name);
+            }
+            catch (Exception fault) when (fault is HttpRequestException or TaskCanceledException or IOException or UnauthorizedAccessException or InvalidOperationException or UriFormatException)
+            {
+                loadFailUrls.Add(url);
+                Show(DefaultAvatar);
+            }
+
+        void Show(string look)
+        {
+            if (image.IsDestroyed || !wanted.TryGetValue(image, out var last) || last != url) return;
+            image.Look = look;
+            callback?.Invoke();
+        }
+    }
+
+    /// <summary>Null: the file is broken.</summary>
+    static SKImage? Open(string file)
+    {
+        try { return Photos.Read(File.ReadAllBytes(file)); }
+        catch (IOException) { return null; }
+    }
+
+    async Task<SKImage> Download(string url, string file)
+    {
+        var photo = Photos.Read(await http.GetByteArrayAsync(ImageMogr2Util.Secure(url))) ?? throw new IOException("this is no picture");
+        Directory.CreateDirectory(folder);
+        string fresh = Path.Combine(folder, Path.GetRandomFileName());          // the same one may be on its way twice
+        await File.WriteAllBytesAsync(fresh, Photos.AsPng(photo));
+        File.Move(fresh, file, true);
+        return photo;
+    }
+
+    /// <summary>The same on every device and at every start.</summary>
+    static int Key(string url) => BinaryPrimitives.ReadInt32LittleEndian(SHA1.HashData(Encoding.UTF8.GetBytes(url)));
+}

@@ -1,0 +1,34 @@
+using System.Collections.Concurrent;
+using SkiaSharp;
+
+namespace Velmora.Screen.Pictures;
+
+/// <summary>Pictures made of dots that come from outside, such as players' portraits. The look "photo/NAME" shows one.</summary>
+public sealed class Photos
+{
+    const int Widest = 2048;
+
+    readonly ConcurrentDictionary<string, SKImage> known = [];
+
+    public bool Has(string name) => known.ContainsKey(name);
+
+    public void Add(string name, SKImage photo) => known[name] = photo;
+
+    internal SKImage? Get(string name) => known.GetValueOrDefault(name);
+
+    /// <summary>Null when the file is no picture, or one so large that it could only do harm.</summary>
+    public static SKImage? Read(byte[] file)
+    {
+        using var data = SKData.CreateCopy(file);
+        using var codec = SKCodec.Create(data);
+        if (codec == null || codec.Info.Width > Widest || codec.Info.Height > Widest) return null;
+        using var photo = SKImage.FromEncodedData(data);
+        return photo?.ToRasterImage(ensurePixelData: true);
+    }
+
+    public static byte[] AsPng(SKImage photo)
+    {
+        using var data = photo.Encode(SKEncodedImageFormat.Png, 100);
+        return data.ToArray();
+    }
+}

@@ -1,0 +1,49 @@
+using DunmoTools;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Core;
+
+public sealed class LogTests : IDisposable
+{
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
+
+    public void Dispose()
+    {
+        DateTimeUtil.Clock = TimeProvider.System;
+        folder.Delete(true);
+    }
+
+    string[] Files => [.. folder.GetFiles().Select(f => f.Name).Order(StringComparer.Ordinal)];
+
+    [Fact]
+    public void Each_day_has_a_file_and_a_month_of_them_stays()
+    {
+        for (int day = 1; day <= 31; day++) File.WriteAllText(Path.Combine(folder.FullName, $"Log_2024_05_{day:D2}.txt"), "");
+        DateTimeUtil.Clock = new DateTimeTests.Fixed("2024-05-31T12:00:00Z");
+        using var log = new DunmoLog(folder.FullName + "//");
+        Assert.Equal((30, "Log_2024_05_02.txt"), (Files.Length, Files[0]));
+
+        Log.Message("a message");
+        Log.Warning("a warning");
+        Log.Error("an error");
+        DateTimeUtil.Clock = new DateTimeTests.Fixed("2024-06-01T00:00:01Z");
+        log.LogMessage("tomorrow", "here", LogKind.Message);
+        // What was written is there at once, though the file is still open.
+        string today = Read("Log_2024_05_31.txt"), next = Read("Log_2024_06_01.txt");
+        Assert.Contains("System Start at 12:00:00", today);
+        Assert.Contains("--------------------------[12:00:00.000000]--------------------------\na message\n", today);
+        Assert.DoesNotContain("a warning", today);
+        Assert.Matches("an error\n +at [\\s\\S]*LogTests", today);
+        Assert.Equal("--------------------------[00:00:01.000000]--------------------------\ntomorrow\nhere\n", next.ReplaceLineEndings("\n"));
+        Assert.Equal("Log_2024_05_03.txt", Files[0]);
+        log.Dispose();
+        log.LogMessage("too late", "", LogKind.Error);
+        Assert.EndsWith("System Shutdown at 00:00:01\n" + new string('*', 57) + "\n\n", Read("Log_2024_06_01.txt").ReplaceLineEndings("\n"));
+    }
+
+    string Read(string name)
+    {
+        using var file = new StreamReader(new FileStream(Path.Combine(folder.FullName, name), FileMode.Open, FileAccess.Read, FileShare.ReadWrite));
+        return file.ReadToEnd();
+    }
+}

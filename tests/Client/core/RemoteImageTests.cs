@@ -1,0 +1,99 @@
+using System.Net;
+using SkiaSharp;
+using Velmora.Screen.Pictures;
+
+namespace Velmora.Client.Tests.Core;
+
+public sealed class RemoteImageTests : IDisposable
+{
+    /// <summary>Pictures by address; each waits until the test lets it come.</summary>
+    sealed class Host : HttpMessageHandler
+    {
+        public readonly Dictionary<string, TaskCompletionSource<byte[]>> Files = [];
+        public readonly List<string> Asked = [];
+
+        protected override async Task<HttpResponseMessage> SendAsync(HttpRequestMessage request, CancellationToken cancellation)
+        {
+            lock (Asked) Asked.Add(request.RequestUri!.ToString());
+            return Files.TryGetValue(request.RequestUri!.ToString(), out var file) ? new() { Content = new ByteArrayContent(await file.Task) } : new(HttpStatusCode.NotFound);
+        }
+    }
+
+    readonly TestScene test = new();
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
+    readonly Host host = new();
+
+    public void Dispose()
+    {
+        test.Dispose();
+        folder.Delete(true);
+    }
+
+    AsyncImageDownload NewLoader() => new(new(host), folder.FullName);
+
+    static byte[] Picture(int side)
+    {
+        using var surface = SKSurface.Create(new SKImageInfo(side, side));
+        return Photos.AsPng(surface.Snapshot());
+    }
+
+    Task Load(AsyncImageDownload loader, string url, Widget image, bool isLocal = false)
+    {
+        var done = new TaskCompletionSource();
+        loader.SetAsyncImage(url, image, isLocal, done.SetResult);
+        return done.Task.WaitAsync(TimeSpan.FromSeconds(20));
+    }
+
+    [Fact]
+    public void A_reused_row_shows_whom_it_was_asked_for_last() => MainLoop.Run(async () =>
+    {
+        var (loader, row, other) = (NewLoader(), test.Root.Add(new Widget()), test.Root.Add(new Widget()));
+        foreach (string name in (string[])["a", "b"]) host.Files[$"https://pictures/{name}"] = new();
+        bool isCalled = false;
+        loader.SetAsyncImage("http://pictures/a", row, callback: () => isCalled = true);
+        var second = Load(loader, "http://pictures/b", row, isLocal: true);
+        var same = Load(loader, "http://pictures/a", other);
+        host.Files["https://pictures/b"].SetResult(Picture(4));
+        await second;
+        string shown = row.Look;
+        host.Files["https://pictures/a"].SetResult(Picture(8));
+        await same;
+        await Task.Delay(50);
+        Assert.Equal((shown, false, shown), (row.Look, isCalled, UserManager.Instance.AvatarSprite));
+        Assert.StartsWith("photo/", other.Look);
+        Assert.NotEqual(shown, other.Look);
+
+        // From memory, and after a new start from the device.
+        int asked = host.Asked.Count;
+        await Load(loader, "http://pictures/a", row);
+        Assert.Equal(other.Look, row.Look);
+        using var later = new TestScene();
+        var image = later.Root.Add(new Widget());
+        await Load(NewLoader(), "http://pictures/a", image);
+        Assert.Equal((other.Look, asked), (image.Look, host.Asked.Count));
+    });
+
+    [Fact]
+    public void What_cant_be_had_is_asked_for_once() => MainLoop.Run(async () =>
+    {
+        var (loader, image) = (NewLoader(), test.Root.Add(new Widget()));
+        host.Files["https://pictures/text"] = new();
+        host.Files["https://pictures/text"].SetResult([1, 2, 3]);
+        foreach (string url in (string[])["https://pictures/none", "https://pictures/text", "no address", "https://pictures/none"])
+        {
+            image.Look = "";
+            await Load(loader, url, image);
+            Assert.Equal("avatar/cat", image.Look);
+        }
+        Assert.Equal(2, host.Asked.Count);
+        Assert.Empty(folder.GetFiles());
+    });
+
+    [Fact]
+    public void Small_pictures_have_an_address_of_their_own()
+    {
+        Assert.Equal("https://a/b?imageMogr2/auto-orient/strip/thumbnail/!270x270r/gravity/Center/crop/270x270/format/jpg/interlace/1/quality/80",
+            ImageMogr2Util.ConvertImageUrl("http://a/b", ImageMogr2Util.ImageMogrSize.SIZE_270));
+        Assert.Equal("https://a/b?", ImageMogr2Util.ConvertImageUrl("https://a/b", (ImageMogr2Util.ImageMogrSize)7));
+    }
+}

@@ -1,0 +1,98 @@
+using Velmora.Server.Tests;
+
+namespace Velmora.Client.Tests.Core;
+
+public sealed class MoneyTests
+{
+    static TapDataStorage Store => TapDataStorage.Instance;
+    static TapCloud Functions => TapCloud.Instance;
+    static UserManager Player => UserManager.Instance;
+
+    static async Task<(int Code, int Balance)> Change(ChangeVoucherKey key)
+    {
+        int code = -1;
+        await Functions.ChangeVoucher(key, "", c => code = c);
+        return (code, Player.Voucher);
+    }
+
+    [Theory]
+    [InlineData(false)]
+    [InlineData(true)]
+    public void Vouchers_come_only_from_what_was_paid(bool isBadRoad) => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        await Store.InitUserData();
+        string order = await Store.AddRechargeOrder("tap", "US$4.99", "250", "");
+        await Store.UpdateRechargeOrder(order, "4.99 USD", "x");
+        Assert.Equal("4.99", (await Store.GetRechargeOrder(order))!.Text("productPrice"));
+        Assert.Equal((1, 0), await Change(ChangeVoucherKey.Product2));
+
+        foreach (string paid in (string[])["Product2", "Product1", "Product1"]) await Cloud.Connection.Ask(new BuyOnTrial(paid));
+        Assert.Equal((0, 250), await Change(ChangeVoucherKey.Product2));
+        Assert.Equal((1, 250), await Change(ChangeVoucherKey.Product2));
+        await Functions.CollectPaid();
+        Assert.Equal((0, 410 - 128), await Change(ChangeVoucherKey.BuyHero128));
+        Assert.Equal((2, 282), await Change(ChangeVoucherKey.BuyHero488));
+        foreach (int value in (int[])[30, -30]) await Functions.ReduceVoucher(value, "");
+        Assert.Equal((222, 222), (Player.Voucher, await Store.GetVoucher()));
+    }, isBadRoad);
+
+    [Fact]
+    public void A_paid_card_runs_thirty_days_and_pays_once_a_day() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        await Store.InitUserData();
+        var today = DateTimeUtil.GetBeiJingTime().Date;
+        async Task<DateTime?> Set(int days)
+        {
+            await Store.SetMonthlyCardInfo(today, today.AddDays(days));
+            return (await Store.GetMonthlyCardInfo(isNewRequest: true))?.Time("endTime");
+        }
+        Assert.Null(await Set(30));
+        await Cloud.Connection.Ask(new BuyOnTrial("MonthlyCard"));
+        Assert.Null(await Set(300));
+        Assert.Equal(today.AddDays(30), await Set(30));
+        Assert.Equal(today.AddDays(30), await Set(60));
+        Assert.Equal((0, 30), await Change(ChangeVoucherKey.MonthlyCardReward30));
+        Assert.Equal((1, 30), await Change(ChangeVoucherKey.MonthlyCardReward30));
+    });
+
+    [Fact]
+    public void The_server_knows_every_price() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        var prices = (await Store.GetHeroPriceList())!;
+        var keys = prices.As<Dictionary<string, int>>("heroVoucher")!.Values.Select(price => "BuyHero" + price)
+            .Concat(prices.As<List<Discount>>("discounts")!.Select(offer => "BuyDiscountHero" + offer.currentPrice))
+            .Concat(prices.As<List<Skin>>("skins")!.SelectMany(hero => hero.skins).Where(skin => skin.price >= 0).Select(skin => "BuySkin" + skin.voucher));
+        Assert.All(keys, key => Assert.True(Enum.TryParse<ChangeVoucherKey>(key, out _), key));
+    });
+
+    [Fact]
+    public void Gift_codes_are_exchanged_once() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        using var scene = new TestScene();
+        var exchange = scene.Root.Attach(new TapGiftPack());
+        var prizes = new[] { new { name = "金币", number = 500 } };
+        await device.Server.Grant("GiftCode", "", new { code = "a\"b\\c", prizes });
+        await device.Server.Grant("GiftCode", "", new { code = "old", prizes, until = new DateTime(2020, 1, 1) });
+        await device.Server.Grant("GiftCode", "", new { code = "none", prizes, most = 0 });
+
+        Task<string> Try(string code)
+        {
+            var done = new TaskCompletionSource<string>();
+            exchange.ExchangeGiftPack(code, good => done.SetResult(good.content_obj.Single().name + good.content_obj[0].number), bad => done.SetResult($"{bad.error}"));
+            return done.Task;
+        }
+        foreach (var (code, answer) in ((string, string)[])[("a\"b\\c", "金币500"), ("a\"b\\c", "100016"), ("x", "100006"), ("old", "100008"), ("none", "100025")])
+            Assert.Equal(answer, await Try(code));
+        exchange.nonceStr = "OTHER";
+        Assert.Equal("100016", await Try("a\"b\\c"));
+        exchange.clientId = "somebodyelse";
+        Assert.Equal("100001", await Try("a\"b\\c"));
+        exchange.apiUrl = "http://127.0.0.1:1/";
+        Assert.Equal("0", await Try("a\"b\\c"));
+        Assert.Equal("40a4347508be632aa31f8092f6115f2d526ebf99", exchange.GetSign(1700000000, "MIAOW", "velmoracatsandmice"));
+    });
+}
