@@ -32,7 +32,8 @@ public sealed class SocialTests
         var request = Assert.Single((await Friends.QueryFriendRequestList())!);
         MenuManager.Instance!.needUpdateFriendList = true;
         await Friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
-        Assert.Equal(user, Assert.Single(Player.friendInfos).User);
+        await Until(() => Player.friendInfos.Count > 0);
+        Assert.Equal(user, Player.friendInfos.Single().User);
 
         await other.Ask(new SetPresence(true, new() { ["opType"] = "inviteable", ["inviteable"] = $"room/{Player.ObjectId}/4" }));
         await Until(() => heard.Count > 1);
