@@ -17,9 +17,7 @@ sealed unsafe class MatchBench
     {
         var plan = MatchPlan.OfBots(content, 7, 6, MatchModeType.CreateRoom, 0, null);
         var setup = plan.Setup(content);
-        using (var warm = setup.FirstFrame())
-            for (int i = 0; i < 10_000; i++) warm.Step(nobody, verified: true);
-
+        Rehearsal.Run(setup);       // as before a match in the window
         using var frame = setup.FirstFrame();
         using var fullest = setup.NewFrame();
         int most = 0;

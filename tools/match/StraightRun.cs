@@ -14,7 +14,11 @@ sealed class StraightRun : Session
     readonly Stopwatch watch = new();
     long bytes, counted;
 
-    public StraightRun(MatchSetup setup, TextWriter to) : base(setup) => (this.to, log, timeline) = (to, new(setup.Rules), new(this, to));
+    public StraightRun(MatchSetup setup, TextWriter to) : base(setup)
+    {
+        Rehearsal.Run(setup);       // it is the rules that are measured, not how they are compiled
+        (this.to, log, timeline) = (to, new(setup.Rules), new(this, to));
+    }
 
     public override Frame Predicted => Verified;
 

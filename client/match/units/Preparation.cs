@@ -39,6 +39,8 @@ public sealed class Preparation : Component
             PrepareNames(heroes);
             PrepareSounds(heroes);
             read = Task.Run(() => Read(heroes, assets, looks));
+            var setup = MatchSimulation.Session!.Setup;
+            Task.Run(() => Rehearsal.Run(setup));
         }
         else if (read.IsCompleted)
         {

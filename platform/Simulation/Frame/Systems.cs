@@ -35,8 +35,10 @@ sealed class SystemList
     public readonly GameSystem[] Roots;
     public readonly List<GameSystem> All = [];
     readonly Dictionary<Type, GameSystem> byType = [];
-    Array?[] receivers = new Array?[64];
+    readonly Dictionary<Type, Array> bySignal = [];
+    Array?[] receivers = new Array?[256];
 
+    static readonly Array nobody = Array.Empty<byte>();
     static int signals;
 
     static class Signal<T>
@@ -49,6 +51,12 @@ sealed class SystemList
         Roots = roots;
         foreach (var system in roots) Add(system, 0);
         if (All.Count > 64) throw new InvalidOperationException("a match holds 64 systems at most");
+        // Not when a signal is first raised: that would be in the middle of a fight.
+        foreach (var signal in All.SelectMany(s => s.GetType().GetInterfaces()).Distinct())
+        {
+            GameSystem[] heard = [.. All.Where(signal.IsInstanceOfType)];
+            Array.Copy(heard, bySignal[signal] = Array.CreateInstance(signal, heard.Length), heard.Length);
+        }
     }
 
     void Add(GameSystem system, ulong groups)
@@ -65,28 +73,29 @@ sealed class SystemList
         ? system
         : throw new InvalidOperationException($"this match has no {typeof(T).Name}");
 
-    public T[] Receivers<T>() where T : class
+    /// <summary>null: nobody</summary>
+    public T[]? Receivers<T>() where T : class
     {
         int id = Signal<T>.Id;
         if (id >= receivers.Length) Array.Resize(ref receivers, id * 2);
-        return (T[])(receivers[id] ??= All.OfType<T>().ToArray());
+        return (receivers[id] ??= bySignal.GetValueOrDefault(typeof(T)) ?? nobody) as T[];
     }
 }
 
 /// <summary>Walks through the enabled receivers of a signal; each is asked at the moment of its turn.</summary>
-public readonly ref struct ReceiverWalk<T>(Frame frame, T[] all) where T : class
+public readonly ref struct ReceiverWalk<T>(Frame frame, T[]? all) where T : class
 {
     public Enumerator GetEnumerator() => new(frame, all);
 
-    public ref struct Enumerator(Frame frame, T[] all)
+    public ref struct Enumerator(Frame frame, T[]? all)
     {
         int index = -1;
 
-        public readonly T Current => all[index];
+        public readonly T Current => all![index];
 
         public bool MoveNext()
         {
-            while (++index < all.Length)
+            while (all != null && ++index < all.Length)
                 if (frame.IsEnabled((GameSystem)(object)all[index])) return true;
             return false;
         }

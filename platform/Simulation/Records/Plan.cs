@@ -27,6 +27,14 @@ public sealed unsafe partial class Shape
         return [.. steps];
     }
 
+    /// <summary>Takes a record apart now and not at its first use.</summary>
+    internal void Prepare()
+    {
+        foreach (var step in Plan)
+            if (step.What == Do.List) step.Shape!.Prepare();
+            else if (step.What == Do.Union) foreach (var member in step.Shape!.Members) member.Shape.Prepare();
+    }
+
     static void Collect(Shape shape, int at, List<Step> steps)
     {
         switch (shape.Kind)

@@ -65,28 +65,35 @@ public unsafe partial struct Abilities
         foreach (ref var ability in frame.Open(Abilitys)) ability.PathFindingTarget = EntityRef.None;
     }
 
-    delegate bool Test(in Ability ability);
-
-    readonly bool Any(Frame frame, Test test)
+    // Tests without objects: nothing is made when one is first asked for.
+    readonly bool Any(Frame frame, delegate*<in Ability, bool> test)
     {
         foreach (ref var ability in frame.Open(Abilitys))
             if (test(ability)) return true;
         return false;
     }
 
-    public readonly bool IsDrift(Frame frame) => Any(frame, static (in a) => a.Drift.Timed > 0);
+    public readonly bool IsDrift(Frame frame) => Any(frame, &Drifts);
+    static bool Drifts(in Ability a) => a.Drift.Timed > 0;
 
-    public readonly bool IsInterruptEntity(Frame frame) => Any(frame, static (in a) => a.IsInterruptEntity && a.AnimationPlayTime > 0);
+    public readonly bool IsInterruptEntity(Frame frame) => Any(frame, &Interrupts);
+    static bool Interrupts(in Ability a) => a.IsInterruptEntity && a.AnimationPlayTime > 0;
 
-    public readonly bool IsDisableOtherAbility(Frame frame) => Any(frame, static (in a) => a.DisableOtherAbility && a.AnimationPlayTime > 0);
+    public readonly bool IsDisableOtherAbility(Frame frame) => Any(frame, &DisablesOthers);
+    static bool DisablesOthers(in Ability a) => a.DisableOtherAbility && a.AnimationPlayTime > 0;
 
-    public readonly bool IsPhysicsExemptionControl(Frame frame) => Any(frame, static (in a) => a.IsPhysicsExemptionControl && a.IsLocked);
+    public readonly bool IsPhysicsExemptionControl(Frame frame) => Any(frame, &GivesPhysicsExemptionControl);
+    static bool GivesPhysicsExemptionControl(in Ability a) => a.IsPhysicsExemptionControl && a.IsLocked;
 
-    public readonly bool IsMagicExemptionControl(Frame frame) => Any(frame, static (in a) => a.IsMagicExemptionControl && a.IsLocked);
+    public readonly bool IsMagicExemptionControl(Frame frame) => Any(frame, &GivesMagicExemptionControl);
+    static bool GivesMagicExemptionControl(in Ability a) => a.IsMagicExemptionControl && a.IsLocked;
 
-    public readonly bool IsPhysicsImmunity(Frame frame) => Any(frame, static (in a) => a.IsPhysicsImmunity && a.IsLocked);
+    public readonly bool IsPhysicsImmunity(Frame frame) => Any(frame, &GivesPhysicsImmunity);
+    static bool GivesPhysicsImmunity(in Ability a) => a.IsPhysicsImmunity && a.IsLocked;
 
-    public readonly bool IsMagicImmunity(Frame frame) => Any(frame, static (in a) => a.IsMagicImmunity && a.IsLocked);
+    public readonly bool IsMagicImmunity(Frame frame) => Any(frame, &GivesMagicImmunity);
+    static bool GivesMagicImmunity(in Ability a) => a.IsMagicImmunity && a.IsLocked;
 
-    public readonly bool IsTrueDamageImmunity(Frame frame) => Any(frame, static (in a) => a.IsTrueDamageImmunity && a.IsLocked);
+    public readonly bool IsTrueDamageImmunity(Frame frame) => Any(frame, &GivesTrueDamageImmunity);
+    static bool GivesTrueDamageImmunity(in Ability a) => a.IsTrueDamageImmunity && a.IsLocked;
 }
