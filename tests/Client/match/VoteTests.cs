@@ -1,6 +1,8 @@
 using Microsoft.Xna.Framework;
 using Velmora.Client.Match;
+using Velmora.Client.Tests.Core;
 using Velmora.Sim;
+using Velmora.Simulation;
 
 namespace Velmora.Client.Tests.Match;
 
@@ -51,6 +53,64 @@ public sealed class VoteTests
         Assert.Equal(GamePlayStatus.Game, match.Frame.Global.Status);
     }
 
+    /// <summary>One of three people has a window, the others only hear and answer.</summary>
+    [Theory]
+    [InlineData(0)]
+    [InlineData(2)]
+    public void Three_clients_end_their_match_over_a_relay(int asker)
+    {
+        using var test = new TestScene();
+        var config = LocalMatch.Content.NewConfig();
+        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (3, MatchModeType.CreateRoom, 3, 6, 3, true, 1);
+        var relay = new Relay(new MatchRules());
+        RelaySession Join(int slot)
+        {
+            var client = new RelaySession(new UnsteadyLink(relay, config.ToByteArray(), slot, delay: .03, jitter: .02, loss: .05), LocalMatch.Content.NewMatch, slot);
+            client.SendRecord(slot, new RuntimePlayer { HeroIndex = slot, HeroPrototype = config.BotPrototypes[slot], HeroName = config.BotName[slot], Lock = true });
+            return client;
+        }
+
+        var scene = new GameScene(Join(0), LocalMatch.Content);
+        test.App.Scenes.Load(scene);
+        RelaySession[] mates = [Join(1), Join(2)];
+        void Run(Func<bool> until)
+        {
+            for (int tick = 0; !until(); tick++)
+            {
+                Assert.True(tick < 3000, "it never happens");
+                relay.Close();
+                foreach (var mate in mates) mate.Update(1 / 60.0);
+                test.App.Update(1 / 60f);
+            }
+        }
+
+        var root = scene.Root;
+        int Answers(string page) => Marks(root, page).Count(mark => mark == green);
+        Run(() => mates[0].Verified.Global is { Status: GamePlayStatus.Game } && root.Find("settingBtn").IsShown);
+        if (asker == 0)
+        {
+            test.App.Stage.Tap("settingBtn");
+            test.App.Stage.Tap("surrenderBtn");
+            Run(() => Answers("resultVote") == 1);
+        }
+        else
+        {
+            mates[1].SendCommand(2, new SurrenderCommand { IsSurrender = true });
+            Run(() => root.Find("agree").IsShown);
+            Assert.Equal(1, Answers("initiateVote"));
+            test.App.Stage.Tap("agree");
+            Run(() => Answers("resultVote") == 2);
+        }
+        mates[0].SendCommand(1, new SurrenderCommand { IsAgree = true });
+        if (asker == 0)
+        {
+            Run(() => Answers("resultVote") == 2);
+            mates[1].SendCommand(2, new SurrenderCommand { IsAgree = true });
+        }
+        Run(() => root.Seek("defeat") != null && mates.All(mate => mate.Verified.Global.Status == GamePlayStatus.Finished));
+        foreach (var mate in mates) mate.Dispose();
+    }
+
     [Theory]
     [InlineData(99, "")]
     [InlineData(150, "100")]
@@ -76,4 +136,25 @@ public sealed class VoteTests
         match.Run(.1f);
         Assert.False(root.Find("raiseView").IsShown);
     }
+
+    [Fact]
+    public void Tickets_are_paid_only_for_a_stake_that_sets_out() => Device.Run(async device =>
+    {
+        using (var scene = new TestScene())
+        {
+            new LoginManager(device.SignIn, scene.App.Preferences).Start();
+            Assert.True(await LoginManager.Record);
+            await TapDataStorage.Instance.UpdateCash(250);
+            scene.Root.Attach(new RaiseView()).OnRaise(100);                    // there is no match
+        }
+        using (var match = new TestMatch(mode: MatchModeType.LadderMatching))
+        {
+            match.Run(.3f);
+            match.App.Stage.Tap("raise200Btn");
+            match.Run(.1f);
+            Assert.Equal(200, (int)match.Frame.Get<PlayerData>(match.Me).RaiseCount);
+        }
+        await TapDataStorage.Instance.Settled();
+        Assert.Equal(50, UserManager.Instance.Cash);
+    });
 }

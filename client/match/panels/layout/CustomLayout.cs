@@ -70,6 +70,7 @@ public sealed class CustomLayout : Component
         panel.Find<Widget>("cancel").Clicked += CancelCustomLayout;
         panel.Find<Widget>("reset").Clicked += ResetCustomLayout;
         Scene.Root.Find<Widget>("layoutBtn").Clicked += ChangeCustomLayout;
+        App.Soon.Panel(panel);
     }
 
     // ---- records

@@ -18,6 +18,7 @@ public sealed class RaiseView : Component
         countdownTxt = new(panel.Find<Widget>("countdownTxt"));
         panel.Find<Widget>("close").Clicked += () => Hide(playSound: true);
         foreach (int amount in amounts) Button(amount).Clicked += () => OnRaise(amount);
+        if (MatchSimulation.ModeType == MatchModeType.LadderMatching) App.Soon.Panel(panel);
     }
 
     Widget Button(int amount) => panel.Find<Widget>($"raise{amount}Btn");

@@ -9,7 +9,6 @@ public sealed partial class Setting
 {
     Node follow = null!;
     EntityRef shownHero;
-    int playerCount, followPlayerIndex;
 
     void FindFollowed()
     {
@@ -41,17 +40,9 @@ public sealed partial class Setting
         var heroes = new List<EntityRef>();
         foreach (var entity in frame.With<CharacterData>())
             if (frame.Get<CharacterData>(entity).Type == UnitType.Hero) heroes.Add(entity);
-        playerCount = heroes.Count;
-        if (followPlayerIndex >= playerCount) followPlayerIndex = 0;
-        for (int i = 0; i < playerCount; i++)
-        {
-            if (heroes[i] == fog.replayLocalHero) followPlayerIndex = i + 1;
-            else if (i == followPlayerIndex)
-            {
-                (fog.replayLocalHero, fog.teamID, followPlayerIndex) = (heroes[i], frame.Get<CharacterData>(heroes[i]).TeamID, i + 1);
-                Tell(EventTypeName.CHANGE_PLAYER);
-                break;
-            }
-        }
+        if (heroes.Count == 0) return;
+        var next = heroes[(heroes.IndexOf(fog.replayLocalHero) + 1) % heroes.Count];
+        (fog.replayLocalHero, fog.teamID) = (next, frame.Get<CharacterData>(next).TeamID);
+        Tell(EventTypeName.CHANGE_PLAYER);
     }
 }

@@ -31,6 +31,7 @@ public sealed class SurrenderView : Component
         panel.Find<Widget>("agree").Clicked += OnAgreeClick;
         panel.Find<Widget>("refuse").Clicked += OnRefuseClick;
         Scene.Root.Find<Widget>("surrenderBtn").Clicked += OnInitiateClick;
+        App.Soon.Panel(panel);
     }
 
     public void OnInitiateClick()

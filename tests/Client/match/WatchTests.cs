@@ -1,0 +1,42 @@
+using Velmora.Client.Match;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class WatchTests
+{
+    /// <summary>The first seconds of a match among bots, seen again.</summary>
+    static GameScene Replay()
+    {
+        var config = LocalMatch.Content.NewConfig();
+        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (3, MatchModeType.CreateRoom, 3, 6, 6, true, 1);
+        var relay = new Relay(new MatchRules());
+        for (int tick = 0; tick < 900; tick++) relay.Close();
+        return new(new ReplaySession(LocalMatch.Content.NewMatch(config), relay.Log), LocalMatch.Content);
+    }
+
+    [Fact]
+    public void Who_watches_goes_from_hero_to_hero_and_leaves_when_he_likes()
+    {
+        using var test = new TestScene();
+        var scene = Replay();
+        test.App.Scenes.Load(scene);
+        var root = scene.Root;
+        test.Run(8, 1 / 60f);
+        var followed = new List<int>();
+        for (int i = 0; i < 8; i++)
+        {
+            followed.Add(GameManager.Heroes.IndexOf(GameManager.GetLocalPlayer()));
+            Assert.Equal(GameManager.NameOf(MatchSimulation.Verified!, GameManager.GetLocalPlayer()), root.Find<Widget>("followedTxt").Text);
+            test.App.Stage.Tap("changePlayer");
+            test.Run(.1f, 1 / 60f);
+        }
+        Assert.Equal([0, 1, 2, 3, 4, 5, 0, 1], followed);
+        test.App.Stage.Tap("settingBtn");
+        Assert.False(root.Find("surrenderBtn").Visible);
+        test.App.Stage.Tap("disconnectBtn");
+        test.Run(.1f);
+        Assert.Equal("StartScene", Assert.Single(test.App.Scenes.All).Name);
+    }
+}
