@@ -5,6 +5,7 @@ using Velmora.Client.Start;
 using Velmora.Screen.Pictures;
 using Velmora.Screen.Storage;
 using Velmora.Screen.Window;
+using Velmora.Sim;
 
 namespace Velmora.Client;
 
@@ -12,11 +13,13 @@ namespace Velmora.Client;
 /// The game. <c>--gallery NAME</c> opens one screen, or one look as "dianmao" or "fx/claw", alone with sample data;
 /// <c>--state NAME</c> another face of a screen; <c>--shot FILE</c> saves a picture after <c>--at</c> seconds and ends;
 /// <c>--script FILE</c> plays a run (see <see cref="ScriptPlayer"/>); <c>--size 1920x1080</c> draws in that size;
-/// <c>--server ADDRESS</c> plays at that server instead of one of its own; <c>--lang en</c> changes the language; <c>--prepare FOLDER</c> only gets the drawings ready, as the build does.
+/// <c>--mode NAME</c> starts a match of that mode at once, with bots; <c>--server ADDRESS</c> plays at that server instead of one
+/// of its own, and <c>--match NAME --players N --team T</c> there brings N windows into one match; <c>--lang en</c> changes the
+/// language; <c>--prepare FOLDER</c> only gets the drawings ready, as the build does.
 /// </summary>
 static class Program
 {
-    static readonly string[] known = ["--gallery", "--state", "--shot", "--at", "--script", "--size", "--lang", "--server", "--prepare"];
+    static readonly string[] known = ["--gallery", "--state", "--shot", "--at", "--script", "--size", "--lang", "--mode", "--server", "--match", "--players", "--team", "--prepare"];
 
     static int Main(string[] args)
     {
@@ -63,15 +66,39 @@ static class Program
         var loop = MainLoop.Install();
         app.Calls.Every(loop, 0, loop.Update);
         Cloud.Open(server == null ? null : ServerAddress.Read(server));
-        new LoginManager(new(new()), app.Preferences).Start();
+        new LoginManager(new(Secrets.OfThisWindow()), app.Preferences).Start();
     }
 
     static Scene First(App app, Dictionary<string, string> options)
     {
-        if (!options.TryGetValue("--gallery", out var name)) return new StartScene(LocalMatch.Play);
+        if (!options.TryGetValue("--gallery", out var name)) return Menu(app, options);
         if (name == "crowd") return new CrowdScene();
         if (app.Screens.Names.Contains(name)) return new GalleryScene(name, options.GetValueOrDefault("--state"));
         var look = name.Contains('/') ? name : "puppets/" + name;
         return app.Looks.Exists(look) ? new LookScene(look) : throw new InvalidDataException($"There is no screen and no look \"{name}\". Screens: {string.Join(", ", app.Screens.Names)}");
+    }
+    static Scene Menu(App app, Dictionary<string, string> options)
+    {
+        var start = new StartScene(LocalMatch.Play);
+        int hero = app.Preferences.GetInt("last-hero");
+        MatchModeType? mode = !options.TryGetValue("--mode", out var name) ? null
+            : Enum.TryParse(name, ignoreCase: true, out MatchModeType known) && Enum.IsDefined(known) ? known
+            : throw new FormatException($"--mode is one of {string.Join(", ", Enum.GetNames<MatchModeType>())}");
+        int? players = Number("--players", 1, 6), team = Number("--team", 0, 1);
+        if (options.TryGetValue("--match", out var match))
+            _ = Enter(app, () => ServerMatch.Enter(match, mode ?? MatchModeType.Matching, players ?? 2, team, hero, app.Texts.Language));
+        else if (mode != null) return LocalMatch.Make(LocalMatch.Content.Heroes[hero], mode.Value, 0, Random.Shared.Next(), app.Texts.Language);
+        return start;
+
+        int? Number(string option, int least, int most) => !options.TryGetValue(option, out var text) ? null
+            : int.TryParse(text, out int number) && number >= least && number <= most ? number : throw new FormatException($"{option} goes from {least} to {most}");
+    }
+
+    /// <summary>The start screen is there until the match is.</summary>
+    static async Task Enter(App app, Func<Task<GameScene>> match)
+    {
+        await LoginManager.Record;
+        try { app.Scenes.Load(await match()); }
+        catch (CloudException refusal) { Console.Error.WriteLine(refusal.Message); }
     }
 }

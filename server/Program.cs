@@ -1,11 +1,17 @@
+using System.Runtime.InteropServices;
 using Velmora.Server;
 
 try
 {
+    var end = new TaskCompletionSource();
+    using var interrupted = PosixSignalRegistration.Create(PosixSignal.SIGINT, End);
+    using var terminated = PosixSignalRegistration.Create(PosixSignal.SIGTERM, End);
     await using var server = await VelmoraServer.Start(ServerOptions.Read(args));
     Console.WriteLine("Velmora's server listens at " + server.Address);
-    await server.Ended;
+    await end.Task;
     return 0;
+
+    void End(PosixSignalContext signal) => signal.Cancel = end.TrySetResult();
 }
 catch (Exception mistake) when (mistake is FormatException or IOException or System.Data.Common.DbException)
 {

@@ -24,8 +24,6 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// <summary>Where this machine's players find it.</summary>
     public Uri Address { get; private set; } = null!;
 
-    public Task Ended => web.WaitForShutdownAsync();
-
     public static async Task<VelmoraServer> Start(ServerOptions options)
     {
         var database = Database.At(options.Database);
@@ -44,6 +42,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         builder.Services.AddSignalR(o => (o.MaximumReceiveMessageSize, o.MaximumParallelInvocationsPerClient) = (LargestMessage, 10))
             .AddJsonProtocol(o => CloudJson.Set(o.PayloadSerializerOptions));
         builder.Services.AddSingleton(new Desk(database, options.Clock, options.Log)).AddSingleton<Players>();
+        builder.Services.AddSingleton<IHostLifetime, Lifetime>();
         var web = builder.Build();
         web.UseRouting();
         web.MapHub<PlayerHub>("/players");
@@ -74,5 +73,12 @@ public sealed class VelmoraServer : IAsyncDisposable
         await web.DisposeAsync();
         relays.Dispose();
         await database.DisposeAsync();
+    }
+
+    /// <summary>Signals are the program's business: in the client they close the window.</summary>
+    sealed class Lifetime : IHostLifetime
+    {
+        public Task WaitForStartAsync(CancellationToken stop) => Task.CompletedTask;
+        public Task StopAsync(CancellationToken stop) => Task.CompletedTask;
     }
 }

@@ -10,23 +10,45 @@ public static class LocalMatch
 
     public static Content Content => content ??= Content.Load();
 
-    public static void Play(App app, HeroInfo hero) => app.Scenes.Load(Make(hero, MatchModeType.AIMatching, 0, Random.Shared.Next(), TextTableLanguage(app)));
-
-    static string TextTableLanguage(App app) => app.Texts.Language;
+    public static void Play(App app, HeroInfo hero) => app.Scenes.Load(Make(hero, MatchModeType.AIMatching, 0, Random.Shared.Next(), app.Texts.Language));
 
     /// <param name="hero">null: bots play against bots, and one of them is followed</param>
     public static GameScene Make(HeroInfo? hero, MatchModeType mode, int team, int seed, string language = "zh-CN")
     {
-        var config = Content.NewConfig();
-        (config.Seed, config.MatchModeType, config.GameNetMode, config.LanguagesCode) = (seed, mode, GameNetMode.Local, language);
-        (config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (3, 6, hero == null ? 6 : 5, true, (Fp)0.5);
+        var config = Settings(mode, hero == null ? 0 : 1, seed, language);
+        config.GameNetMode = GameNetMode.Local;
         var session = new LocalSession(Content.NewMatch(config), 0);
-        if (hero != null)
-            session.SendRecord(0, new RuntimePlayer
-            {
-                TeamID = team, HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype, Lock = true,
-                IsConfirmStartGame = true, Nickname = MenuManager.Localization("你"), UserId = UserManager.Instance.ObjectId,
-            });
+        if (hero != null && mode == MatchModeType.LadderMatching) FillLadder(session, hero, team);
+        else if (hero != null) session.SendRecord(0, Player(hero, team));
         return new(session, Content);
     }
+
+    /// <summary>Ladder matches have no seats for bots: they play for people who are away.</summary>
+    static void FillLadder(LocalSession session, HeroInfo hero, int team)
+    {
+        var heroes = Content.Heroes.Where(h => h != hero).ToArray();
+        Random.Shared.Shuffle(heroes);
+        // A choice counts from the moment that choosing has begun, so everybody says it twice.
+        for (int time = 0; time < 2; time++)
+        {
+            session.SendRecord(0, Player(hero, team));
+            for (int slot = 1; slot < session.Verified.PlayerCount; slot++) session.SendRecord(slot, Player(heroes[slot], slot < 3 ? team : 1 - team, heroes[slot].HeroName));
+        }
+    }
+
+    /// <summary>So many people who bring their heroes along, and bots for the other seats.</summary>
+    internal static RuntimeConfig Settings(MatchModeType mode, int people, int seed, string language)
+    {
+        var config = Content.NewConfig();
+        int size = mode is MatchModeType.Solo or MatchModeType.Practice or MatchModeType.NoviceGuidance ? 1 : 3;
+        (config.Seed, config.MatchModeType, config.LanguagesCode, config.TeamSize, config.PlayersCount) = (seed, mode, language, size, 2 * size);
+        (config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (2 * size - people, true, (Fp)0.5);
+        return config;
+    }
+
+    internal static RuntimePlayer Player(HeroInfo hero, int team, string? name = null) => new()
+    {
+        TeamID = team, HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype, Lock = true,
+        IsConfirmStartGame = true, Nickname = name ?? MenuManager.Localization("你"), UserId = UserManager.Instance.ObjectId,
+    };
 }

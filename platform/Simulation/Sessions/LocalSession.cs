@@ -25,12 +25,17 @@ public sealed class LocalSession(MatchSetup setup, params int[] localSlots) : Se
     public void RunTick()
     {
         input.Clear();
-        foreach (int slot in LocalSlots)
+        for (int slot = 0; slot < Verified.PlayerCount; slot++)
         {
             ref var given = ref input.Slots[slot];
+            records[slot].TryDequeue(out given.Record);
+            if (!Verified.IsLocal(slot))
+            {
+                given.Flags = SlotTick.NotPresent;
+                continue;
+            }
             given.Input = PollInput?.Invoke(slot) ?? 0;
             commands[slot].TryDequeue(out given.Command);
-            records[slot].TryDequeue(out given.Record);
         }
         Recording?.Add(input);
         RunVerified(input);
