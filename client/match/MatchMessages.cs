@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Screen.Text;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -24,7 +25,16 @@ public sealed partial class GameManager
         events.Subscribe<EventSurrenderMessage>(this, e => OnSurrenderMessage(e));
         events.Subscribe<EventHangUpPrompt>(this, e => OnHangUpPrompt(e));
         events.Subscribe<EventRaise>(this, e => OnRaise(e));
+        _ = TapChatAPI.Instance.AddListener(OnOthersMessage);
     }
+
+    /// <summary>A friend has written. Nobody else may have begun to listen when the match is over.</summary>
+    public void OnOthersMessage(bool isComprehensive, FriendRecord friend, string content, long timestamp)
+    {
+        if (!isComprehensive && !IsDestroyed) signalView?.ShowFriendMessage(friend.User.Id, friend.User.Nickname, content, isReply: false);
+    }
+
+    public void OnOwnMessage(string userId, string content) => _ = TapChatAPI.Instance.SendChat(userId, content);
 
     static bool IsThere(Frame frame, EntityRef hero) => frame.Has<CharacterData>(hero);
 
@@ -52,7 +62,7 @@ public sealed partial class GameManager
             case InputMessageType.Attack: Signal("attack", "发起进攻"); break;
             case InputMessageType.Defend: Signal("defend", "开始撤退"); break;
             case InputMessageType.Gather: Signal("gather", "请求集合"); break;
-            case InputMessageType.QuickMessage when (uint)message.Index < (uint)SignalView.quickMessageString.Length:
+            case InputMessageType.QuickMessage when (uint)message.Index < (uint)Scheme.quickMessageString.Length:
                 Speak("quick_" + message.Index);
                 signalView.ShowQuickMessage(portrait, message.Index, "");
                 break;
@@ -73,7 +83,8 @@ public sealed partial class GameManager
     {
         // Newcomers among strangers hear no talk of their own team.
         if (UserManager.Instance.isRookie && isSameTeam && !IsLocalPlayer(owner, true)) return;
-        string name = NameOf(frame, owner), hero = HeroNameOf(frame, owner);
+        string name = RichText.Plain(NameOf(frame, owner)), hero = HeroNameOf(frame, owner);
+        content = RichText.Plain(content);
         signalView!.ShowMessage(isSameTeam
             ? $"<color={Mate}>{name}-{hero}({MenuManager.Localization(isAll ? "全体" : "我方")})：</color>{content}"
             : $"<color={Foe}>{name}-{hero}：</color>{content}");
@@ -110,7 +121,7 @@ public sealed partial class GameManager
     {
         if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
         string colour = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner) ? Mate : Foe;
-        signalView?.ShowMessage($"[{MenuManager.Localization("系统")}]：<color={colour}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color> "
+        signalView?.ShowMessage($"[{MenuManager.Localization("系统")}]：<color={colour}>{RichText.Plain(NameOf(frame, e.Owner))}-{HeroNameOf(frame, e.Owner)}</color> "
             + $"{MenuManager.Localization("追加")} <color=#FED702>{e.RaiseCount}</color>");
         statisticsView?.SetTotalPrizePool();
     }

@@ -22,6 +22,7 @@ static class MatchParts
         scene.Canvas.Attach(new CustomLayout());
         scene.Canvas.Attach(new SurrenderView());
         scene.Canvas.Attach(new RaiseView());
+        scene.Canvas.Attach(new SensitiveWordsManager { messagesUI = MessagesUI.AddTo(scene) });
         scene.Canvas.Attach(new SignalView());
         scene.Canvas.Attach(new StatisticsView());
         scene.Canvas.Attach(new AbilityInfo());

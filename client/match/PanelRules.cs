@@ -11,9 +11,6 @@ public sealed partial class GameManager
     const int SurrenderPause = 60;
     static readonly Fp PanelsFrom = (Fp)0.2;
 
-    // Their screens come later: a button that leads nowhere isn't shown.
-    static readonly string[] missing = ["messageButton"];
-
     List<Node> HideObjects = [];
     StatisticsView? statisticsView;
     SettingView? settingView;
@@ -41,7 +38,6 @@ public sealed partial class GameManager
         hangUpPrompt = Node.Find("hangUpPrompt");
         Node.Find<Widget>("hangUpClose").Clicked += OnHideHangUpPrompt;
         Node.Find<Widget>("soloClose").Clicked += () => Node.Find("SoloRuleView").Visible = false;
-        foreach (string button in missing) Node.Find(button).Visible = false;
         HideObjects = Node.FindAll<Node>("HideObjects");
         foreach (var panel in HideObjects) panel.Visible = false;
         Estoppel.Clear();

@@ -1,4 +1,5 @@
 using Velmora.Client.Match;
+using Velmora.Client.Phrases;
 using Velmora.Screen.Motion;
 using Velmora.Screen.Puppets;
 using Velmora.Sim;
@@ -34,8 +35,10 @@ sealed class StartScene(Action<App, HeroInfo> play) : Scene
         list = picker.Find<Rows>("heroList");
         list.Count = heroes.Length;
         list.Bind = Fill;
+        list.OnTap(index => { GUISoundManager.Instance?.PlayHeroChoseClick(); Choose(index); });
         Choose(App.Preferences.GetInt("last-hero"));
 
+        picker.Find<Widget>("phrases").Clicked += CustomView.AddTo(this).SetActive;
         var button = menu.Find<Widget>("play");
         button.Attach(new ButtonEffect { scaleFactor = .96f });
         button.Clicked += () =>
@@ -53,15 +56,9 @@ sealed class StartScene(Action<App, HeroInfo> play) : Scene
 
     void Fill(Node row, int index)
     {
-        var cell = (Widget)row;
         row.Find<Widget>("avatar").Look = "avatar/" + heroes[index].Folder;
         row.Find("chosen").Visible = index == chosen;
-        if (cell.Component<Cell>() is { } known) { known.Index = index; return; }
-        var tapped = cell.Attach(new Cell { Index = index });
-        cell.Clicked += () => { GUISoundManager.Instance?.PlayHeroChoseClick(); Choose(tapped.Index); };
     }
-
-    sealed class Cell : Component { public int Index; }
 
     void Choose(int index)
     {

@@ -30,9 +30,10 @@ public sealed class MessagesUI : Component
     public bool LerpMessages { get; init; }
     public float LerpSpeed { get; init; } = 2;
 
-    /// <summary>Puts the messages over everything else in a scene. The column is drawn at twice its size, the rows in it at theirs.</summary>
+    /// <summary>Puts the messages over everything else in a scene, once. The column is drawn at twice its size, the rows in it at theirs.</summary>
     public static MessagesUI AddTo(Scene scene)
     {
+        if (scene.Root.ComponentBelow<MessagesUI>() is { } known) return known;
         Func<Widget> Row(string? colour) => () =>
         {
             var row = (Widget)scene.App.Screens.Part("dialogs", "toast");
@@ -68,5 +69,6 @@ public sealed class MessagesUI : Component
         row.Text = data.Message == "" ? data.Header : data.Header + "\n" + data.Message;
         (row.Visible, row.At) = (true, new(0, 260));
         _messageBoxes.Add(Node.Add(row));
+        Node.ToFront();
     }
 }

@@ -16,6 +16,8 @@ public sealed class Rows : Node
     const float DragStart = 14, Slowing = 4;
 
     readonly List<int> shown = [];
+    readonly List<(string? Widget, Action<int> Tap)> taps = [];
+    bool isStale;
     float offset, speed, last, moved;
     int finger = -1;
 
@@ -39,9 +41,23 @@ public sealed class Rows : Node
     float Longest => Math.Max(0, (Count + Across - 1) / Across * RowHeight - Place.Height / TotalScale);
 
     /// <summary>Fills all rows in sight again.</summary>
-    public void Refresh()
+    public void Refresh() => isStale = true;
+
+    /// <summary>What a tap on a row does, or on one of its widgets; it is told which entry the row shows.</summary>
+    public void OnTap(Action<int> tap, string? widget = null) => taps.Add((widget, tap));
+
+    Node MakeRow()
     {
-        for (int i = 0; i < shown.Count; i++) shown[i] = -1;
+        var row = Make();
+        foreach (var (widget, tap) in taps)
+            (widget == null ? (Widget)row : row.Find<Widget>(widget)).Clicked += () => { if (EntryOf(row) is >= 0 and var entry && entry < Count) tap(entry); };
+        return row;
+    }
+
+    int EntryOf(Node row)
+    {
+        for (int i = 0; i < shown.Count; i++) if (Kids[i] == row) return shown[i];
+        return -1;
     }
 
     public void ToEnd() => offset = float.MaxValue;
@@ -50,16 +66,17 @@ public sealed class Rows : Node
     {
         offset = Math.Clamp(offset, 0, Longest);
         int first = (int)(offset / RowHeight) * Across, want = Math.Min(Count, ((int)(size.Y / RowHeight) + 2) * Across);
-        while (Kids.Count < want) { Add(Make()); shown.Add(-1); }
+        while (Kids.Count < want) { Add(MakeRow()); shown.Add(-1); }
         for (int i = 0, n = Kids.Count; i < n; i++)
         {
             int row = first + (i - first % n + n) % n;
             var kid = Kids[i];
             if (!(kid.Visible = row < Count)) { shown[i] = -1; continue; }
-            if (shown[i] != row) { shown[i] = row; Bind(kid, row); }
+            if (shown[i] != row || isStale) { shown[i] = row; Bind(kid, row); }
             (kid.Anchor, kid.Pivot, kid.At) = (Vector2.Zero, Vector2.Zero, new(row % Across * Step.X, row / Across * RowHeight - offset));
             LayKid(kid, size, size);
         }
+        isStale = false;
     }
 
     // After the finger has lifted the list runs on for a moment.

@@ -100,7 +100,7 @@ public sealed class TextField : IFocus
         int to = Text.Length;
         while (to > at && Width(from, to) > room) to -= char.IsLowSurrogate(Text[to - 1]) ? 2 : 1;
         bool empty = Text.Length == 0 && !caret.Visible;
-        (widget.Text, widget.Style) = empty ? (hint, hintStyle) : (Text[from..to], style);
+        (widget.Text, widget.Style) = empty ? (hint, hintStyle) : (RichText.Plain(Text[from..to]), style);
         caret.At = new(widget.Align == 'c' ? widget.Size.X / 2 - Width(from, to) / 2 + Width(from, at) : left + Width(from, at), 0);
     }
 

@@ -87,7 +87,7 @@ public class Widget : Node
         if (look.Kind != LookKind.None) DrawLook(painter, alpha);
         if (Text.Length == 0) return;
         float motion = TotalScale / TotalZoom;
-        var room = TextRoom();
+        var room = TextRoom(Inner);
         block.Set(Text, Style, room.Size);
         block.Draw(painter, painter.Glyphs, new(Place.At + room.At * TotalScale, room.Size * TotalScale), Align, Top, TotalZoom, motion, alpha, Color.White);
     }
@@ -95,19 +95,20 @@ public class Widget : Node
     /// <summary>The text fits into its room; only known once it was drawn or measured.</summary>
     public bool Measure()
     {
-        block.Set(Text, Style, TextRoom().Size);
+        block.Set(Text, Style, TextRoom(Inner).Size);
         return block.Fits;
     }
 
-    /// <summary>What its text takes, in canvas units.</summary>
-    public Vector2 TextSize
+    /// <summary>How large it has to be for its text, if it may be as large as this.</summary>
+    public Vector2 SizeFor(Vector2 most)
     {
-        get { Measure(); return block.Size; }
+        var room = TextRoom(most).Size;
+        block.Set(Text, Style, room);
+        return block.Size + most - room;
     }
 
-    Box TextRoom()
+    Box TextRoom(Vector2 size)
     {
-        var size = Inner;
         if (Pad is { } p) return new Box(0, 0, size.X, size.Y).Inside(p.X, p.Y, p.Z, p.W);
         float lift = Down && look.Pressed != "" ? 3 : look.TextLift;
         return new(look.TextSide, -lift, size.X - look.TextSide * 2, size.Y);

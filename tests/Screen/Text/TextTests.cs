@@ -13,10 +13,11 @@ public class TextTests
     [InlineData("</color>x<color=", "x<color=", 0)]
     [InlineData("<color=nonsense>x", "<color=nonsense>x", 0)]
     [InlineData("<color=red><size=40>x</size></color>y", "xy", 1)]
-    public void Whole_known_tags_count_and_all_else_is_shown_as_written(string text, string shown, int coloured)
+    [InlineData("<color=red>A：</color>", "A：<size=90>x</size>", 2, "<size=90>x</size>")]
+    public void Whole_known_tags_count_and_all_else_is_shown_as_written(string text, string shown, int coloured, string words = "")
     {
         var letters = new List<Letter>();
-        RichText.Read(text, 20, letters);
+        RichText.Read(text + RichText.Plain(words), 20, letters);
         Assert.Equal(shown, Plain(letters));
         Assert.Equal(coloured, letters.Count(l => l.Colour != null));
     }

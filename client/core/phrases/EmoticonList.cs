@@ -1,0 +1,36 @@
+using System.Text.Json;
+using System.Text.Json.Serialization;
+using Velmora.Screen.Storage;
+
+namespace Velmora.Client.Core;
+
+/// <param name="index">by which the match knows it; no two packs share one</param>
+/// <param name="icon">a look of the screens' tables</param>
+public sealed record EmoticonInfo(string name, int index, string icon)
+{
+    /// <summary>Under this name the account says whether the player owns it.</summary>
+    public string Key { get; } = $"{name}_{index}";
+
+    public bool IsUnlocked => UserManager.Instance.unlockEmoticon.GetValueOrDefault(Key);
+}
+
+public sealed record EmoticonPack(string name, [property: JsonPropertyName("emoticons")] EmoticonInfo[] emoticonInfos);
+
+/// <summary>All feelings that players can show over their heroes.</summary>
+public static class EmoticonList
+{
+    static readonly JsonSerializerOptions loose = new() { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
+
+    static EmoticonPack[]? packs;
+
+    public static IReadOnlyList<EmoticonPack> emoticonPacks =>
+        packs ??= JsonSerializer.Deserialize<EmoticonPack[]>(File.ReadAllText(DataPath.Of("emoticons.json")), loose)!;
+
+    public static EmoticonInfo? GetEmoticonInfo(int id)
+    {
+        foreach (var pack in emoticonPacks)
+            foreach (var info in pack.emoticonInfos)
+                if (info.index == id) return info;
+        return null;
+    }
+}

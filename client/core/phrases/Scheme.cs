@@ -1,0 +1,39 @@
+using System.Globalization;
+using Velmora.Screen.Storage;
+
+namespace Velmora.Client.Core;
+
+/// <summary>What a player can say in a match with one tap, in the order that he likes. This device keeps it.</summary>
+/// <param name="key">where it is kept: every id with "&amp;" behind it</param>
+/// <param name="places">how many there is room for</param>
+/// <param name="usual">for who hasn't chosen yet</param>
+public sealed class Scheme(string key, int places, int[] usual, Predicate<int> isKnown)
+{
+    /// <summary>The messages; an id is a place in this list.</summary>
+    public static readonly string[] quickMessageString =
+    [
+        "666", "冷静别上头", "我的失误了", "没事不急", "等我复活再团", "打团请保护我", "别团等人齐", "小心草丛",
+        "清理兵线", "状态不好撤退", "猥琐发育", "进攻敌方防御塔", "集合埋伏", "优先推塔", "精彩的比赛",
+    ];
+
+    public static readonly Scheme
+        Messages = new("local_quick_message_ids", 15, [.. Enumerable.Range(0, quickMessageString.Length)], id => id < quickMessageString.Length),
+        Emoticons = new("local_emoticon_ids", 10, [], id => EmoticonList.GetEmoticonInfo(id) != null);
+
+    public int Places => places;
+    public IReadOnlyList<int> Usual => usual;
+
+    /// <summary>Leaves out what isn't an id, or not one of something that there is.</summary>
+    public List<int> Read(Preferences device)
+    {
+        if (!device.Has(key)) return [.. usual];
+        var ids = new List<int>();
+        foreach (string part in device.GetText(key).Split('&'))
+            if (int.TryParse(part, NumberStyles.None, CultureInfo.InvariantCulture, out int id) && isKnown(id)) ids.Add(id);
+        return ids;
+    }
+
+    /// <param name="ids">below 0: an empty place</param>
+    public void Store(Preferences device, IEnumerable<int> ids) =>
+        device.SetText(key, string.Concat(ids.Where(id => id >= 0).Select(id => id.ToString(CultureInfo.InvariantCulture) + "&")));
+}

@@ -1,0 +1,71 @@
+using Velmora.Client.Core;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What others say, as the player sees it: a banner, lines over the battle, feelings.</summary>
+public sealed partial class SignalView
+{
+    const float Gap = 4, WatchersLower = 90;
+
+    readonly GameObjectPoolData messageItemPool = new();
+
+    /// <summary>The newest first.</summary>
+    readonly List<Node> lines = [];
+    QuickMessageBroadcast quickMessageBroadcast = null!;
+    TalkLines chatContent = null!;
+    Node scrollMsg = null!;
+
+    public void Init()
+    {
+        quickMessageBroadcast = Node.Find("quickMessageBroadcast").Attach(new QuickMessageBroadcast());
+        scrollMsg = Node.Find("scrollMsg");
+        scrollMsg.Find("messageContent").Destroy();
+        scrollMsg.Visible = true;
+        if (MatchSimulation.Mode == RunMode.Spectating) scrollMsg.At.Y += WatchersLower;
+        chatContent = new(quickMessage.Find<Rows>("chatContent"), isNewestFirst: true);
+        messageItemPool.Init(() =>
+        {
+            var line = App.Screens.Part("hud", "noteLine");
+            (line.Anchor, line.Pivot, line.At) = (Vector2.Zero, Vector2.Zero, Vector2.Zero);
+            line.Attach(new ContentFitter { Wide = false, High = true });
+            line.Attach(new MessageItem());
+            return line;
+        }, scrollMsg, 2);
+    }
+
+    /// <param name="portrait">who says it; null: nobody</param>
+    /// <param name="index">one of the quick messages, or -1 for another text</param>
+    public void ShowQuickMessage(string? portrait, int index, string text) =>
+        quickMessageBroadcast.Show(portrait, MenuManager.Localization(index >= 0 ? Scheme.quickMessageString[index] : text));
+
+    /// <summary>A line of rich text, over the battle for a while and among all that was said for good.</summary>
+    public void ShowMessage(string text)
+    {
+        ShowLine(text);
+        chatContent.Add(text);
+    }
+
+    void ShowLine(string text)
+    {
+        var line = messageItemPool.Get();
+        line.Component<MessageItem>()!.Show(text);
+        lines.Remove(line);
+        lines.Insert(0, line);
+    }
+
+    /// <summary>The newest stands above the others; what finds no room any more goes.</summary>
+    void PlaceLines()
+    {
+        float y = 0;
+        foreach (var line in lines)
+        {
+            if (!line.Visible) continue;
+            line.At.Y = y;
+            y += line.Size.Y + Gap;
+            if (y - Gap > scrollMsg.Size.Y && line != lines[0]) line.Visible = false;
+        }
+    }
+
+    public void ShowEmoticon(EntityRef hero, int emoticon) => CatManager.Show(hero, emoticon);
+}

@@ -1,0 +1,32 @@
+namespace Velmora.Client.Match;
+
+/// <summary>What a friend and the player write to each other during a match, on a page of its own.</summary>
+sealed class FriendChatItem
+{
+    readonly TalkLines lines;
+
+    public FriendChatItem(string userId, string name, Node page, Action close)
+    {
+        (UserId, Name, Page) = (userId, name, page);
+        page.Find<Widget>("talkName").Text = name;
+        page.Find<Widget>("closeTalk").Clicked += close;
+        lines = new(page.Find<Rows>("talkLines"), isNewestFirst: false);
+    }
+
+    public string UserId { get; }
+    public string Name { get; }
+    public Node Page { get; }
+    public bool IsUnread { get; private set; }
+
+    public void ShowChatMessage(string text)
+    {
+        lines.Add(text);
+        IsUnread = true;
+    }
+
+    public void Show(bool isOpen)
+    {
+        Page.Visible = isOpen;
+        IsUnread = false;
+    }
+}

@@ -1,0 +1,76 @@
+using System.Globalization;
+using Velmora.Client.Core;
+using Velmora.Screen.Text;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Friends who write during the match, and what the player answers.</summary>
+public sealed partial class SignalView
+{
+    readonly List<FriendChatItem> friendChatItems = [];
+    Rows friendContent = null!;
+    TextField friendInputField = null!;
+
+    /// <summary>With whom the player talks; null: he looks at the list.</summary>
+    FriendChatItem? open;
+
+    void FindFriends()
+    {
+        quickMessage.Find("friendChatContent").Destroy();                           // each friend gets a page of his own
+        friendContent = quickMessage.Find<Rows>("friendContent");
+        friendContent.Bind = (row, index) =>
+        {
+            row.Find<Widget>("friendName").Text = friendChatItems[index].Name;
+            row.Find("redDot").Visible = friendChatItems[index].IsUnread;
+        };
+        friendContent.OnTap(index => Open(friendChatItems[index]), "chatBtn");
+        friendInputField = new(quickMessage.Find<Widget>("friendInputField"));
+        friendInputField.Sent += text => Write(friendInputField, text, Reply);
+        ShowField();
+    }
+
+    void Open(FriendChatItem? item)
+    {
+        open?.Show(isOpen: false);
+        open = item;
+        open?.Show(isOpen: true);
+        if (item != null) _ = TapChatAPI.Instance.OnRead(item.UserId);
+        friendContent.Visible = item == null;
+        friendContent.Refresh();
+        ShowField();
+    }
+
+    void ShowField()
+    {
+        bool isPrivate = open != null && toggles.Chosen == FriendsPage;
+        quickMessage.Find("friendInputField").Visible = isPrivate;
+        quickMessage.Find("inputField").Visible = quickMessage.Find("scope").Visible = !isPrivate;
+    }
+
+    void Reply(string text)
+    {
+        if (open == null) return;
+        GameManager.Instance!.OnOwnMessage(open.UserId, text);
+        ShowFriendMessage(open.UserId, "", text, isReply: true);
+    }
+
+    public void ShowFriendMessage(string userId, string name, string content, bool isReply)
+    {
+        var item = friendChatItems.Find(known => known.UserId == userId);
+        if (!quickMessage.Visible) redDot.Visible = true;
+        if (!isReply && open?.UserId != userId && toggles.Chosen != FriendsPage) toggleRedDot.Visible = true;
+        if (item == null)
+        {
+            var page = quickMessage.Find("friends").Add(App.Screens.Part("messages", "talk"));
+            page.Visible = false;
+            friendChatItems.Add(item = new(userId, name, page, () => Open(null)));
+            friendContent.Count = friendChatItems.Count;
+        }
+        item.ShowChatMessage(Say(isReply ? "我：{0}" : "TA：{0}", content));
+        friendContent.Refresh();
+        ShowLine(Say(isReply ? "<color=#FFE46B>[好友]回复{0}：</color>{1}" : "<color=#FFE46B>[好友]{0}：</color>{1}", item.Name, content));
+    }
+
+    static string Say(string term, params string[] words) =>
+        string.Format(CultureInfo.InvariantCulture, MenuManager.Localization(term), [.. words.Select(RichText.Plain)]);
+}

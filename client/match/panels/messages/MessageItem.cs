@@ -1,0 +1,22 @@
+namespace Velmora.Client.Match;
+
+/// <summary>A line over the battle that is gone after a while.</summary>
+sealed class MessageItem : Component
+{
+    const float time = 7;
+
+    float left;
+
+    public void Show(string text)
+    {
+        ((Widget)Node).Text = text;
+        Node.Component<ContentFitter>()!.Fit();
+        Node.Visible = true;
+        left = time;
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if ((left -= time) <= 0) Node.Visible = false;
+    }
+}

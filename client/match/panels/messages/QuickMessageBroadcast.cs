@@ -1,0 +1,27 @@
+namespace Velmora.Client.Match;
+
+/// <summary>The banner that says what a player has called out, beside his face.</summary>
+sealed class QuickMessageBroadcast : Component
+{
+    const float time = 2.5f;
+
+    Widget portrait = null!, messageTxt = null!;
+    float left;
+
+    protected override void OnCreate() => (portrait, messageTxt) = (Node.Find<Widget>("portrait"), Node.Find<Widget>("messageTxt"));
+
+    /// <param name="face">null: nobody says it</param>
+    public void Show(string? face, string text)
+    {
+        portrait.Visible = face != null;
+        portrait.Look = face ?? "";
+        messageTxt.Text = text;
+        Node.Visible = true;
+        left = time;
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if ((left -= time) <= 0) Node.Visible = false;
+    }
+}

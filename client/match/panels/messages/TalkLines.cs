@@ -1,0 +1,30 @@
+namespace Velmora.Client.Match;
+
+/// <summary>Makes a list hold what was said, each line as high as its text.</summary>
+sealed class TalkLines
+{
+    readonly Node page;
+    readonly Rows list;
+    readonly Func<Node> make;
+    readonly bool isNewestFirst;
+
+    public TalkLines(Rows list, bool isNewestFirst)
+    {
+        (this.list, make, this.isNewestFirst) = (list, list.Make, isNewestFirst);
+        page = new() { Size = new(list.Size.X, 0) };
+        (list.Make, list.Count) = (() => page, 1);           // one long row, so it scrolls as all lists do
+    }
+
+    public void Add(string text)
+    {
+        var line = (Widget)make();
+        (line.Text, line.Size.X, line.Clip) = (text, page.Size.X, true);            // clipped: what is out of sight isn't drawn
+        line.Attach(new ContentFitter { Wide = false, High = true }).Fit();
+        (line.Anchor, line.Pivot, line.At) = (Vector2.Zero, Vector2.Zero, new(0, isNewestFirst ? 0 : page.Size.Y));
+        if (isNewestFirst) foreach (var older in page.Kids) older.At.Y += line.Size.Y;
+        page.Add(line);
+        page.Size.Y += line.Size.Y;
+        list.Step = page.Size;
+        if (!isNewestFirst) list.ToEnd();
+    }
+}

@@ -1,0 +1,37 @@
+namespace Velmora.Client.Phrases;
+
+/// <summary>Which feelings a match offers, and in which order. Only what the player owns can be chosen.</summary>
+public sealed class CustomEmoticonView() : CustomSchemeView(Scheme.Emoticons)
+{
+    const float Faded = .4f;
+
+    public override string ToDefault => "清空";
+    protected override string Question => "是否清空局内表情";
+    protected override string NothingChosen => "请选择添加表情";
+    protected override string Catalogue => "replaceableEmoticonContent";
+
+    protected override bool IsLocked(int id) => EmoticonList.GetEmoticonInfo(id) is not { IsUnlocked: true };
+
+    /// <summary>His own first, as the packs have them; the others from the last to the first.</summary>
+    protected override IEnumerable<int> Offer()
+    {
+        int[] all = [.. EmoticonList.emoticonPacks.SelectMany(pack => pack.emoticonInfos).Select(info => info.index)];
+        return all.Where(id => !IsLocked(id)).Concat(all.Where(IsLocked).Reverse());
+    }
+
+    protected override void Show(Node item, int id)
+    {
+        var info = EmoticonList.GetEmoticonInfo(id);
+        var icon = item.Find<Widget>("icon");
+        icon.Visible = info != null;
+        item.Find<Widget>("emoticonName").Text = info == null ? "" : MenuManager.Localization(info.name);
+        if (info != null) icon.Look = info.icon;
+    }
+
+    protected override void ShowOffered(Node row, int id)
+    {
+        Show(row, id);
+        row.Find("lockObj").Visible = IsLocked(id);
+        row.Find("icon").Alpha = IsLocked(id) ? Faded : 1;
+    }
+}

@@ -1,0 +1,15 @@
+namespace Velmora.Client.Phrases;
+
+/// <summary>Which quick messages a match offers, and in which order.</summary>
+public sealed class CustomMessageView() : CustomSchemeView(Scheme.Messages)
+{
+    public override string ToDefault => "恢复";
+    protected override string Question => "是否恢复默认方案";
+    protected override string NothingChosen => "请选择添加信息";
+    protected override string Catalogue => "replaceableMessageContent";
+
+    protected override IEnumerable<int> Offer() => Scheme.Messages.Usual;
+
+    protected override void Show(Node item, int id) =>
+        item.Find<Widget>("content").Text = id < 0 ? "" : MenuManager.Localization(Scheme.quickMessageString[id]);
+}

@@ -1,0 +1,146 @@
+namespace Velmora.Client.Phrases;
+
+/// <summary>
+/// A page of the editor: the player's scheme in its slots, beside it all that can go into them. Until he confirms, changes
+/// are only seen here.
+/// </summary>
+public abstract class CustomSchemeView(Scheme stored) : Component
+{
+    protected const int None = -1;
+
+    /// <summary>What the slots hold.</summary>
+    readonly List<int> scheme = [], kept = [];
+    Rows slots = null!, catalogue = null!;
+    int[] offered = [];
+    int currentIndex = None;
+
+    public required PopUpUI popUp { get; init; }
+    public required MessagesUI messages { get; init; }
+    public bool isEdit { get; private set; }
+
+    /// <summary>What the button says that brings the usual scheme back, and what it asks before.</summary>
+    public abstract string ToDefault { get; }
+    protected abstract string Question { get; }
+    protected abstract string NothingChosen { get; }
+    protected abstract string Catalogue { get; }
+
+    protected abstract IEnumerable<int> Offer();
+
+    /// <param name="id">below 0: the slot is empty</param>
+    protected abstract void Show(Node item, int id);
+    protected virtual void ShowOffered(Node row, int id) => Show(row, id);
+    protected virtual bool IsLocked(int id) => false;
+
+    protected override void OnCreate()
+    {
+        slots = Node.Find<Rows>("displaySchemeContent");
+        slots.OnTap(Put, "plusBtn");
+        slots.OnTap(Put, "switchBtn");
+        slots.OnTap(Remove, "crossBtn");
+        slots.Bind = ShowSlot;
+        catalogue = Node.Find<Rows>(Catalogue);
+        catalogue.OnTap(Select, "selectBtn");
+        catalogue.Bind = ShowRow;
+    }
+
+    protected override void OnStart()
+    {
+        offered = [.. Offer()];
+        catalogue.Count = offered.Length;
+        Take(stored.Read(App.Preferences));
+    }
+
+    // Something may have been unlocked meanwhile.
+    protected override void OnShow() => Refresh();
+
+    void Refresh()
+    {
+        slots.Refresh();
+        catalogue.Refresh();
+    }
+
+    /// <summary>What is there moves up; empty slots follow.</summary>
+    void Take(IEnumerable<int> ids)
+    {
+        int[] filled = [.. ids.Where(id => id >= 0)];
+        scheme.Clear();
+        scheme.AddRange(filled);
+        while (scheme.Count < stored.Places) scheme.Add(None);
+        slots.Count = scheme.Count;
+        Refresh();
+    }
+
+    void ShowSlot(Node slot, int index)
+    {
+        int id = scheme[index];
+        Show(slot, id);
+        slot.Find("plusBtn").Visible = id < 0;
+        slot.Find("switchBtn").Visible = id >= 0 && isEdit && currentIndex >= 0;
+        slot.Find("crossBtn").Visible = id >= 0 && isEdit && currentIndex < 0;
+    }
+
+    void ShowRow(Node row, int index)
+    {
+        int id = offered[index];
+        ShowOffered(row, id);
+        row.Find("selectBtn").Visible = !IsLocked(id);
+        row.Find("selectBox").Visible = id == currentIndex;
+    }
+
+    void Select(int index)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        currentIndex = currentIndex == offered[index] ? None : offered[index];
+        Refresh();
+    }
+
+    void Put(int slot)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        if (currentIndex < 0) { messages.AddMessage(NothingChosen, "", MessageLevel.None); return; }
+        if (!isEdit) Begin();
+        scheme[slot] = currentIndex;
+        Refresh();
+    }
+
+    void Remove(int slot)
+    {
+        GUISoundManager.Instance?.PlayBackReturnSound();
+        scheme[slot] = None;
+        Refresh();
+    }
+
+    void Begin()
+    {
+        isEdit = true;
+        kept.Clear();
+        kept.AddRange(scheme);
+    }
+
+    public void Edit()
+    {
+        currentIndex = None;
+        Begin();
+        Refresh();
+    }
+
+    public void Cancel()
+    {
+        isEdit = false;
+        Take(kept);
+    }
+
+    public void Confirm()
+    {
+        (isEdit, currentIndex) = (false, None);
+        Keep(scheme);
+    }
+
+    public void AskDefault() => popUp.ShowPopUp("提示", Question, ToDefault, "取消", () => Keep(stored.Usual));
+
+    void Keep(IEnumerable<int> ids)
+    {
+        stored.Store(App.Preferences, ids);
+        Take(ids);
+    }
+}

@@ -1,0 +1,126 @@
+using Velmora.Client.Match;
+using Velmora.Screen.Storage;
+using Velmora.Sim;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class MessageTests : IDisposable
+{
+    readonly List<InputMessageData> sent = [];
+    readonly UEventListener.EventListenerDelegate hear;
+    TestMatch match = null!;
+
+    public MessageTests()
+    {
+        hear = e => sent.Add((InputMessageData)e.eventParams!);
+        ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.SEND_MESSAGE, hear);
+    }
+
+    public void Dispose()
+    {
+        ObjectEventDispatcher.dispatcher.RemoveEventListener(EventTypeName.SEND_MESSAGE, hear);
+        match.Dispose();
+    }
+
+    void Start(MatchModeType mode = MatchModeType.AIMatching, Action<Preferences>? remember = null)
+    {
+        match = new(mode: mode, preferences: remember);
+        match.Run(.3f);
+    }
+
+    Node Panel => match.Scene.Root.Find("quickMessage");
+    List<Node> Offered(string list) => [.. Panel.Find(list).Kids.Where(row => row.Visible)];
+
+    void Tap(string button) => Tap(match.Scene.Root.Find(button));
+
+    void Tap(Node button)
+    {
+        match.App.Stage.Tap(button);
+        match.Run(.02f);
+    }
+
+    void Write(string text)
+    {
+        if (!Panel.Visible) Tap("messageButton");
+        Tap("inputField");
+        match.App.Stage.Focus!.Typed(text);
+        match.App.Stage.Focus!.KeyDown(Microsoft.Xna.Framework.Input.Keys.Enter);
+        match.Run(.02f);
+    }
+
+    [Fact]
+    public void A_match_offers_the_players_own_scheme()
+    {
+        Start(remember: device =>
+        {
+            device.SetText("local_quick_message_ids", "3&-1&x&&99&0&99999999999&");
+            device.SetText("local_emoticon_ids", "8&7000&");
+        });
+        Tap("messageButton");
+        Assert.Equal(["没事不急", "666"], Offered("quickMessageContent").Select(row => ((Widget)row).Text));
+        Tap(Offered("quickMessageContent")[1]);
+        Assert.False(Panel.Visible);
+        Tap("messageButton");
+        Tap("toggle1");
+        Tap(Assert.Single(Offered("emoticonContent")));
+        Assert.Equal([(3, 0, 0), (5, 8, 1)], sent.Select(m => (m.Type, m.Index, m.TeamType)));
+    }
+
+    [Fact]
+    public void Signals_and_feelings_have_to_rest()
+    {
+        Start(remember: device => device.SetText("local_emoticon_ids", "8&"));
+        Tap("attackSignal");
+        Tap("gatherSignal");
+        match.Run(4.8f);
+        Tap("defendSignal");
+        Assert.Single(sent);
+        match.Run(.2f);
+        Tap("defendSignal");
+        Assert.Equal([0, 1], sent.Select(m => m.Type));
+
+        Tap("messageButton");
+        Tap("toggle1");
+        Tap(Offered("emoticonContent")[0]);
+        Tap("messageButton");
+        Assert.False(Panel.Visible);
+        match.Run(3);
+        Tap("messageButton");
+        Assert.True(Panel.Visible);
+        match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value = 0;
+        Tap(Offered("emoticonContent")[0]);
+        Assert.Equal((false, 3), (Panel.Visible, sent.Count));
+    }
+
+    [Fact]
+    public void A_text_is_sent_with_Enter_if_it_may_be_said()
+    {
+        Start();
+        Write("一二三四五六七八九十一二三四五六七八九十一二三四五六七八九十🐱");
+        Assert.Equal("一二三四五六七八九十一二三四五六七八九十一二三四五六七八九十", sent[0].Content.ToString());
+        Tap("messageButton");
+        Tap("inputField");
+        match.App.Stage.Focus!.Typed("gl hf");
+        Tap("scope");
+        Assert.Single(sent);
+        Write("!");
+        Assert.Equal(("gl hf!", 1), (sent[1].Content.ToString(), sent[1].TeamType));
+        Write(File.ReadAllText(DataPath.Of("texts", "banned.txt")).Split(',')[0]);
+        Assert.Equal((false, 2), (Panel.Visible, sent.Count));
+    }
+
+    [Fact]
+    public void Who_practises_only_shows_feelings()
+    {
+        Start(MatchModeType.Practice, device => device.SetText("local_emoticon_ids", "8&"));
+        match.Scene.Root.Find<Widget>("attackSignal").Click();
+        Write("hello");
+        Tap("messageButton");
+        Tap(Offered("quickMessageContent")[0]);
+        Assert.Empty(sent);
+        Tap("messageButton");
+        Tap("toggle1");
+        Tap(Offered("emoticonContent")[0]);
+        Assert.Single(sent);
+    }
+}

@@ -1,0 +1,156 @@
+using Velmora.Client.Match;
+using Velmora.Client.Tests.Core;
+using Velmora.Screen.Storage;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class TalkTests
+{
+    /// <summary>A match of two clients at one relay: this one has all its screens, the other only speaks and listens.</summary>
+    sealed class TwoClients : IDisposable
+    {
+        readonly Relay relay = new(new MatchRules());
+        readonly RelaySession other;
+        readonly StringWriter trace = new();
+        readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
+
+        public TwoClients(int otherTeam)
+        {
+            var config = LocalMatch.Content.NewConfig();
+            (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (3, MatchModeType.CreateRoom, 3, 6, 4, true, (Fp)0.5);
+            RelaySession Client(int slot) => new(new UnsteadyLink(relay, config.ToByteArray(), slot, delay: .03), LocalMatch.Content.NewMatch, slot);
+            var own = Client(0);
+            other = Client(1);
+            App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true);
+            App.Preferences.SetText("local_emoticon_ids", "8&");
+            UserManager.Instance.isRookie = false;                                  // newcomers don't hear all
+            App.Sound.Prepare("signals/zh/quick_3");                                // files are read beside the game, and time runs fast here
+            LocalizationUtil.Use(App.Texts);
+            App.Scenes.Load(Scene = new GameScene(own, LocalMatch.Content));
+            for (int slot = 0; slot < 2; slot++)
+            {
+                var hero = LocalMatch.Content.Heroes[slot];
+                (slot == 0 ? own : other).SendRecord(slot, new RuntimePlayer
+                {
+                    TeamID = slot == 0 ? 0 : otherTeam, HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype, Lock = true, IsConfirmStartGame = true, Nickname = "P" + slot,
+                });
+            }
+            while (own.Verified.Global.Status != GamePlayStatus.Game) Run(.1f);
+            Run(1);
+            Trace.Out = trace;
+            other.Events.Subscribe<EventMessageBroadcast>(this, e => Heard.Add(e.InputMessage));
+        }
+
+        public App App { get; }
+        public GameScene Scene { get; }
+        public List<InputMessageData> Heard { get; } = [];
+
+        public void Run(float seconds)
+        {
+            for (int i = (int)MathF.Round(seconds * 60); i > 0; i--)
+            {
+                relay.Close();
+                App.Update(1 / 60f);
+                other.Update(1 / 60.0);
+            }
+        }
+
+        /// <summary>The other player says something; here is what this one gets of it.</summary>
+        public string[] Say(InputMessageType type, InputMessageTeamType scope, int index = -1, string content = "")
+        {
+            trace.GetStringBuilder().Clear();
+            other.SendCommand(1, new InputMessageCommand { IsEnabled = true, Type = type, TeamType = scope, Index = index, Content = content });
+            Run(.2f);
+            var banner = Scene.Root.Find("quickMessageBroadcast");
+            string[] seen =
+            [
+                .. banner.Visible ? [banner.Find<Widget>("messageTxt").Text] : Array.Empty<string>(),
+                .. Scene.Root.FindAll<Widget>("messageItem").Where(line => line.IsShown).Select(line => line.Text),
+                .. Scene.World.Kids.Where(kid => kid.Component<CatManager>() != null).Select(_ => "cat"),
+            ];
+            Run(8);
+            return [.. seen, .. trace.ToString().Split('\n').Where(line => line.Contains("signals/")).Select(line => line.Split("signals/")[1].Trim())];
+        }
+
+        public void Dispose()
+        {
+            Trace.Out = null;
+            App.Dispose();
+            other.Dispose();
+            folder.Delete(true);
+        }
+    }
+
+    [Theory]
+    [InlineData(0)]
+    [InlineData(1)]
+    public void What_is_said_reaches_the_other_client_if_it_is_meant_for_it(int otherTeam)
+    {
+        using var match = new TwoClients(otherTeam);
+        bool isMate = otherTeam == 0;
+        string hero = MenuManager.Localization(LocalMatch.Content.Heroes[1].HeroName);
+        Assert.Equal(isMate ? ["没事不急", "zh/quick_3"] : [], match.Say(InputMessageType.QuickMessage, InputMessageTeamType.Same, 3));
+        Assert.Equal(isMate ? [$"<color=#92CDFF>P1-{hero}(我方)：</color>hi"] : [], match.Say(InputMessageType.Message, InputMessageTeamType.Same, content: "hi"));
+        Assert.Equal([isMate ? $"<color=#92CDFF>P1-{hero}(全体)：</color>gl" : $"<color=#FF5D3C>P1-{hero}：</color>gl"], match.Say(InputMessageType.Message, InputMessageTeamType.All, content: "gl"));
+        Assert.Equal(["cat"], match.Say(InputMessageType.Emoticon, InputMessageTeamType.All, 8));
+
+        foreach (string button in (string[])["messageButton", "signalItem", "messageButton", "toggle1", "emoticonItem"])
+        {
+            match.App.Stage.Tap(button);
+            match.Run(.6f);
+        }
+        Assert.Equal([(3, 0), (5, 8)], match.Heard.TakeLast(2).Select(m => (m.Type, m.Index)));
+    }
+
+    [Fact]
+    public void A_friend_writes_during_the_match_and_gets_an_answer() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        var (other, user) = await device.Server.Enter();
+        var chat = new ChatClient(other);
+        await chat.Open();
+        var heard = new List<string>();
+        chat.OnMessage = message => { heard.Add(message.Text); return Task.CompletedTask; };
+        using var match = new TestMatch();
+        match.Run(.3f);
+        async Task Until(Func<bool> happened)
+        {
+            for (int i = 0; !happened(); i++)
+            {
+                Assert.True(i < 500, "nothing has come");
+                match.Run(1 / 60f);
+                await Task.Delay(10);
+            }
+        }
+        Node Find(string id) => match.Scene.Root.Find(id);
+        void Tap(params string[] buttons)
+        {
+            foreach (string button in buttons)
+            {
+                match.App.Stage.Tap(button);
+                match.Run(.1f);
+            }
+        }
+
+        await chat.Send(await chat.MakeConversation(UserManager.Instance.ObjectId, "x"), "<size=90>?");
+        await Until(() => Find("messageButton").Find("redDot").Visible);
+        Assert.Contains($"[好友]{user.Nickname}：", Find("scrollMsg").Kids.OfType<Widget>().Single(line => line.Visible).Text);
+        Assert.True(Find("toggleRedDot").Visible);
+        Tap("messageButton", "toggle2");
+        Assert.False(Find("toggleRedDot").Visible);
+        Assert.True(Find("friendContent").Kids[0].Find("redDot").Visible);
+        Tap("chatBtn", "friendInputField");
+        Assert.False(TapChatAPI.Instance.isUnreadMessages[user.Id]);
+        match.App.Stage.Focus!.Typed("gl");
+        match.App.Stage.Focus!.KeyDown(Microsoft.Xna.Framework.Input.Keys.Enter);
+        await Until(() => heard.Count > 0);
+        Assert.Equal("gl", heard[0]);
+        Assert.False(Find("quickMessage").Visible);
+        Tap("messageButton");
+        Assert.Equal(["TA：<\u2060size=90>?", "我：gl"], Find("talkLines").Kids[0].Kids.Select(line => ((Widget)line).Text));
+        Tap("closeTalk");
+        Assert.False(Find("friendContent").Kids[0].Find("redDot").Visible);
+    });
+}

@@ -1,0 +1,119 @@
+using Velmora.Client.Phrases;
+
+namespace Velmora.Client.Tests.Phrases;
+
+public sealed class EditorTests : IDisposable
+{
+    const string Messages = "local_quick_message_ids", Emoticons = "local_emoticon_ids";
+
+    readonly TestScene test = new();
+    readonly CustomView view;
+
+    public EditorTests()
+    {
+        UserManager.Instance.unlockEmoticon["比心_8"] = true;
+        view = CustomView.AddTo(test.Scene);
+    }
+
+    public void Dispose()
+    {
+        UserManager.Instance.unlockEmoticon.Clear();
+        test.Dispose();
+    }
+
+    Node Page => view.Node.Find("CustomMessageView") is { Visible: true } messages ? messages : view.Node.Find("CustomEmoticonView");
+    List<Node> Slots => [.. Page.Find("displaySchemeContent").Kids.Where(slot => slot.Visible)];
+
+    void Open(int page = 0)
+    {
+        if (view.Node.Visible) view.SetActive();
+        test.Run(.1f);
+        view.SetActive();
+        test.Run(.3f);
+        if (page > 0) Tap("toggle1");
+    }
+
+    void Tap(string button) => Tap(test.Root.Find(button));
+
+    void Tap(Node button)
+    {
+        test.App.Stage.Tap(button);
+        test.Run(.02f);
+    }
+
+    void Choose(string text) => Tap(Page.Kids[1].Kids.First(row => Says(row).Contains(text)).Find("selectBtn"));
+
+    static string[] Says(Node item) => [.. new[] { "content", "emoticonName" }.Select(id => item.Seek(id)).OfType<Widget>().Select(w => w.Text)];
+
+    string[] Filled => [.. Slots.SelectMany(Says).Where(text => text != "")];
+
+    [Fact]
+    public void What_is_put_into_an_emptied_scheme_is_what_matches_offer()
+    {
+        Open();
+        Assert.Equal(Scheme.quickMessageString, Filled);
+        Tap("editBtn");
+        foreach (var slot in Slots) Tap(slot.Find("crossBtn"));
+        Choose("没事不急");
+        Tap(Slots[2].Find("plusBtn"));
+        Choose("666");
+        Tap(Slots[9].Find("plusBtn"));
+        Assert.False(test.App.Preferences.Has(Messages));
+        Tap("confirmBtn");
+        Assert.Equal("3&0&", test.App.Preferences.GetText(Messages));
+        Assert.Equal(["没事不急", "666"], Filled);
+        Assert.Equal([3, 0], Scheme.Messages.Read(test.App.Preferences));
+
+        Tap("defaultBtn");
+        Tap("confirmLabel");
+        Assert.Equal(15, Scheme.Messages.Read(test.App.Preferences).Count);
+        Assert.Equal(Scheme.quickMessageString, Filled);
+    }
+
+    [Fact]
+    public void Cancelling_brings_back_what_was_there_before()
+    {
+        test.App.Preferences.SetText(Messages, "3&0&");
+        Open();
+        Tap(Slots[5].Find("plusBtn"));                                              // nothing is chosen yet
+        Assert.Equal("请选择添加信息", ((Widget)Assert.Single(MessagesUI.AddTo(test.Scene).Rows)).Text);
+        Choose("小心草丛");
+        Tap(Slots[5].Find("plusBtn"));
+        Tap(Slots[0].Find("switchBtn"));
+        Assert.Equal(["小心草丛", "666", "小心草丛"], Filled);
+        Tap("cancelBtn");
+        Assert.Equal(["没事不急", "666"], Filled);
+        Assert.Equal("3&0&", test.App.Preferences.GetText(Messages));
+    }
+
+    [Fact]
+    public void Only_unlocked_feelings_can_be_chosen()
+    {
+        Open(page: 1);
+        var rows = Page.Find("replaceableEmoticonContent").Kids;
+        Assert.Equal(["比心", "害怕", "疑惑"], rows.Take(3).SelectMany(Says));
+        Assert.True(rows[0].Find("selectBtn").Visible);
+        Assert.True(rows[1].Find("lockObj").Visible);
+        Assert.Throws<InvalidOperationException>(() => Tap(rows[1].Find("selectBtn")));
+        Choose("比心");
+        Tap(Slots[0].Find("plusBtn"));
+
+        UserManager.Instance.unlockEmoticon["害怕_210"] = true;
+        Open(page: 1);
+        Tap(rows[1].Find("selectBtn"));
+        Tap(Slots[1].Find("plusBtn"));
+        Tap("confirmBtn");
+        Assert.Equal("8&210&", test.App.Preferences.GetText(Emoticons));
+
+        Tap("editBtn");
+        Tap(Slots[0].Find("crossBtn"));
+        Tap("confirmBtn");
+        Choose("比心");
+        Tap(Slots[1].Find("plusBtn"));
+        Tap("confirmBtn");
+        Assert.Equal("210&8&", test.App.Preferences.GetText(Emoticons));
+        Tap("defaultBtn");
+        Tap("confirmLabel");
+        Assert.Equal((true, ""), (test.App.Preferences.Has(Emoticons), test.App.Preferences.GetText(Emoticons)));
+    }
+}
