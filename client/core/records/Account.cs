@@ -29,7 +29,7 @@ public partial class TapDataStorage
             {
                 bool isOwn = userId == Player.ObjectId;
                 row = isOwn && userData.Mine is { } held ? held
-                    : objectId != null ? await Find("UserForm", objectId)
+                    : objectId != null ? Held(await Find("UserForm", objectId), isOwn)
                     : Known(isOwn || userId == null ? await userData.Read(isFresh: true) : (await Find(new Search("UserForm") { Limit = 1 }.Where("userId", userId))).FirstOrDefault());
                 isRead = true;
             }
@@ -96,6 +96,12 @@ public partial class TapDataStorage
 
     public async Task<bool> IsDuplicateName(string name) =>
         IsSignedIn && await Cloud.Connection.Ask(new CountRows(new Search("UserForm").Where("userName", name))) > 0;
+
+    Row? Held(Row? row, bool isOwn)
+    {
+        if (isOwn && row != null) userData.Hold(Player.ObjectId, Known(row));
+        return row;
+    }
 
     static Row? Known(Row? row)
     {

@@ -53,6 +53,29 @@ public sealed class LoginTests
         }
     });
 
+    /// <summary>Versions of the copies on the device and at the server, and whose the device's is.</summary>
+    [Theory]
+    [InlineData(7, 5, true, 7)]
+    [InlineData(5, 7, true, 7)]
+    [InlineData(9, 7, false, 7)]
+    public void The_newer_pet_home_counts_unless_it_is_another_players(int onDevice, int atServer, bool isOwn, int kept) => Device.Run(async device =>
+    {
+        using var scene = new TestScene();
+        Assert.True(await SignIn(device, scene));
+        Assert.Equal((40, 500, 100), (Player.petInfo.diamond, Player.petInfo.silverfish, Player.petInfo.petCatInfos.Single().emotion));
+        string own = Player.ObjectId;
+        Player.petInfo.version = atServer;
+        await TapDataStorage.Instance.UpdatePetData();
+        Player.petInfo.version = onDevice;
+        if (!isOwn) Player.ObjectId = "another";
+        Player.petInfo.KeepOnDevice(scene.App.Preferences);
+        Player.ObjectId = own;
+        await device.SignIn.Out();
+        Assert.True(await SignIn(device, scene));
+        Assert.Equal((kept, kept), (Player.petInfo.version, (await TapDataStorage.Instance.GetPetData())!.Int("version")));
+        Assert.Equal(-1, Player.petInfo.petCatInfos.Single().toyInfo.id);
+    });
+
     [Fact]
     public void Without_a_server_there_is_no_record() => Device.Run(async device =>
     {

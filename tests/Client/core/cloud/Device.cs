@@ -45,6 +45,16 @@ sealed class Device : IAsyncDisposable
         }
     }
 
+    /// <summary>Lets notices arrive; what never comes fails the test.</summary>
+    public static async Task Until(Func<bool> happened)
+    {
+        for (int i = 0; !happened(); i++)
+        {
+            Assert.True(i < 500, "nothing has come");
+            await Task.Delay(10);
+        }
+    }
+
     public async ValueTask DisposeAsync()
     {
         IsCutOff = false;

@@ -1,0 +1,42 @@
+namespace Velmora.Client.Tests.Core;
+
+public sealed class WordTests : IDisposable
+{
+    readonly TestScene test = new();
+    readonly SensitiveWordsManager words;
+
+    public WordTests() => words = test.Root.Attach(new SensitiveWordsManager { sensitiveWords = "foul,foulest,坏人, blue,,taxi,坏人王" });
+
+    public void Dispose()
+    {
+        words.InitFilter(File.ReadAllText(Velmora.Screen.Storage.DataPath.Of("texts", "banned.txt")).Split(','));
+        test.Dispose();
+    }
+
+    [Theory]
+    [InlineData("", true)]
+    [InlineData("A fine text, with signs! 猫", true)]
+    [InlineData("foul", false)]
+    [InlineData("so foul a day", false)]
+    [InlineData("f_o ul", false)]
+    [InlineData("taxi", false)]
+    [InlineData("t_axi", true)]
+    [InlineData("坏1a人", false)]
+    [InlineData("x坏-人-猫猫", false)]
+    [InlineData("blue", true)]
+    [InlineData("a blue sky", false)]
+    public void Typed_texts_pass_as_they_are_or_not_at_all(string text, bool passes)
+    {
+        test.Run(.1f);
+        Assert.Equal(passes ? text : "", words.StringCheckAndReplace(text));
+    }
+
+    [Fact]
+    public void The_longest_word_counts()
+    {
+        test.Run(.1f);
+        Assert.Equal([4, 7, 0, 0], new[] { ("xfouler", 1), ("foulest!", 0), ("foul", 1), ("foul", 9) }.Select(at => SensitiveWordsManager.SensitiveWordsLength(at.Item1, at.Item2)));
+        Assert.Equal("a ******* *** x", SensitiveWordsManager.StringDoubleCheckAndReplace("a foulest 坏人王 x", out bool isFound));
+        Assert.True(isFound);
+    }
+}

@@ -1,0 +1,103 @@
+namespace Velmora.Client.Tests.Core;
+
+/// <summary>What each record does beyond being read and written.</summary>
+public sealed class RecordRuleTests
+{
+    static TapDataStorage Store => TapDataStorage.Instance;
+    static UserManager Player => UserManager.Instance;
+
+    [Fact]
+    public void Ranks_credit_and_experience_keep_their_limits() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        await Store.SaveQualifyingData(3, 3, 1, 0);
+        Assert.Null(await Store.GetQualifyingData());
+        await Store.InitQualifyingData("第一赛季", 1, 7, 0, 0);
+        foreach (var (level, kept) in ((int, int)[])[(30, 25), (0, 1), (25, 25)])
+        {
+            await Store.SaveQualifyingData(level, 40, 2, 1);
+            var row = (await Store.GetQualifyingData())!;
+            Assert.Equal((kept, 40, 7, "第一赛季"), (row.Int("level"), row.Int("maxLevel"), row.Int("integral"), row.Text("seasonCompetition")));
+        }
+        string old = Player.UserName;
+        Player.UserName = "新名字";
+        await Store.UpdateQualifyingUserName();
+        Assert.Equal((old, "新名字"), ((await Store.GetQualifyingData())!.Text("userName"), (await Store.GetQualifyingRankingListData(5))!.Single().Text("userName")));
+
+        foreach (var (add, most, score) in ((int, int, int)[])[(5, 100, 100), (-20, 100, 80), (3, 90, 83), (9, 90, 90), (1, 60, 60)])
+        {
+            await Store.SetCreditScore(add, most);
+            Assert.Equal(score, (await Store.GetCreditScore(Player.ObjectId))!.Int("creditScore"));
+        }
+        Player.PlayerXP = 9;
+        await Store.SetPlayerXpValue(50);
+        Assert.Equal((9, 1, 0), (Player.PlayerXP, (await Store.GetPlayerXpInfo())!.Int("xpLevel"), (await Store.GetPlayerXpInfo())!.Int("xpValue")));
+        await Task.WhenAll(Store.SetPlayerXpValue(60), Store.SetPlayerXpLevel(2));
+        Assert.Equal((2, 60), ((await Store.GetPlayerXpInfo())!.Int("xpLevel"), (await Store.GetPlayerXpInfo())!.Int("xpValue")));
+    });
+
+    [Fact]
+    public void Matches_are_counted_and_listed_when_they_have_ended() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        await Store.InitUserData();
+        string match = (await Store.AddCompetitionInfo())!;
+        for (int i = 0; i < 5; i++)
+        {
+            string record = (await Store.AddCompetitionRecord("me", match, 0, "Matching", 1))!;
+            await Store.SaveUserData(recordId: record);
+            if (i < 4) await Store.UpdateCompetitionRecord(record, 1L << 40, true, false, $"{i}/0/0", "1201/", 700, 9.5f);
+        }
+        Assert.Equal(4, await Store.GetTotalField(Player.ObjectId));
+        Assert.Equal(["1/0/0", "0/0/0"], (await Store.GetCompetitionRecord(Player.ObjectId, limit: 2, pages: 1))!.Select(row => row.Text("kda")));
+        var open = (await Store.GetCompetitionRecord())!;
+        Assert.Equal((false, 0f), (open.Flag("isFinish"), open.Float("score")));
+        await Store.SaveUserData(recordId: "");
+        Assert.Null(await Store.GetCompetitionRecord());
+
+        var team = new TapDataStorage.PlayerInfo[] { new() { userName = "a+b\"猫", heroGuid = 1L << 40, score = 9.5f }, new() { userName = "c", isMvp = true } };
+        await Store.UpdateCompetitionInfo(match, "3/4", TapDataStorage.PlayerInfo.Join(team), "", 0, 700);
+        var read = TapDataStorage.PlayerInfo.Split((await Store.GetCompetitionInfo(match))!.Text("TeamA"));
+        Assert.Equal(team.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)), read.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)));
+        Assert.Empty(TapDataStorage.PlayerInfo.Split(""));
+    });
+
+    [Fact]
+    public void Only_administrators_mute_and_for_two_hours() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        var (_, loud) = await device.Server.Enter();
+        await Store.AddChatBanned(loud.Id);
+        Player.isChatAdministrators = true;                     // as if he had changed his own game
+        await Store.AddChatBanned(loud.Id);
+        Assert.Null(await Store.GetChatBanned(loud.Id));
+        await device.Server.Sql<int>("update record set data = json_object('administrators', json_array(@who)) where class = 'ChatManageForm' returning 1", new { who = Player.ObjectId });
+        for (int i = 0; i < 2; i++) await Store.AddChatBanned(loud.Id);
+        var left = (await Store.GetChatBanned(loud.Id))!.Time("endTime") - DateTimeUtil.GetBeiJingTime();
+        Assert.InRange(left!.Value.TotalMinutes, 118, 120);
+        Assert.Single(await device.Server.Sql<string>("select id from record where class = 'ChatBannedForm'"));
+    });
+
+    [Fact]
+    public void Gear_pass_and_pets_come_back_as_they_were() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        Player.keyCount = 40;
+        await Store.UpdateInheritData([], []);
+        await Store.UpdateChestData();
+        await Store.UpdateInheritData([new() { name = "传承页1", ids = [7] }], [new() { id = 7, level = 2 }]);
+        Store.ClearMemoryData();
+        var gear = (await Store.GetInheritData())!;
+        Assert.Equal((40, 7), (gear.Int("keyCount"), gear.As<List<InheritPage>>("inheritPageInfos")!.Single().ids.Single()));
+
+        var end = new DateTime(2027, 1, 1, 16, 0, 0);
+        await Store.UpdateBattlePassData(3, 20, true, "S1赛季", "", default, end, [1, 2], [], [new() { exp = 5, taskInfos = [new() { id = "daily", progress = 1, count = 3 }] }]);
+        Store.ClearMemoryData();
+        var pass = (await Store.GetBattlePassData())!;
+        Assert.Equal((end, 2, 0, "daily"), (pass.Time("seasonEndTime"), pass.As<List<int>>("receivedLevels")!.Count, pass.As<List<int>>("eliteReceivedLevels")!.Count,
+            pass.As<List<WeeklyBattlePassTask>>("tasks")!.Single().taskInfos.Single().id));
+
+        await Store.SetSuspensionForm(5_000_000_000, 2);
+        Assert.Equal("5000000000", (await Store.GetSuspensionForm())!.Text("endSuspensionTime"));
+    });
+}
