@@ -49,10 +49,9 @@ sealed class TestServer : IAsyncDisposable
     /// <summary>Writes a row as an operator does.</summary>
     public async Task Grant(string className, string owner, object fields)
     {
-        string id = new Ids(TimeProvider.System).Next();
-        await Sql<int>("""
-            insert into record (class, id, owner, slot, revision, created, updated, data) values (@className, @id, @owner, @id, 1, 1, 1, @data) returning 1
-            """, new { className, id, owner, data = CloudJson.Write(fields).GetRawText() });
+        string id = new Ids(TimeProvider.System).Next(), data = CloudJson.Write(fields).GetRawText().Replace("'", "''");
+        await Sql<int>($"insert into record (class, id, owner, slot, revision, created, updated, data) values (@className, @id, @owner, @id, 1, 1, 1, '{data}') returning 1",
+            new { className, id, owner });
     }
 
     public async ValueTask DisposeAsync()

@@ -71,7 +71,7 @@ public sealed class RecordRuleTests
         Player.isChatAdministrators = true;                     // as if he had changed his own game
         await Store.AddChatBanned(loud.Id);
         Assert.Null(await Store.GetChatBanned(loud.Id));
-        await device.Server.Sql<int>("update record set data = json_object('administrators', json_array(@who)) where class = 'ChatManageForm' returning 1", new { who = Player.ObjectId });
+        await device.Server.Sql<int>($$"""update record set data = '{"administrators":["{{Player.ObjectId}}"]}' where class = 'ChatManageForm' returning 1""");
         for (int i = 0; i < 2; i++) await Store.AddChatBanned(loud.Id);
         var left = (await Store.GetChatBanned(loud.Id))!.Time("endTime") - DateTimeUtil.GetBeiJingTime();
         Assert.InRange(left!.Value.TotalMinutes, 118, 120);
