@@ -3,7 +3,7 @@ using Velmora.Simulation;
 namespace Velmora.Sim;
 
 /// <summary>Hands heroes to bots while their players are away, and lets a team's bots act together.</summary>
-public sealed unsafe partial class AISystem : GameSystem, ISignalOnComponentAdded<AiConfig>, ISignalOnComponentRemoved<AiConfig>
+public sealed unsafe partial class AISystem : GameSystem, ISignalOnComponentAdded<AiConfig>
 {
     public override void Update(Frame frame)
     {
@@ -37,6 +37,4 @@ public sealed unsafe partial class AISystem : GameSystem, ISignalOnComponentAdde
     }
 
     public void OnAdded(Frame frame, EntityRef entity, ref AiConfig bot) => bot.GankTeam = frame.NewList<EntityRef>();
-
-    public void OnRemoved(Frame frame, EntityRef entity, ref AiConfig bot) => frame.Free(ref bot.GankTeam);
 }

@@ -26,7 +26,7 @@ public interface ISignalOnPlayerDataSet { void OnPlayerDataSet(Frame frame, int 
 
 public interface ISignalOnComponentAdded<T> where T : unmanaged { void OnAdded(Frame frame, EntityRef entity, ref T component); }
 
-/// <summary>The component is still intact: this is where its lists are freed.</summary>
+/// <summary>The component is still intact. Its lists are freed afterwards.</summary>
 public interface ISignalOnComponentRemoved<T> where T : unmanaged { void OnRemoved(Frame frame, EntityRef entity, ref T component); }
 
 /// <summary>The systems of a match in their order, and who receives which signal.</summary>

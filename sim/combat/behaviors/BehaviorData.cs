@@ -52,16 +52,4 @@ public partial struct BehaviorData
             case EJECTION: Ejection.OnTrigger(frame, ref item, other); break;
         }
     }
-
-    /// <summary>Gives back the lists that came with the prototype.</summary>
-    public void Free(Frame frame)
-    {
-        switch (Field)
-        {
-            case TIMEDDESTROY: frame.Free(ref TimedDestroy.ProjectileDatas); break;
-            case INSTANTIATEONTOUCH: frame.Free(ref InstantiateOnTouch.ProjectileDatas); break;
-            case APPLYONTIME: frame.Free(ref ApplyOnTime.ProjectileDatas); break;
-            case RANDOMINSTANTIATION: frame.Free(ref RandomInstantiation.ProjectileDatas); break;
-        }
-    }
 }

@@ -23,16 +23,6 @@ public unsafe partial struct Inventory
         ColdIronTargetInfos = frame.NewList<ColdIronTargetInfo>();
     }
 
-    public void OnDestroy(Frame frame)
-    {
-        foreach (ref var item in frame.Open(Items)) frame.Free(ref item.AbilityCds);
-        frame.Free(ref Items);
-        frame.Free(ref Preset);
-        frame.Free(ref SufferDamages);
-        frame.Free(ref CauseDamageFrameNumber);
-        frame.Free(ref ColdIronTargetInfos);
-    }
-
     /// <summary>Puts a commodity into the first empty slot.</summary>
     public void Add(Frame frame, EntityRef owner, int commodityIndex)
     {

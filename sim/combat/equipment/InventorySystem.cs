@@ -3,8 +3,7 @@ using Velmora.Simulation;
 namespace Velmora.Sim;
 
 /// <summary>Runs the heroes' equipment and serves them in the shop.</summary>
-public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand,
-    ISignalOnComponentAdded<Inventory>, ISignalOnComponentRemoved<Inventory>
+public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISignalOnComponentAdded<Inventory>
 {
     /// <summary>What a sale gives back of the price (0.6, a hair under).</summary>
     static readonly Fp Refund = Fp.FromRaw(39321);
@@ -133,6 +132,4 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand,
     }
 
     public void OnAdded(Frame frame, EntityRef entity, ref Inventory inventory) => inventory.OnInit(frame);
-
-    public void OnRemoved(Frame frame, EntityRef entity, ref Inventory inventory) => inventory.OnDestroy(frame);
 }

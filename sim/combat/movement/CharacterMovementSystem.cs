@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 /// <summary>Runs every unit's update, and moves those that walk by themselves: minions, and heroes on their way to a target.</summary>
 public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnComponentAdded<CharacterData>,
-    ISignalOnComponentRemoved<CharacterData>, ISignalOnNavMeshMoveAgent, ISignalOnNavMeshWaypointReached
+    ISignalOnNavMeshMoveAgent, ISignalOnNavMeshWaypointReached
 {
     /// <summary>How far ahead a minion looks that still walks to a fallen tower.</summary>
     const int Ahead = 10;
@@ -19,14 +19,6 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
         unit.AttackedHeroInfos = frame.NewList<AttackedHeroInfo>();
         unit.MarkInfos = frame.NewList<MarkInfo>();
         unit.SufferDamages = frame.NewList<int>();
-    }
-
-    public void OnRemoved(Frame frame, EntityRef entity, ref CharacterData unit)
-    {
-        frame.Free(ref unit.DroppablePrototypes);
-        frame.Free(ref unit.AttackedHeroInfos);
-        frame.Free(ref unit.MarkInfos);
-        frame.Free(ref unit.SufferDamages);
     }
 
     public void OnNavMeshMoveAgent(Frame frame, EntityRef entity, FpVec2 desiredDirection)

@@ -2,11 +2,10 @@ using Velmora.Simulation;
 
 namespace Velmora.Sim;
 
-/// <summary>Runs every unit's abilities, then every skill object, and owns the lists of both.</summary>
+/// <summary>Runs every unit's abilities, then every skill object, and gives both their lists.</summary>
 public sealed class ItemSystem : GameSystem,
     ISignalOnTrigger2D, ISignalOnTriggerEnter2D,
-    ISignalOnComponentAdded<ItemData>, ISignalOnComponentRemoved<ItemData>,
-    ISignalOnComponentAdded<Abilities>, ISignalOnComponentRemoved<Abilities>
+    ISignalOnComponentAdded<ItemData>, ISignalOnComponentAdded<Abilities>
 {
     public override void Update(Frame frame)
     {
@@ -43,31 +42,9 @@ public sealed class ItemSystem : GameSystem,
         item.EjectionApplyEntity = frame.NewList<EntityRef>();
     }
 
-    public void OnRemoved(Frame frame, EntityRef entity, ref ItemData item)
-    {
-        foreach (ref var behavior in frame.Open(item.BehaviorData)) behavior.Free(frame);
-        foreach (ref var effect in frame.Open(item.Active))
-            if (effect.Field == EffectData.TRIGGERMARK) frame.Free(ref effect.TriggerMark.ProjectileDatas);
-        item.entityCount.Free(frame);
-
-        frame.Free(ref item.Active);
-        frame.Free(ref item.BehaviorData);
-        frame.Free(ref item.MMFeedback.MMFeedbackTargets);
-        frame.Free(ref item.Items);
-        frame.Free(ref item.LoopApplyTargets);
-        frame.Free(ref item.EjectionApplyEntity);
-    }
-
     public void OnAdded(Frame frame, EntityRef entity, ref Abilities abilities)
     {
         abilities.ReleaseAbilityList = frame.NewList<ReleaseAbilityData>();
         abilities.TargetInView = frame.NewList<EntityRef>();
-    }
-
-    public void OnRemoved(Frame frame, EntityRef entity, ref Abilities abilities)
-    {
-        frame.Free(ref abilities.ReleaseAbilityList);
-        frame.Free(ref abilities.Abilitys);
-        frame.Free(ref abilities.TargetInView);
     }
 }

@@ -13,13 +13,6 @@ public partial struct EntityCount
     {
         if (Field == MULTIENTITY) multiEntity.Update(frame, entity, ref item);
     }
-
-    public void Free(Frame frame)
-    {
-        if (Field != MULTIENTITY) return;
-        frame.Free(ref multiEntity.Datas);
-        frame.Free(ref multiEntity.ProjectilePrototype);
-    }
 }
 
 /// <summary>Fires further skill objects from the one that carries it, shot by shot or in volleys.</summary>

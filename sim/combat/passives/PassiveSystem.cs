@@ -3,7 +3,7 @@ using Velmora.Simulation;
 namespace Velmora.Sim;
 
 /// <summary>Runs every hero's passive.</summary>
-public sealed class PassiveSystem : GameSystem, ISignalOnComponentAdded<PassiveAbility>, ISignalOnComponentRemoved<PassiveAbility>
+public sealed class PassiveSystem : GameSystem, ISignalOnComponentAdded<PassiveAbility>
 {
     public override void Update(Frame frame)
     {
@@ -22,13 +22,5 @@ public sealed class PassiveSystem : GameSystem, ISignalOnComponentAdded<PassiveA
         passive.MarkEntities = frame.NewMap<EntityRef, EntityRef>();
         if (passive.Passive.Field == PassiveAbilityData.BURNING)
             passive.Passive.Burning.BurningProjectiles = frame.NewMap<EntityRef, EntityRef>();
-    }
-
-    public void OnRemoved(Frame frame, EntityRef entity, ref PassiveAbility passive)
-    {
-        frame.Free(ref passive.CauseDamages);
-        frame.Free(ref passive.InviolabilityTargetInfos);
-        frame.Free(ref passive.MarkEntities);
-        if (passive.Passive.Field == PassiveAbilityData.BURNING) frame.Free(ref passive.Passive.Burning.BurningProjectiles);
     }
 }

@@ -3,7 +3,7 @@ using Velmora.Simulation;
 namespace Velmora.Sim;
 
 /// <summary>Runs the spawners of both sides, and changes the lane that goes without tanks whenever all have been through their waves.</summary>
-public sealed class SpawnSystem : GameSystem, ISignalOnComponentRemoved<Spawner>
+public sealed class SpawnSystem : GameSystem
 {
     public override void Update(Frame frame)
     {
@@ -20,6 +20,4 @@ public sealed class SpawnSystem : GameSystem, ISignalOnComponentRemoved<Spawner>
         ref var lane = ref frame.Global.TankLaneType;
         lane = lane == LaneType.Up ? LaneType.Down : LaneType.Up;
     }
-
-    public void OnRemoved(Frame frame, EntityRef entity, ref Spawner spawner) => frame.Free(ref spawner.Waves);
 }

@@ -62,7 +62,7 @@ public sealed class ToyWorld : GameRules
     sealed class Births : GameSystem, ISignalOnComponentAdded<Critter>, ISignalOnComponentRemoved<Critter>, ISignalOnPlayerDataSet
     {
         public void OnAdded(Frame frame, EntityRef entity, ref Critter critter) => critter.Met = frame.NewList<int>(2);
-        public void OnRemoved(Frame frame, EntityRef entity, ref Critter critter) => frame.Free(ref critter.Met);
+        public void OnRemoved(Frame frame, EntityRef entity, ref Critter critter) => frame.Globals<ToyGlobals>().Bumps += frame.Open(critter.Met).Count;
 
         public void OnPlayerDataSet(Frame frame, int slot)
         {
