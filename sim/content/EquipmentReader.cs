@@ -60,7 +60,13 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
         foreach (var row in info.Datas)
             if (row.ValueType != StatsType.Speed) lines.Add(Describe(row));
         foreach (var row in info.Datas)
-            if (row.ValueType == StatsType.Speed) AddPassive("神速", "移动速度+" + Hundredfold(row.Value));
+        {
+            if (row.ValueType != StatsType.Speed) continue;
+            string speed = "移动速度+" + Hundredfold(row.Value);
+            // A quick-buy button tells what stands before the first passive.
+            if (lines.Count == 0) lines.Add(speed);
+            AddPassive("神速", speed);
+        }
         foreach (string? passive in passives) AddPassive(passive, $"{info.Name}{passive}描述");
         return string.Join('\\', lines);
 
