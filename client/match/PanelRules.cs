@@ -40,6 +40,7 @@ public sealed partial class GameManager
         Node.Find<Widget>("soloClose").Clicked += () => Node.Find("SoloRuleView").Visible = false;
         HideObjects = Node.FindAll<Node>("HideObjects");
         foreach (var panel in HideObjects) panel.Visible = false;
+        App.Soon.Panel(Node);
         Estoppel.Clear();
         Hear();
         signalView?.Init();

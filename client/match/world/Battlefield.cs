@@ -24,6 +24,8 @@ public sealed class Battlefield
     static readonly (string File, float From, float To)[] strips =
         [("court", -91, -58), ("avenue", -58, -41), ("ground", -41, -21), ("ground", -21, -1), ("ground", -1, 19), ("avenue", 36, 19), ("court", 69, 36)];
 
+    static readonly Color lawn = Colours.Parse("#93CC6B");
+
     readonly World world;
     readonly ArtFiles art;
     readonly List<Piece> flat = [], upright = [];
@@ -82,7 +84,7 @@ public sealed class Battlefield
     {
         if (edition != painter.Book.Edition) (edition, light) = (painter.Book.Edition, null);
         if (light == null) grounds.Clear();
-        painter.Fill(world.Place, Colours.Parse("#93CC6B"));
+        painter.Clear(lawn);
         foreach (var (file, from, to) in strips) DrawStrip(painter, file, from, to);
         foreach (var piece in flat) piece.DrawBody(painter);
     }

@@ -69,6 +69,7 @@ public sealed class World : Node
         views.Clear();
         standing.Clear();
         float half = Inner.X / 2 / Unit + Margin;
+        painter.Parts.Zoom = RestUnit / Unit;
         foreach (var kid in Kids)
             if (kid is EntityView { Visible: true } view && Math.Abs(view.Ground.X - Center.X) < half) views.Add(view);
         DrawPale(painter);
@@ -82,6 +83,7 @@ public sealed class World : Node
         Ground?.DrawAbove(painter);
         foreach (var kid in Kids)
             if (kid.Visible) kid.DrawAll(painter);
+        painter.Parts.Zoom = 1;
     }
 
     void DrawPale(Painter painter)

@@ -1,4 +1,5 @@
 using Microsoft.Xna.Framework.Graphics;
+using Velmora.Screen.Pictures;
 
 namespace Velmora.Screen.Drawing;
 
@@ -23,7 +24,7 @@ public sealed partial class Painter
         if (groups[turn]?.Width != cell * Across)
         {
             groups[turn]?.Dispose();
-            groups[turn] = new(device, cell * Across, cell * (MostGroups / Across), false, SurfaceFormat.Color, DepthFormat.None);
+            groups[turn] = new RenderTarget2D(device, cell * Across, cell * (MostGroups / Across), false, SurfaceFormat.Color, DepthFormat.None).WithBlueFirst();
         }
         if (behind.Length != device.RenderTargetCount) behind = new RenderTargetBinding[device.RenderTargetCount];
         device.GetRenderTargets(behind);

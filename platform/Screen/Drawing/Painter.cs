@@ -81,6 +81,13 @@ public sealed partial class Painter : IDisposable
         quads = 0;
     }
 
+    /// <summary>One colour over the whole window.</summary>
+    public void Clear(Color colour)
+    {
+        quads = 0;
+        device.Clear(ClearOptions.Target, colour, 0, 0);
+    }
+
     /// <summary>From now on only what lies in this box is seen, until <see cref="PopClip"/>.</summary>
     public void PushClip(Box box)
     {
@@ -103,6 +110,7 @@ public sealed partial class Painter : IDisposable
 
     Span<VertexPositionColorTexture> Next(Texture2D of)
     {
+        if (Atlas.IsAhead) return corners.AsSpan(0, 4);                     // it is for later: nothing of it shows
         if (texture != of || quads == Most) { Flush(); texture = of; }
         return corners.AsSpan(quads++ * 4, 4);
     }

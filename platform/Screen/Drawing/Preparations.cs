@@ -11,11 +11,10 @@ namespace Velmora.Screen.Drawing;
 /// </summary>
 public sealed class Preparations
 {
-    const double Budget = .005;
+    const double Budget = .001;
+    const int Most = 24;
 
     readonly Queue<Action<Painter>> waiting = new();
-
-    public bool IsDone => waiting.Count == 0;
 
     /// <summary>All parts of a look that its clips may show, at the scale in which it will be drawn.</summary>
     public void Look(Puppet look, float scale)
@@ -50,18 +49,21 @@ public sealed class Preparations
         foreach (var kid in node.Kids) Show(kid, hidden);
     }
 
-    // What is drawn now lies under the whole screen.
     void Add(Node node)
     {
         if (node is Figure figure) Look(figure.Player.Look, figure.Place.Height / 500);
         else waiting.Enqueue(painter => { if (!node.IsDestroyed) node.DrawAlone(painter); });
+        if (node is Widget number && number.Text.AsSpan().ContainsAnyInRange('0', '9')) Text("0123456789", number.Style);     // it will show others, too
         foreach (var kid in node.Kids) Add(kid);
     }
 
     internal void Work(Painter painter)
     {
-        // The first picture waits until the graphics card has finished the screen before. That is none of our time.
-        if (waiting.TryDequeue(out var first)) first(painter);
-        for (long start = Stopwatch.GetTimestamp(); waiting.Count > 0 && Stopwatch.GetElapsedTime(start).TotalSeconds < Budget;) waiting.Dequeue()(painter);
+        var atlas = painter.Atlas;
+        atlas.Land(Budget);
+        if (waiting.Count == 0) return;
+        atlas.IsAhead = true;
+        for (long start = Stopwatch.GetTimestamp(); waiting.Count > 0 && atlas.Coming < Most && Stopwatch.GetElapsedTime(start).TotalSeconds < Budget;) waiting.Dequeue()(painter);
+        atlas.IsAhead = false;
     }
 }

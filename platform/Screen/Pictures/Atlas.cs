@@ -1,63 +1,115 @@
+using System.Buffers;
+using System.Diagnostics;
 using Microsoft.Xna.Framework.Graphics;
 using SkiaSharp;
 
 namespace Velmora.Screen.Pictures;
 
-/// <summary>A picture on an atlas page. <see cref="Uv"/>: left, top, right, bottom on the page, from 0 to 1.</summary>
-public sealed class Picture
-{
-    public required Texture2D Texture { get; init; }
-    public required Vector4 Uv { get; init; }
-
-    /// <summary>In pixels.</summary>
-    public required Vector2 Size { get; init; }
-
-    /// <summary>What it covers, in shares of the box that it is drawn for: a cat's tail reaches beyond its widget.</summary>
-    public Box Reach { get; init; } = new(0, 0, 1, 1);
-}
-
 /// <summary>Large textures that hold many small pictures, so that a whole screen is drawn in a few calls.</summary>
-public sealed class Atlas(GraphicsDevice device, int side = 2048) : IDisposable
+public sealed class Atlas(GraphicsDevice device) : IDisposable
 {
-    sealed class Page(Texture2D texture) { public readonly Texture2D Texture = texture; public int X, Y, Row; }
+    // Nobody waits for a page that isn't on the screen yet: what is drawn ahead has pages of its own. They are small, for a
+    // new one takes time in the middle of a running scene.
+    const int Side = 2048, SideAhead = 1024;
+
+    /// <summary>192 MB.</summary>
+    const int MostPixels = 48 << 20;
+
+    sealed class Page(GraphicsDevice device, int width, int height)
+    {
+        public readonly Texture2D Texture = TextureMemory.New(device, width, height);
+        public readonly Vector4 Size = new(width, height, width, height);
+        public int X, Y, Row;
+    }
 
     readonly List<Page> pages = [], large = [];
+    readonly Queue<Picture> coming = new();
     uint[] pixels = new uint[256 * 256];
 
     /// <summary>So much is kept that a new scene had better start anew.</summary>
-    public bool IsFull => pages.Count > 6 || large.Count > 24;
+    public bool IsFull => pages.Concat(large).Sum(p => p.Row > 0 ? (int)(p.Size.X * p.Size.Y) : 0) > MostPixels;
+
+    /// <summary>Pictures asked for now are wanted later: they are painted beside the game's own thread.</summary>
+    internal bool IsAhead { get; set; }
+
+    /// <summary>How many of them have no place yet.</summary>
+    internal int Coming => coming.Count;
 
     /// <summary>Draws a picture of this size in pixels and keeps it, with an empty edge around so that no neighbour shines in.</summary>
     public Picture Draw(int width, int height, Action<SKCanvas> draw, Box? reach = null)
     {
         width = Math.Max(1, width);
         height = Math.Max(1, height);
-        int wide = width + 2, high = height + 2, count = wide * high;
-        if (pixels.Length < count) pixels = new uint[Math.Max(count, pixels.Length * 2)];
-        Array.Clear(pixels, 0, count);
-        unsafe
+        int wide = width + 2, high = height + 2;
+        var picture = new Picture(this, new(width, height), reach ?? new(0, 0, 1, 1));
+        if (IsAhead)
         {
-            fixed (uint* p = pixels)
-            {
-                using var surface = SKSurface.Create(new SKImageInfo(wide, high, SKColorType.Rgba8888, SKAlphaType.Premul), (nint)p, wide * 4);
-                surface.Canvas.Translate(1, 1);
-                surface.Canvas.ClipRect(new(0, 0, width, height));
-                draw(surface.Canvas);
-                surface.Canvas.Flush();
-            }
+            using var recorder = new SKPictureRecorder();
+            Frame(recorder.BeginRecording(new(0, 0, wide, high)), wide, high, draw);
+            picture.Sketch = new(recorder.EndRecording(), wide, high);
+            coming.Enqueue(picture);
+            ThreadPool.UnsafeQueueUserWorkItem(picture.Sketch, false);
+            return picture;
         }
-        bool alone = wide > side / 2 || high > side / 2;
-        var page = alone ? Alone(wide, high) : Room(wide, high);
+        if (pixels.Length < wide * high) pixels = new uint[Math.Max(wide * high, pixels.Length * 2)];
+        Paint(pixels, wide, high, canvas => Frame(canvas, wide, high, draw));
+        Put(picture, pixels, wide, high, false);
+        return picture;
+    }
+
+    static void Frame(SKCanvas canvas, int wide, int high, Action<SKCanvas> draw)
+    {
+        canvas.Translate(1, 1);
+        canvas.ClipRect(new(0, 0, wide - 2, high - 2));
+        draw(canvas);
+    }
+
+    internal static unsafe void Paint(uint[] pixels, int wide, int high, Action<SKCanvas> draw)
+    {
+        Array.Clear(pixels, 0, wide * high);
+        fixed (uint* p = pixels)
+        {
+            using var surface = SKSurface.Create(new SKImageInfo(wide, high, SKColorType.Bgra8888, SKAlphaType.Premul), (nint)p, wide * 4);
+            draw(surface.Canvas);
+            surface.Canvas.Flush();
+        }
+    }
+
+    /// <summary>Places pictures that were drawn ahead and are done, for so many seconds.</summary>
+    internal void Land(double seconds)
+    {
+        for (long start = Stopwatch.GetTimestamp(); coming.TryPeek(out var next) && next.Sketch is not { IsPainted: false } && Stopwatch.GetElapsedTime(start).TotalSeconds < seconds; coming.Dequeue())
+            if (next.Sketch != null) Place(next, next.Sketch);
+    }
+
+    /// <summary>Somebody needs a picture that is on its way. Who draws ahead does not: he gets an empty one.</summary>
+    internal void Settle(Picture picture)
+    {
+        if (IsAhead) return;
+        if (picture.Sketch is { } sketch) Place(picture, sketch);
+    }
+
+    void Place(Picture picture, Sketch sketch)
+    {
+        var painted = sketch.Paint();
+        Put(picture, painted, sketch.Wide, sketch.High, true);
+        ArrayPool<uint>.Shared.Return(painted);
+    }
+
+    void Put(Picture picture, uint[] painted, int wide, int high, bool isAhead)
+    {
+        int side = isAhead ? SideAhead : Side;
+        var page = wide > side / 2 || high > side / 2 ? Alone(wide, high) : Room(wide, high, side);
         int x = page.X, y = page.Y;
         page.X += wide;
-        page.Texture.SetData(0, new(x, y, wide, high), pixels, 0, count);
-        float w = page.Texture.Width, h = page.Texture.Height;
-        return new() { Texture = page.Texture, Uv = new((x + 1) / w, (y + 1) / h, (x + 1 + width) / w, (y + 1 + height) / h), Size = new(width, height), Reach = reach ?? new(0, 0, 1, 1) };
+        page.Texture.Fill(x, y, wide, high, painted);
+        picture.Put(page.Texture, new Vector4(x + 1, y + 1, x + wide - 1, y + high - 1) / page.Size);
     }
 
     /// <summary>Forgets all pictures; their places are used again.</summary>
     public void Clear()
     {
+        coming.Clear();
         foreach (var p in large) p.Texture.Dispose();
         large.Clear();
         foreach (var p in pages) (p.X, p.Y, p.Row) = (0, 0, 0);
@@ -71,20 +123,20 @@ public sealed class Atlas(GraphicsDevice device, int side = 2048) : IDisposable
 
     Page Alone(int width, int height)
     {
-        large.Add(new(new Texture2D(device, width, height, false, SurfaceFormat.Color)));
+        large.Add(new(device, width, height) { Row = height });
         return large[^1];
     }
 
     // Pictures stand in rows, each as high as its highest.
-    Page Room(int width, int height)
+    Page Room(int width, int height, int side)
     {
         foreach (var p in pages)
         {
+            if (p.Size.X != side) continue;
             if (p.X + width <= side && p.Y + height <= side) { p.Row = Math.Max(p.Row, height); return p; }
             if (p.Y + p.Row + height <= side) { (p.X, p.Y, p.Row) = (0, p.Y + p.Row, height); return p; }
         }
-        pages.Add(new(new Texture2D(device, side, side, false, SurfaceFormat.Color)));
-        pages[^1].Row = height;
+        pages.Add(new(device, side, side) { Row = height });
         return pages[^1];
     }
 }

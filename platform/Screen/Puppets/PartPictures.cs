@@ -7,6 +7,9 @@ public sealed class PartPictures(Atlas atlas)
 {
     readonly Dictionary<(Puppet, int), Picture?[]> drawn = [];
 
+    /// <summary>While a camera zooms: how much larger everything will be when it rests. Drawing it anew for each step would take too long.</summary>
+    public float Zoom { get; set; } = 1;
+
     /// <param name="pixels">pixels on screen of a unit of the drawing</param>
     internal Picture?[] Get(Puppet puppet, float pixels)
     {
@@ -35,7 +38,11 @@ public sealed class PartPictures(Atlas atlas)
     }
 
     // Twice the size for what is small, a little more than needed for what is large; in steps, so that sizes close to each other share.
-    static int Step(float pixels) => (int)MathF.Ceiling(MathF.Log(pixels * (pixels < .5f ? 2 : pixels < 1 ? 1.5f : 1.1f), 1.25f) - .01f);
+    int Step(float pixels)
+    {
+        pixels *= Zoom;
+        return (int)MathF.Ceiling(MathF.Log(pixels * (pixels < .5f ? 2 : pixels < 1 ? 1.5f : 1.1f), 1.25f) - .01f);
+    }
 
     internal void Clear() => drawn.Clear();
 }

@@ -1,3 +1,4 @@
+using System.Collections.Concurrent;
 using Microsoft.Xna.Framework.Audio;
 
 namespace Velmora.Screen.Sound;
@@ -14,7 +15,7 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
     const double Shortest = .05;
 
     readonly Dictionary<string, Task<Recording?>> files = [];
-    readonly Dictionary<string, SoundEffect> loaded = [];
+    readonly ConcurrentDictionary<string, SoundEffect> loaded = [];
     readonly Dictionary<string, double> started = [];
     readonly List<AudioSource> playing = [], spare = [];
     double time;
@@ -65,25 +66,31 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
         return files[name] = Task.Run(() =>
         {
             if (FileOf(name) is not { } file) { Console.Error.WriteLine($"There is no sound \"{name}\"."); return null; }
-            try { return Recording.Read(file, name); }
+            try
+            {
+                var recording = Recording.Read(file, name);
+                Load(recording);            // handing a whole song to the sound device takes longer than a picture may
+                return recording;
+            }
             catch (Exception e) when (e is IOException or InvalidDataException or ArgumentException) { Console.Error.WriteLine($"The sound \"{name}\" can't be read: {e.Message}"); return null; }
         });
     }
 
+    void Load(Recording recording)
+    {
+        if (silent) return;
+        try { loaded[recording.Name] = new(recording.Samples, recording.Rate, recording.Channels == 2 ? AudioChannels.Stereo : AudioChannels.Mono); }
+        catch (Exception e) when (e is NoAudioHardwareException or DllNotFoundException or TypeInitializationException)
+        {
+            if (!silent) Console.Error.WriteLine("There is no sound device: the game stays silent.");
+            silent = true;
+        }
+    }
+
     internal SoundEffectInstance? Open(Recording recording)
     {
-        if (silent) return null;
-        try
-        {
-            if (!loaded.TryGetValue(recording.Name, out var effect))
-                loaded[recording.Name] = effect = new(recording.Samples, recording.Rate, recording.Channels == 2 ? AudioChannels.Stereo : AudioChannels.Mono);
-            return effect.CreateInstance();
-        }
-        catch (Exception e) when (e is NoAudioHardwareException or DllNotFoundException or TypeInitializationException or InstancePlayLimitException)
-        {
-            if (e is not InstancePlayLimitException) { silent = true; Console.Error.WriteLine("There is no sound device: the game stays silent."); }
-            return null;
-        }
+        try { return silent ? null : loaded.GetValueOrDefault(recording.Name)?.CreateInstance(); }
+        catch (InstancePlayLimitException) { return null; }
     }
 
     internal void Started(AudioSource source)
@@ -121,9 +128,9 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
 
     public void Dispose()
     {
+        silent = true;
         foreach (var source in playing) source.Stop();
         foreach (var effect in loaded.Values) effect.Dispose();
         loaded.Clear();
-        silent = true;
     }
 }

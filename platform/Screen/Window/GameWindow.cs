@@ -1,3 +1,4 @@
+using System.Runtime.InteropServices;
 using Microsoft.Xna.Framework;
 using Microsoft.Xna.Framework.Graphics;
 using SkiaSharp;
@@ -16,6 +17,8 @@ public sealed class GameWindow : Game
 {
     const float Step = 1 / 60f;
 
+    [DllImport("SDL2")] static extern nint SDL_GetCurrentVideoDriver();
+
     readonly App app;
     readonly Action started;
     readonly ScriptPlayer? script;
@@ -28,13 +31,14 @@ public sealed class GameWindow : Game
     Pace pace = null!;
     float drawnFor, saved;
     int still;
+    bool isUnseen;
 
     /// <param name="size">draws in this size whatever the window has: for pictures of a run</param>
     public GameWindow(App app, string title, Action started, ScriptPlayer? script = null, (int Width, int Height)? size = null)
     {
         (this.app, this.started, this.script) = (app, started, script);
         asked = size is { } s ? new(s.Width, s.Height) : null;
-        graphics = new(this) { GraphicsProfile = GraphicsProfile.HiDef, PreferredBackBufferWidth = asked?.X ?? 1280, PreferredBackBufferHeight = asked?.Y ?? 720, SynchronizeWithVerticalRetrace = script == null };
+        graphics = new(this) { GraphicsProfile = GraphicsProfile.HiDef, PreferredDepthStencilFormat = DepthFormat.None, PreferredBackBufferWidth = asked?.X ?? 1280, PreferredBackBufferHeight = asked?.Y ?? 720, SynchronizeWithVerticalRetrace = script == null };
         // A part of the picture may be drawn apart and put into it.
         graphics.PreparingDeviceSettings += static (_, e) => e.GraphicsDeviceInformation.PresentationParameters.RenderTargetUsage = RenderTargetUsage.PreserveContents;
         IsFixedTimeStep = false;
@@ -56,12 +60,14 @@ public sealed class GameWindow : Game
         atlas = new(GraphicsDevice);
         painter = new(GraphicsDevice, new LookBook(app.Art, app.Looks, atlas));
         pace = new();
+        isUnseen = Marshal.PtrToStringUTF8(SDL_GetCurrentVideoDriver()) == "offscreen";     // then the window's own size is never the one that was asked for
         app.Scenes.Changed += () => { if (atlas.IsFull) Renew(); };
         Fit();
         started();
     }
 
-    Point Size => asked ?? new(GraphicsDevice.PresentationParameters.BackBufferWidth, GraphicsDevice.PresentationParameters.BackBufferHeight);
+    Point Buffer => new(GraphicsDevice.PresentationParameters.BackBufferWidth, GraphicsDevice.PresentationParameters.BackBufferHeight);
+    Point Size => asked ?? Buffer;
 
     // While the window is being pulled the old pictures are stretched; once it rests they are drawn anew.
     void Fit()
@@ -121,14 +127,14 @@ public sealed class GameWindow : Game
     protected override void Draw(GameTime time)
     {
         if (script is { NeedsPictures: false }) return;
-        bool aside = asked != null || script?.Shot != null;
+        var size = Size;
+        bool aside = script?.Shot != null || size != Buffer || isUnseen;
         if (aside)
         {
-            var size = Size;
             if (sheet == null || sheet.Width != size.X || sheet.Height != size.Y)
             {
                 sheet?.Dispose();
-                sheet = new(GraphicsDevice, size.X, size.Y, false, SurfaceFormat.Color, DepthFormat.None, 0, RenderTargetUsage.PreserveContents);
+                sheet = new RenderTarget2D(GraphicsDevice, size.X, size.Y, false, SurfaceFormat.Color, DepthFormat.None, 0, RenderTargetUsage.PreserveContents).WithBlueFirst();
             }
             GraphicsDevice.SetRenderTarget(sheet);
         }

@@ -37,6 +37,7 @@ public sealed class ScriptPlayer
     readonly string file;
     int next, pictures;
     long bytes;
+    TimeSpan work;
     double time;
     bool off;
 
@@ -107,9 +108,10 @@ public sealed class ScriptPlayer
             case "trace": Trace.Out = rest[0] == "on" ? Console.Out : null; break;
             case "pictures": off = rest[0] == "off"; break;
             case "speed":
-                Console.WriteLine($"{pictures / clock.Elapsed.TotalSeconds:0} pictures a second, {clock.Elapsed.TotalMilliseconds / pictures:0.00} ms and {(GC.GetAllocatedBytesForCurrentThread() - bytes) / pictures} bytes each");
+                var used = Environment.CpuUsage.TotalTime;
+                Console.WriteLine($"{pictures / clock.Elapsed.TotalSeconds:0} pictures a second, {clock.Elapsed.TotalMilliseconds / pictures:0.00} ms ({(used - work).TotalMilliseconds / pictures:0.0} of all cores) and {(GC.GetAllocatedBytesForCurrentThread() - bytes) / pictures} bytes each");
                 pictures = 0;
-                bytes = GC.GetAllocatedBytesForCurrentThread();
+                (bytes, work) = (GC.GetAllocatedBytesForCurrentThread(), used);
                 clock.Restart();
                 break;
             case "end": app.Close(); break;
