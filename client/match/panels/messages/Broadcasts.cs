@@ -44,6 +44,7 @@ public sealed partial class SignalView
     {
         ShowLine(text);
         chatContent.Add(text);
+        ShowPage();
     }
 
     void ShowLine(string text)

@@ -14,7 +14,7 @@ public sealed partial class SignalView
     /// <summary>With whom the player talks; null: he looks at the list.</summary>
     FriendChatItem? open;
 
-    void FindFriends()
+    void BuildFriends()
     {
         quickMessage.Find("friendChatContent").Destroy();                           // each friend gets a page of his own
         friendContent = quickMessage.Find<Rows>("friendContent");
@@ -26,7 +26,6 @@ public sealed partial class SignalView
         friendContent.OnTap(index => Open(friendChatItems[index]), "chatBtn");
         friendInputField = new(quickMessage.Find<Widget>("friendInputField"));
         friendInputField.Sent += text => Write(friendInputField, text, Reply);
-        ShowField();
     }
 
     void Open(FriendChatItem? item)
@@ -37,14 +36,7 @@ public sealed partial class SignalView
         if (item != null) _ = TapChatAPI.Instance.OnRead(item.UserId);
         friendContent.Visible = item == null;
         friendContent.Refresh();
-        ShowField();
-    }
-
-    void ShowField()
-    {
-        bool isPrivate = open != null && toggles.Chosen == FriendsPage;
-        quickMessage.Find("friendInputField").Visible = isPrivate;
-        quickMessage.Find("inputField").Visible = quickMessage.Find("scope").Visible = !isPrivate;
+        ShowPage();
     }
 
     void Reply(string text)
@@ -68,6 +60,7 @@ public sealed partial class SignalView
         }
         item.ShowChatMessage(Say(isReply ? "我：{0}" : "TA：{0}", content));
         friendContent.Refresh();
+        ShowPage();
         ShowLine(Say(isReply ? "<color=#FFE46B>[好友]回复{0}：</color>{1}" : "<color=#FFE46B>[好友]{0}：</color>{1}", item.Name, content));
     }
 

@@ -12,7 +12,7 @@ sealed class TalkLines
     {
         (this.list, make, this.isNewestFirst) = (list, list.Make, isNewestFirst);
         page = new() { Size = new(list.Size.X, 0) };
-        (list.Make, list.Count) = (() => page, 1);           // one long row, so it scrolls as all lists do
+        list.Make = () => page;                              // one long row, so it scrolls as all lists do
     }
 
     public void Add(string text)
@@ -24,7 +24,7 @@ sealed class TalkLines
         if (isNewestFirst) foreach (var older in page.Kids) older.At.Y += line.Size.Y;
         page.Add(line);
         page.Size.Y += line.Size.Y;
-        list.Step = page.Size;
+        (list.Step, list.Count) = (page.Size, 1);
         if (!isNewestFirst) list.ToEnd();
     }
 }

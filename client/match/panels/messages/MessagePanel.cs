@@ -1,0 +1,118 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+
+namespace Velmora.Client.Match;
+
+/// <summary>The panel below the bubble: quick messages, feelings, friends, all that was said, and a field to write in.</summary>
+public sealed partial class SignalView
+{
+    const int FriendsPage = 2;
+
+    /// <summary>More a message to the players can't carry.</summary>
+    const int MostText = 31;
+
+    /// <summary>What an empty page says.</summary>
+    static readonly string[] hints = ["在主菜单里挑好，下一局就能用", "在主菜单里挑好，下一局就能用", "好友写来的话会出现在这里", "还没有人说话"];
+
+    Node quickMessage = null!, redDot = null!, toggleRedDot = null!, empty = null!;
+    Widget messageBtnIcon = null!;
+    Vector2 iconPlace;
+    Tabs toggles = null!;
+    List<Node> scrollRects = [];
+    Rows[] lists = [];
+    TextField inputField = null!;
+    InputMessageTeamType teamType;
+
+    void BuildPanel()
+    {
+        var panel = Scene.Root.Add(App.Screens.Build("messages"));
+        quickMessage = panel.Find("quickMessage");
+        quickMessage.Visible = false;
+        var messageButton = Node.Find<Widget>("messageButton");
+        messageButton.Attach(new ButtonEffect());
+        messageButton.Clicked += OnChangeMessageActive;
+        messageBtnIcon = messageButton.Find<Widget>("messageBtnIcon");
+        iconPlace = messageBtnIcon.At;
+        redDot = messageButton.Find("redDot");
+        emoticonPause = new(msgBtnTime, [messageButton], [messageButton.Find<Widget>("messageCdMask")]);
+
+        toggles = new(quickMessage.FindAll<Widget>("toggles"));
+        toggles.Changed += OnChangeToggleValue;
+        toggleRedDot = quickMessage.Find("toggleRedDot");
+        toggleRedDot.Visible = false;
+        scrollRects = quickMessage.FindAll<Node>("scrollRects");
+        empty = quickMessage.Find("empty");
+        BuildFriends();
+        lists =
+        [
+            Offer("quickMessageContent", Scheme.Messages, (row, id) => ((Widget)row).Text = MenuManager.Localization(Scheme.quickMessageString[id]), SendQuickMessage),
+            Offer("emoticonContent", Scheme.Emoticons, ShowEmoticonItem, SendEmoticon),
+            friendContent, quickMessage.Find<Rows>("chatContent"),
+        ];
+        inputField = new(quickMessage.Find<Widget>("inputField"), MostText);
+        inputField.Sent += text => Write(inputField, text, words => SendMessage(InputMessageType.Message, Nothing, words, teamType));
+        quickMessage.Find<Widget>("scope").Clicked += OnChangeMessageTeamType;
+        App.Soon.Panel(panel);
+    }
+
+    Rows Offer(string list, Scheme scheme, Action<Node, int> show, Action<int> send)
+    {
+        var ids = scheme.Read(App.Preferences);
+        var rows = quickMessage.Find<Rows>(list);
+        rows.Count = ids.Count;
+        rows.Bind = (row, index) => show(row, ids[index]);
+        rows.OnTap(index => send(ids[index]));
+        return rows;
+    }
+
+    static void ShowEmoticonItem(Node row, int id)
+    {
+        var info = EmoticonList.GetEmoticonInfo(id)!;
+        row.Find<Widget>("icon").Look = info.icon;
+        row.Find<Widget>("emoticonName").Text = MenuManager.Localization(info.name);
+    }
+
+    public void OnChangeMessageActive()
+    {
+        bool opens = quickMessage.Visible = !quickMessage.Visible;
+        if (opens) GUISoundManager.Instance?.PlayCommonButtonClick(); else GUISoundManager.Instance?.PlayBackReturnSound();
+        (messageBtnIcon.Look, messageBtnIcon.At) = opens ? ("messageBtnIcons0", Vector2.Zero) : ("messageBtnIcons1", iconPlace);
+        redDot.Visible = false;
+        ShowPage();
+    }
+
+    public void OnChangeToggleValue(int page)
+    {
+        GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
+        if (page == FriendsPage) toggleRedDot.Visible = false;
+        ShowPage();
+    }
+
+    void ShowPage()
+    {
+        int page = toggles.Chosen;
+        for (int i = 0; i < scrollRects.Count; i++) scrollRects[i].Visible = i == page;
+        empty.Visible = lists[page].Count == 0;
+        empty.Find<Widget>("line").Text = MenuManager.Localization(hints[page]);
+        bool isPrivate = open != null && page == FriendsPage;
+        quickMessage.Find("friendInputField").Visible = isPrivate;
+        quickMessage.Find("inputField").Visible = quickMessage.Find("scope").Visible = !isPrivate;
+    }
+
+    public void OnChangeMessageTeamType()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        teamType = teamType == InputMessageTeamType.Same ? InputMessageTeamType.All : InputMessageTeamType.Same;
+        quickMessage.Find("same").Visible = teamType == InputMessageTeamType.Same;
+        quickMessage.Find("all").Visible = teamType == InputMessageTeamType.All;
+    }
+
+    /// <summary>Only Enter sends: who takes his hand off the keys to walk on hasn't finished his sentence.</summary>
+    void Write(TextField field, string text, Action<string> send)
+    {
+        text = SensitiveWordsManager.Instance!.StringCheckAndReplace(text);
+        if (text != "") send(text);
+        field.Set("");
+        OnChangeMessageActive();
+    }
+}
