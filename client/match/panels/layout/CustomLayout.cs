@@ -39,7 +39,7 @@ public sealed class CustomLayout : Component
         SetOpen(false);
         if (!store.Has(LayoutStore.Factory)) SaveCustomLayoutData(LayoutStore.Factory);
         Load();
-        SignIn();
+        LoadFromAccount();
     }
 
     protected override void OnDestroy() => isCustomLayout = false;
@@ -75,7 +75,7 @@ public sealed class CustomLayout : Component
 
     // ---- records
 
-    async void SignIn()
+    async void LoadFromAccount()
     {
         if (!await LoginManager.Record || UserManager.Instance.ObjectId == "" || TapDataStorage.Instance.HasFailed("CustomForm") || Node.IsDestroyed) return;
         store.SignIn();

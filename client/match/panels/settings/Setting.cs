@@ -11,6 +11,7 @@ public sealed partial class Setting : Component
 
     public readonly SettingInfo settingInfo = new();
     Node panel = null!;
+    SliderRow musicSlider = null!, soundSlider = null!;
 
     public static Setting? Instance { get; private set; }
 
@@ -29,9 +30,12 @@ public sealed partial class Setting : Component
             ("levelUp", OnLevelUp), ("resetLevel", OnResetLevel), ("addCoins", OnAddCoins),
         ];
         foreach (var (button, act) in buttons) practice.Find<Widget>(button).Clicked += act;
-        Slide("cameraSize", NearestCamera, OnChangeCameraSize, NearestCamera, FarthestCamera, static size => Numbers.Of((int)size));
-        Slide("practiceMusic", App.Preferences.GetFloat(SettingView.MusicValue, 1), OnChangeMusic);
-        Slide("practiceSound", App.Preferences.GetFloat(SettingView.SoundValue, 1), OnChangeSound);
+        var camera = new SliderRow(panel.Find("cameraSize"), NearestCamera, FarthestCamera, say: static size => Numbers.Of((int)size));
+        camera.Show(NearestCamera);
+        (musicSlider, soundSlider) = (new(panel.Find("practiceMusic")), new(panel.Find("practiceSound")));
+        camera.Changed += OnChangeCameraSize;
+        musicSlider.Changed += OnChangeMusic;
+        soundSlider.Changed += OnChangeSound;
         FindFollowed();
     }
 
@@ -40,18 +44,13 @@ public sealed partial class Setting : Component
         if (Instance == this) Instance = null;
     }
 
-    void Slide(string row, float value, Action<float> changed, float least = 0, float most = 1, Func<float, string>? say = null)
-    {
-        var slider = new SliderRow(panel.Find(row), least, most, say: say);
-        slider.Show(value);
-        slider.Changed += changed;
-    }
-
     public void ChangeActive()
     {
         panel.Visible = !panel.Visible;
-        if (panel.Visible) GUISoundManager.Instance?.PlayCommonButtonClick();
-        else GUISoundManager.Instance?.PlayBackReturnSound();
+        if (!panel.Visible) { GUISoundManager.Instance?.PlayBackReturnSound(); return; }
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        musicSlider.Show(App.Preferences.GetFloat(SettingView.MusicValue, 1));
+        soundSlider.Show(App.Preferences.GetFloat(SettingView.SoundValue, 1));
     }
 
     void Tell(string name, object? data = null) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, data), this);
