@@ -59,6 +59,7 @@ public sealed partial class InputManager : Component
         bus.AddEventListener(EventTypeName.CHANGE_ANALOG_MODE, ChangeAnalogMode);
         bus.AddEventListener(EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, ChangeDragSensitivity);
         bus.AddEventListener(EventTypeName.CONTROLLER_TOGGLE, ToggleController);
+        bus.AddEventListener(EventTypeName.CONTROLLER_TOGGLE_FX, ToggleEffects);
         Wire();
         Effects.Find(Node);
         HearAiming();
@@ -72,6 +73,7 @@ public sealed partial class InputManager : Component
         bus.RemoveEventListener(EventTypeName.CHANGE_ANALOG_MODE, ChangeAnalogMode);
         bus.RemoveEventListener(EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, ChangeDragSensitivity);
         bus.RemoveEventListener(EventTypeName.CONTROLLER_TOGGLE, ToggleController);
+        bus.RemoveEventListener(EventTypeName.CONTROLLER_TOGGLE_FX, ToggleEffects);
         MatchSimulation.Session?.Events.Unsubscribe(this);
         if (Instance == this) Instance = null;
     }
@@ -80,6 +82,7 @@ public sealed partial class InputManager : Component
     void ChangeAttackIndicator(UEvent e) => isShowAttackIndicator = Value(e) == 1;
     void ChangeDragSensitivity(UEvent e) => dragFieldSensitivity = Value(e);
     void ToggleController(UEvent e) => Node.Find("MobileController").Alpha = ((BoolData)e.eventParams!).value ? 1 : 0;
+    void ToggleEffects(UEvent e) => Node.Find("MobileControllerFX").Alpha = ((BoolData)e.eventParams!).value ? 1 : 0;
 
     void ChangeAnalogMode(UEvent e)
     {

@@ -22,7 +22,10 @@ public sealed unsafe class MiniHeroItem
         (deathMask, HealthNode, SkillReadyNode, Raise) = (widgets.Find("deathMask"), widgets.Find("HealthNode"), widgets.Find("SkillReadyNode"), widgets.Find("Raise"));
         (heroIcon, HealthBar, SkillReadyImage) = (widgets.Find<Widget>("heroIcon"), widgets.Find<Widget>("HealthBar"), widgets.Find<Widget>("SkillReadyImage"));
         (deathCD, level, RaiseCount) = (new(widgets.Find<Widget>("deathCD")), new(widgets.Find<Widget>("level")), new(widgets.Find<Widget>("RaiseCount")));
-        (heroIcon.Visible, HealthNode.Visible, SkillReadyNode.Visible) = (false, false, false);
+        // Nobody has this place yet, and in a small match nobody will.
+        foreach (var part in (Node[])[heroIcon, HealthNode, SkillReadyNode, deathMask]) part.Visible = false;
+        deathCD.Clear();
+        level.Clear();
         widgets.Find("defaultAvatar").Visible = true;
     }
 

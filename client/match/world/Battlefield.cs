@@ -18,11 +18,14 @@ public interface IStanding
 /// </summary>
 public sealed class Battlefield
 {
+    /// <summary>Where the garden ends.</summary>
+    public const float Left = -91, Right = 69;
+
     const float PixelsOfUnit = 62, MirrorX = -22, Axis = 5;
 
     /// <summary>Drawings of the bare ground, from left to right: where each begins, in units.</summary>
     static readonly (string File, float From, float To)[] strips =
-        [("court", -91, -58), ("avenue", -58, -41), ("ground", -41, -21), ("ground", -21, -1), ("ground", -1, 19), ("avenue", 36, 19), ("court", 69, 36)];
+        [("court", Left, -58), ("avenue", -58, -41), ("ground", -41, -21), ("ground", -21, -1), ("ground", -1, 19), ("avenue", 36, 19), ("court", Right, 36)];
 
     static readonly Color lawn = Colours.Parse("#93CC6B");
 

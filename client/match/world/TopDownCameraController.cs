@@ -63,6 +63,14 @@ public sealed class TopDownCameraController : Component
             FollowCharacter(time);
             if (isMovingCamera) Move(cameraMovedPos, time * CameraMoveInterpolationSpeed);
         }
+        if (Farther > 0) StayInGarden();
+    }
+
+    /// <summary>Whoever sees more than usual would see beyond its ends.</summary>
+    void StayInGarden()
+    {
+        float half = World.Inner.X / 2 / World.Unit;
+        World.Center.X = Math.Clamp(World.Center.X, Battlefield.Left + half, Battlefield.Right - half);
     }
 
     void RunOpening(Frame frame, float time)

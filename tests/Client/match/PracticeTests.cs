@@ -62,7 +62,7 @@ public sealed class PracticeTests : IDisposable
             ("showHud", () => root.Find("settingBtn").IsShown),
             ("showHealth", () => Bars(OverlayLayer.Bars).Kids.Any(bar => bar.Visible) || Bars(OverlayLayer.OwnBar).Kids.Any(bar => bar.Visible)),
             ("showSkillIndicator", () => Indicator.Instance!.isCanShow),
-            ("showController", () => root.Find("MobileController").Alpha > 0),
+            ("showController", () => root.Find("MobileController").Alpha + root.Find("MobileControllerFX").Alpha > 0),
             ("showPlayer", () => !match.View(match.Me).IsBodyOff),
         ];
         foreach (var (button, isThere) in switches)
