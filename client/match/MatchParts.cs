@@ -36,6 +36,7 @@ static class MatchParts
         scene.World.Attach(new ResultUI(scene));
         scene.World.Attach(new Ear());
         scene.World.Attach(new Preparation());
+        if (MatchSimulation.ModeType == MatchModeType.NoviceGuidance) NoviceGuidanceGameView.AddTo(scene);
     }
 
     /// <summary>What a unit or skill object shows and plays. Its frame and components exist when this is called.</summary>

@@ -88,6 +88,7 @@ public sealed partial class GameManager
         Node.Find("ObserverView").Visible = isSpectating;
         Scene.Root.Find("PracticeSettingView").Visible = frame.Config.MatchModeType == MatchModeType.Practice;
         Node.Find("SoloRuleView").Visible = frame.Config.MatchModeType == MatchModeType.Solo;
+        if (frame.Config.MatchModeType == MatchModeType.NoviceGuidance) Scene.Root.Find("noviceGuidanceView").Visible = true;
         if (frame.Config.MatchModeType == MatchModeType.LadderMatching && !MatchSimulation.IsWatching) raiseView?.Show();
         foreach (var panel in HideObjects)
         {

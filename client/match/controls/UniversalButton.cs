@@ -31,7 +31,7 @@ public class UniversalButton : Component
 
     protected override void OnDestroy() => Button.Touched -= Touch;
 
-    protected void Touch(Touch touch)
+    protected internal void Touch(Touch touch)
     {
         if (CustomLayout.isCustomLayout) return;
         switch (touch.Phase)

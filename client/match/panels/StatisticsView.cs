@@ -89,10 +89,12 @@ public sealed unsafe class StatisticsView : Component
         return tabs;
     }
 
+    /// <summary>One of its pages is open.</summary>
+    public bool IsShown => scoreboard.Visible || heroContent.Panel.Visible;
+
     public void OnChangeActive()
     {
-        bool opens = !scoreboard.Visible && !heroContent.Panel.Visible;
-        if (!opens)
+        if (IsShown)
         {
             GUISoundManager.Instance?.PlayBackReturnSound();
             scoreboard.Visible = heroContent.Panel.Visible = false;

@@ -11,6 +11,9 @@ public sealed class TopDownCameraController : Component
 {
     const float CornerCameraMoveScale = 120, ScreenCameraMoveScale = 30, CameraMoveInterpolationSpeed = 15, SlowInterpolationSpeed = 2;
 
+    /// <summary>Beyond them there is nothing to see.</summary>
+    static readonly Vector2 gardenStart = new(-80, -6), gardenEnd = new(55, 14);
+
     public static TopDownCameraController? Instance { get; private set; }
 
     public float InterpolationSpeed = 6;
@@ -119,8 +122,8 @@ public sealed class TopDownCameraController : Component
             lastCornerCameraPos = cameraMovedPos = World.Center;
             return;
         }
-        cameraMovedPos = fromScreen ? lastScreenCameraPos - new Vector2(x, y) * ScreenCameraMoveScale
-            : lastCornerCameraPos + new Vector2(x, y) * CornerCameraMoveScale;
+        var aim = fromScreen ? lastScreenCameraPos - new Vector2(x, y) * ScreenCameraMoveScale : lastCornerCameraPos + new Vector2(x, y) * CornerCameraMoveScale;
+        cameraMovedPos = Vector2.Clamp(aim, gardenStart, gardenEnd);
     }
 
     public void StartScreenMoveCamera()

@@ -62,16 +62,19 @@ public sealed partial class Painter
             new(float.Lerp(uv.X, uv.Z, from), uv.Y, float.Lerp(uv.X, uv.Z, to), uv.W), colour, colour);
     }
 
-    /// <summary>Dims a box but for a circle. <paramref name="circle"/>: x, y and radius inside the box.</summary>
-    public void Hole(Box box, ReadOnlySpan<float> circle, Color colour)
+    /// <summary>Shades a box but for a round hole with a rim, if that is thick. Its edge is drawn for the size <paramref name="sharp"/> and stretched to any other.</summary>
+    public void Hole(Box box, Box hole, float sharp, Color colour, Color rim, float thick)
     {
-        float r = circle[2];
-        var at = new Box(box.X + circle[0] - r, box.Y + circle[1] - r, r * 2, r * 2);
-        Fill(box with { Height = at.Y - box.Y }, colour);
-        Fill(new(box.X, at.Y, at.X - box.X, at.Height), colour);
-        Fill(new(at.Right, at.Y, box.Right - at.Right, at.Height), colour);
-        Fill(new(box.X, at.Bottom, box.Width, box.Bottom - at.Bottom), colour);
-        Picture(Frame((int)MathF.Round(r * K)), at, colour);
+        if (hole.Width * K < 1 || hole.Height * K < 1) { Fill(box, colour); return; }
+        Fill(box with { Height = hole.Y - box.Y }, colour);
+        Fill(new(box.X, hole.Y, hole.X - box.X, hole.Height), colour);
+        Fill(new(hole.Right, hole.Y, box.Right - hole.Right, hole.Height), colour);
+        Fill(new(box.X, hole.Bottom, box.Width, box.Bottom - hole.Bottom), colour);
+        int side = Math.Max(16, (int)MathF.Round(sharp * K));
+        Picture(Frame(side / 2), hole, colour);
+        if (thick <= 0) return;
+        var edge = hole.Size * (thick / Math.Max(sharp, 1));
+        Picture(Ring((int)MathF.Round(side + thick * 2 * K), (int)MathF.Max(1, MathF.Round(thick * K))), hole.Inside(-edge.X, -edge.Y, -edge.X, -edge.Y), rim);
     }
 
     public void Fill(Box box, Color colour, float radius = 0) => Fill(box, [colour], radius);

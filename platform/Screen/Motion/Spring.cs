@@ -19,3 +19,22 @@ public struct Spring(float value, float frequency = 4, float damping = 1)
         return Value;
     }
 }
+
+/// <summary>A place or size on two springs.</summary>
+public struct Spring2(float frequency = 4, float damping = 1)
+{
+    Spring x = new(0, frequency, damping), y = new(0, frequency, damping);
+
+    /// <summary>Setting it puts it there at rest.</summary>
+    public Vector2 Value
+    {
+        readonly get => new(x.Value, y.Value);
+        set => (x.Value, x.Speed, y.Value, y.Speed) = (value.X, 0, value.Y, 0);
+    }
+
+    public Vector2 Update(float time, Vector2 target)
+    {
+        (x.Target, y.Target) = (target.X, target.Y);
+        return new(x.Update(time), y.Update(time));
+    }
+}

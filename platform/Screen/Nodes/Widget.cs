@@ -81,6 +81,9 @@ public class Widget : Node
 
     public void Click() => Clicked?.Invoke();
 
+    /// <summary>A tap on it does something.</summary>
+    public bool IsButton => Clicked != null;
+
     protected override void Draw(Painter painter)
     {
         float alpha = TotalAlpha;
@@ -145,7 +148,10 @@ public class Widget : Node
                 for (int i = 0; i < Detail.Of; i++)
                     DrawPiece(painter, Looks.Look.Of(i < Detail.Filled ? "pip_on" : "pip_off"), new(Place.X + i * Place.Height * 1.1f, Place.Y, Place.Height, Place.Height), tint);
                 return;
-            case LookKind.Hole: painter.Hole(Place, look.Numbers, look.Colors[0].Times(tint)); return;
+            case LookKind.Hole when look.Numbers is [var x, var y, var radius]:
+                var hole = new Box(Place.X + x - radius, Place.Y + y - radius, radius * 2, radius * 2);
+                painter.Hole(Place, hole, radius * 2, look.Colors[0].Times(tint), look.Colors[^1].Times(tint), Detail.Ring);
+                return;
         }
         DrawPicture(painter, Shown(painter), tint);
     }

@@ -20,6 +20,7 @@ sealed class TestMatch : IDisposable
         App.Scenes.Load(Scene = LocalMatch.Make(LocalMatch.Content.Heroes.First(h => h.Folder == hero), mode, team, seed: 7));
         while (Frame.Global.Status != GamePlayStatus.Game) Run(.1f);
         foreach (var e in Frame.With<PlayerData, CharacterData>()) Heroes.Add(e);
+        if (mode == MatchModeType.NoviceGuidance) return;
         foreach (var e in Heroes) Frame.Get<PlayerData>(e).IsAiDisable = true;
         // On the road, away from the milk that heals.
         Frame.Get<Transform2D>(Me).Position = new(-50, 5);

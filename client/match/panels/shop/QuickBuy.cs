@@ -52,6 +52,9 @@ public sealed unsafe partial class Shop
         foreach (var item in mainViewShopItems) (item.Node.Visible, item.Index) = (false, -1);
     }
 
+    /// <summary>Buys what the first button offers. The first match counts the wish, so it is sent even when there is nothing.</summary>
+    public void BuyOffered() => Purchase(mainViewShopItems[0].Index);
+
     /// <summary>The player's own build for this hero, or the hero's usual one.</summary>
     void LoadBuild(Frame frame)
     {

@@ -1,0 +1,39 @@
+using Velmora.Screen.Motion;
+
+namespace Velmora.Client.Core;
+
+/// <summary>A button that is seen to go down before it acts.</summary>
+public sealed class AnimatedButton : Component
+{
+    const float Delay = .1f;
+
+    public bool interactable = true;
+
+    /// <summary>It acts when the finger lifts, not when it comes down.</summary>
+    public bool useClickInsteadDown;
+    public string clickSound = "";
+    public event Action? onClick;
+
+    readonly Animator animator = new();
+
+    protected override void OnCreate()
+    {
+        var button = (Widget)Node;
+        button.Touched += touch => { if (touch.Phase == Phase.Down && !useClickInsteadDown) Press(); };
+        button.Clicked += () => { if (useClickInsteadDown) Press(); };
+        Node.Attach(animator).Add("Press", Delay * 2, t => Node.Scale = 1 - .1f * MathF.Sin(t * MathF.PI)).On("Pressed", "Press");
+    }
+
+    void Press()
+    {
+        if (!interactable || !Node.IsActive) return;
+        animator.SetTrigger("Pressed");
+        App.Calls.After(Node, Delay, () =>
+        {
+            Click();
+            if (App.Sound.Has(clickSound)) App.Sound.Play(clickSound);
+        });
+    }
+
+    public void Click() => onClick?.Invoke();
+}

@@ -1,0 +1,182 @@
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// Shows lessons over any screen: dims it but for a hole round what the lesson speaks of, and lets the teacher say his line.
+/// The game asks for each step with <see cref="ShowStep"/> and hears of the answer through <see cref="TutorialEvents"/>.
+/// </summary>
+public sealed partial class TutorialController : Component
+{
+    public enum State { Inactive, Loading, Playing, FadingOut, Delaying, Completed }
+
+    const float ButtonDelay = 1, RetryDelay = .2f;
+
+    // ---- for all controllers
+
+    public static State tutorialState { get; private set; }
+
+    /// <summary>The teacher can be sent away.</summary>
+    public static bool isSkippable;
+
+    /// <summary>An unforced step leads on by itself, after <see cref="delay"/> seconds.</summary>
+    public static bool autoNext = true;
+    public static float delay;
+    public static TutorialController? instance { get; private set; }
+
+    public static bool IsTutorialActive => tutorialState == State.Playing;
+    public static bool IsTutorialComplete => tutorialState == State.Completed;
+
+    // ---- this one
+
+    TutorialStep[] steps = [];
+    TutorialPopup popup = null!;
+    Widget hiddenBtn = null!;
+    FocusHole hole = null!;
+    TutorialStep current;
+    Node? currentTarget;
+    double nextTime;
+    bool retried;
+
+    public int currentStep { get; private set; } = -1;
+
+    /// <summary>How large the hole is beside its target.</summary>
+    public float maskScale = 1.2f;
+
+    protected override void OnCreate()
+    {
+        if (instance != null) throw new InvalidOperationException("TutorialController alraedy creaeted");
+        instance = this;
+        popup = Node.Find("TutorialPopup").Attach(new TutorialPopup());
+        popup.closeBtn.Clicked += HideTutorial;
+        popup.OnClickNext += OnNext;
+        hole = FocusHole.InPlaceOf(Node.Find<Widget>("bg"));
+        hiddenBtn = Node.Find<Widget>("hiddenBtn");
+        hiddenBtn.Clicked += OnHiddenClick;
+        hole.Visible = hiddenBtn.Visible = false;
+    }
+
+    protected override void OnStart()
+    {
+        if (TutorialLoader.instance is { tutorialLoaded: true }) OnTutorialLoaded();
+        TutorialEvents.OnTutorialLoaded += OnTutorialLoaded;
+    }
+
+    protected override void OnDestroy()
+    {
+        TutorialEvents.OnTutorialLoaded -= OnTutorialLoaded;
+        if (instance != this) return;
+        instance = null;
+        if (tutorialState != State.Completed) tutorialState = State.Inactive;
+    }
+
+    void OnTutorialLoaded()
+    {
+        steps = TutorialLoader.instance!.currentTutorial!.tutorial_steps;
+        (tutorialState, currentStep) = (State.Playing, -1);
+        if (steps.Length == 0) HideTutorial();
+        else ForceNext();
+    }
+
+    /// <summary>Shows the step behind this one.</summary>
+    public void ShowStep(int step)
+    {
+        currentStep = step;
+        ForceNext();
+    }
+
+    public void ForceNext()
+    {
+        ShowTutorial();
+        InternalNext(force: true);
+    }
+
+    public void HideTutorial()
+    {
+        HideButton();
+        tutorialState = State.FadingOut;
+    }
+
+    void ShowTutorial()
+    {
+        popup.closeBtn.Visible = isSkippable;
+        popup.Show();
+        HideButton();
+        Begin();
+        tutorialState = State.Playing;
+    }
+
+    public void InternalNext(bool force)
+    {
+        if (!autoNext && tutorialState != State.Playing) ShowTutorial();
+        if (!autoNext && !force) { HideTutorial(); return; }
+        if (delay > 0 && !force)
+        {
+            HideTutorial();
+            (tutorialState, nextTime) = (State.Delaying, App.Time);
+            popup.Hide();
+            return;
+        }
+        if (++currentStep >= steps.Length) { HideTutorial(); return; }
+        current = steps[currentStep];
+        popup.SetStep(current);
+        var target = Find(current.target_obj);
+        if (target != null) Focus(target);
+        else if (current.target_obj != "" && !retried)
+        {
+            retried = true;                                    // it may only just be coming
+            currentStep--;
+            App.Calls.After(Node, RetryDelay, () => InternalNext(force: true));
+        }
+        else
+        {
+            CloseHole();
+            (currentTarget, popup.nextBtn.Node.Visible) = (null, true);
+            HideButton();
+            TutorialEvents.Progress(currentStep, steps.Length);
+        }
+    }
+
+    /// <summary>Of several widgets of one name that are seen the uppermost.</summary>
+    Node? Find(string target)
+    {
+        if (target == "") return null;
+        Node? found = App.Stage.Root;
+        foreach (string name in target.Split('/')) found = found?.FindAll<Node>(name).FindLast(node => node.IsShown);
+        return found;
+    }
+
+    void Focus(Node target)
+    {
+        // No squeeze for what it already looks at.
+        currentEndPositionChangeTime = target != currentTarget ? App.Time : App.Time - size1Duration;
+        currentTarget = target;
+        HideButton();
+        popup.nextBtn.Node.Visible = false;
+        if (current.isClickable && IsButton(target)) App.Calls.After(hiddenBtn, ButtonDelay, () => hiddenBtn.Visible = true);
+        TutorialEvents.Focus(current.target_obj, Measure(target).Middle);
+        TutorialEvents.Progress(currentStep, steps.Length);
+    }
+
+    static bool IsButton(Node target) => target is Widget { IsButton: true };
+
+    void HideButton()
+    {
+        App.Calls.Cancel(hiddenBtn);
+        hiddenBtn.Visible = false;
+    }
+
+    void OnHiddenClick()
+    {
+        bool leadsOn = current.isReplacingNextButton;
+        ((Widget)currentTarget!).Click();
+        if (leadsOn) Answer();
+    }
+
+    /// <summary>As the next button does.</summary>
+    public void Answer() => popup.nextBtn.Click();
+
+    void OnNext()
+    {
+        HideTutorial();
+        TutorialEvents.Next();
+    }
+}

@@ -1,0 +1,32 @@
+namespace Velmora.Client.Core;
+
+/// <summary>Reads the script that the controller beside it shows.</summary>
+public sealed class TutorialLoader : Component
+{
+    public static TutorialLoader? instance { get; private set; }
+
+    public bool tutorialLoaded { get; private set; }
+    public Tutorial? currentTutorial { get; private set; }
+    public string loadedTutorialName { get; private set; } = "";
+
+    protected override void OnCreate() => instance = this;
+
+    protected override void OnDestroy()
+    {
+        if (instance == this) instance = null;
+    }
+
+    public void Load(string name, bool sendLoadedEvent)
+    {
+        (currentTutorial, loadedTutorialName) = (Tutorial.Read(name), name);
+        ProcessTutorial(sendLoadedEvent);
+    }
+
+    public void ProcessTutorial(bool sendLoadedEvent)
+    {
+        if (currentTutorial == null) return;
+        tutorialLoaded = true;
+        if (sendLoadedEvent) TutorialEvents.Loaded();
+        TutorialEvents.Ready();
+    }
+}

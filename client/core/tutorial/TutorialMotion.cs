@@ -1,0 +1,61 @@
+using Velmora.Screen.Motion;
+
+namespace Velmora.Client.Core;
+
+/// <summary>How hole and teacher move: everything hangs on springs. Places are counted from the middle of the screen.</summary>
+public sealed partial class TutorialController
+{
+    const float Outside = 7000, Near = 100, size1Duration = .2f;
+
+    Spring2 popupPlace = new(2.5f, .8f), maskPlace = new(2.5f), maskSize = new(3);
+    Spring shade;
+    double currentEndPositionChangeTime;
+
+    /// <summary>The hole comes in from above, and the rest grows dark.</summary>
+    void Begin()
+    {
+        (maskPlace.Value, maskSize.Value, popupPlace.Value) = (new(0, -1000), new(200), Vector2.Zero);
+        if (!hole.Visible) shade = new(0, 3) { Target = 1 };
+        hole.Visible = true;
+    }
+
+    void CloseHole() => hole.Opening = maskSize.Value = maskPlace.Value = Vector2.Zero;
+
+    protected override void OnUpdate(float time)
+    {
+        if (tutorialState == State.Delaying && App.Time - delay > nextTime) ForceNext();
+        if (tutorialState == State.FadingOut) FadeOut(time);
+        else if (tutorialState == State.Playing) Play(time);
+    }
+
+    void FadeOut(float time)
+    {
+        hole.Opening = maskSize.Update(time, new(Outside));
+        popup.Node.At = popupPlace.Update(time, new(Outside, -Outside));
+        if (Vector2.Distance(hole.Opening, new(Outside)) > Near) return;
+        hole.Visible = false;
+        popup.Hide();
+        tutorialState = currentStep + 1 < steps.Length ? State.Inactive : State.Completed;
+        if (IsTutorialComplete) TutorialEvents.Complete();
+    }
+
+    void Play(float time)
+    {
+        hole.Shade = shade.Update(time);
+        if (currentTarget == null)
+        {
+            popup.Node.At = popupPlace.Update(time, Vector2.Zero);
+            return;
+        }
+        var target = Measure(currentTarget);
+        float side = Math.Max(target.Width, target.Height), wide = side * maskScale;
+        bool isSqueezed = App.Time - currentEndPositionChangeTime < size1Duration;
+        hole.Rest = wide;
+        hole.Middle = maskPlace.Update(time, target.Middle);
+        hole.Opening = maskSize.Update(time, isSqueezed ? new(wide * .3f, wide * 2) : new(wide));
+        popup.Node.At = popupPlace.Update(time, popup.CalculatePopupPosition(target.Middle, side));
+        (hiddenBtn.At, hiddenBtn.Size) = (target.Middle, new(wide));
+    }
+
+    Box Measure(Node target) => new(target.Place.At - Node.Place.Middle, target.Place.Size);
+}

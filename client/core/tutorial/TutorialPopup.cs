@@ -1,0 +1,64 @@
+using Velmora.Screen.Motion;
+
+namespace Velmora.Client.Core;
+
+/// <summary>The teacher and his line.</summary>
+public sealed class TutorialPopup : Component
+{
+    const string Open = "Open", Closed = "Close";
+    const float Seconds = .2f;
+
+    readonly Animator motion = new();
+    float height, room;
+
+    public Widget contentText { get; private set; } = null!;
+    public AnimatedButton nextBtn { get; private set; } = null!;
+    public Widget closeBtn { get; private set; } = null!;
+    public event Action? OnClickNext;
+
+    protected override void OnCreate()
+    {
+        contentText = Node.Find<Widget>("contentText");
+        closeBtn = Node.Find<Widget>("closeBtn");
+        nextBtn = Node.Find("nextBtn").Attach(new AnimatedButton { clickSound = "ui/CommonButtonClick" });
+        nextBtn.onClick += () => OnClickNext?.Invoke();
+        (height, room) = (Node.Size.Y, Node.Size.Y - contentText.Size.Y);
+        Node.Attach(motion).Add(Open, Seconds, t => (Node.Scale, Node.Alpha) = (.9f + .1f * Ease.OutBack.At(t), t))
+            .Add(Closed, Seconds, t => (Node.Alpha, Node.Visible) = (1 - t, t < 1));
+        Node.Visible = false;
+    }
+
+    public void Show()
+    {
+        Node.At = Vector2.Zero;
+        Node.Visible = true;
+        if (motion.Current != Open) motion.Play(Open);
+    }
+
+    public void Hide()
+    {
+        if (motion.Current == Open) motion.Play(Closed);
+    }
+
+    public void SetStep(in TutorialStep step)
+    {
+        contentText.Text = MenuManager.Localization(step.text);
+        Node.Size.Y = height;
+        contentText.Size.Y = height - room;
+        App.Stage.Lay();
+        float more = contentText.TextSize.Y - contentText.Size.Y;
+        if (more <= 0) return;
+        Node.Size.Y += more;
+        contentText.Size.Y += more;
+    }
+
+    /// <summary>On the line from the middle of the screen to the target, clear of it. Places are counted from the middle.</summary>
+    /// <param name="side">the target's larger side</param>
+    public Vector2 CalculatePopupPosition(Vector2 target, float side)
+    {
+        float away = target.Length();
+        var way = away > 1e-5f ? target / away : Vector2.Zero;
+        var limit = (Node.Parent!.Inner - Node.Size) / 2;
+        return Vector2.Clamp(way * (away - side / 2 - Node.Size.Length() / 2), -limit, limit);
+    }
+}

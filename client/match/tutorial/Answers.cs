@@ -1,0 +1,127 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Notices what the player does for a lesson that no button answers.</summary>
+public sealed partial class NoviceGuidanceGameView
+{
+    const float Sight = 9, WalkStraight = 8, WalkLong = 12, LookStraight = 20, LookLong = 30;
+
+    Vector2 beginMovePos, movePos, beginMoveCameraPos, moveCameraPos;
+    float moveDis, moveCameraDis;
+    bool isWalking, isLooking, isScoreShown, isFoeNear;
+
+    protected override void OnUpdate(float time)
+    {
+        softMask.Visible = TutorialController.IsTutorialActive && !step3Mask.IsOpen && !step7Mask.IsOpen;
+        ReadKeys();
+        if (MatchSimulation.Predicted is { } frame && frame.Has<Transform2D>(localEntity))
+        {
+            var place = PlaceOf(frame, localEntity);
+            WatchWalk(place);
+            isFoeNear = IsFoeNear(frame, place);
+            arrow.Visible = !isFoeNear && (step == Move || tipsObj.Visible);
+        }
+        WatchCamera();
+        if (statisticsView.IsShown != isScoreShown)
+        {
+            isScoreShown = !isScoreShown;
+            if (isScoreShown) OnNoviceGuidanceStepViewMatchInfo();
+            else OnCloseStatisticsViewEvent();
+        }
+    }
+
+    /// <summary>The keys on the buttons are as good as a tap on them.</summary>
+    void ReadKeys()
+    {
+        Key? key = step switch { Learn => Key.D1, Attack => Key.Space, Cast => Key.Q, _ => null };
+        if (isTutorial && key is { } answer && App.Keys.IsPressed(answer)) Teacher.Answer();
+    }
+
+    static Vector2 PlaceOf(Frame frame, EntityRef unit)
+    {
+        ref readonly var at = ref frame.Get<Transform2D>(unit).Position;
+        return new(at.X.ToFloat(), at.Y.ToFloat());
+    }
+
+    /// <summary>The garden's own creatures are no foes: nobody learns from them.</summary>
+    static bool IsFoeNear(Frame frame, Vector2 place)
+    {
+        foreach (var unit in frame.With<Transform2D, CharacterData>())
+        {
+            ref readonly var foe = ref frame.Get<CharacterData>(unit);
+            if (foe.TeamID == 1 && !foe.IsDead && Vector2.DistanceSquared(PlaceOf(frame, unit), place) < Sight * Sight) return true;
+        }
+        return false;
+    }
+
+    // A long swipe counts while it lasts: nobody has to lift the finger to see the garden again.
+
+    void WatchWalk(Vector2 place)
+    {
+        bool walks = InputManager.inputUV != Vector2.Zero;
+        if (walks && !isWalking) OnStepBeginMove(place);
+        if (walks || isWalking) OnStepEndMove(place);
+        isWalking = walks;
+    }
+
+    void OnStepBeginMove(Vector2 place) => (beginMovePos, movePos, moveDis) = (place, place, 0);
+
+    void OnStepEndMove(Vector2 place)
+    {
+        moveDis += Vector2.Distance(movePos, place);
+        movePos = place;
+        if (!isTutorial || step != Move || !step3Mask.IsOpen) return;
+        if (Progress.Move) GoOn(Attack, 0);                   // he met the enemy before this lesson was over
+        else if (Vector2.Distance(beginMovePos, place) > WalkStraight || moveDis > WalkLong)
+        {
+            HideTutorial();
+            ShowTip(ToBattle);
+        }
+    }
+
+    void WatchCamera()
+    {
+        var place = ((GameScene)Scene).World.Center;
+        bool looks = TopDownCameraController.Instance is { followCharacter: false };
+        if (looks && !isLooking) (beginMoveCameraPos, moveCameraPos) = (place, place);
+        if (looks || isLooking) OnStepEndMoveCamera(place);
+        isLooking = looks;
+    }
+
+    void OnStepEndMoveCamera(Vector2 place)
+    {
+        if (!step7Mask.IsOpen) return;
+        moveCameraDis += Vector2.Distance(moveCameraPos, place);
+        moveCameraPos = place;
+        if (Vector2.Distance(beginMoveCameraPos, place) <= LookStraight && moveCameraDis <= LookLong) return;
+        isNoviceGuidanceMoveCamera = true;
+        GoOn(Score, 3);
+    }
+
+    void GoOn(int next, float wait)
+    {
+        HideTutorial();
+        step = next;
+        ShowStepAfter(wait);
+    }
+
+    void OnNoviceGuidanceStepViewMatchInfo()
+    {
+        if (step != Score) return;
+        (step, isNoviceGuidanceViewMatchInfo) = (FellTower, true);
+        After(3, HideStatisticsView);
+    }
+
+    void HideStatisticsView()
+    {
+        if (statisticsView.IsShown) Teach(CloseScore, 1);
+        else ShowStep();
+    }
+
+    void OnCloseStatisticsViewEvent()
+    {
+        if (step == FellTower) ShowStep();
+    }
+}

@@ -1,0 +1,28 @@
+using Velmora.Screen.Motion;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Paws that show how it is done, over and over.</summary>
+static class Hands
+{
+    const float TapTime = .9f, SwipeTime = 1.5f, Reach = 26;
+    static readonly Vector2 way = new(250, -56);
+
+    /// <summary>Taps in the direction in which it points.</summary>
+    public static void Tap(Widget hand)
+    {
+        var (home, turn) = (hand.At, hand.Turn * MathF.PI / 180);
+        var ahead = new Vector2(MathF.Sin(turn), -MathF.Cos(turn)) * Reach;
+        Repeat(hand, TapTime, t => hand.At = home + ahead * MathF.Pow(MathF.Sin(t * MathF.PI), 4));
+    }
+
+    /// <summary>Glides along the trail beside it.</summary>
+    public static void Swipe(Node hand)
+    {
+        var paw = hand.Find<Widget>("paw");
+        var (home, path) = (paw.At, paw.Flip ? way with { X = -way.X } : way);
+        Repeat(hand, SwipeTime, t => (paw.At, paw.Alpha) = (home + path * Ease.InOut.At(Math.Min(1, t * 1.4f)), Math.Clamp((1 - t) * 5, 0, 1)));
+    }
+
+    static void Repeat(Node hand, float seconds, Action<float> step) => hand.Attach(new Animator()).Add("show", seconds, step, loops: true).Play("show");
+}

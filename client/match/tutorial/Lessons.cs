@@ -1,0 +1,148 @@
+using Velmora.Sim;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Which lesson comes when.</summary>
+public sealed partial class NoviceGuidanceGameView
+{
+    const int Buy = 0, Learn = 1, Move = 2, Attack = 3, Cast = 4, Farm = 5, BuyMore = 6, LookAround = 7, Score = 8, FellTower = 9, FellPalace = 10;
+
+    /// <summary>Milestones that are no next lesson: a tower is near, a tower aims at the hero. Their scripts have the same numbers.</summary>
+    const int TowerNear = 11, TowerAims = 12, CloseScore = 13, Nothing = -1;
+
+    const string ToBattle = "向战场(箭头)方向移动", Attacking = "攻击敌方单位", Earning = "消灭敌方单位获得金币和经验", Tower = "摧毁敌方防御塔", Palace = "摧毁敌方基地，获得胜利";
+
+    int step;
+
+    /// <summary>A lesson is shown and hasn't been answered.</summary>
+    bool isTutorial;
+    bool isNoviceGuidanceMoveCamera, isNoviceGuidanceViewMatchInfo;
+
+    static NoviceGuidanceDate Progress => MatchSimulation.Predicted?.Global.NoviceGuidance ?? default;
+
+    void ShowStepAfter(float seconds) => After(seconds, ShowStep);
+
+    /// <summary>Only the last one asked for counts.</summary>
+    void After(float seconds, Action next)
+    {
+        App.Calls.Cancel(Node);
+        App.Calls.After(Node, seconds, next);
+    }
+
+    void ShowStep()
+    {
+        (step3Mask.IsOpen, step7Mask.IsOpen) = (step == Move, step == LookAround);
+        Point(step is Attack or Cast && !isFoeNear ? Nothing : step);
+        if (step is Farm or FellTower or FellPalace)
+        {
+            ShowTip(step == Farm ? Earning : step == FellTower ? Tower : Palace);
+            OnTutorialNext();
+            return;
+        }
+        if (step is Attack or Cast && !isFoeNear)
+        {
+            ShowTip(ToBattle);                                // nobody is there to be struck
+            ShowStepAfter(.3f);
+            return;
+        }
+        tipsObj.Visible = false;
+        Teach(step, step is Buy or BuyMore ? 5 : 1);
+        if (step is Attack or Cast) controls.inputMove.Release();
+    }
+
+    void Teach(int lesson, float holeSize)
+    {
+        Teacher.maskScale = holeSize;
+        Teacher.ShowStep(lesson);
+        isTutorial = true;
+    }
+
+    void ShowTip(string text)
+    {
+        tipsTxt.Text = MenuManager.Localization(text);
+        tipsObj.Visible = true;
+    }
+
+    void HideTutorial()
+    {
+        (isTutorial, step3Mask.IsOpen, step7Mask.IsOpen) = (false, false, false);
+        Teacher.HideTutorial();
+        Point(Nothing);
+        if (step == FellTower) ShowTip(Tower);
+    }
+
+    /// <summary>The lesson has been answered. Unless it is done with that, a milestone leads on.</summary>
+    void OnTutorialNext()
+    {
+        if (!Node.IsShown) return;
+        isTutorial = false;
+        if (step is not (Attack or Cast)) Point(Nothing);        // those buttons are pressed more than once
+        if (step is Buy or Learn)
+        {
+            step++;
+            ShowStepAfter(1);
+            return;
+        }
+        step3Mask.IsOpen = false;
+        if (step7Mask.IsOpen) (step7Mask.IsOpen, isNoviceGuidanceMoveCamera) = (false, true);
+        if (IsTutorialNext())
+        {
+            step++;
+            ShowStepAfter(3);
+        }
+        else if (step is Attack or Cast) ShowTip(step == Attack ? Attacking : Earning);
+    }
+
+    bool IsTutorialNext() => step switch
+    {
+        Learn => Progress.LearningSkill,
+        Move => Progress.Move,
+        Attack => Progress.KillMinionCount >= 1,
+        Cast => Progress.KillMinionCount >= 2,
+        Farm => Progress.KillMinionCount >= 4,
+        BuyMore => Progress.PurchaseEquipmentAgain,
+        LookAround => isNoviceGuidanceMoveCamera,
+        Score => isNoviceGuidanceViewMatchInfo,
+        FellTower => Progress.DestroyTower,
+        _ => false,
+    };
+
+    void OnNoviceGuidanceStep(in EventNoviceGuidanceStep e)
+    {
+        if (e.Owner != localEntity) return;
+        if (e.Step is TowerNear or TowerAims)
+        {
+            Warn(e.Step);
+            return;
+        }
+        if (e.Step == step + 1 && !isTutorial)
+        {
+            step = e.Step;
+            ShowStepAfter(step == LookAround ? 1 : step == BuyMore ? .1f : 0);
+        }
+        if (e.Step != FellPalace) return;
+        skipTutorialObj.Visible = true;
+        DisableBots(false);
+    }
+
+    /// <summary>Whatever is taught waits while a tower is dangerous.</summary>
+    void Warn(int lesson)
+    {
+        if (statisticsView.IsShown) statisticsView.OnChangeActive();
+        (step3Mask.IsOpen, step7Mask.IsOpen) = (true, false);
+        Point(lesson);
+        Teach(lesson, 1);
+        After(3.5f, () =>
+        {
+            HideTutorial();
+            ShowStep();
+        });
+    }
+
+    void Point(int lesson)
+    {
+        foreach (var hands in (Node[])[handClick, handMoveRight])
+            foreach (var hand in hands.Kids) hand.Visible = hand.Name == "lesson" + lesson;
+        handMoveLeft.Visible = lesson is TowerNear or TowerAims;
+    }
+}

@@ -1,0 +1,100 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// The first match of a player: eleven lessons, from the first purchase to the fallen palace. Each shows what to do and waits
+/// until it has been done; the match itself notices most of it and tells so as a milestone.
+/// </summary>
+public sealed partial class NoviceGuidanceGameView : Component
+{
+    Widget tipsTxt = null!;
+    Node arrow = null!, tipsObj = null!, skipTutorialObj = null!, softMask = null!, handClick = null!, handMoveRight = null!, handMoveLeft = null!;
+    SwipeMask step3Mask = null!, step7Mask = null!;
+    StatisticsView statisticsView = null!;
+    InputManager controls = null!;
+    EntityRef localEntity;
+
+    static TutorialController Teacher => TutorialController.instance!;
+
+    /// <summary>Puts teacher and lessons over a match, hidden until it begins.</summary>
+    public static void AddTo(GameScene scene)
+    {
+        var screen = scene.Root.Add(scene.App.Screens.Build("tutorial"));
+        screen.Attach(new TutorialLoader());
+        screen.Attach(new TutorialController());
+        var view = screen.Find("noviceGuidanceView");
+        view.Visible = false;
+        view.Attach(new NoviceGuidanceGameView());
+        scene.App.Soon.Panel(screen);
+    }
+
+    protected override void OnCreate()
+    {
+        controls = InputManager.Instance!;
+        var screen = Node.Parent!;
+        (arrow, tipsObj, tipsTxt) = (Node.Find("arrow"), Node.Find("tipsObj"), Node.Find<Widget>("tipsTxt"));
+        (handClick, handMoveRight, handMoveLeft) = (Node.Find("handClick"), Node.Find("handMoveRight"), Node.Find("handMoveLeft"));
+        foreach (var hand in Node.FindAll<Widget>("tap")) Hands.Tap(hand);
+        foreach (var hand in Node.FindAll<Node>("swipe")) Hands.Swipe(hand);
+        softMask = screen.Find("softMask");
+        softMask.Visible = false;
+        step3Mask = screen.Find("step3Mask").Attach(new SwipeMask(controls.inputMove));
+        step7Mask = screen.Find("step7Mask").Attach(new SwipeMask(Scene.Root.Find("cameraCornerMove").Component<AnalogStick>()!));
+        statisticsView = Scene.Root.ComponentBelow<StatisticsView>()!;
+        skipTutorialObj = Node.Find("skipTutorialObj");
+        ((Widget)skipTutorialObj).Clicked += OnSkipTutorial;
+        // What the hole shows is pressed through it: the touch itself never reaches the controls.
+        Scene.Root.Find<Widget>("Atk0").Clicked += OnStepAttack;
+        Scene.Root.Find<Widget>("Skill0").Clicked += OnStepReleaseSkill;
+        Scene.Root.Find<Widget>("LevelUpSkill0").Clicked += OnStepSkillLevelUp;
+        Scene.Root.Find<Widget>("lessonSpot").Clicked += Scene.Root.ComponentBelow<Shop>()!.BuyOffered;
+    }
+
+    protected override void OnStart()
+    {
+        localEntity = GameManager.GetLocalPlayer();
+        MatchSimulation.Session!.Events.Subscribe<EventNoviceGuidanceStep>(this, e => OnNoviceGuidanceStep(e));
+        if (Scene.Root.Seek("surrenderBtn") is { } surrenderBtn) surrenderBtn.Enabled = false;
+        TutorialEvents.OnTutorialNext += OnTutorialNext;
+        TutorialLoader.instance!.Load("NoviceGuidanceGame", sendLoadedEvent: true);
+    }
+
+    protected override void OnDestroy()
+    {
+        TutorialEvents.OnTutorialNext -= OnTutorialNext;
+        MatchSimulation.Session?.Events.Unsubscribe(this);
+    }
+
+    protected override void OnShow()
+    {
+        step = Buy;
+        Point(Nothing);
+        ShowStepAfter(2);
+        DisableBots(true);
+    }
+
+    void DisableBots(bool disabled) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.AI_DISABLE_TOGGLE, new BoolData(disabled)), this);
+
+    void OnSkipTutorial()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        LocalInputNew.SendCommand(new NoviceGuidanceCommand());
+    }
+
+    void OnStepAttack()
+    {
+        if (isTutorial) controls.attackButton.onPointerUp!(controls.attackButton.btnIndex);
+    }
+
+    void OnStepReleaseSkill()
+    {
+        if (isTutorial) controls.skillButtons[0].onActivateSkill!(0);
+    }
+
+    void OnStepSkillLevelUp()
+    {
+        if (isTutorial) controls.skillLevelUpButtons[0].onPointerUp!(0);
+    }
+}

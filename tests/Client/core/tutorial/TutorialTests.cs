@@ -1,0 +1,114 @@
+namespace Velmora.Client.Tests.Core;
+
+/// <summary>The menu's lessons over an empty page that has a button to play.</summary>
+public sealed class TutorialTests : IDisposable
+{
+    readonly TestScene test = new();
+    readonly Widget play;
+    readonly TutorialController teacher;
+    int pressed, answered, completed;
+
+    public TutorialTests()
+    {
+        play = AddButton("playBtn");
+        play.Clicked += () => pressed++;
+        TutorialEvents.OnTutorialNext += Count;
+        TutorialEvents.OnTutorialComplete += Complete;
+        var screen = test.Root.Add(test.App.Screens.Build("tutorial"));
+        screen.Find("softMask").Visible = false;
+        screen.Attach(new TutorialLoader());
+        teacher = screen.Attach(new TutorialController());
+    }
+
+    public void Dispose()
+    {
+        TutorialEvents.OnTutorialNext -= Count;
+        TutorialEvents.OnTutorialComplete -= Complete;
+        test.Dispose();
+    }
+
+    void Count() => answered++;
+    void Complete() => completed++;
+
+    Widget AddButton(string id) => test.Root.Insert(0, new Widget { Ids = [id], At = new(500, 300), Size = new(200, 80), Solid = true });
+
+    bool IsSeen(string id) => test.Root.Find(id).IsShown;
+
+    void Load()
+    {
+        TutorialLoader.instance!.Load("NoviceGuidance", sendLoadedEvent: true);
+        test.Run(.5f);
+    }
+
+    [Fact]
+    public void A_tap_in_the_hole_presses_the_target_and_leads_on()
+    {
+        Load();
+        Assert.Equal((0, true, false), (teacher.currentStep, IsSeen("nextBtn"), IsSeen("hiddenBtn")));
+        test.App.Stage.Tap("nextBtn");
+        test.Run(1);
+        Assert.Equal((1, TutorialController.State.Inactive, false), (answered, TutorialController.tutorialState, IsSeen("bg")));
+
+        teacher.ShowStep(0);
+        test.Run(.8f);
+        Assert.Equal((1, false, false), (teacher.currentStep, IsSeen("nextBtn"), IsSeen("hiddenBtn")));
+        test.Run(.7f);
+        var popup = test.Root.Find("TutorialPopup").Place;
+        Assert.True(popup.Meet(play.Place).IsEmpty && popup.Meet(test.Root.Place) == popup, $"{popup} lies over {play.Place}");
+        test.App.Stage.Tap("hiddenBtn");
+        Assert.Equal((1, 2, TutorialController.State.FadingOut), (pressed, answered, TutorialController.tutorialState));
+        Assert.False(IsSeen("hiddenBtn"));
+    }
+
+    [Fact]
+    public void A_missing_target_gets_one_more_chance_in_a_teachers_life()
+    {
+        Load();
+        teacher.ShowStep(1);                                               // friendsToggle isn't there yet
+        test.Run(.1f);
+        var friends = AddButton("friendsToggle");
+        friends.Clicked += () => pressed++;
+        test.Run(1.5f);
+        Assert.Equal((2, false, true), (teacher.currentStep, IsSeen("nextBtn"), IsSeen("hiddenBtn")));
+
+        friends.Destroy();
+        teacher.ShowStep(1);
+        test.Run(.1f);
+        Assert.Equal((2, true, false), (teacher.currentStep, IsSeen("nextBtn"), IsSeen("hiddenBtn")));
+
+        teacher.ShowStep(2);                                               // past the last
+        test.Run(1);
+        Assert.Equal((1, TutorialController.State.Completed), (completed, TutorialController.tutorialState));
+    }
+
+    [Fact]
+    public void An_unforced_step_comes_by_itself_after_its_pause()
+    {
+        Load();
+        TutorialController.delay = .5f;
+        teacher.InternalNext(force: false);
+        Assert.Equal((0, TutorialController.State.Delaying), (teacher.currentStep, TutorialController.tutorialState));
+        test.Run(.6f);
+        TutorialController.delay = 0;
+        Assert.Equal((1, TutorialController.State.Playing), (teacher.currentStep, TutorialController.tutorialState));
+    }
+
+    [Fact]
+    public void A_scene_has_one_teacher_and_a_script_that_is_missing_says_nothing()
+    {
+        TutorialLoader.instance!.Load("no such script", sendLoadedEvent: true);
+        test.Run(.5f);
+        Assert.False(IsSeen("TutorialPopup"));
+        Assert.Throws<InvalidOperationException>(() => test.Root.Attach(new TutorialController()));
+        teacher.Node.Destroy();
+        Assert.Null(TutorialController.instance);
+    }
+
+    [Fact]
+    public void Every_line_of_the_scripts_is_in_the_texts()
+    {
+        foreach (string file in Directory.GetFiles(Screen.Storage.DataPath.Of("tutorials")))
+            foreach (var step in Tutorial.Read(Path.GetFileNameWithoutExtension(file))!.tutorial_steps)
+                Assert.Contains(step.text, test.App.Texts.Terms);
+    }
+}

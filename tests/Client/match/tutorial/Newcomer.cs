@@ -1,0 +1,86 @@
+namespace Velmora.Client.Tests.Match;
+
+/// <summary>
+/// Knows nothing of the game: presses what a hole shows, moves a finger as the paw does, and where a line only tells what to
+/// do follows the arrow, or attacks when there is none.
+/// </summary>
+sealed class Newcomer
+{
+    const int Stick = 1, Tap = 2;
+    static readonly Key[] all = [Key.Right, Key.Left, Key.D1, Key.Space, Key.Q];
+
+    readonly App app;
+    double until, next;
+    Vector2 from, to;
+    bool isSwiping;
+
+    public Newcomer(Scene scene)
+    {
+        app = scene.App;
+        app.Calls.Every(scene.Root, .01f, Act);
+    }
+
+    /// <summary>Seconds that a finger stays on a stick, and those between two taps.</summary>
+    public float SwipeTime = 1.2f, Pause = .5f;
+
+    /// <summary>He walks, learns and fights with the keys that stand on the buttons.</summary>
+    public bool UsesKeys;
+    public bool Skips;
+
+    /// <summary>What he was told, in order.</summary>
+    public List<string> Heard { get; } = [];
+
+    void Act()
+    {
+        Listen();
+        Swipe();
+        foreach (var key in all) app.Keys.Up(key);
+        if (app.Time < next) return;
+        if (Skips && Seen("skipTutorialObj") is { } skip) Press(skip);
+        else if (UsesKeys && Press()) next = app.Time + Pause;
+        else if (Seen("hiddenBtn") is { } hole) Press(hole);
+        else if (Seen("nextBtn") is { } button) Press(button);
+        else if (Seen("paw") is { } paw) Begin(paw.Parent!.Find("way").Place.At, paw.Parent.Find<Widget>("way").Flip ? -200 : 200);
+        else if (Seen("lesson4") != null) Press(Seen("Skill0")!);
+        else if (Seen("arrow") != null) Begin(Seen("DPadInner")?.Place.Middle ?? from, 150);
+        else if (Seen("lesson3") != null || Seen("tipsObj") != null) Press(Seen("Atk0")!);
+    }
+
+    Node? Seen(string id) => app.Stage.Root.FindAll<Node>(id).Find(node => node.IsShown);
+
+    void Listen()
+    {
+        string? line = Seen("tipsTxt") is Widget tip ? tip.Text : Seen("contentText") is Widget lesson ? lesson.Text : null;
+        if (line != null && Heard.LastOrDefault() != line) Heard.Add(line);
+    }
+
+    bool Press()
+    {
+        Key? key = Seen("lesson1") != null ? Key.D1 : Seen("lesson4") != null ? Key.Q : Seen("handMoveLeft") != null ? Key.Left
+            : Seen("lesson2") != null || Seen("arrow") != null ? Key.Right : Seen("lesson3") != null || Seen("tipsObj") != null ? Key.Space : null;
+        if (key is { } found) app.Keys.Down(found);
+        return key is not (null or Key.Left or Key.Right);
+    }
+
+    void Press(Node button)
+    {
+        next = app.Time + Pause;
+        app.Stage.Pointer(Tap, Phase.Down, button.Place.Middle * app.Stage.K);
+        app.Stage.Pointer(Tap, Phase.Up, button.Place.Middle * app.Stage.K);
+    }
+
+    void Begin(Vector2 at, float way)
+    {
+        if (isSwiping) return;
+        (isSwiping, from, to, until) = (true, at, at + new Vector2(way, 0), app.Time + SwipeTime);
+        app.Stage.Pointer(Stick, Phase.Down, at * app.Stage.K);
+    }
+
+    void Swipe()
+    {
+        if (!isSwiping) return;
+        float share = 1 - (float)(until - app.Time) / SwipeTime;
+        app.Stage.Pointer(Stick, share < 1 ? Phase.Move : Phase.Up, Vector2.Lerp(from, to, Math.Min(1, share * 4)) * app.Stage.K);
+        isSwiping = share < 1;
+    }
+}

@@ -1,0 +1,32 @@
+using Velmora.Sim;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class TutorialMatchTests : IDisposable
+{
+    const int Longest = 300;
+
+    static readonly string[] lessons =
+    [
+        "欢迎来到新手引导", "购买装备提升属性", "点击 + 号学习技能", "向战场(箭头)方向移动", "攻击敌方单位", "消灭敌方单位获得金币和经验", "点击商店购买更多装备",
+        "在该区域滑动可自由移动镜头", "点击该区域查看对局信息", "看完了就关掉计分板，继续战斗", "摧毁敌方防御塔", "摧毁敌方基地，获得胜利",
+    ];
+
+    readonly TestMatch match = new("shengnv", mode: MatchModeType.NoviceGuidance);
+
+    public void Dispose() => match.Dispose();
+
+    [Theory]
+    [InlineData("patient")]
+    [InlineData("hasty")]
+    [InlineData("keys")]
+    public void A_newcomer_who_does_as_he_is_told_hears_all_lessons_and_wins(string kind)
+    {
+        var newcomer = new Newcomer(match.Scene) { UsesKeys = kind == "keys" };
+        if (kind == "hasty") (newcomer.SwipeTime, newcomer.Pause, newcomer.Skips) = (.3f, .1f, true);
+        while (match.Frame.Global.Status == GamePlayStatus.Game && match.Frame.Global.GameTime < Longest) match.App.Update(1 / 20f);
+        match.Run(4);
+        Assert.NotNull(match.Scene.Root.Seek("WinLogo"));
+        Assert.Equal(newcomer.Skips ? lessons[..^1] : lessons, newcomer.Heard.Where(lessons.Contains).Distinct());
+    }
+}
