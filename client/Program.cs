@@ -56,6 +56,7 @@ static class Program
         if (options.TryGetValue("--lang", out var language)) app.Texts.Language = language;
         LocalizationUtil.Use(app.Texts);
         if (isOnline) SignIn(app, options.GetValueOrDefault("--server"));
+        FirstLesson.IsOffered = script == null && !options.ContainsKey("--mode") && !options.ContainsKey("--match");
         using var window = new GameWindow(app, "Velmora", () => app.Scenes.Load(First(app, options)), script, size);
         window.Run();
         if (isOnline) Cloud.Close();
@@ -73,10 +74,12 @@ static class Program
     {
         if (!options.TryGetValue("--gallery", out var name)) return Menu(app, options);
         if (name == "crowd") return new CrowdScene();
+        if (name == "lessons") return new MenuLessonScene();
         if (app.Screens.Names.Contains(name)) return new GalleryScene(name, options.GetValueOrDefault("--state"));
         var look = name.Contains('/') ? name : "puppets/" + name;
         return app.Looks.Exists(look) ? new LookScene(look) : throw new InvalidDataException($"There is no screen and no look \"{name}\". Screens: {string.Join(", ", app.Screens.Names)}");
     }
+
     static Scene Menu(App app, Dictionary<string, string> options)
     {
         var start = new StartScene(LocalMatch.Play);

@@ -6,7 +6,8 @@ namespace Velmora.Client;
 /// </summary>
 public sealed partial class LoginManager
 {
-    const string GuidanceDone = "last-isCompletedNoviceGuidanceGame";
+    /// <summary>This device has seen the first match through.</summary>
+    public const string GuidanceDone = "last-isCompletedNoviceGuidanceGame";
     const int FullCredit = 100, GearPages = 3, GearPlaces = 9, WithdrawnGear = 1000, RookieMatches = 5, FirstLadderScore = 400;
 
     /// <summary>Reads everything that belongs to the player, and what is the same for all.</summary>

@@ -52,10 +52,6 @@ public sealed partial class TutorialController : Component
         hiddenBtn = Node.Find<Widget>("hiddenBtn");
         hiddenBtn.Clicked += OnHiddenClick;
         hole.Visible = hiddenBtn.Visible = false;
-    }
-
-    protected override void OnStart()
-    {
         if (TutorialLoader.instance is { tutorialLoaded: true }) OnTutorialLoaded();
         TutorialEvents.OnTutorialLoaded += OnTutorialLoaded;
     }

@@ -17,6 +17,7 @@ public sealed class ResultUI(GameScene match) : Component
     void OnGameEnded(int winner)
     {
         GameManager.Instance!.IsGameEnded = true;
+        if (MatchSimulation.ModeType == MatchModeType.NoviceGuidance) CompleteLesson();
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_STOP), this);
         TopDownCameraController.Instance!.MoveTowardsBasePos(winner == 0 ? palace1 : palace0);
         // The canvas itself stays: the herald stands on it.
@@ -24,6 +25,13 @@ public sealed class ResultUI(GameScene match) : Component
             if (panel != match.World && panel != match.Canvas) panel.Visible = false;
         bool hasWon = winner == GameManager.GetLocalEntityTeamID();
         App.Calls.After(match.Root, FallTime, () => Show(hasWon));
+    }
+
+    void CompleteLesson()
+    {
+        UserManager.Instance.isCompletedNoviceGuidanceGame = true;
+        App.Preferences.SetInt(LoginManager.GuidanceDone, 1);
+        _ = TapDataStorage.Instance.CompletedNoviceGuidance();
     }
 
     void Show(bool hasWon)

@@ -116,8 +116,9 @@ public sealed partial class NoviceGuidanceGameView
 
     void HideStatisticsView()
     {
-        if (statisticsView.IsShown) Teach(CloseScore, 1);
-        else ShowStep();
+        if (!statisticsView.IsShown) { ShowStep(); return; }
+        Point(CloseScore);
+        Teach(CloseScore, 1);
     }
 
     void OnCloseStatisticsViewEvent()

@@ -24,5 +24,12 @@ static class Hands
         Repeat(hand, SwipeTime, t => (paw.At, paw.Alpha) = (home + path * Ease.InOut.At(Math.Min(1, t * 1.4f)), Math.Clamp((1 - t) * 5, 0, 1)));
     }
 
+    /// <summary>An arrow that drifts where it points.</summary>
+    public static void Drift(Node arrow)
+    {
+        var home = arrow.At;
+        Repeat(arrow, SwipeTime, t => arrow.At = home + new Vector2(Reach * MathF.Sin(t * MathF.PI), 0));
+    }
+
     static void Repeat(Node hand, float seconds, Action<float> step) => hand.Attach(new Animator()).Add("show", seconds, step, loops: true).Play("show");
 }

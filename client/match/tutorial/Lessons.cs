@@ -45,13 +45,13 @@ public sealed partial class NoviceGuidanceGameView
             ShowStepAfter(.3f);
             return;
         }
-        tipsObj.Visible = false;
         Teach(step, step is Buy or BuyMore ? 5 : 1);
         if (step is Attack or Cast) controls.inputMove.Release();
     }
 
     void Teach(int lesson, float holeSize)
     {
+        tipsObj.Visible = false;
         Teacher.maskScale = holeSize;
         Teacher.ShowStep(lesson);
         isTutorial = true;
@@ -76,7 +76,7 @@ public sealed partial class NoviceGuidanceGameView
     {
         if (!Node.IsShown) return;
         isTutorial = false;
-        if (step is not (Attack or Cast)) Point(Nothing);        // those buttons are pressed more than once
+        Point(step is Attack or Cast ? Attack : Nothing);        // one blow is seldom enough
         if (step is Buy or Learn)
         {
             step++;
@@ -129,6 +129,7 @@ public sealed partial class NoviceGuidanceGameView
     void Warn(int lesson)
     {
         if (statisticsView.IsShown) statisticsView.OnChangeActive();
+        isScoreShown = false;
         (step3Mask.IsOpen, step7Mask.IsOpen) = (true, false);
         Point(lesson);
         Teach(lesson, 1);

@@ -38,6 +38,7 @@ public sealed partial class NoviceGuidanceGameView : Component
         (handClick, handMoveRight, handMoveLeft) = (Node.Find("handClick"), Node.Find("handMoveRight"), Node.Find("handMoveLeft"));
         foreach (var hand in Node.FindAll<Widget>("tap")) Hands.Tap(hand);
         foreach (var hand in Node.FindAll<Node>("swipe")) Hands.Swipe(hand);
+        Hands.Drift(arrow);
         softMask = screen.Find("softMask");
         softMask.Visible = false;
         step3Mask = screen.Find("step3Mask").Attach(new SwipeMask(controls.inputMove));

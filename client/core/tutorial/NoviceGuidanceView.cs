@@ -1,0 +1,42 @@
+namespace Velmora.Client.Core;
+
+/// <summary>The teacher over the menu: he greets who goes to his first match, and shows the menu to who comes back from it.</summary>
+public sealed class NoviceGuidanceView : Component
+{
+    int asked;
+
+    /// <summary>Puts him over the widgets of a scene, hidden.</summary>
+    public static NoviceGuidanceView AddTo(Scene scene)
+    {
+        var screen = scene.Root.Add(scene.App.Screens.Build("tutorial"));
+        screen.Find("noviceGuidanceView").Destroy();
+        screen.Visible = false;
+        screen.Attach(new TutorialLoader());
+        screen.Attach(new TutorialController());
+        return screen.Attach(new NoviceGuidanceView());
+    }
+
+    protected override void OnDestroy()
+    {
+        for (; asked > 0; asked--) TutorialEvents.OnTutorialReady -= ShowFirst;
+    }
+
+    protected override void OnUpdate(float time) => Node.Find("softMask").Visible = TutorialController.IsTutorialActive;
+
+    /// <summary>A word of welcome while the first match is made.</summary>
+    public void ShowLoadPopUp()
+    {
+        Node.Visible = true;
+        TutorialLoader.instance!.Load("NoviceGuidanceGame", sendLoadedEvent: true);
+    }
+
+    public void ShowGuidance()
+    {
+        Node.Visible = true;
+        TutorialEvents.OnTutorialReady += ShowFirst;
+        asked++;
+        TutorialLoader.instance!.Load("NoviceGuidance", sendLoadedEvent: true);
+    }
+
+    static void ShowFirst() => TutorialController.instance?.ShowStep(0);
+}

@@ -1,0 +1,15 @@
+using Velmora.Screen.Drawing;
+
+namespace Velmora.Client.Gallery;
+
+/// <summary>The menu as a player sees it who comes back from his first match.</summary>
+sealed class MenuLessonScene : Scene
+{
+    protected override void OnCreate()
+    {
+        Root.Add(App.Screens.Build("menu", samples: true));
+        NoviceGuidanceView.AddTo(this).ShowGuidance();
+    }
+
+    protected override void OnDraw(Painter painter) => painter.Fill(Root.Place, Colours.Parse("#4E8F4C"));
+}
