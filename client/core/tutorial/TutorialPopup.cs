@@ -43,13 +43,8 @@ public sealed class TutorialPopup : Component
     public void SetStep(in TutorialStep step)
     {
         contentText.Text = MenuManager.Localization(step.text);
-        Node.Size.Y = height;
-        contentText.Size.Y = height - room;
-        App.Stage.Lay();
-        float more = contentText.TextSize.Y - contentText.Size.Y;
-        if (more <= 0) return;
-        Node.Size.Y += more;
-        contentText.Size.Y += more;
+        contentText.Size.Y = Math.Max(height - room, contentText.SizeFor(contentText.Size with { Y = 1000 }).Y);
+        Node.Size.Y = contentText.Size.Y + room;
     }
 
     /// <summary>On the line from the middle of the screen to the target, clear of it. Places are counted from the middle.</summary>
