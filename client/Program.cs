@@ -66,7 +66,9 @@ static class Program
     {
         var loop = MainLoop.Install();
         app.Calls.Every(loop, 0, loop.Update);
-        Cloud.Open(server == null ? null : ServerAddress.Read(server));
+        var isShown = new TaskCompletionSource();
+        app.Calls.After(loop, .05f, isShown.SetResult);            // the first picture needs all there is
+        Cloud.Open(server == null ? null : ServerAddress.Read(server), isShown.Task);
         new LoginManager(new(Secrets.OfThisWindow()), app.Preferences).Start();
     }
 

@@ -26,6 +26,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         bool isThere = false;
         await Cloud.Alone(async () =>
         {
+            await Cloud.Connection.Address();                      // a server of our own may need a while
             if (!await device.Resume()) await device.Anew();
             bool isRead = false;
             var record = await Store.GetUserData(onCompleted: (read, _) => isRead = read);

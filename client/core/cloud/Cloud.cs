@@ -21,10 +21,17 @@ public static class Cloud
     /// Connects to a server; without an address, to one of our own that starts in here and keeps everything in a file. Comes
     /// back at once: whoever asks something waits until there is somebody to answer.
     /// </summary>
-    public static void Open(Uri? server)
+    /// <param name="quiet">when the processor has time for a server</param>
+    public static void Open(Uri? server, Task quiet)
     {
-        if (server == null) own = Task.Run(() => VelmoraServer.Start(new() { Database = HomePath.Of("velmora.db"), HasStandIns = Edition.HasStandIns }));
+        if (server == null) own = StartOwn(quiet);
         Connection = new(server != null ? Task.FromResult(server) : OwnAddress());
+    }
+
+    static async Task<VelmoraServer> StartOwn(Task quiet)
+    {
+        await quiet;
+        return await Task.Run(() => VelmoraServer.Start(new() { Database = HomePath.Of("velmora.db"), HasStandIns = Edition.HasStandIns }));
     }
 
     /// <summary>The program ends. What was changed last still arrives, if it can; then nobody hears any more.</summary>

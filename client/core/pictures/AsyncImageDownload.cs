@@ -43,7 +43,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder)
                 if (isLocal) UserManager.Instance.AvatarSprite = "photo/" + name;
                 Show("photo/" + name);
             }
-            catch (Exception fault) when (fault is HttpRequestException or TaskCanceledException or IOException or UnauthorizedAccessException or InvalidOperationException or UriFormatException)
+            catch (Exception)                                      // other players write these addresses: none may do harm
             {
                 loadFailUrls.Add(url);
                 Show(DefaultAvatar);

@@ -1,0 +1,23 @@
+namespace Velmora.Server.Tests;
+
+public sealed class AddressTests
+{
+    [Theory]
+    [InlineData("192.168.1.5", "http://192.168.1.5:27015/")]
+    [InlineData("127.0.0.1:80", "http://127.0.0.1:80/")]
+    [InlineData("http://[::1]:4000", "http://[::1]:4000/")]
+    [InlineData("living-room", "http://living-room:27015/")]
+    [InlineData("cats.local:1", "http://cats.local:1/")]
+    [InlineData("https://cats.example", "https://cats.example/")]
+    [InlineData("http://cats.example", null)]
+    [InlineData("8.8.8.8", null)]
+    [InlineData("172.32.0.1", null)]
+    [InlineData("ftp://localhost", null)]
+    [InlineData("", null)]
+    [InlineData("a b", null)]
+    public void Only_near_servers_are_called_without_a_certificate(string text, string? address)
+    {
+        if (address == null) Assert.Throws<FormatException>(() => ServerAddress.Read(text));
+        else Assert.Equal(new Uri(address), ServerAddress.Read(text));
+    }
+}
