@@ -61,7 +61,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         if (options.HasStandIns) new GiftCodes(database, records, edition, options.Clock).Open(web);
 
         await Task.WhenAll(tables, web.StartAsync());
-        _ = Cleaning.Run(database, options.Clock, web.Lifetime.ApplicationStopping);
+        _ = Cleaning.Run(database, options.Clock, options.Log, web.Lifetime.ApplicationStopping);
         var address = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First();
         return new(web, database, relays) { Address = new($"http://127.0.0.1:{new Uri(address.Replace("0.0.0.0", "127.0.0.1")).Port}") };
     }

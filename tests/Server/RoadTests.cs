@@ -48,6 +48,20 @@ public sealed class RoadTests
     }
 
     [Fact]
+    public async Task Old_sessions_and_answers_go_with_the_next_start()
+    {
+        await using var server = await TestServer.Start();
+        for (int i = 0; i < 2; i++)
+            await (await server.Enter()).Item1.Ask(new SaveRows(new Change("MailForm") { First = [] }));
+        await server.Sql<int>("update record set updated = 1 where class = '_Session' and id = (select min(id) from record where class = '_Session') returning 1");
+        await server.Sql<int>("update answer set at = 1 where account = (select min(account) from answer) returning 1");
+        await server.Restart();
+        async Task<long> Left() => (await server.Sql<long>("select (select count(*) from record where class = '_Session') + (select count(*) from answer)"))[0];
+        for (int i = 0; i < 500 && await Left() > 2; i++) await Task.Delay(10);
+        Assert.Equal(2, await Left());
+    }
+
+    [Fact]
     public async Task Signatures_serve_once_and_only_at_the_address_that_was_called()
     {
         await using var server = await TestServer.Start();
