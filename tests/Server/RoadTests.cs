@@ -52,7 +52,10 @@ public sealed class RoadTests
     {
         await using var server = await TestServer.Start();
         for (int i = 0; i < 2; i++)
-            await (await server.Enter()).Item1.Ask(new SaveRows(new Change("MailForm") { First = [] }));
+        {
+            await using var connection = (await server.Enter()).Item1;
+            await connection.Ask(new SaveRows(new Change("MailForm") { First = [] }));
+        }
         await server.Sql<int>("update record set updated = 1 where class = '_Session' and id = (select min(id) from record where class = '_Session') returning 1");
         await server.Sql<int>("update answer set at = 1 where account = (select min(account) from answer) returning 1");
         await server.Restart();
