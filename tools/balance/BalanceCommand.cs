@@ -9,7 +9,7 @@ static class BalanceCommand
     /// <summary>Fewer matches say nothing about a single hero.</summary>
     const int Enough = 800;
 
-    const int Seats = 6, MostMinutes = 45;
+    const int Seats = 6, MostMinutes = 45, LongestIdle = 15;
 
     public static int Run(Options options)
     {
@@ -21,6 +21,9 @@ static class BalanceCommand
             i => matches[i] = WatchedMatch.Play(content, seed + i, Deal(content, seed, i), MostMinutes));
 
         PrintHeroes(content, matches);
+        foreach (var match in matches)
+            foreach (var hero in match.Heroes.Where(h => !h.Plays || h.Idle >= LongestIdle))
+                Line($"{match.Command}: hero {hero.Index} of team {hero.Team} reached level {hero.Level + 1}, bought {hero.Pieces} pieces, recalled {hero.Recalls} times, dealt {hero.Score.TotalDamage.ToDouble():0} damage, idled for {hero.Idle:0} s");
         bool areBotsFine = PrintConduct(matches), isFair = PrintFairness(matches);
         if (count < Enough) Console.WriteLine($"{count} matches decide nothing about heroes and lengths; {Enough} do.");
         return areBotsFine && (isFair || count < Enough) ? 0 : 1;
@@ -48,7 +51,7 @@ static class BalanceCommand
         int left = matches.Count(m => m.Winner == 0), lazy = heroes.Count(h => !h.Plays);
         return Goal(matches.All(m => m.Winner >= 0), $"every match ends by a fallen palace: {matches.Count(m => m.Winner < 0)} did not")
             & Goal(lazy == 0, $"every bot levels, buys, recalls and fights: {lazy} of {heroes.Count} did not")
-            & Goal(heroes.All(h => h.Idle < 15), $"nobody idles for 15 s: the longest took {heroes.Max(h => h.Idle):0} s")
+            & Goal(heroes.All(h => h.Idle < LongestIdle), $"nobody idles for {LongestIdle} s: the longest took {heroes.Max(h => h.Idle):0} s")
             & Goal(Math.Max(left, matches.Length - left) <= 0.7 * matches.Length || matches.Length < 40, $"no side wins more than 70 %: left {left}, right {matches.Length - left}")
             & Goal(Share(matches, 8, 20) >= 0.9, $"nine matches in ten take 8 to 20 minutes: {100 * Share(matches, 8, 20):0} %");
     }

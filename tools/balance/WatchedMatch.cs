@@ -11,13 +11,16 @@ sealed class WatchedMatch
     public double Minutes { get; private set; }
     public List<WatchedHero> Heroes { get; } = [];
 
+    /// <summary>What plays it again.</summary>
+    public required string Command { get; init; }
+
     public static WatchedMatch Play(Content content, int seed, int[] heroes, int mostMinutes)
     {
         var plan = MatchPlan.OfBots(content, seed, heroes.Length, MatchModeType.CreateRoom, 0, heroes);
         using var frame = plan.Setup(content).FirstFrame();
         var input = new TickInput();
         for (int slot = 0; slot < plan.Players; slot++) input.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
-        var match = new WatchedMatch();
+        var match = new WatchedMatch { Command = $"velmora match --seed {seed} --heroes {string.Join(',', heroes)}" };
         while (frame.Global.Status != GamePlayStatus.Finished && frame.Tick < mostMinutes * 60 * MatchPlan.TickRate)
         {
             frame.Step(input, verified: true);

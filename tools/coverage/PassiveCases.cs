@@ -3,12 +3,13 @@ using Velmora.Simulation;
 
 namespace Velmora.Tools;
 
-/// <summary>What a hero's passive does, and the number that shows it.</summary>
-sealed record PassiveCase(int Kind, double Sees, Func<Ring, Fp> Play)
+/// <summary>What a hero's passive does, and the number that shows it; where heroes' data have it, it follows from them.</summary>
+sealed record PassiveCase(int Kind, Func<PassiveNumbers, Fp> Sees, Func<Ring, Fp> Play)
 {
-    public double Run(Content content, bool without)
+    public double Run(Content content, bool without, out double sees)
     {
         using var ring = new Ring(content, passive: Kind);
+        sees = Sees(new(ring)).ToDouble();
         if (without)
         {
             ring.Frame.Remove<PassiveAbility>(ring.Wearer);
@@ -19,26 +20,40 @@ sealed record PassiveCase(int Kind, double Sees, Func<Ring, Fp> Play)
     }
 }
 
+/// <summary>The numbers of the wearer's passive as his data have them.</summary>
+readonly struct PassiveNumbers(Ring ring)
+{
+    public PassiveAbilityData Passive { get; } = ring.Frame.Get<PassiveAbility>(ring.Wearer).Passive;
+
+    /// <summary>What the first effect of a skill object does at the wearer's level.</summary>
+    public unsafe Fp EffectOf(AssetRef<EntityPrototype> thing)
+    {
+        var item = ring.Frame.Assets.Find(thing)!;
+        var effect = item.Open(item.Find<ItemData>()->Active)[0].Stats;
+        return effect.Value + effect.AddPerLevel * ring[ring.Wearer].Level;
+    }
+}
+
 /// <summary>A case for every kind of passive, played by the first hero who has it.</summary>
 static class PassiveCases
 {
     static readonly PassiveCase[] all =
     [
-        new(PassiveAbilityData.REACTIVEARMOR, 3 * 30, r => After(() => HitOften(r), () => r.Stats.HealthRegen.ModifiedValue)),
-        new(PassiveAbilityData.SHOOTERTALENT, -110, r => r.Stats.PhysicalDamage.ModifiedValue),
-        new(PassiveAbilityData.MOONBLESS, -124.5, r => r.Stats.PhysicalDamage.ModifiedValue),
-        new(PassiveAbilityData.FIREPOUREDOUT, 1, r => After(() => Fire(r, AbilityType.Attack, 2), () => Objects(r))),
-        new(PassiveAbilityData.GROW, -175, r => r.Stats.PhysicalDamage.ModifiedValue),
-        new(PassiveAbilityData.TIDEPOWER, 1, r => After(() => r.RunSeconds(7.2), () => Objects(r))),
-        new(PassiveAbilityData.DOUBLESTRIKE, 1, r => After(() => Fire(r, AbilityType.Attack, 3), () => Objects(r))),
-        new(PassiveAbilityData.BURNING, 6 * 34, r => r.HitDummy(100, ticks: 240) - 100),
-        new(PassiveAbilityData.SHADOWPOWER, 80, r => After(() => r.Stats.Health.Value = 3000, () => After(() => r.HitDummy(400), () => r.Stats.Health.Value - 3000))),
-        new(PassiveAbilityData.WINDWARD, 560, r => After(() => Fire(r, AbilityType.Skill_3, 1), () => r.Stats.Shield.Value)),
-        new(PassiveAbilityData.FANTASYWING, 88, r => r.HitWearer(100, isBasic: true)),
-        new(PassiveAbilityData.INVIOLABILITY, 3.2, r => After(() => r.HitWearer(100), () => r.Frame.Get<KCC>(r.Dummy).MaxSpeed)),
-        new(PassiveAbilityData.POLARICE, 3.52, r => After(() => r.Run(5), () => r.Frame.Get<KCC>(r.Dummy).MaxSpeed)),
-        new(PassiveAbilityData.BODYOFHOLYLIGHT, 120, r => After(() => r.Stats.Health.Value = 3000, () => -r.Hit(r.Wearer, r.Wearer, -100))),
-        new(PassiveAbilityData.DESOLATION, 60, r => r.HitDummy(100, isBasic: true) - 100),
+        new(PassiveAbilityData.REACTIVEARMOR, _ => 3 * 30, r => After(() => HitOften(r), () => r.Stats.HealthRegen.ModifiedValue)),
+        new(PassiveAbilityData.SHOOTERTALENT, n => -100 + n.Passive.ShooterTalent.PhysicsDamage, r => r.Stats.PhysicalDamage.ModifiedValue),
+        new(PassiveAbilityData.MOONBLESS, n => -100 - 350 * n.Passive.MoonBless.PhysicsDamagePercent, r => r.Stats.PhysicalDamage.ModifiedValue),
+        new(PassiveAbilityData.FIREPOUREDOUT, _ => 1, r => After(() => Fire(r, AbilityType.Attack, 2), () => Objects(r))),
+        new(PassiveAbilityData.GROW, n => -100 + 50 * n.Passive.Grow.PhysicalAttackAddition, r => r.Stats.PhysicalDamage.ModifiedValue),
+        new(PassiveAbilityData.TIDEPOWER, _ => 1, r => After(() => r.RunSeconds(7.2), () => Objects(r))),
+        new(PassiveAbilityData.DOUBLESTRIKE, _ => 1, r => After(() => Fire(r, AbilityType.Attack, 3), () => Objects(r))),
+        new(PassiveAbilityData.BURNING, n => -6 * n.EffectOf(n.Passive.Burning.ProjectilePrototype), r => r.HitDummy(100, ticks: 240) - 100),
+        new(PassiveAbilityData.SHADOWPOWER, _ => 80, r => After(() => r.Stats.Health.Value = 3000, () => After(() => r.HitDummy(400), () => r.Stats.Health.Value - 3000))),
+        new(PassiveAbilityData.WINDWARD, _ => 560, r => After(() => Fire(r, AbilityType.Skill_3, 1), () => r.Stats.Shield.Value)),
+        new(PassiveAbilityData.FANTASYWING, n => 100 - 100 * n.Passive.FantasyWing.OrdinaryAttackResistance, r => r.HitWearer(100, isBasic: true)),
+        new(PassiveAbilityData.INVIOLABILITY, n => 4 + 4 * n.EffectOf(n.Passive.Inviolability.ProjectilePrototype), r => After(() => r.HitWearer(100), () => r.Frame.Get<KCC>(r.Dummy).MaxSpeed)),
+        new(PassiveAbilityData.POLARICE, n => 4 + 4 * n.EffectOf(n.Passive.PolarIce.ProjectilePrototype), r => After(() => r.Run(5), () => r.Frame.Get<KCC>(r.Dummy).MaxSpeed)),
+        new(PassiveAbilityData.BODYOFHOLYLIGHT, _ => 120, r => After(() => r.Stats.Health.Value = 3000, () => -r.Hit(r.Wearer, r.Wearer, -100))),
+        new(PassiveAbilityData.DESOLATION, n => -n.Passive.Desolation.Value - 10 * n.Passive.Desolation.AddPerLevel, r => r.HitDummy(100, isBasic: true) - 100),
     ];
 
     /// <summary>Passives that leave everything as it is, or don't do what they should.</summary>
@@ -50,8 +65,8 @@ static class PassiveCases
         foreach (var item in all)
         {
             string name = kinds[item.Kind - 1].Name;
-            double with = item.Run(content, without: false), without = item.Run(content, without: true);
-            if (!EquipmentCases.IsSame(with, item.Sees)) yield return $"passive {name} makes {with:0.##}, not {item.Sees:0.##}";
+            double with = item.Run(content, without: false, out double sees), without = item.Run(content, without: true, out _);
+            if (!EquipmentCases.IsSame(with, sees)) yield return $"passive {name} makes {with:0.##}, not {sees:0.##}";
             if (EquipmentCases.IsSame(with, without)) yield return $"passive {name} does nothing";
         }
     }

@@ -27,11 +27,11 @@ public class ContentCheckTests
     [InlineData("map/units.json", "\"Radius\": 1.25 }", "\"Radius\": 1.25, }]", "']'")]
     // skill objects and abilities
     [InlineData("heroes/shidun/hero.json", "\"AirborneGravity\": -20", "\"AirborneGravity\": 20", "must come down")]
-    [InlineData("heroes/yueling/hero.json", "\"AddPerLevel\": -60", "\"AddPerLevel\": 60", "damage is negative")]
+    [InlineData("heroes/yueling/hero.json", "\"DamageType\": \"Magic\", \"Value\": -", "\"DamageType\": \"Magic\", \"Value\": ", "damage is negative")]
     [InlineData("heroes/dianmao/hero.json", "\"PlayerStateTime\": 1.2", "\"PlayerStateTime\": 2.2", "states share one timer")]
     [InlineData("heroes/lizi/hero.json", "\"DontWait\": true", "\"DontWait\": false", "attacks need DontWait")]
     [InlineData("heroes/wukong/hero.json", "\"IsMagicExemptionControl\": true", "\"IsMagicExemptionControl\": false", "a dash needs both exemptions")]
-    [InlineData("heroes/shengnv/hero.json", "\"PhysicalDamage\": { \"Value\": -150 }", "\"PhysicalDamage\": { \"Value\": 150 }", "attack is stored negative")]
+    [InlineData("heroes/shengnv/hero.json", "\"PhysicalDamage\": { \"Value\": -", "\"PhysicalDamage\": { \"Value\": ", "attack is stored negative")]
     [InlineData("heroes/lizi/hero.json", "\"AttackRange\": 6.5", "\"AttackRange\": 7.5", "no hero outranges a tower")]
     // the shop and the garden
     [InlineData("equipment/commodities.json", "\"Price\": 230", "\"Price\": 330", "heroes start with no more")]

@@ -30,8 +30,8 @@ public class ContentTests
         using var frame = NewFrame();
         EntityRef first = frame.Create(Content.Heroes[9].Prototype), second = frame.Create(Content.Heroes[9].Prototype);
         frame.Open(frame.Get<Abilities>(first).Abilitys)[1].TimeControl.Cooldown = 99;
-        Assert.Equal(7, frame.Open(frame.Get<Abilities>(second).Abilitys)[1].TimeControl.Cooldown);
-        Assert.Equal(7, frame.Open(frame.Get<Abilities>(frame.Create(Content.Heroes[9].Prototype)).Abilitys)[1].TimeControl.Cooldown);
+        Assert.NotEqual(99, frame.Open(frame.Get<Abilities>(second).Abilitys)[1].TimeControl.Cooldown);
+        Assert.NotEqual(99, frame.Open(frame.Get<Abilities>(frame.Create(Content.Heroes[9].Prototype)).Abilitys)[1].TimeControl.Cooldown);
     }
 
     /// <summary>Whoever builds on another prototype keeps what he doesn't name.</summary>
@@ -39,20 +39,33 @@ public class ContentTests
     public unsafe void Prototypes_build_on_each_other()
     {
         var unit = Content.Assets.Find(Content.Heroes[0].Prototype)!.Find<CharacterData>();
-        Assert.Equal((UnitType.Hero, 72, 2000), (unit->Type, unit->BaseStats.PhysicalResistance.Value, unit->BaseStats.PhysicalResistance.MaxValue));
-        Assert.Equal((1420, 1420), (unit->BaseStats.Health.Value, unit->BaseStats.Health.MaxValue));
+        ref var stats = ref unit->BaseStats;
+        Fp Own(string stat) => Number(Read(0), "Hero", "CharacterData", "BaseStats", stat, "Value");
+        Assert.Equal((UnitType.Hero, Own("PhysicalResistance"), 2000), (unit->Type, stats.PhysicalResistance.Value, stats.PhysicalResistance.MaxValue));
+        Assert.Equal((Own("Health"), stats.Health.Value), (stats.Health.Value, stats.Health.MaxValue));
     }
 
     [Theory]
-    [InlineData(9, 0, 400, 46, 7)]         // a spear
-    [InlineData(13, 0, 375, 45, 8)]        // two damages of one blow
-    [InlineData(4, 0, 350, 44, 6)]         // what the banger leaves behind
-    [InlineData(6, 1, 15, 3, 15)]          // a share, in percent
-    public void Descriptions_show_the_numbers_of_the_rules(int hero, int skill, int value, int growth, int cooldown)
+    [InlineData(9, 0, "skill_1", 1, 0)]        // a spear
+    [InlineData(13, 0, "skill_1", 1, 1, 2)]    // two damages of one blow
+    [InlineData(4, 0, "bang", 1, 0)]           // what the banger leaves behind
+    [InlineData(6, 1, "skill_2", 100, 0)]      // a share, in percent
+    public void Descriptions_show_the_numbers_of_the_rules(int hero, int skill, string thing, int times, params int[] effects)
     {
+        var data = Read(hero);
+        Fp Sum(string name) => times * effects.Aggregate(Fp.Zero, (sum, i) => sum + FpMath.Abs(Number(data, "Objects", thing, "ItemData", "Active", $"{i}", "STATS", name)));
         var shown = Content.Heroes[hero].Skills[skill];
-        Assert.Equal((value, growth, cooldown), (shown.Value, shown.AddPerLevel, shown.Cd));
+        Assert.Equal((Sum("Value").RoundToInt, Sum("AddPerLevel").RoundToInt), (shown.Value.RoundToInt, shown.AddPerLevel.RoundToInt));
+        Assert.Equal(Number(data, "Hero", "Abilities", "Abilitys", $"{skill + 1}", "TimeControl", "Cooldown"), shown.Cd);
     }
+
+    static DataNode Read(int hero)
+    {
+        string path = $"heroes/{Content.Heroes[hero].Folder}/hero.json";
+        return DataNode.Parse(path, File.ReadAllBytes(Path.Combine(ContentCheckTests.Data, path)));
+    }
+
+    static Fp Number(DataNode data, params string[] path) => data.Find(path) is { } value ? Fp.Parse(value.Text) : 0;
 
     [Fact]
     public void Commodities_describe_themselves() => Assert.Equal(
