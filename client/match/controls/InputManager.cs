@@ -46,7 +46,7 @@ public sealed partial class InputManager : Component
     float dragFieldSensitivity = 1;
     EntityRef entity;
 
-    public SkillEffects Effects { get; } = new();
+    public MobileControllerSpecialEffects specialEffects { get; private set; } = null!;
 
     protected override void OnCreate()
     {
@@ -59,9 +59,8 @@ public sealed partial class InputManager : Component
         bus.AddEventListener(EventTypeName.CHANGE_ANALOG_MODE, ChangeAnalogMode);
         bus.AddEventListener(EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, ChangeDragSensitivity);
         bus.AddEventListener(EventTypeName.CONTROLLER_TOGGLE, ToggleController);
-        bus.AddEventListener(EventTypeName.CONTROLLER_TOGGLE_FX, ToggleEffects);
+        specialEffects = Node.Attach(new MobileControllerSpecialEffects());
         Wire();
-        Effects.Find(Node);
         HearAiming();
     }
 
@@ -73,7 +72,6 @@ public sealed partial class InputManager : Component
         bus.RemoveEventListener(EventTypeName.CHANGE_ANALOG_MODE, ChangeAnalogMode);
         bus.RemoveEventListener(EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, ChangeDragSensitivity);
         bus.RemoveEventListener(EventTypeName.CONTROLLER_TOGGLE, ToggleController);
-        bus.RemoveEventListener(EventTypeName.CONTROLLER_TOGGLE_FX, ToggleEffects);
         MatchSimulation.Session?.Events.Unsubscribe(this);
         if (Instance == this) Instance = null;
     }
@@ -82,7 +80,6 @@ public sealed partial class InputManager : Component
     void ChangeAttackIndicator(UEvent e) => isShowAttackIndicator = Value(e) == 1;
     void ChangeDragSensitivity(UEvent e) => dragFieldSensitivity = Value(e);
     void ToggleController(UEvent e) => Node.Find("MobileController").Alpha = ((BoolData)e.eventParams!).value ? 1 : 0;
-    void ToggleEffects(UEvent e) => Node.Find("MobileControllerFX").Alpha = ((BoolData)e.eventParams!).value ? 1 : 0;
 
     void ChangeAnalogMode(UEvent e)
     {
@@ -160,6 +157,7 @@ public sealed partial class InputManager : Component
     {
         ReleaseOthers(i);       // first: their release would forget this press
         curPressedSkillId = pressedSkillId = i;
+        specialEffects.SkillButtonPressed(i);
     }
 
     void ReleaseOthers(int index)
@@ -172,19 +170,20 @@ public sealed partial class InputManager : Component
     void OnActivateSkill(int i)
     {
         (skillId, skillPos) = (i, curSkillMakerPos);
-        Effects.ActivateSkill(App, i);
+        specialEffects[i].ShowActivateEffect();
     }
 
     void OnSkillButtonReleased(int i)
     {
         curPressedSkillId = curDragSkillId = None;
         skillButtons[i].direction = Vector2.Zero;
+        specialEffects.SkillButtonReleased(i);
     }
 
     void OnSkillLevelUpReleased(int i)
     {
         levelUpSkillId = i;
-        Effects.SkillLevelUp(App, i);
+        specialEffects[i].ShowLvlupEffect();
     }
 
     void OnAttackPressed(bool minions, bool towers)
@@ -192,7 +191,9 @@ public sealed partial class InputManager : Component
         ReleaseOthers(None);
         curPressedSkillId = pressedSkillId = Attack;
         (isAttackMinion, isAttackTowerBase) = (minions, towers);
-        Effects.AttackPressed(App, minions ? "minionEffect" : towers ? "towerEffect" : "atkEffect");
+        if (minions) specialEffects.MinionAttackPressed();
+        else if (towers) specialEffects.TowerBaseAttackPressed();
+        else specialEffects.AttackPressed();
     }
 
     void OnAttackReleased() => (skillId, curPressedSkillId) = (Attack, None);
@@ -211,7 +212,7 @@ public sealed partial class InputManager : Component
     {
         entity = hero;
         GameManager.InitHeroes();
-        Effects.SetHero(hero);
+        specialEffects.SetHero(hero);
         for (int i = 0; i < portraits.Length && i < GameManager.EnemyHeroes.Count; i++)
             portraits[i].Find<Widget>("portraitImgs").Look = "face/" + HeroLooks.FolderOf(GameManager.EnemyHeroes[i]);
     }

@@ -12,6 +12,7 @@ public sealed class LocalInputNew : Component
     bool isInvincible, isCooling, isAiDisable;
     int autoAttackMode = 1, attackLockFixed = 1;
     float sendMessageCD;
+    UInt128 last;
     (string Name, UEventListener.EventListenerDelegate Hear)[] heard = [];
 
     protected override void OnCreate()
@@ -62,7 +63,9 @@ public sealed class LocalInputNew : Component
         }
         if ((input.skillId != 0 || input.Direction != 0) && Node.Seek("hangUpPrompt") is { } prompt) prompt.Visible = false;
         InputManager.ResetInput();
-        return Unsafe.BitCast<Input, UInt128>(input);
+        var packed = Unsafe.BitCast<Input, UInt128>(input);
+        if (Screen.Trace.IsOn && packed != last) Screen.Trace.Record("input", input);
+        return last = packed;
     }
 
     static byte Encode(Vector2 way) => Input.ConvertDirectionSet(new((Fp)(double)way.X, (Fp)(double)way.Y));
@@ -104,6 +107,7 @@ public sealed class LocalInputNew : Component
     public static bool SendCommand(IWire command)
     {
         if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || !frame.Has<PlayerData>(GameManager.GetLocalPlayer())) return false;
+        if (Screen.Trace.IsOn) Screen.Trace.Record("command " + command.GetType().Name, command);
         MatchSimulation.Send(command);
         return true;
     }

@@ -32,7 +32,7 @@ public sealed partial class InputManager
         if (App.Keys.IsReleased(Key.Space) && curPressedSkillId == Attack) OnAttackReleased();
         for (int i = 0; i < 3; i++)
         {
-            if (App.Keys.IsPressed(skillKeys[i]) && skillButtons[i].GetActiveState()) { skillId = i; Effects.ActivateSkill(App, i); }
+            if (App.Keys.IsPressed(skillKeys[i]) && skillButtons[i].GetActiveState()) { skillId = i; specialEffects[i].ShowActivateEffect(); }
             if (App.Keys.IsPressed(levelKeys[i])) OnSkillLevelUpReleased(i);
         }
     }
@@ -50,6 +50,7 @@ public sealed partial class InputManager
     {
         if (TopDownCameraController.Instance is not { } camera) return;
         if (isScreenView) { MoveScreen(camera); return; }
+        if (MatchSimulation.Mode == RunMode.Replay) return;
         var stick = cornerMove.isFingerDown ? cornerMove : cornerMove2.isFingerDown ? cornerMove2 : null;
         if (stick == null) { camera.StopMoveCamera(false); return; }
         var way = stick.direction * dragFieldSensitivity;
@@ -65,9 +66,9 @@ public sealed partial class InputManager
         {
             var ability = isControlled ? frame.Get<Abilities>(entity).GetAbility(frame, AbilityType.Skill_1 + i) : null;
             bool isLocked = ability != null && !ability->UnControlled;
-            Effects.SetNonRelease(i, isLocked);
+            specialEffects[i].SetNonRelease(isLocked);
             if (!isLocked) continue;
-            if (curPressedSkillId == i) curPressedSkillId = curDragSkillId = None;
+            if (curPressedSkillId == i) OnSkillButtonReleased(i);
             if (skillButtons[i].GetActiveState()) skillButtons[i].Drop();
         }
         return isControlled;
@@ -102,7 +103,7 @@ public sealed partial class InputManager
         bool canLearn = levels.Skill1Level + levels.Skill2Level + levels.Skill3Level < unit.Level + 1;
         ReadOnlySpan<bool> shown = [canLearn && levels.Skill1Level < most1, canLearn && levels.Skill2Level < most2, canLearn && levels.Skill3Level < most3];
         for (int i = 0; i < 3; i++) skillLevelUpButtons[i].Node.Visible = shown[i];
-        Effects.ShowLevels(levels.Skill1Level, levels.Skill2Level, levels.Skill3Level, shown);
+        specialEffects.ShowSkillLevelUpButtonEffects(shown);
     }
 
     unsafe void UpdateCooldowns(Frame frame, in CharacterData unit, bool isControlled)
@@ -112,10 +113,12 @@ public sealed partial class InputManager
         {
             int level = i == 0 ? unit.InputInfo.Skill1Level : i == 1 ? unit.InputInfo.Skill2Level : unit.InputInfo.Skill3Level;
             var ability = abilities.GetAbility(frame, AbilityType.Skill_1 + i);
+            specialEffects[i].SetLevel(level);
+            if (level == 0 && skillButtons[i].GetActiveState()) skillButtons[i].Drop();
             if (level == 0 || ability == null) continue;
             Fp left = ability->TimeControl.Time;
-            Effects.UpdateCooldown(i, left, ability->TimeControl.Cooldown);
-            if (UpdateButton(skillButtons[i], left, !isControlled)) Effects.ReadySkill(App, i);
+            specialEffects[i].UpdateCooldown(left);
+            if (UpdateButton(skillButtons[i], left, !isControlled)) specialEffects[i].ShowReadyEffect();
         }
         Fp heal = abilities.Recovery.TimeControl.Time;
         UpdateButton(recoveryButton, heal, true);

@@ -38,6 +38,7 @@ public class UniversalButton : Component
         {
             case Phase.Down: OnPointerDown(touch.Id, touch.At); break;
             case Phase.Move: OnDrag(touch.Id, touch.At); break;
+            case Phase.Cancel when touch.Id == fingerId: Cancel(); break;       // nobody let go: nothing is cast
             default: OnPointerUp(touch.Id); break;
         }
     }

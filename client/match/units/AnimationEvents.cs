@@ -24,6 +24,7 @@ public sealed unsafe partial class AnimationSystem
         events.To<AnimationSystem, EventAbilityTriggered>(e => e.Owner, (me, e) => me.OnAbilityTriggered(e));
         events.To<AnimationSystem, EventAbilityTriggeredPre>(e => e.Owner, (me, e) => me.OnAbilityTriggeredPre(e.Type, e.AnimationTime));
         events.To<AnimationSystem, EventPlayCompositeAnimation>(e => e.Owner, (me, e) => me.OnPlayCompositeAnimation(e));
+        events.To<AnimationSystem, EventCompositeAnimationDuration>(e => e.Owner, (me, e) => me.ShowDuration(e.Type, e.Duration.ToFloat()));
         events.To<AnimationSystem, EventOnRevive>(e => e.Owner, (me, _) => (me.isDead, me.compositeAnimationState) = (false, CompositeAnimationState.None));
         events.To<AnimationSystem, EventShowSkillShotTarget>(e => e.Owner, (me, e) =>
         {
@@ -160,6 +161,7 @@ public sealed unsafe partial class AnimationSystem
                 if (!IsContains(skill + "_loop_move")) PlayAnim(skill + "_loop", e.AnimationTime, true);
                 break;
             case CompositeAnimationState.End:
+                ShowDuration(e.Type, 0);
                 if (e.AnimationTime != 0) PlayAnim(skill + "_end", e.AnimationTime, false);
                 App.Calls.After(View, IsInSecondForm ? e.AnimationTime.ToFloat() : 0, () => View.BarLift = height);
                 break;
@@ -169,6 +171,12 @@ public sealed unsafe partial class AnimationSystem
                 break;
         }
         isPlayPreAnim = false;
+    }
+
+    /// <summary>The button of the local hero's skill tells how long it still lasts.</summary>
+    void ShowDuration(AbilityType type, float seconds)
+    {
+        if (IsLocal) InputManager.Instance?.specialEffects.Of(type).SetDuration(seconds);
     }
 
     // ---- death
@@ -218,5 +226,9 @@ public sealed unsafe partial class AnimationSystem
 
     void OnScreenView(UEvent e) => isScreenView = e.eventParams is BoolData { value: true };
 
-    void OnChangePlayer(UEvent e) => Bind();
+    void OnChangePlayer(UEvent e)
+    {
+        Bind();
+        CountdownUI.Instance?.Show(false);
+    }
 }

@@ -34,7 +34,7 @@ public class Widget : Node
     /// <summary>Colour over the picture.</summary>
     public Color Tint = Color.White;
 
-    /// <summary>The share of the picture that shows: from the left, below zero from the right, with <see cref="Pie"/> round from the top.</summary>
+    /// <summary>The share of the picture that shows: from the left, below zero from the right, with <see cref="Pie"/> round from the top. Of a clock's face: what is left.</summary>
     public float Fill = 1;
     public bool Pie;
     public bool Flip;
@@ -138,7 +138,7 @@ public class Widget : Node
                 var part = Place with { X = Fill < 0 ? Place.Right + Place.Width * Fill : Place.X, Width = Place.Width * Math.Abs(Fill) };
                 painter.Fill(part, shades, (Detail.Round ?? 0) * TotalScale);
                 return;
-            case LookKind.Clock: painter.Clock(Place, Fill == 1 ? look.Numbers[0] : Fill, look.Colors[0].Times(tint), Detail.Ring * TotalScale); return;
+            case LookKind.Clock: painter.Clock(Place, Fill, look.Colors[0].Times(tint), Detail.Ring * TotalScale); return;
             case LookKind.Ticks:
                 var notch = new Color(28, 15, 44) * (alpha * .6f);
                 for (int i = 1; i < Detail.Of; i++)

@@ -78,7 +78,7 @@ public sealed class Screens(string folder, TextTable texts)
         if (cells) look = look[6..];
         var widget = new Widget
         {
-            Look = look, Fill = Number(t["fill"], 1), Pie = Flag(t, "pie"), Flip = Flag(t, "flip"), Turn = Number(t["turn"]),
+            Look = look, Fill = Number(t["fill"], Looks.Look.Of(look) is { Kind: LookKind.Clock } clock ? clock.Numbers[0] : 1), Pie = Flag(t, "pie"), Flip = Flag(t, "flip"), Turn = Number(t["turn"]),
             IsRound = (string?)t["touch"] == "round", Detail = Detail(t), Top = Flag(t, "top"), Align = ((string?)t["align"] ?? (look is "" or "field" ? "l" : "c"))[0]
         };
         if (cells) widget.Mask = Cells(t["seen"] as JsonArray);

@@ -44,6 +44,22 @@ public sealed class PieceTests : IDisposable
         Assert.Equal((3, "d", true, false), (modes.modeType, text.Text, left.Enabled, right.Enabled));
     }
 
+    [Theory]
+    [InlineData(2, "click")]
+    [InlineData(3, "long")]
+    public void A_press_of_more_than_half_a_second_is_no_click(int quarters, string told)
+    {
+        var heard = new List<string>();
+        var press = Button("board").Attach(new InputHandler());
+        press.onClick += () => heard.Add("click");
+        press.onLongPress += () => heard.Add("long");
+        test.App.Update(0);
+        test.App.Stage.Pointer(0, Phase.Down, press.Node.Place.Middle);
+        for (int i = 0; i < quarters; i++) test.App.Update(.25f);
+        test.App.Stage.Pointer(0, Phase.Up, press.Node.Place.Middle);
+        Assert.Equal([told], heard);
+    }
+
     [Fact]
     public void A_pressed_button_shrinks_until_it_is_let_go()
     {

@@ -63,10 +63,10 @@ sealed class TestMatch : IDisposable
         MatchSimulation.Session!.Events.Collect(Frame);
     }
 
-    /// <summary>What the game has told of itself since the last time: clips, sounds, numbers.</summary>
+    /// <summary>What the game has told of itself since the last time: clips, sounds, numbers, or with "" everything.</summary>
     public string[] Told(string word)
     {
-        var lines = trace.ToString().Split('\n').Where(l => l.StartsWith(word + " ")).Select(l => l[(word.Length + 1)..].Trim()).ToArray();
+        var lines = trace.ToString().Split('\n').Where(l => word == "" ? l != "" : l.StartsWith(word + " ")).Select(l => l[(word == "" ? 0 : word.Length + 1)..].Trim()).ToArray();
         trace.GetStringBuilder().Clear();
         return lines;
     }

@@ -1,0 +1,29 @@
+namespace Velmora.Client.Core;
+
+/// <summary>Tells a tap on a widget from a long press.</summary>
+public sealed class InputHandler : Component
+{
+    public float longPressDuration = .5f;
+    public event Action? onClick, onLongPress;
+
+    double pressStartTime;
+    bool isPointerDown, isLongPressing;
+
+    protected override void OnCreate() => ((Widget)Node).Touched += Touch;
+    protected override void OnDestroy() => ((Widget)Node).Touched -= Touch;
+
+    void Touch(Touch touch)
+    {
+        if (touch.Phase == Phase.Down) (pressStartTime, isPointerDown, isLongPressing) = (App.Time, true, false);
+        if (touch.Phase is not (Phase.Up or Phase.Cancel)) return;
+        isPointerDown = false;
+        if (!isLongPressing && touch.Phase == Phase.Up) onClick?.Invoke();
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (!isPointerDown || isLongPressing || App.Time - pressStartTime <= longPressDuration) return;
+        isLongPressing = true;
+        onLongPress?.Invoke();
+    }
+}

@@ -1,0 +1,76 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What the controls show of themselves: a flash for each blow, held skills grow, what can be learned beckons.</summary>
+public sealed class MobileControllerSpecialEffects : Component
+{
+    const float Beckoning = 5, scaleButtonPressedMultiplier = 1.1f;
+
+    SkillButtonEffects[] skills = [];
+    Node[] skillLevelUpButtonEffects = [], graphics = [];
+    List<Widget>[] atkEffectPool = [];
+    float beat;
+
+    protected override void OnCreate()
+    {
+        skills = [.. Enumerable.Range(0, 3).Select(i => new SkillButtonEffects(Node.Find("UiSkill" + i)))];
+        skillLevelUpButtonEffects = [.. Enumerable.Range(0, 3).Select(i => Node.Find("UiLevelUpSkill" + i))];
+        atkEffectPool = [.. ((string[])["atkEffect", "towerEffect", "minionEffect"]).Select(id => new List<Widget> { Node.Find<Widget>(id) })];
+        graphics = [Node.Find("MobileControllerFX"), .. atkEffectPool.Select(flashes => flashes[0].Parent!)];
+        ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.CONTROLLER_TOGGLE_FX, Toggle);
+    }
+
+    protected override void OnDestroy() => ObjectEventDispatcher.dispatcher.RemoveEventListener(EventTypeName.CONTROLLER_TOGGLE_FX, Toggle);
+
+    void Toggle(UEvent e)
+    {
+        foreach (var graphic in graphics) graphic.Alpha = ((BoolData)e.eventParams!).value ? 1 : 0;
+    }
+
+    public SkillButtonEffects this[int skill] => skills[skill];
+
+    /// <summary>The button of an ability; the first one's for any that has none.</summary>
+    public SkillButtonEffects Of(AbilityType type) => skills[type switch
+    {
+        AbilityType.Skill_2 or AbilityType.Skill_2_Strengthen => 1, AbilityType.Skill_3 or AbilityType.Skill_3_Strengthen => 2, _ => 0,
+    }];
+
+    public void SetHero(EntityRef hero)
+    {
+        for (int i = 0; i < skills.Length; i++) skills[i].SetImage($"skill/{HeroLooks.FolderOf(hero)}_{i + 1}");
+    }
+
+    public void AttackPressed() => Flash(0);
+    public void TowerBaseAttackPressed() => Flash(1);
+    public void MinionAttackPressed() => Flash(2);
+
+    /// <summary>Blows may follow faster than a flash ends: each has its own.</summary>
+    void Flash(int button)
+    {
+        var flashes = atkEffectPool[button];
+        if (flashes.Find(f => !f.Visible) is not { } free)
+        {
+            var first = flashes[0];
+            free = first.Parent!.Add(new Widget { Look = first.Look, At = first.At, Size = first.Size, Anchor = first.Anchor, Pivot = first.Pivot, Grow = first.Grow });
+            flashes.Add(free);
+        }
+        SkillButtonEffects.Play(free);
+    }
+
+    public void SkillButtonPressed(int skill) => skills[skill].SetButtonScale(scaleButtonPressedMultiplier);
+    public void SkillButtonReleased(int skill) => skills[skill].SetButtonScale(1);
+
+    public void ShowSkillLevelUpButtonEffects(ReadOnlySpan<bool> shown)
+    {
+        for (int i = 0; i < shown.Length; i++) skillLevelUpButtonEffects[i].Visible = shown[i];
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        foreach (var skill in skills) skill.Update(time);
+        beat += time * Beckoning;
+        foreach (var button in skillLevelUpButtonEffects) button.Scale = 1 + .06f * MathF.Sin(beat);
+    }
+}

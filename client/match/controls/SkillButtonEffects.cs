@@ -1,0 +1,63 @@
+using Velmora.Screen.Motion;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>The face of one skill button: picture, cooldown, learned levels, how long the skill lasts, and flashes.</summary>
+public sealed class SkillButtonEffects(Node node)
+{
+    const float Flash = .45f;
+
+    readonly Node button = node.Find("button"), notLevelUpMask = node.Find("notLevelUpMask"), nonRelease = node.Find("nonRelease");
+    readonly Widget image = node.Find<Widget>("image"), cdMask = node.Find<Widget>("cdMask"), ring = node.Find<Widget>("ring"), durationImage = node.Find<Widget>("durationImage");
+    readonly Node activate = node.Find("activate"), ready = node.Find("ready"), lvlup = node.Find("lvlup");
+    readonly Node[] skillLevels = [.. node.FindAll<Node>("skillLevels")];
+    float duration, left;
+    int shownLevel = -1;
+    Fp longest;
+
+    public void SetImage(string look) => image.Look = look;
+    public void SetButtonScale(float scale) => button.Scale = scale;
+    public void SetNonRelease(bool shown) => nonRelease.Visible = shown;
+
+    public void SetLevel(int level)
+    {
+        if (shownLevel == level) return;
+        shownLevel = level;
+        notLevelUpMask.Visible = level == 0;
+        for (int i = 0; i < skillLevels.Length; i++) skillLevels[i].Visible = i < level;
+    }
+
+    /// <summary>The mask is full at the longest rest seen since the skill was last ready.</summary>
+    public void UpdateCooldown(Fp rest)
+    {
+        longest = rest > 0 ? FpMath.Max(longest, rest) : 0;
+        cdMask.Visible = rest > 0;
+        if (rest > 0) cdMask.Fill = (rest / longest).ToFloat();
+        if (image.Detail.Grey != rest > 0) image.Detail = image.Detail with { Grey = rest > 0 };
+        ring.Look = rest > 0 ? "toe_off" : "toe";
+    }
+
+    /// <summary>A ring round the button runs out with the skill.</summary>
+    public void SetDuration(float seconds) => duration = left = seconds;
+
+    public void ShowActivateEffect() => Play(activate);
+    public void ShowReadyEffect() => Play(ready);
+    public void ShowLvlupEffect() => Play(lvlup);
+
+    public void Update(float time)
+    {
+        durationImage.Visible = left > 0;
+        if (left <= 0) return;
+        durationImage.Fill = left / duration;
+        left -= time;
+    }
+
+    internal static void Play(Node flash)
+    {
+        var tweens = flash.Scene!.App.Tweens;
+        tweens.Kill(flash);
+        flash.Visible = true;
+        tweens.Run(flash, Flash, t => (flash.Alpha, flash.Scale, flash.Visible) = (1 - t, 1 + t * .25f, t < 1), Ease.Out);
+    }
+}

@@ -1,0 +1,145 @@
+using Velmora.Client.Match;
+using Velmora.Screen.Nodes;
+using Velmora.Sim;
+
+namespace Velmora.Client.Tests.Match;
+
+/// <summary>What fingers and keys do, as the simulation gets it.</summary>
+public sealed class ControlTests : IDisposable
+{
+    TestMatch match = new();
+
+    public ControlTests() => Learn();
+
+    public void Dispose() => match.Dispose();
+
+    void Learn()
+    {
+        ref var unit = ref match.Frame.Get<CharacterData>(match.Me);
+        (unit.Level, unit.InputInfo.Skill1Level, unit.InputInfo.Skill2Level) = (3, 1, 1);
+        match.Run(.3f);
+        match.Told("input");
+    }
+
+    Stage Stage => match.App.Stage;
+
+    Vector2 Middle(string id) => match.Scene.Root.Find(id).Place.Middle;
+
+    void Touch(int finger, Phase phase, Vector2 at)
+    {
+        Stage.Pointer(finger, phase, at * Stage.K);
+        match.Run(.05f);
+    }
+
+    void Drag(int finger, string id, float x, float y)
+    {
+        Touch(finger, Phase.Down, Middle(id));
+        Touch(finger, Phase.Move, Middle(id) + new Vector2(x, y));
+    }
+
+    [Theory]
+    [InlineData(0, 0, -150, 1)]
+    [InlineData(0, -150, -150, 23)]
+    [InlineData(1, 150, -150, 23)]                       // the second team sees everything mirrored
+    public void The_stick_gives_a_direction_until_it_is_let_go(int team, float x, float y, byte direction)
+    {
+        if (team == 1)
+        {
+            match.Dispose();
+            match = new(team: 1);
+            match.Run(.3f);
+        }
+        match.Told("input");
+        Drag(1, "dpadInner", x, y);
+        Touch(1, Phase.Up, Middle("dpadInner"));
+        Assert.Equal(["Direction=" + direction, "-"], match.Told("input"));
+    }
+
+    [Fact]
+    public void A_second_skill_cancels_the_first_and_still_aims()
+    {
+        Drag(1, "Skill0", 100, 0);
+        Drag(2, "Skill1", 0, -200);
+        Touch(2, Phase.Up, Middle("Skill1"));
+        var input = match.Told("input");
+        Assert.Equal("curPressedSkillId=1", input[0]);
+        Assert.Equal("cancelSkillId=1 curPressedSkillId=2", input[1]);
+        Assert.StartsWith("AbilityDirection=1 curPressedSkillId=2 skillId=2 AbilityDistance=", input[3]);
+        Assert.DoesNotContain(input, i => i.Contains(" skillId=1"));
+    }
+
+    [Fact]
+    public void A_cast_is_seen_and_heard_once()
+    {
+        Drag(1, "Skill0", 100, 0);
+        Touch(1, Phase.Up, Middle("Skill0"));
+        List<string> clips = [], sounds = [];
+        for (int i = 0; i < 20; i++)
+        {
+            match.Run(.05f);
+            foreach (string line in match.Told("")) (line.StartsWith("clip") ? clips : sounds).Add(line);
+            Thread.Sleep(5);                                // sounds are read beside the game
+        }
+        Assert.Equal(["clip puppets/dianmao skill_1"], clips);
+        Assert.Single(sounds, "sound heroes/dianmao/skill_1");
+    }
+
+    [Fact]
+    public void What_nobody_let_go_casts_nothing()
+    {
+        Drag(1, "Skill0", 100, 0);
+        Drag(2, "dpadInner", 0, -150);
+        Stage.ReleaseAll();                                 // the window has lost the attention
+        match.Run(.1f);
+        Assert.Equal(["curPressedSkillId=1", "Direction=1 curPressedSkillId=1", "Direction=1 cancelSkillId=1 curPressedSkillId=1", "-"], match.Told("input"));
+
+        // A stunned hero loses what he holds, and its aim: the next tap looks for a target by itself.
+        Drag(1, "Skill0", 100, 0);
+        ref var unit = ref match.Frame.Get<CharacterData>(match.Me);
+        unit.PlayerState = PlayerState.Stunned;
+        match.App.Update(0);
+        Assert.True(match.Scene.Root.Find("UiSkill0").Find("nonRelease").Visible);
+        unit.PlayerState = default;
+        Touch(1, Phase.Up, Middle("Skill0"));
+        match.Run(.1f);
+        match.Told("input");
+        Stage.Tap("Skill0");
+        match.Run(.05f);
+        Assert.Contains("skillId=1", match.Told("input")[0]);
+    }
+
+    [Fact]
+    public void Wishes_of_one_moment_travel_together_and_bursts_one_a_tick()
+    {
+        Stage.Tap("Optional0");
+        Stage.Tap("LevelUpSkill1");
+        match.Run(.1f);
+        Assert.Equal(["OptionSkillCommand BackToCity=True LevelUpSkillId=2"], match.Told("command"));
+
+        match.Frame.Get<CharacterData>(match.Me).Coins = 9000;
+        var bought = new List<int>();
+        MatchSimulation.Session!.TickClosed += frame =>
+        {
+            int filled = 0;
+            foreach (ref var slot in frame.Open(frame.Get<Inventory>(match.Me).Items)) if (slot.Index > 0) filled++;
+            bought.Add(filled);
+        };
+        foreach (int ware in (int[])[1101, 1102, 1103, 2101, 3101])
+            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PURCHASE_EQUIPMENT, new FloatData(ware)), this);
+        match.Run(.15f);
+        Assert.Equal([1, 2, 3, 4, 5], bought.Distinct().Where(n => n > 0));
+    }
+
+    [Fact]
+    public void A_ring_shows_how_long_a_skill_still_lasts()
+    {
+        var ring = match.Scene.Root.Find("UiSkill1").Find<Widget>("durationImage");
+        match.Tell(new EventCompositeAnimationDuration { Owner = match.Me, Type = AbilityType.Skill_2, Duration = 2 });
+        match.Run(1);
+        Assert.True(ring.Visible);
+        Assert.Equal(.5f, ring.Fill, .05f);
+        match.Tell(new EventPlayCompositeAnimation { Owner = match.Me, Type = AbilityType.Skill_2, State = CompositeAnimationState.End });
+        match.Run(.1f);
+        Assert.False(ring.Visible);
+    }
+}
