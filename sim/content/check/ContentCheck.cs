@@ -23,6 +23,7 @@ public static class ContentCheck
             new HeroCheck(data, content).Run();
             new LookCheck(data, prototypes, content).Run();
             new EmoticonCheck(data).Run();
+            new OnlineCheck(data, content).Run();
             new TextCheck(data, prototypes, content).Run();
         }
         catch (DataException fault)

@@ -49,6 +49,11 @@ public class ContentCheckTests
     [InlineData("emoticons.json", "\"index\": 103", "\"index\": 102", "another one has this index")]
     [InlineData("emoticons.json", "cat_2:cry", "cat_2:cri", "with a clip of")]
     [InlineData("emoticons.json", "\"比心\"", "\"比手\"", "has the words for \"比手\"")]
+    // prices and rewards
+    [InlineData("heroes/dianmao/hero.json", "\"Vouchers\": 188", "\"Vouchers\": 180", "vouchers buy this for 128")]
+    [InlineData("online/rows.json", "\"name\": \"虎妞\"", "\"name\": \"虎牛\"", "there is no hero 虎牛")]
+    [InlineData("online/rows.json", "&英雄:小胖", "&英雄:小瘦", "there is no hero 小瘦")]
+    [InlineData("online/rows.json", "\"level\": 7,", "\"level\": 8,", "the rank of level 7")]
     public void Names_file_line_and_mend(string file, string right, string wrong, string mend)
     {
         using var copy = new DataCopy(Data);
