@@ -41,9 +41,13 @@ public abstract class CustomSchemeView(Scheme stored) : Component
         catalogue = Node.Find<Rows>(Catalogue);
         catalogue.OnTap(Select, "selectBtn");
         catalogue.Bind = ShowRow;
+        Fill();
     }
 
-    protected override void OnStart()
+    // Only now it is sure what the player owns.
+    protected override void OnStart() => Fill();
+
+    void Fill()
     {
         offered = [.. Offer()];
         catalogue.Count = offered.Length;

@@ -38,6 +38,7 @@ public sealed class CustomView : Component
         editBtn = Button("editBtn", page => page.Edit());
         cancelBtn = Button("cancelBtn", page => page.Cancel());
         confirmBtn = Button("confirmBtn", page => page.Confirm());
+        App.Soon.Panel(Node);
     }
 
     Widget Button(string id, Action<CustomSchemeView> act)

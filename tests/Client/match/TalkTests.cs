@@ -134,7 +134,7 @@ public sealed class TalkTests
             }
         }
 
-        await chat.Send(await chat.MakeConversation(UserManager.Instance.ObjectId, "x"), "<size=90>?");
+        await chat.Send(await chat.MakeConversation(UserManager.Instance.ObjectId, "x"), "<size=90>" + new string('喵', 40));
         await Until(() => Find("messageButton").Find("redDot").Visible);
         Assert.Contains($"[好友]{user.Nickname}：", Find("scrollMsg").Kids.OfType<Widget>().Single(line => line.Visible).Text);
         Assert.True(Find("toggleRedDot").Visible);
@@ -149,7 +149,9 @@ public sealed class TalkTests
         Assert.Equal("gl", heard[0]);
         Assert.False(Find("quickMessage").Visible);
         Tap("messageButton");
-        Assert.Equal(["TA：<\u2060size=90>?", "我：gl"], Find("talkLines").Kids[0].Kids.Select(line => ((Widget)line).Text));
+        var lines = Find("talkLines").Kids[0].Kids.Cast<Widget>().ToArray();
+        Assert.Equal(["TA：<\u2060size=90>" + new string('喵', 40), "我：gl"], lines.Select(line => line.Text));
+        Assert.Equal((true, lines[0].Size.Y), (lines[0].Size.Y > lines[1].Size.Y * 1.5f, lines[1].At.Y));          // two rows of text, then the answer
         Tap("closeTalk");
         Assert.False(Find("friendContent").Kids[0].Find("redDot").Visible);
     });
