@@ -112,7 +112,8 @@ public sealed partial class NoviceGuidanceGameView
         if (e.Owner != localEntity) return;
         if (e.Step is TowerNear or TowerAims)
         {
-            Warn(e.Step);
+            // Who has been shot at knows that there is a tower.
+            if (e.Step == TowerAims || !Progress.LeaveTowerAttackRange) Warn(e.Step);
             return;
         }
         if (e.Step == step + 1 && !isTutorial)

@@ -60,7 +60,12 @@ public sealed class AudioSource(Speaker speaker)
         if (voice == null) return;
         voice.IsLooped = Loops;
         Set();
-        voice.Play();
+        try { voice.Play(); }
+        catch (InstancePlayLimitException)                     // too much is to be heard at once: this one isn't
+        {
+            voice.Dispose();
+            voice = null;
+        }
     }
 
     void Set()
