@@ -14,6 +14,7 @@ namespace Velmora.Screen.Window;
 /// 1    down 1 Skill0            # finger 1 goes down, moves in 0.2 s, lifts
 /// +0.1 move 1 1500,700 0.2
 /// +0.3 up 1
+/// 1.5  wait agree               # time stands still for this file until the widget is seen: others play at their own pace
 /// 2    key Space 0.3            # held so long; without a time for one picture
 /// 2.5  type 喵
 /// 3    shot /tmp/hud.png
@@ -77,7 +78,11 @@ public sealed class ScriptPlayer
         foreach (var (key, until) in keys) if (time >= until) app.Keys.Up(key);
         keys.RemoveAll(k => time >= k.Until);
         for (; next < lines.Count && lines[next].At <= time + 1e-6 && Shot == null; next++)
-            try { Do(app, lines[next]); }
+            try
+            {
+                if (lines[next].Word == "wait" && !IsSeen(app.Stage, lines[next].Rest[0])) return;
+                Do(app, lines[next]);
+            }
             catch (Exception e) when (e is KeyNotFoundException or InvalidOperationException or FormatException or IndexOutOfRangeException or ArgumentException)
             {
                 throw new InvalidOperationException($"{file}, line {lines[next].Number}, {lines[next].Word}: {e.Message}", e);
@@ -96,6 +101,7 @@ public sealed class ScriptPlayer
             case "move" when rest.Length > 2: drags.Add(new(Id(rest[0]), fingers[Id(rest[0])], Place(stage, rest[1]), time, time + Number(rest[2]))); break;
             case "move": Move(stage, Id(rest[0]), Place(stage, rest[1])); break;
             case "up": Lift(stage, Id(rest[0])); break;
+            case "wait": break;
             case "wheel": stage.Wheel(Number(rest[0])); break;
             case "key":
                 var key = Enum.Parse<Key>(char.IsDigit(rest[0][0]) ? "D" + rest[0] : rest[0], true);
@@ -137,6 +143,8 @@ public sealed class ScriptPlayer
         int plus = text.IndexOf('+');
         return Shown(stage, plus < 0 ? text : text[..plus]).Place.Middle + (plus < 0 ? Vector2.Zero : Point(text[(plus + 1)..]));
     }
+
+    static bool IsSeen(Stage stage, string id) => stage.Root.FindAll<Node>(id).Exists(static n => n.IsShown);
 
     // Of several widgets of one name the first that is seen.
     static Node Shown(Stage stage, string id)

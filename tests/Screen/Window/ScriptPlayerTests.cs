@@ -36,6 +36,18 @@ public sealed class ScriptPlayerTests : IDisposable
         Assert.True(test.App.Keys.IsDown(Key.Space));
     }
 
+    [Fact]
+    public void It_waits_for_what_comes_in_its_own_time()
+    {
+        var late = test.Root.Add(TestApp.Button("late", 100, 100));
+        double? tapped = null;
+        late.Visible = false;
+        late.Clicked += () => tapped = test.App.Time;
+        test.App.Calls.After(late, .5f, () => late.Visible = true);
+        Run("0 wait late\n+0.2 tap late", 1);
+        Assert.Equal(.7, tapped!.Value, .05);
+    }
+
     [Theory]
     [InlineData("soon tap play", "line 1")]
     [InlineData("\n0 tap nowhere", "line 2")]
