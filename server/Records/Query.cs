@@ -37,8 +37,14 @@ sealed partial class Query
         var value = condition.Value;
         if (condition.How == Compare.OneOf)
         {
-            Values.Add(name, value.ValueKind == JsonValueKind.Array ? CloudJson.Read<string[]>(value) : throw Bad("a list is missing"));
-            return $"{Column(condition.Field)} in @{name}";
+            if (value.ValueKind != JsonValueKind.Array) throw Bad("a list is missing");
+            var names = new List<string> { "null" };                // also when there is nothing to look for
+            foreach (var one in CloudJson.Read<string[]>(value))
+            {
+                names.Add($"@{name}_{names.Count}");
+                Values.Add(names[^1], one);
+            }
+            return $"{Column(condition.Field)} in ({string.Join(", ", names)})";
         }
         object given = value.ValueKind switch
         {

@@ -58,7 +58,8 @@ sealed class Desk(Database database, TimeProvider clock, Action<string> log)
         catch (Exception fault)
         {
             log($"{envelope.Name} of {visitor.Account ?? "nobody"} failed after {Stopwatch.GetElapsedTime(start).TotalMilliseconds:0} ms: {fault.GetType().Name} {fault.Message}");
-            return new(default, Refused.Fault, "the server has failed");
+            bool passes = fault is System.Data.Common.DbException { IsTransient: true };
+            return Refusal(new(passes ? Refused.Later : Refused.Fault, "the server has failed"));
         }
     }
 

@@ -2,7 +2,10 @@ using Dapper;
 
 namespace Velmora.Server.Tests;
 
-/// <summary>A server with a file of its own, and players who come to it.</summary>
+/// <summary>
+/// A server with a database of its own, and players who come to it. That is a file, or lies on the PostgreSQL server that
+/// VELMORA_TEST_DATABASE names: ./test runs everything on both.
+/// </summary>
 sealed class TestServer : IAsyncDisposable
 {
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
@@ -12,11 +15,21 @@ sealed class TestServer : IAsyncDisposable
     public static async Task<TestServer> Start()
     {
         var test = new TestServer();
+        test.Database = Path.Combine(test.folder.FullName, "test.db");
+        if (Environment.GetEnvironmentVariable("VELMORA_TEST_DATABASE") is { } shared)
+        {
+            string name = "test" + Guid.NewGuid().ToString("N");
+            await using var all = Server.Database.At(shared + ";Database=postgres");
+            await all.Read(c => c.ExecuteAsync("create database " + name));
+            test.Database = $"{shared};Database={name}";
+        }
         await test.Restart();
         return test;
     }
 
-    public string Database => Path.Combine(folder.FullName, "test.db");
+    /// <summary>Where it keeps everything.</summary>
+    public string Database { get; private set; } = "";
+
     public Uri Address => server.Address;
 
     public async Task Restart()
@@ -39,10 +52,10 @@ sealed class TestServer : IAsyncDisposable
         return (connection, await connection.SignIn(DeviceKey.Make(), isNew: true));
     }
 
-    /// <summary>Looks into the file, past the server.</summary>
+    /// <summary>Looks into the database, past the server.</summary>
     public async Task<T[]> Sql<T>(string query, object? values = null)
     {
-        await using var database = new SqliteDatabase(Database);
+        await using var database = Server.Database.At(Database);
         return await database.Read(async c => (await c.QueryAsync<T>(query, values)).ToArray());
     }
 

@@ -59,7 +59,8 @@ public sealed class Connection(Task<Uri> server) : IAsyncDisposable
         {
             try
             {
-                return await Road(envelope, () => Send(envelope)).WaitAsync(RepeatAfter, end.Token).ConfigureAwait(false);
+                var answer = await Road(envelope, () => Send(envelope)).WaitAsync(RepeatAfter, end.Token).ConfigureAwait(false);
+                if (answer.Code != Refused.Later || DateTime.UtcNow >= last) return answer;
             }
             catch (Exception fault) when (!end.IsCancellationRequested && fault is not CloudException)
             {
