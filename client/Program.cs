@@ -68,7 +68,7 @@ static class Program
         app.Calls.Every(loop, 0, loop.Update);
         var isShown = new TaskCompletionSource();
         app.Calls.After(loop, .05f, isShown.SetResult);            // the first picture needs all there is
-        Cloud.Open(server == null ? null : ServerAddress.Read(server), isShown.Task);
+        Cloud.Open(server == null ? null : ServerAddress.ReadAll(server), isShown.Task);
         new LoginManager(new(Secrets.OfThisWindow()), app.Preferences).Start();
     }
 

@@ -1,4 +1,5 @@
 using System.Globalization;
+using System.Net;
 
 namespace Velmora.Server;
 
@@ -13,6 +14,9 @@ public sealed record ServerOptions
     /// <summary>Other machines may come, too.</summary>
     public bool IsShared { get; init; }
 
+    /// <summary>How players reach this machine when they have asked another one that shares the database.</summary>
+    public string Host { get; init; } = Dns.GetHostName();
+
     /// <summary>Platforms, payment and gift codes are played by stand-ins.</summary>
     public bool HasStandIns { get; init; }
 
@@ -23,11 +27,12 @@ public sealed record ServerOptions
     public Action<string> Log { get; init; } = Console.Error.WriteLine;
 
     public const string Usage = """
-        velmora-server [--port N] [--database FILE] [--stand-ins]
+        velmora-server [--port N] [--database FILE] [--host NAME] [--stand-ins]
           --port N         where players connect; 27015 unless you say otherwise
           --database FILE  one file for all that lasts; velmora.db unless you say otherwise
+          --host NAME      how players reach this machine, when several share a database; its own name unless you say otherwise
           --stand-ins      signing in by name, and a shop that takes no money, to try things out
-        The variable VELMORA_DATABASE takes a connection string of PostgreSQL instead of the file.
+        The variable VELMORA_DATABASE takes a connection string of PostgreSQL instead of the file. Servers with the same one belong together.
         """;
 
     /// <summary>What the program was started with.</summary>
@@ -40,6 +45,7 @@ public sealed record ServerOptions
             {
                 "--port" => options with { Port = int.TryParse(Value(), NumberStyles.None, CultureInfo.InvariantCulture, out int port) && port < 65536 ? port : throw new FormatException("--port goes from 0 to 65535") },
                 "--database" => options with { Database = Value() },
+                "--host" => options with { Host = Value() },
                 "--stand-ins" => options with { HasStandIns = true },
                 _ => throw new FormatException($"there is no option {word}\n{Usage}")
             };

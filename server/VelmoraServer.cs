@@ -41,26 +41,29 @@ public sealed class VelmoraServer : IAsyncDisposable
         builder.Services.AddRoutingCore();
         builder.Services.AddSignalR(o => (o.MaximumReceiveMessageSize, o.MaximumParallelInvocationsPerClient) = (LargestMessage, 10))
             .AddJsonProtocol(o => CloudJson.Set(o.PayloadSerializerOptions));
-        builder.Services.AddSingleton(new Desk(database, options.Clock, options.Log)).AddSingleton<Players>();
+        builder.Services.AddSingleton(new Desk(database, options.Clock, options.Log))
+            .AddSingleton(database).AddSingleton<News>().AddSingleton<Players>();
         builder.Services.AddSingleton<IHostLifetime, Lifetime>();
         var web = builder.Build();
         web.UseRouting();
         web.MapHub<PlayerHub>("/players");
 
-        var (desk, players) = (web.Services.GetRequiredService<Desk>(), web.Services.GetRequiredService<Players>());
+        var (desk, players, news) = (web.Services.GetRequiredService<Desk>(), web.Services.GetRequiredService<Players>(), web.Services.GetRequiredService<News>());
         records.Open(desk);
         Func<string, IPlatform?> platforms = _ => options.HasStandIns ? new LocalPlatform() : null;
         new Accounts(database, records, ids, players, options.Clock, platforms).Open(desk);
-        new Friendships(database, records, players, new(), platforms).Open(desk);
-        new Conversations(database, records, players, ids).Open(desk);
+        var friendships = new Friendships(database, records, players, news, new(), platforms);
+        friendships.Open(desk);
+        new Conversations(database, records, players, news, ids).Open(desk);
         new Leaderboard(database, records).Open(desk);
         new Receipts(database, records, ids, options.Clock, options.HasStandIns).Open(desk);
         new Functions(records, ids, options.Clock, edition).Open(desk);
         var relays = new Relays(options.Port, options.Clock, options.Log);
-        new Matches(database, records, ids, options.Clock, relays, machine: ids.Next()).Open(desk);
+        new Matches(database, records, ids, options.Clock, relays, options.Host).Open(desk);
         if (options.HasStandIns) new GiftCodes(database, records, edition, options.Clock).Open(web);
 
         await Task.WhenAll(tables, web.StartAsync());
+        await friendships.Arrive();
         _ = Cleaning.Run(database, options.Clock, options.Log, web.Lifetime.ApplicationStopping);
         var address = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First();
         return new(web, database, relays) { Address = new($"http://127.0.0.1:{new Uri(address.Replace("0.0.0.0", "127.0.0.1")).Port}") };

@@ -8,7 +8,7 @@ namespace Velmora.Server;
 /// What players say to each other. A conversation's row is locked while a message gets its number, so all members have the
 /// same messages in the same order; stored first, told afterwards.
 /// </summary>
-sealed class Conversations(Database database, Records records, Players players, Ids ids)
+sealed class Conversations(Database database, Records records, Players players, News news, Ids ids)
 {
     const string Talk = "_Conversation", Member = "_Member", Message = "_Message";
     const int LongestText = 1000, Most = 100, KeptInRooms = 1000;
@@ -16,11 +16,15 @@ sealed class Conversations(Database database, Records records, Players players, 
     readonly ConcurrentDictionary<string, ConcurrentDictionary<string, bool>> rooms = [];
     readonly ConcurrentDictionary<string, bool> listening = [];
 
+    /// <param name="Members">Of a conversation that isn't open to all.</param>
+    sealed record Said(ChatMessage Message, string[] Members);
+
     sealed record Numbered(string Id, long Revision, string Data);
 
     public void Open(Desk desk)
     {
         players.Gone += Close;
+        news.Hear<Said>(Pass);
         desk.Answers<OpenChat, ConversationState[]>(async (who, _) =>
         {
             listening[who] = true;
@@ -109,12 +113,16 @@ sealed class Conversations(Database database, Records records, Players players, 
         if (!isTransient) await SetRead(work, conversation, who, number);
         else if (number % 100 == 0)
             await work.Execute("delete from record where class = '_Message' and id > @from and id < @to", new { from = talk.Id + "-", to = Name(talk.Id, number - KeptInRooms) });
-        work.AfterCommit(() =>
-        {
-            foreach (var player in isTransient ? rooms.GetValueOrDefault(talk.Id)?.Keys ?? [] : members)
-                if (player != who && listening.ContainsKey(player)) players.Tell(player, new MessageNotice(message));
-        });
+        await news.Say(work, new Said(message, members));
         return message;
+    }
+
+    /// <summary>Each machine knows who of its players is in a room.</summary>
+    void Pass(Said said)
+    {
+        var message = said.Message;
+        foreach (var player in message.Conversation.IsTransient ? rooms.GetValueOrDefault(message.Conversation.Id)?.Keys ?? [] : said.Members)
+            if (player != message.From && listening.ContainsKey(player)) players.TellHere(player, new MessageNotice(message));
     }
 
     async Task<ChatMessage[]> List(string who, ListMessages list)

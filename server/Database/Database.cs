@@ -1,4 +1,5 @@
 using System.Data.Common;
+using System.Security.Cryptography;
 using Dapper;
 
 namespace Velmora.Server;
@@ -8,6 +9,30 @@ abstract class Database : IAsyncDisposable
 {
     /// <summary>A connection string names a PostgreSQL server, anything else is a file.</summary>
     public static Database At(string place) => place.Contains('=') ? new PostgresDatabase(place) : new SqliteDatabase(place);
+
+    /// <summary>This machine among those that share the database, from its start to its end.</summary>
+    public string Machine { get; } = Convert.ToHexStringLower(RandomNumberGenerator.GetBytes(8));
+
+    /// <summary>One of them has said something.</summary>
+    public event Action<string>? Heard;
+
+    /// <summary>They may have said something that this one hasn't heard.</summary>
+    public event Action? Missed;
+
+    protected void Hear(string news) => Heard?.Invoke(news);
+    protected void Miss() => Missed?.Invoke();
+
+    /// <summary>Tells all machines when the work is through.</summary>
+    public abstract Task Say(Work work, string news);
+
+    /// <summary>Tells them at once.</summary>
+    public virtual Task Say(string news) => Change(async work =>
+    {
+        await Say(work, news);
+        return true;
+    });
+
+    public abstract Task<bool> IsRunning(Work work, string machine);
 
     /// <summary>How a parameter that holds JSON is written in a statement.</summary>
     public abstract string Json(string parameter);

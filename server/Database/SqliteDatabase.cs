@@ -33,6 +33,20 @@ sealed class SqliteDatabase : Database
         finally { writer.Release(); }
     }
 
+    public override Task Say(Work work, string news)
+    {
+        work.AfterCommit(() => Hear(news));
+        return Task.CompletedTask;
+    }
+
+    public override Task Say(string news)
+    {
+        Hear(news);
+        return Task.CompletedTask;
+    }
+
+    public override Task<bool> IsRunning(Work work, string machine) => Task.FromResult(machine == Machine);
+
     public override async Task Prepare()
     {
         await Read(c => c.ExecuteAsync("pragma journal_mode = wal"));

@@ -5,10 +5,13 @@ namespace Velmora.Server;
 /// <summary>
 /// Friends, requests and blocked players. Each link is a row of who has it: a friendship two, one from each side.
 /// </summary>
-sealed class Friendships(Database database, Records records, Players players, Presences presences, Func<string, IPlatform?> platforms)
+sealed class Friendships(Database database, Records records, Players players, News news, Presences presences, Func<string, IPlatform?> platforms)
 {
     const string Friend = "_Friend", Wish = "_FriendRequest", Block = "_Block";
     const int Most = 100;
+
+    sealed record PresenceChange(string Machine, string Player, SetPresence Change, string[] Friends);
+    sealed record Arrival(string Machine);
 
     public void Open(Desk desk)
     {
@@ -34,7 +37,7 @@ sealed class Friendships(Database database, Records records, Players players, Pr
             if (!await Exists(work, other)) throw new CloudException(Refused.NotFound, "there is no such player");
             if (await Has(work, Block, other, who)) return false;
             if (!await Link(work, Wish, other, who)) return false;                   // he has asked before
-            work.AfterCommit(() => players.Tell(other, new FriendNotice(FriendEvent.RequestCame, who)));
+            await players.Tell(work, other, new FriendNotice(FriendEvent.RequestCame, who));
             return true;
         });
         desk.Changes<AnswerFriendRequest, bool>(async (who, answer, work) =>
@@ -49,11 +52,8 @@ sealed class Friendships(Database database, Records records, Players players, Pr
                 await Link(work, Friend, from, who);
                 await Unlink(work, Wish, from, who);                                 // they asked each other
             }
-            work.AfterCommit(() =>
-            {
-                players.Tell(from, new FriendNotice(isAccepted ? FriendEvent.RequestAccepted : FriendEvent.RequestDeclined, who));
-                if (isAccepted) players.Tell(who, new FriendNotice(FriendEvent.Added, from));
-            });
+            await players.Tell(work, from, new FriendNotice(isAccepted ? FriendEvent.RequestAccepted : FriendEvent.RequestDeclined, who));
+            if (isAccepted) await players.Tell(work, who, new FriendNotice(FriendEvent.Added, from));
             return true;
         });
         desk.Changes<EndFriendship, bool>(async (who, end, work) =>
@@ -63,17 +63,41 @@ sealed class Friendships(Database database, Records records, Players players, Pr
 
         desk.Answers<SetPresence, bool>(async (who, change) =>
         {
-            await Tell(who, presences.Set(who, change));
+            await Say(who, change);
             return true;
         });
-        players.Gone += who => _ = Tell(who, presences.Set(who, new(Online: false)));
+        players.Gone += who =>
+        {
+            if (presences.Of(who).IsOnline) _ = Say(who, new(Online: false));
+        };
+        news.Hear<PresenceChange>(change =>
+        {
+            if (change.Machine != database.Machine) Pass(change);
+        });
+        news.Hear<Arrival>(arrived =>
+        {
+            if (arrived.Machine == database.Machine) return;
+            foreach (var player in players.Here)
+                if (presences.Of(player) is (true, var keys)) _ = news.Say(new PresenceChange(database.Machine, player, new(true, keys!), []));
+        });
     }
 
-    async Task Tell(string who, List<FriendNotice> news)
+    /// <summary>A machine that starts asks the others who is online.</summary>
+    public Task Arrive() => news.Say(new Arrival(database.Machine));
+
+    async Task Say(string who, SetPresence change)
     {
-        if (news.Count == 0) return;
-        foreach (var friend in await database.Read(c => c.QueryAsync<string>("select data->>'other' from record where class = '_Friend' and owner = @who", new { who })))
-            foreach (var notice in news) players.Tell(friend, notice);
+        var friends = await database.Read(c => c.QueryAsync<string>("select data->>'other' from record where class = '_Friend' and owner = @who", new { who }));
+        var all = new PresenceChange(database.Machine, who, change, [.. friends]);
+        Pass(all);
+        await news.Say(all);
+    }
+
+    /// <summary>Each machine tells those friends who are connected to it.</summary>
+    void Pass(PresenceChange change)
+    {
+        foreach (var notice in presences.Set(change.Player, change.Change))
+            foreach (var friend in change.Friends) players.TellHere(friend, notice);
     }
 
     Task<FriendRecord[]> Linked(string kind, string who, int from, int limit) => Users("""

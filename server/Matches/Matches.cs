@@ -7,7 +7,7 @@ namespace Velmora.Server;
 /// Who plays which match, and where it runs: on the machine that was asked for it first. When that one is gone, the next
 /// machine that a player asks goes on with it.
 /// </summary>
-sealed class Matches(Database database, Records records, Ids ids, TimeProvider clock, Relays relays, string machine)
+sealed class Matches(Database database, Records records, Ids ids, TimeProvider clock, Relays relays, string host)
 {
     const string Match = "_Match";
     const int MostSeats = 10, KeyBytes = 32;
@@ -19,7 +19,7 @@ sealed class Matches(Database database, Records records, Ids ids, TimeProvider c
 
     public void Open(Desk desk)
     {
-        relays.Ended += id => _ = database.Change(work => work.Execute("delete from record where class = '_Match' and id = @id and data->>'Machine' = @machine", new { id, machine }));
+        relays.Ended += id => _ = database.Change(work => work.Execute("delete from record where class = '_Match' and id = @id and data->>'Machine' = @machine", new { id, machine = database.Machine }));
         desk.Answers<EnterMatch, MatchTicket>((who, enter) => database.Change(work => Enter(work, who, enter)));
     }
 
@@ -40,20 +40,20 @@ sealed class Matches(Database database, Records records, Ids ids, TimeProvider c
             slot = match.Seats.Length;
             match = match with { Seats = [.. match.Seats, who] };
         }
-        if (match.Machine != machine)
+        if (!await database.IsRunning(work, match.Machine))
         {
-            match = match with { Machine = machine, Port = relays.Port };
+            match = match with { Machine = database.Machine, Host = host, Port = relays.Port };
             Host(work, row.Id, match, isMoved: true);
         }
         await records.Replace(work, Match, row, Fields(match));
-        return new(match.Host, match.Port, new Pass(row.Id, slot, clock.GetUtcNow() + passServes).Write(match.Key), slot, match.Players, match.Config);
+        return new(match.Machine == database.Machine ? "" : match.Host, match.Port, new Pass(row.Id, slot, clock.GetUtcNow() + passServes).Write(match.Key), slot, match.Players, match.Config);
     }
 
     async Task<Stored?> Begin(Work work, EnterMatch enter)
     {
         if (enter.New is not { } begun) throw new CloudException(Refused.NotFound, "there is no such match");
         if (begun.Players is < 1 or > MostSeats) throw new CloudException(Refused.BadRequest, $"a match has 1 to {MostSeats} players");
-        var match = new Running(machine, "", relays.Port, RandomNumberGenerator.GetBytes(KeyBytes), begun.Config, begun.Players, begun.Wait, []);
+        var match = new Running(database.Machine, host, relays.Port, RandomNumberGenerator.GetBytes(KeyBytes), begun.Config, begun.Players, begun.Wait, []);
         var row = await records.Insert(work, Match, ids.Next(), enter.Name, Fields(match), isOnly: true);
         if (row != null) Host(work, row.Id, match, isMoved: false);
         return row;

@@ -11,7 +11,7 @@ sealed class PlayerHub(Desk desk, Players players) : Hub
 
     public override Task OnConnectedAsync()
     {
-        Context.Items[Key] = new Visitor(Context.ConnectionId, Context.GetHttpContext()!.Request.Host.Value ?? "");
+        Context.Items[Key] = new Visitor(Context.ConnectionId, Context.GetHttpContext()!.Request.Host.Value ?? "", Context.Abort);
         return Task.CompletedTask;
     }
 

@@ -3,10 +3,25 @@ using Microsoft.AspNetCore.SignalR;
 
 namespace Velmora.Server;
 
-/// <summary>Who is connected, and the way to tell him something.</summary>
-sealed class Players(IHubContext<PlayerHub> hub)
+/// <summary>Who is connected to this machine, and the way to tell players something wherever they are.</summary>
+sealed class Players
 {
+    sealed record ToPlayer(string Account, Notice Notice);
+
     readonly ConcurrentDictionary<string, ConcurrentDictionary<string, Visitor>> connections = [];
+    readonly IHubContext<PlayerHub> hub;
+    readonly News news;
+
+    public Players(IHubContext<PlayerHub> hub, News news, Database database)
+    {
+        (this.hub, this.news) = (hub, news);
+        news.Hear<ToPlayer>(to => Tell(to.Account, to.Notice));
+        // Who comes back asks for what he has missed.
+        database.Missed += () =>
+        {
+            foreach (var visitor in connections.Values.SelectMany(all => all.Values)) visitor.Close();
+        };
+    }
 
     /// <summary>An account's last connection has gone.</summary>
     public event Action<string>? Gone;
@@ -26,10 +41,17 @@ sealed class Players(IHubContext<PlayerHub> hub)
         Gone?.Invoke(account);
     }
 
-    public void Tell<T>(string account, T what)
+    public IEnumerable<string> Here => connections.Where(c => !c.Value.IsEmpty).Select(c => c.Key);
+
+    /// <summary>Tells a player when the work is through.</summary>
+    public Task Tell<T>(Work work, string account, T what) => news.Say(work, new ToPlayer(account, new(typeof(T).Name, CloudJson.Write(what))));
+
+    /// <summary>Tells him if he is connected to this machine.</summary>
+    public void TellHere<T>(string account, T what) => Tell(account, new(typeof(T).Name, CloudJson.Write(what)));
+
+    void Tell(string account, Notice notice)
     {
         if (!connections.TryGetValue(account, out var all)) return;
-        var notice = new Notice(typeof(T).Name, CloudJson.Write(what));
         foreach (var connection in all.Keys) _ = hub.Clients.Client(connection).SendAsync("Tell", notice);
     }
 }

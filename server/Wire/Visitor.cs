@@ -3,7 +3,7 @@ using System.Collections.Concurrent;
 namespace Velmora.Server;
 
 /// <summary>Somebody at the other end of a connection: a player, once he has signed in.</summary>
-sealed class Visitor(string connection, string address)
+sealed class Visitor(string connection, string address, Action close)
 {
     const int CallsPerSecond = 30;
 
@@ -15,6 +15,9 @@ sealed class Visitor(string connection, string address)
 
     /// <summary>The server's name as this device calls it.</summary>
     public string Address => address;
+
+    /// <summary>Breaks the connection. A player's program makes it anew.</summary>
+    public void Close() => close();
 
     public string? Account { get; set; }
     public string? Session { get; set; }

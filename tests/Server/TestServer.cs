@@ -38,6 +38,9 @@ sealed class TestServer : IAsyncDisposable
         server = await VelmoraServer.Start(new() { Database = Database, HasStandIns = true, Port = server?.Address.Port ?? 0 });
     }
 
+    /// <summary>Leaves only the database.</summary>
+    public async Task Stop() => await server.DisposeAsync();
+
     public Connection Connect()
     {
         var connection = new Connection(Address);

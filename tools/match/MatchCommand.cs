@@ -1,4 +1,5 @@
 using System.Globalization;
+using Velmora.Online;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -15,9 +16,9 @@ static class MatchCommand
         var mode = Mode(options.Text("mode"));
         int[]? heroes = Heroes(options.Text("heroes"));
         string? lobby = options.Text("lobby"), record = options.Text("record"), replay = options.Text("replay"), dump = options.Text("dump");
-        var server = Server(options.Text("server"));
+        var servers = Servers(options.Text("server"));
         options.End();
-        if (server != null && clients == 0) throw new UsageException("--server needs --clients, too");
+        if (servers != null && clients == 0) throw new UsageException("--server needs --clients, too");
         if (drill > 0 && (clients > 0 || lobby != null)) throw new UsageException("--drill is for one client alone: leave out --clients and --lobby");
         if (replay != null && !File.Exists(replay)) throw new UsageException($"there is no file {replay}");
 
@@ -34,7 +35,7 @@ static class MatchCommand
         {
             var crowd = MatchPlan.OfClients(content, seed, clients, Math.Max(bots, clients), mode);
             var players = Enumerable.Range(0, clients).Select(i => new RandomPlayer(seed * 100 + i, crowd.Records[i]!));
-            if (server != null) return new ServerMatch(content, crowd, [.. players], server).Run(ticks, Console.Out, record, dump);
+            if (servers != null) return new ServerMatch(content, crowd, [.. players], servers).Run(ticks, Console.Out, record, dump);
             return new ClientMatch(content, crowd, [.. players], seed, road).Run(ticks, Console.Out, record, dump);
         }
 
@@ -61,10 +62,11 @@ static class MatchCommand
         }
     }
 
-    static Uri? Server(string? address) =>
-        address == null ? null
-        : Uri.TryCreate(address.Contains("://") ? address : "http://" + address, UriKind.Absolute, out var server) ? server
-        : throw new UsageException($"{address} is no address; write it as 127.0.0.1:27015");
+    static Uri[]? Servers(string? addresses)
+    {
+        try { return addresses == null ? null : ServerAddress.ReadAll(addresses); }
+        catch (FormatException fault) { throw new UsageException(fault.Message); }
+    }
 
     static MatchModeType Mode(string? name) =>
         name == null ? MatchModeType.CreateRoom

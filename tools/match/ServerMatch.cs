@@ -6,7 +6,7 @@ using Velmora.Simulation;
 namespace Velmora.Tools;
 
 /// <summary>Several clients who meet on a server and play there in real time, each with an account and connections of its own.</summary>
-sealed class ServerMatch(Content content, MatchPlan plan, IPlayer[] players, Uri server)
+sealed class ServerMatch(Content content, MatchPlan plan, IPlayer[] players, Uri[] servers)
 {
     const double LongestStep = 0.1;
 
@@ -18,7 +18,7 @@ sealed class ServerMatch(Content content, MatchPlan plan, IPlayer[] players, Uri
         var start = new NewMatch(plan.Config.ToByteArray(), players.Length, Wait: 10);
         for (int i = 0; i <= players.Length; i++)
         {
-            var connection = new Connection(server);
+            var connection = new Connection(servers);
             connections.Add(connection);
             using var key = DeviceKey.Make();
             await connection.SignIn(key, isNew: true);

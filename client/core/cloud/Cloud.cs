@@ -22,10 +22,10 @@ public static class Cloud
     /// back at once: whoever asks something waits until there is somebody to answer.
     /// </summary>
     /// <param name="quiet">when the processor has time for a server</param>
-    public static void Open(Uri? server, Task quiet)
+    public static void Open(Uri[]? servers, Task quiet)
     {
-        if (server == null) own = StartOwn(quiet);
-        Connection = new(server != null ? Task.FromResult(server) : OwnAddress());
+        if (servers == null) own = StartOwn(quiet);
+        Connection = new(servers != null ? Task.FromResult(servers) : OwnAddress());
     }
 
     static async Task<VelmoraServer> StartOwn(Task quiet)
@@ -45,7 +45,7 @@ public static class Cloud
         }).Wait();
     }
 
-    static async Task<Uri> OwnAddress() => (await own!).Address;
+    static async Task<Uri[]> OwnAddress() => [(await own!).Address];
 
     /// <summary>Where and how this build is sold.</summary>
     public static Edition Edition { get; } = Edition.Read(DataPath.Root);

@@ -90,7 +90,7 @@ public sealed class ChatClient
     public async Task<ChatMessage> Send(Conversation conversation, string text)
     {
         var message = await connection.Ask(new SendMessage(conversation.Id, text));
-        var inbox = Box(conversation, message.Number - 1);
+        var inbox = Box(conversation, Before(message));
         if (message.Number == inbox.Heard + 1) inbox.Heard++;
         return message;
     }
@@ -101,6 +101,9 @@ public sealed class ChatClient
 
     public Task MarkRead(Conversation conversation) => connection.Ask(new MarkRead(conversation.Id));
 
+    /// <summary>What had been heard before the first message that this client knows: of a crowd everything, of a friend nothing.</summary>
+    static long Before(ChatMessage message) => message.Conversation.IsTransient ? message.Number - 1 : 0;
+
     Inbox Box(Conversation conversation, long heard) =>
         inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox : inboxes[conversation.Id] = new(conversation, heard);
 
@@ -108,7 +111,7 @@ public sealed class ChatClient
     {
         if (opening > 0) early.Add(message);
         if (opening > 0 || !isOpen || OnMessage == null) return;
-        var inbox = Box(message.Conversation, message.Conversation.IsTransient ? message.Number - 1 : 0);
+        var inbox = Box(message.Conversation, Before(message));
         inbox.Newest = Math.Max(inbox.Newest, message.Number);
         if (inbox.IsAsking || message.Number <= inbox.Heard) return;
         if (message.Number > inbox.Heard + 1) await CatchUp(inbox);
@@ -121,6 +124,7 @@ public sealed class ChatClient
 
     async Task CatchUp(Inbox inbox)
     {
+        if (inbox.IsAsking) return;         // it goes on until the newest one
         inbox.IsAsking = true;
         try
         {

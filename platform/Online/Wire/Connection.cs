@@ -7,10 +7,13 @@ namespace Velmora.Online;
 
 /// <summary>
 /// A client's way to the server. Whatever is asked is repeated with the same number until an answer comes; what changes
-/// something is still done once. A connection that breaks is made anew, with the same session.
+/// something is still done once. A connection that breaks is made anew, with the same session; with several servers that
+/// belong together, the next one takes over.
 /// </summary>
-public sealed class Connection(Task<Uri> server) : IAsyncDisposable
+public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
 {
+    static readonly TimeSpan silence = TimeSpan.FromSeconds(1);
+
     static readonly TimeSpan pause = TimeSpan.FromMilliseconds(100);
 
     readonly ConcurrentDictionary<string, Action<JsonElement>> listeners = [];
@@ -18,7 +21,9 @@ public sealed class Connection(Task<Uri> server) : IAsyncDisposable
     readonly CancellationTokenSource end = new();
     HubConnection? hub;
 
-    public Connection(Uri server) : this(Task.FromResult(server)) { }
+    int current;
+
+    public Connection(params Uri[] servers) : this(Task.FromResult(servers)) { }
 
     /// <summary>After so long a request has failed.</summary>
     public TimeSpan Patience { get; init; } = TimeSpan.FromSeconds(8);
@@ -36,7 +41,11 @@ public sealed class Connection(Task<Uri> server) : IAsyncDisposable
     public event Action? Resumed;
 
     /// <summary>The server as this device calls it: what it signs in at.</summary>
-    public async Task<Uri> Address() => await server.ConfigureAwait(false);
+    public async Task<Uri> Address()
+    {
+        var all = await servers.ConfigureAwait(false);
+        return all[current % all.Length];
+    }
 
     /// <summary>The answer never comes inside this call, not even a refusal.</summary>
     public Task<T> Ask<T>(IRequest<T> request)
@@ -64,6 +73,7 @@ public sealed class Connection(Task<Uri> server) : IAsyncDisposable
             }
             catch (Exception fault) when (!end.IsCancellationRequested && fault is not CloudException)
             {
+                if (fault is TimeoutException) await LeaveSilent().ConfigureAwait(false);
                 if (DateTime.UtcNow >= last) throw new CloudException(Refused.NoAnswer, $"no answer to {envelope.Name}: {fault.Message}");
             }
             await Task.Delay(pause, end.Token).ConfigureAwait(false);
@@ -76,6 +86,14 @@ public sealed class Connection(Task<Uri> server) : IAsyncDisposable
         return await open.InvokeAsync<Answer>("Call", envelope, end.Token).ConfigureAwait(false);
     }
 
+    /// <summary>A server that says nothing may still hold the connection.</summary>
+    async Task LeaveSilent()
+    {
+        if ((await servers.ConfigureAwait(false)).Length == 1 || hub is not { State: HubConnectionState.Connected } silent) return;
+        current++;
+        _ = silent.StopAsync();
+    }
+
     async Task<HubConnection> Open()
     {
         if (hub is { State: HubConnectionState.Connected } open) return open;
@@ -85,7 +103,7 @@ public sealed class Connection(Task<Uri> server) : IAsyncDisposable
             if (hub is { State: HubConnectionState.Connected } meanwhile) return meanwhile;
             if (hub != null) await hub.DisposeAsync().ConfigureAwait(false);
             var made = new HubConnectionBuilder()
-                .WithUrl(new Uri(await server.ConfigureAwait(false), "players"), o =>
+                .WithUrl(new Uri(await Address().ConfigureAwait(false), "players"), o =>
                 {
                     o.SkipNegotiation = true;
                     o.Transports = Microsoft.AspNetCore.Http.Connections.HttpTransportType.WebSockets;
@@ -96,7 +114,14 @@ public sealed class Connection(Task<Uri> server) : IAsyncDisposable
                 if (listeners.TryGetValue(notice.Name, out var listener)) listener(notice.Body);
             });
             made.Closed += _ => KeepOpen();
-            await made.StartAsync(end.Token).ConfigureAwait(false);
+            using var patience = CancellationTokenSource.CreateLinkedTokenSource(end.Token);
+            if ((await servers.ConfigureAwait(false)).Length > 1) patience.CancelAfter(silence);
+            try { await made.StartAsync(patience.Token).ConfigureAwait(false); }
+            catch (Exception)
+            {
+                current++;
+                throw;
+            }
             if (SignedIn is { } signed)
                 await made.InvokeAsync<Answer>("Call", new Envelope(nameof(ResumeSession), Guid.NewGuid(), null, CloudJson.Write(new ResumeSession(signed.Session))), end.Token).ConfigureAwait(false);
             return hub = made;

@@ -3,10 +3,12 @@ using System.Net.Sockets;
 
 namespace Velmora.Online;
 
-/// <summary>Where a server is, as people write it: "192.168.1.5", "cats.local:27016", "https://cats.example".</summary>
+/// <summary>Where a server is, as people write it: "192.168.1.5", "cats.local:27016", "https://cats.example"; several have commas between them.</summary>
 public static class ServerAddress
 {
     public const int Port = 27015;
+
+    public static Uri[] ReadAll(string text) => [.. text.Split(',').Select(Read)];
 
     public static Uri Read(string text)
     {

@@ -1,0 +1,165 @@
+using System.Collections.Concurrent;
+using System.Diagnostics;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Server.Tests;
+
+/// <summary>
+/// Players play, talk and spend while servers are killed under them. With PostgreSQL there are two, and one of them is always
+/// there; with a file there is one, which starts again.
+/// </summary>
+public sealed class OutageTests
+{
+    const int Players = 4, Price = 3;
+
+    /// <summary>A server as a program of its own.</summary>
+    sealed class Machine(string database, int port) : IDisposable
+    {
+        Process? process;
+
+        public Uri Address { get; } = new($"http://127.0.0.1:{port}");
+
+        public async Task Start()
+        {
+            string[] place = database.Contains('=') ? [] : ["--database", database];
+            var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"), ["--port", $"{port}", "--host", "127.0.0.1", .. place])
+            {
+                RedirectStandardOutput = true
+            };
+            if (place.Length == 0) start.Environment["VELMORA_DATABASE"] = database;
+            process = Process.Start(start)!;
+            Assert.Contains("listens", await process.StandardOutput.ReadLineAsync());
+        }
+
+        public void Dispose()
+        {
+            process?.Kill();            // like kill -9: it gets no time to say goodbye
+            process?.WaitForExit();
+            process?.Dispose();
+            process = null;
+        }
+    }
+
+    sealed record Machines(Machine[] All) : IDisposable
+    {
+        public void Dispose() => Array.ForEach(All, m => m.Dispose());
+    }
+
+    sealed class Player(Connection connection, NetworkLink link, ChatClient chat)
+    {
+        readonly TickInput closed = new();
+        int tick;
+
+        public readonly List<long> Heard = [];
+        public readonly List<long> Said = [];
+        public int Spent, Commands;
+        public NetworkLink Link => link;
+        public Connection Connection => connection;
+
+        public static async Task<Player> Enter(params Uri[] servers)
+        {
+            var connection = new Connection(servers) { Patience = TimeSpan.FromSeconds(20), RepeatAfter = TimeSpan.FromSeconds(1) };
+            await connection.SignIn(DeviceKey.Make(), isNew: true);
+            var link = await NetworkLink.Enter(connection, new("outage", new([], Players, Wait: 10)), new MatchRules());
+            var chat = new ChatClient(connection);
+            await chat.Open();
+            var player = new Player(connection, link, chat);
+            chat.OnMessage = message =>
+            {
+                player.Heard.Add(message.Number);
+                return Task.CompletedTask;
+            };
+            return player;
+        }
+
+        public void Play()
+        {
+            link.Update(0);
+            while (link.Receive(closed)) { }
+            for (tick = Math.Max(tick, link.Next); tick < link.Next + 4; tick++) link.SendInput(link.Ticket.Slot, tick, (UInt128)Random.Shared.Next(5));
+            if (Random.Shared.Next(20) == 0) link.SendCommand(link.Ticket.Slot, new ShopCommand { CommodityIndex = ++Commands });
+            link.Flush();
+        }
+
+        public async Task Talk(Player friend, Func<bool> goesOn)
+        {
+            var conversation = await chat.MakeConversation(friend.Connection.SignedIn!.User.Id, "friends");
+            while (goesOn()) Said.Add((await chat.Send(conversation, "miau")).Number);
+        }
+
+        public async Task Spend(Func<bool> goesOn)
+        {
+            for (; goesOn(); Spent++) await connection.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = -Price }, First = [] }));
+        }
+    }
+
+    [Fact]
+    public Task Nothing_is_lost_or_doubled_when_servers_are_killed() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var storage = await TestServer.Start();
+        await storage.Stop();
+        bool isShared = storage.Database.Contains('=');
+        int port = Random.Shared.Next(20_000, 30_000);
+        var machines = Enumerable.Range(0, isShared ? 2 : 1).Select(i => new Machine(storage.Database, port + i)).ToArray();
+        using var running = new Machines(machines);
+        foreach (var machine in machines) await machine.Start();
+
+        var players = new List<Player>();
+        for (int i = 0; i < Players; i++) players.Add(await Player.Enter([.. machines.Skip(i % machines.Length).Concat(machines.Take(i % machines.Length)).Select(m => m.Address)]));
+        bool goesOn = true;
+        Player Friend(int i) => players[i ^ 1];
+        var work = players.SelectMany((p, i) => (Task[])[p.Talk(Friend(i), () => goesOn), p.Spend(() => goesOn)]).ToArray();
+
+       
+        await Play(1.5);
+        foreach (var machine in machines)
+        {
+            machine.Dispose();
+            await Play(isShared ? 2 : 0.5);
+            await During(machine.Start());
+            int before = Ticks();
+            for (var watch = Stopwatch.StartNew(); Ticks() < before + 60;)
+            {
+                Assert.True(watch.Elapsed.TotalSeconds < 30, "the match doesn't go on");
+                await Play(0.1);
+            }
+        }
+        goesOn = false;
+        var end = Task.WhenAll(work);
+        while (!end.IsCompleted) await Play(0.1);
+       await end;
+        await Play(1);
+
+        int all = Ticks();
+        Assert.All(players, p => Assert.True(players[0].Link.Log.Between(0, all).SequenceEqual(p.Link.Log.Between(0, all)), "the players' matches differ"));
+
+        for (int i = 0; i < Players; i++)
+        {
+            Assert.Equal(players[i].Said, Friend(i).Heard);
+            Assert.Equal(Enumerable.Range(1, players[i].Said.Count + players[i].Heard.Count).Select(n => (long)n), players[i].Said.Concat(players[i].Heard).Order());
+        }
+
+        foreach (var player in players)
+        {
+            var row = await player.Connection.Ask(new FindRows(new Search("UserForm").Where("userId", player.Connection.SignedIn!.User.Id)));
+            Assert.Equal(-Price * player.Spent, new Row(row.Single()).Int("coin"));
+            player.Link.Dispose();
+            await player.Connection.DisposeAsync();
+        }
+
+        int Ticks() => players.Min(p => p.Link.Log.Count);
+
+        async Task During(Task task)
+        {
+            while (!task.IsCompleted) await Play(0.05);
+            await task;
+        }
+
+        async Task Play(double seconds)
+        {
+            for (var watch = Stopwatch.StartNew(); watch.Elapsed.TotalSeconds < seconds; await Task.Delay(5))
+                foreach (var player in players) player.Play();
+        }
+    }));
+}
