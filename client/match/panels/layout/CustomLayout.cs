@@ -10,8 +10,8 @@ public sealed class CustomLayout : Component
     static readonly string[] covered = ["canvas", "CanvasHealthBar", "cameraCornerMove", "cameraCornerMove2", "PracticeSettingView"];
 
     readonly List<Node> hidden = [];
-    LayoutElement[] elements = [];
-    Node[] fading = [], shownOnlyHere = [];
+    Node[] shownOnlyHere = [];
+    LayoutControls controls = null!;
     LayoutStore store = null!;
     AnalogStick stick = null!;
     Node panel = null!, shade = null!;
@@ -26,15 +26,10 @@ public sealed class CustomLayout : Component
     protected override void OnCreate()
     {
         store = new(App.Preferences);
-        elements = [.. Elements()];
-        fading = [.. elements.Select(e => e.Group).OfType<Node>()];
+        controls = new(Node);
         shownOnlyHere = [.. Node.FindAll<Node>("skillLevelUpButtons"), .. Node.FindAll<Node>("UiLevelUpSkillEffects"), .. Node.FindAll<Node>("portraitObj"), Node.Find("SkillCancel")];
         stick = Node.Find("DPadOuter").Component<AnalogStick>()!;
-        foreach (var element in elements)
-        {
-            element.Center();
-            element.Control.Touched += touch => Touch(element, touch);
-        }
+        foreach (var element in controls.All) element.Control.Touched += touch => Touch(element, touch);
         BuildEditor();
         SetOpen(false);
         if (!store.Has(LayoutStore.Factory)) SaveCustomLayoutData(LayoutStore.Factory);
@@ -43,19 +38,6 @@ public sealed class CustomLayout : Component
     }
 
     protected override void OnDestroy() => isCustomLayout = false;
-
-    IEnumerable<LayoutElement> Elements()
-    {
-        LayoutElement Make(string control, int ring, string? twin = null, string? aimer = null, string? group = null) =>
-            new(Node.Find<Widget>(control), twin == null ? [] : [Node.Find(twin)], aimer == null ? null : Node.Find(aimer), group == null ? null : Node.Find(group), ring);
-        for (int i = 0; i < 3; i++) yield return Make("Atk" + i, i == 0 ? 200 : 100, "UiAtk" + i, group: "Atk" + i);
-        for (int i = 0; i < 3; i++) yield return Make("LevelUpSkill" + i, 90, "UiLevelUpSkill" + i);
-        for (int i = 0; i < 3; i++) yield return Make("Skill" + i, 170, "UiSkill" + i, "skillAimer" + i, "UiSkill" + i);
-        for (int i = 0; i < 3; i++) yield return Make("Optional" + i, 120, null, "optionalAimer" + i, "Optional" + i);
-        for (int i = 0; i < 3; i++) yield return Make("Portrait" + i, 120);
-        yield return Make("dpadInner", 400, "stickAimer");
-        yield return Make("SkillCancel", 230, group: "SkillCancel");
-    }
 
     void BuildEditor()
     {
@@ -86,28 +68,16 @@ public sealed class CustomLayout : Component
     void Load()
     {
         var reach = App.Stage.Root.Size * 2 / 3;
-        if (Parse(store.Read(LayoutStore.Current)) is { } record && (Math.Abs(record.Controls[0].Place.X) > reach.X || Math.Abs(record.Controls[0].Place.Y) > reach.Y))
+        if (controls.Read(store.Read(LayoutStore.Current))?.Controls[0].Place is { } first && (Math.Abs(first.X) > reach.X || Math.Abs(first.Y) > reach.Y))
             store.Save(LayoutStore.Current, store.Read(LayoutStore.Factory)!);
         SetPos(store.Read(LayoutStore.Current));
     }
 
-    LayoutRecord? Parse(string? record) => record == null ? null : LayoutRecord.Read(record, elements.Length, fading.Length);
-
-    void SaveCustomLayoutData(string key)
-    {
-        var record = new LayoutRecord(elements.Length, fading.Length);
-        for (int i = 0; i < elements.Length; i++) record.Controls[i] = (elements[i].Place, elements[i].Size);
-        for (int i = 0; i < fading.Length; i++) record.Opacities[i] = fading[i].Alpha;
-        store.Save(key, record.ToString());
-    }
+    void SaveCustomLayoutData(string key) => store.Save(key, controls.Write());
 
     void SetPos(string? text)
     {
-        if (Parse(text) is { } record)
-        {
-            for (int i = 0; i < elements.Length; i++) (elements[i].Place, elements[i].Size) = record.Controls[i];
-            for (int i = 0; i < fading.Length; i++) fading[i].Alpha = record.Opacities[i];
-        }
+        if (controls.Read(text) is { } record) controls.Lay(record);
         stick.initialPos = stick.aimer!.At;
     }
 

@@ -1,0 +1,48 @@
+namespace Velmora.Client.Match;
+
+/// <summary>All controls that the player may place, in the order in which a record has them.</summary>
+sealed class LayoutControls
+{
+    readonly LayoutElement[] elements;
+    readonly Node[] fading;
+
+    public LayoutControls(Node canvas)
+    {
+        elements = [.. Find(canvas)];
+        fading = [.. elements.Select(e => e.Group).OfType<Node>()];
+        foreach (var element in elements) element.Center();
+    }
+
+    public IReadOnlyList<LayoutElement> All => elements;
+
+    static IEnumerable<LayoutElement> Find(Node canvas)
+    {
+        LayoutElement Make(string control, int ring, string? twin = null, string? aimer = null, string? group = null) =>
+            new(canvas.Find<Widget>(control), twin == null ? [] : [canvas.Find(twin)], aimer == null ? null : canvas.Find(aimer), group == null ? null : canvas.Find(group), ring);
+        for (int i = 0; i < 3; i++) yield return Make("Atk" + i, i == 0 ? 200 : 100, "UiAtk" + i, group: "Atk" + i);
+        for (int i = 0; i < 3; i++) yield return Make("LevelUpSkill" + i, 90, "UiLevelUpSkill" + i);
+        for (int i = 0; i < 3; i++) yield return Make("Skill" + i, 170, "UiSkill" + i, "skillAimer" + i, "UiSkill" + i);
+        for (int i = 0; i < 3; i++) yield return Make("Optional" + i, 120, null, "optionalAimer" + i, "Optional" + i);
+        for (int i = 0; i < 3; i++) yield return Make("Portrait" + i, 120);
+        yield return Make("dpadInner", 400, "stickAimer");
+        yield return Make("SkillCancel", 230, group: "SkillCancel");
+    }
+
+    /// <summary>As they lie now.</summary>
+    public string Write()
+    {
+        var record = new LayoutRecord(elements.Length, fading.Length);
+        for (int i = 0; i < elements.Length; i++) record.Controls[i] = (elements[i].Place, elements[i].Size);
+        for (int i = 0; i < fading.Length; i++) record.Opacities[i] = fading[i].Alpha;
+        return record.ToString();
+    }
+
+    /// <summary>Null when there is no layout, or the text is none.</summary>
+    public LayoutRecord? Read(string? text) => text == null ? null : LayoutRecord.Read(text, elements.Length, fading.Length);
+
+    public void Lay(LayoutRecord record)
+    {
+        for (int i = 0; i < elements.Length; i++) (elements[i].Place, elements[i].Size) = record.Controls[i];
+        for (int i = 0; i < fading.Length; i++) fading[i].Alpha = record.Opacities[i];
+    }
+}
