@@ -23,10 +23,13 @@ public static class HeroLooks
     public static string FolderOf(EntityRef hero) =>
         MatchSimulation.Predicted is { } frame && frame.Has<View>(hero) ? Of(frame.Get<View>(hero).Prototype.Id) ?? "cat" : "cat";
 
+    /// <summary>Voice and skills are the same in every skin.</summary>
+    public static string WithoutSkin(string folder) => folder.Split('_')[0];
+
     /// <summary>What the game tells of this hero and his skills, whatever he wears.</summary>
     public static HeroInfo? InfoOf(EntityRef hero)
     {
-        string folder = FolderOf(hero).Split('_')[0];
+        string folder = WithoutSkin(FolderOf(hero));
         return Array.Find(LocalMatch.Content.Heroes, info => info.Folder == folder);
     }
 }

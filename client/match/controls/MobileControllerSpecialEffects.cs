@@ -39,7 +39,7 @@ public sealed class MobileControllerSpecialEffects : Component
 
     public void SetHero(EntityRef hero)
     {
-        for (int i = 0; i < skills.Length; i++) skills[i].SetImage($"skill/{HeroLooks.FolderOf(hero)}_{i + 1}");
+        for (int i = 0; i < skills.Length; i++) skills[i].SetImage($"skill/{HeroLooks.WithoutSkin(HeroLooks.FolderOf(hero))}_{i + 1}");
     }
 
     public void AttackPressed() => Flash(0);

@@ -18,6 +18,7 @@ public sealed class Preparation : Component
         ("battle/tower", .5f), ("battle/tower!", .5f), ("puppets/neutral_hedgehog", .3f), ("puppets/neutral_beetle", .3f), ("puppets/neutral_frog", .3f),
         ("puppets/minion_soldier", .26f), ("puppets/minion_soldier!", .26f), ("puppets/minion_mage", .26f), ("puppets/minion_mage!", .26f), ("puppets/minion_tank", .26f), ("puppets/minion_tank!", .26f),
         ("fx/tower_shot", .5f), ("fx/tower_shot!", .5f), ("fx/match_shot", .5f), ("fx/match_shot!", .5f), ("fx/hit_physical", .26f), ("fx/hit_physical", .3f), ("fx/hit_magic", .3f), ("fx/hit_heavy", .3f),
+        ("fx/hit_physical", .5f), ("fx/slow", .5f), ("fx/lob_shadow", .17f), ("battle/fruit", .34f), ("battle/honey", .34f), ("battle/feather", .34f), ("battle/gate", .5f),
         ("fx/gold_burst", .18f), ("fx/gold_burst", .3f), ("fx/death_puff", .3f), ("fx/respawn", .3f), ("fx/level_up", .3f), ("fx/recall", .3f), ("fx/heal", .3f),
         ("fx/slow", .3f), ("fx/speed", .3f), ("fx/stun", .3f), ("fx/root", .3f), ("fx/knock_up", .3f), ("fx/silence", .3f),
     ];
@@ -38,13 +39,19 @@ public sealed class Preparation : Component
             var (heroes, assets, looks) = (Fighters(frame), frame.Assets, App.Looks);
             PrepareNames(heroes);
             PrepareSounds(heroes);
-            read = Task.Run(() => Read(heroes, assets, looks));
+            PreparePortraits(heroes);
+            read = Task.Run(() =>
+            {
+                World.Ground!.Read();
+                return Read(heroes, assets, looks);
+            });
             var setup = MatchSimulation.Session!.Setup;
             Task.Run(() => Rehearsal.Run(setup));
         }
         else if (read.IsCompleted)
         {
             isDone = true;
+            World.Ground!.Prepare(App.Soon);
             foreach (var (look, scale) in read.Result) App.Soon.Look(App.Looks.Get(look), scale * World.RestUnit / PixelsOfUnit);
         }
     }
@@ -78,11 +85,19 @@ public sealed class Preparation : Component
         }
     }
 
+    void PreparePortraits(List<Fighter> heroes)
+    {
+        // The first of his side is the player himself.
+        string own = HeroLooks.WithoutSkin(heroes.Find(h => !h.IsFoe).Look ?? "");
+        for (int i = 0; i < 3; i++) App.Soon.Look(Scene.Root.Find("UiSkill" + i).Find<Widget>("image"), $"skill/{own}_{i + 1}");
+        foreach (var hero in heroes) App.Soon.Look(Scene.Root.Find(hero.IsFoe ? "miniHero3" : "miniHero0").Find<Widget>("heroIcon"), "face/" + hero.Look);
+    }
+
     void PrepareSounds(List<Fighter> heroes)
     {
         string[] own = ["attack", "skill_1", "skill_2", "skill_3", "press", "death", "kill", "idle"];
         string[] all = ["hits/PhysicalLight", "hits/PhysicalHeavy", "hits/Magic", "hits/Heal", "hits/Stun", "match/MinionDeath", "match/HeroDeath", "match/TowerShot", "match/Coins", "match/CoinsMany", "match/LvlUp"];
-        App.Sound.Prepare([.. heroes.SelectMany(h => own.Select(sound => $"heroes/{h.Look.Split('_')[0]}/{sound}")).Distinct(), .. all]);
+        App.Sound.Prepare([.. heroes.SelectMany(h => own.Select(sound => $"heroes/{HeroLooks.WithoutSkin(h.Look)}/{sound}")).Distinct(), .. all]);
     }
 
     static List<(string, float)> Read(List<Fighter> heroes, Assets assets, PuppetFiles looks)
@@ -94,7 +109,7 @@ public sealed class Preparation : Component
             foreach (var prototype in assets.All<EntityPrototype>())
             {
                 string look = "fx/" + prototype.Note("Look");
-                if (prototype.Name.StartsWith($"heroes/{hero.Look.Split('_')[0]}/", StringComparison.Ordinal) && look.Length > 3 && looks.Exists(look))
+                if (prototype.Name.StartsWith($"heroes/{HeroLooks.WithoutSkin(hero.Look)}/", StringComparison.Ordinal) && look.Length > 3 && looks.Exists(look))
                     found.Add((hero.IsFoe ? look + "!" : look, ScaleOf(looks.Get(look), prototype)));
             }
         foreach (var (look, _) in found) looks.Get(look);

@@ -41,6 +41,9 @@ public sealed class Battlefield
         public float X => at.X;
         public float SortingY => at.Y;
 
+        // While the camera zooms, the pictures of its later size are stretched: drawing them anew each time would take too long.
+        public Picture Picture(Painter painter) => painter.Book.Whole(part, Math.Abs(scale) * world.RestUnit / PixelsOfUnit * painter.K);
+
         public void DrawBody(Painter painter)
         {
             float unit = world.Unit / PixelsOfUnit, size = Math.Abs(scale) * unit;
@@ -50,9 +53,7 @@ public sealed class Battlefield
             var foot = world.Place.At + world.ToCanvas(at);
             float left = flips ? box.Width - pivot.X : pivot.X;
             var place = new Box(foot.X - left * size, foot.Y - pivot.Y * size, box.Width * size, box.Height * size);
-            // While the camera zooms, the pictures of its later size are stretched: drawing them anew each time would take too long.
-            float drawn = Math.Abs(scale) * world.RestUnit / PixelsOfUnit;
-            if (painter.Sees(place)) painter.Picture(painter.Book.Whole(part, drawn * painter.K), place, Color.White, flips);
+            if (painter.Sees(place)) painter.Picture(Picture(painter), place, Color.White, flips);
         }
     }
 
@@ -100,8 +101,23 @@ public sealed class Battlefield
         float top = world.Place.Y + world.ToCanvas(new(from, Axis)).Y - picture.Size.Y / 2 * size;
         var place = new Box(Math.Min(a, b), top, Math.Abs(b - a), picture.Size.Y * size);
         if (!painter.Sees(place)) return;
-        if (!grounds.TryGetValue(file, out var drawn)) grounds[file] = drawn = Draw(painter, picture.Picture, picture.Size, painter.K);
-        painter.Picture(drawn, place, Color.White, b < a);
+        painter.Picture(Ground(painter, file), place, Color.White, b < a);
+    }
+
+    Picture Ground(Painter painter, string file) =>
+        grounds.TryGetValue(file, out var drawn) ? drawn : grounds[file] = Draw(painter, art.Whole("battle/" + file).Picture, art.Whole("battle/" + file).Size, painter.K);
+
+    /// <summary>Reads what the rest of the garden is drawn from, on any thread.</summary>
+    public void Read()
+    {
+        foreach (var (file, _, _) in strips) art.Whole("battle/" + file);
+    }
+
+    /// <summary>Gets all of it ready: the hero will walk there.</summary>
+    public void Prepare(Preparations soon)
+    {
+        foreach (var (file, _, _) in strips) soon.Do(painter => Ground(painter, file));
+        foreach (var piece in flat.Concat(upright)) soon.Do(painter => piece.Picture(painter));
     }
 
     static Picture Draw(Painter painter, SKPicture picture, Vector2 size, float scale) =>

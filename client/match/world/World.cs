@@ -81,9 +81,9 @@ public sealed class World : Node
         foreach (var thing in standing) thing.DrawBody(painter);
         foreach (var view in views) view.DrawAbove(painter);
         Ground?.DrawAbove(painter);
+        painter.Parts.Zoom = 1;
         foreach (var kid in Kids)
             if (kid.Visible) kid.DrawAll(painter);
-        painter.Parts.Zoom = 1;
     }
 
     void DrawPale(Painter painter)

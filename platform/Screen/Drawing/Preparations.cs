@@ -26,6 +26,12 @@ public sealed class Preparations
         }
     }
 
+    /// <summary>Another look that a widget will have. Its panel is prepared before.</summary>
+    public void Look(Widget widget, string look) => waiting.Enqueue(painter => widget.Find(painter, Looks.Look.Of(look)));
+
+    /// <summary>Whatever asks for pictures.</summary>
+    public void Do(Action<Painter> draw) => waiting.Enqueue(draw);
+
     /// <summary>The letters of a text, as the numbers that fly up in a fight.</summary>
     public void Text(string letters, TextStyle style)
     {

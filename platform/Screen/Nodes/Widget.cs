@@ -162,22 +162,26 @@ public class Widget : Node
         if (painter.Book.Get(piece, side, side, painter.K, LookDetail.None) is { } pip) painter.Picture(pip, box, tint);
     }
 
-    void DrawPicture(Painter painter, Look shown, Color tint)
+    /// <summary>The picture of a look in its size; it is looked for only when something has changed.</summary>
+    internal void Find(Painter painter, Look shown)
     {
         float pixels = painter.K * TotalZoom;
         var size = Inner * pixels;
         int width = (int)MathF.Round(size.X), height = (int)MathF.Round(size.Y);
-        if (width < 1 || height < 1) return;
         bool flat = Fill != 1 || Pie || Turn != 0 || Flip || Mask != null;
         var want = (shown, width, height, painter.Book.Edition, Detail, flat);
-        if (want != drawn)
-        {
-            drawn = want;
-            piece = shown.Kind == LookKind.Piece ? painter.Book.Piece(shown.Rest) : null;
-            if (flat || piece?.Slice == null || width * height < 4096) piece = null;
-            picture = piece != null ? painter.Book.Whole(piece, pixels) : painter.Book.Get(shown, width, height, pixels, Detail);
-        }
+        if (want == drawn) return;
+        (drawn, piece, picture) = (want, null, null);
+        if (width < 1 || height < 1) return;
+        if (shown.Kind == LookKind.Piece && !flat && width * height >= 4096 && painter.Book.Piece(shown.Rest) is { Slice: not null } nine) piece = nine;
+        picture = piece != null ? painter.Book.Whole(piece, pixels) : painter.Book.Get(shown, width, height, pixels, Detail);
+    }
+
+    void DrawPicture(Painter painter, Look shown, Color tint)
+    {
+        Find(painter, shown);
         if (picture == null) return;
+        float pixels = painter.K * TotalZoom;
         if (piece != null) { painter.Nine(picture, Place, piece.Slice!.Value * (TotalScale / TotalZoom), pixels / (TotalScale / TotalZoom), tint); return; }
         var reach = picture.Reach;
         var place = new Box(Place.X + Place.Width * (Flip ? 1 - reach.Right : reach.X), Place.Y + Place.Height * reach.Y, Place.Width * reach.Width, Place.Height * reach.Height);

@@ -46,16 +46,13 @@ public sealed unsafe class CharacterSound : Component
         SoundBehaviors = View.Get<CharacterData>().Type switch
         {
             UnitType.Tower => UnitSounds.OfBuilding(App, "TowerFalls"), UnitType.Base => UnitSounds.OfBuilding(App, "BaseFalls"),
-            _ => UnitSounds.OfHero(App, HeroSounds(HeroLooks.FolderOf(View.Entity))),
+            _ => UnitSounds.OfHero(App, HeroLooks.WithoutSkin(HeroLooks.FolderOf(View.Entity))),
         };
         foreach (var behavior in SoundBehaviors)
             foreach (var trigger in behavior.SoundTriggers)
                 if (trigger.Feedbacks is { } set) Sort(trigger, set);
         ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.PLAY_VOICEOVER, OnPlayVoiceover);
     }
-
-    /// <summary>A skin has its hero's voice.</summary>
-    static string HeroSounds(string look) => look.Split('_')[0];
 
     void Sort(SoundTrigger trigger, FeedbackPlayer set)
     {
