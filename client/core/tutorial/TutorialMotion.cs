@@ -53,7 +53,7 @@ public sealed partial class TutorialController
         hole.Rest = wide;
         hole.Middle = maskPlace.Update(time, target.Middle);
         hole.Opening = maskSize.Update(time, isSqueezed ? new(wide * .3f, wide * 2) : new(wide));
-        popup.Node.At = popupPlace.Update(time, popup.CalculatePopupPosition(target.Middle, side));
+        popup.Node.At = popupPlace.Update(time, popup.CalculatePopupPosition(target.Middle, wide));
         (hiddenBtn.At, hiddenBtn.Size) = (target.Middle, new(wide));
     }
 

@@ -47,13 +47,12 @@ public sealed class TutorialPopup : Component
         Node.Size.Y = contentText.Size.Y + room;
     }
 
-    /// <summary>On the line from the middle of the screen to the target, clear of it. Places are counted from the middle.</summary>
-    /// <param name="side">the target's larger side</param>
-    public Vector2 CalculatePopupPosition(Vector2 target, float side)
+    /// <summary>On the line from the middle of the screen to the target, clear of the hole round it. Places are counted from the middle.</summary>
+    public Vector2 CalculatePopupPosition(Vector2 target, float hole)
     {
         float away = target.Length();
         var way = away > 1e-5f ? target / away : Vector2.Zero;
         var limit = (Node.Parent!.Inner - Node.Size) / 2;
-        return Vector2.Clamp(way * (away - side / 2 - Node.Size.Length() / 2), -limit, limit);
+        return Vector2.Clamp(way * (away - hole / 2 - Node.Size.Length() / 2), -limit, limit);
     }
 }
