@@ -23,7 +23,11 @@ sealed class Leaderboard(Database database, Records records)
         });
         desk.Answers<ReadBoard, RankingRow[]>((_, read) =>
             Rows("true", new { skip = Math.Max(read.Skip, 0), limit = Math.Clamp(read.Limit, 0, Most) }, Math.Max(read.Skip, 0)));
-        desk.Answers<ReadGroup, RankingRow[]>((_, read) => Rows("id in @Players", new { Players = read.Players.Take(Most), skip = 0, limit = Most }));
+        desk.Answers<ReadGroup, RankingRow[]>((_, read) =>
+        {
+            var values = new DynamicParameters(new { skip = 0, limit = Most });
+            return Rows("id in " + Query.List(values, "player", read.Players.Take(Most)), values);
+        });
         desk.Answers<ReadPlace, RankingRow[]>(async (_, read) =>
         {
             int above = await database.Read(c => c.ExecuteScalarAsync<int>("""

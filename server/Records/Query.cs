@@ -38,13 +38,7 @@ sealed partial class Query
         if (condition.How == Compare.OneOf)
         {
             if (value.ValueKind != JsonValueKind.Array) throw Bad("a list is missing");
-            var names = new List<string> { "null" };                // also when there is nothing to look for
-            foreach (var one in CloudJson.Read<string[]>(value))
-            {
-                names.Add($"@{name}_{names.Count}");
-                Values.Add(names[^1], one);
-            }
-            return $"{Column(condition.Field)} in ({string.Join(", ", names)})";
+            return $"{Column(condition.Field)} in {List(Values, name, CloudJson.Read<string[]>(value))}";
         }
         object given = value.ValueKind switch
         {
@@ -56,6 +50,18 @@ sealed partial class Query
         Values.Add(name, given);
         string field = given switch { string => Column(condition.Field), bool => $"cast({Column(condition.Field)} as boolean)", _ => Number(condition.Field) };
         return $"{field} {(condition.How == Compare.AtLeast ? ">=" : "=")} @{name}";
+    }
+
+    /// <summary>One parameter for each value, which every database understands.</summary>
+    public static string List(DynamicParameters values, string name, IEnumerable<string> all)
+    {
+        var names = new List<string> { "null" };                    // also when there is nothing to look for
+        foreach (string one in all)
+        {
+            names.Add($"@{name}_{names.Count}");
+            values.Add(names[^1], one);
+        }
+        return $"({string.Join(", ", names)})";
     }
 
     static string Number(string field)

@@ -8,7 +8,8 @@ public sealed class TextTests : IDisposable
 
     public TextTests()
     {
-        File.WriteAllLines(Path.Combine(folder.FullName, "t.tsv"), ["term\tzh-TW\ten\tes\tpt\tnote", .. new[] { "购买", "摧毁敌方基地，获得胜利", " 协议 ", "公告", "注意！", "100%", "+5，好", "{0}天，" }.Select((t, i) => $"{t}\t-\ttext{i}\t-\t-\t")]);
+        File.WriteAllLines(Path.Combine(folder.FullName, "t.tsv"), ["term\tzh-TW\ten\tes\tpt\tnote", .. new[] { "购买", "摧毁敌方基地，获得胜利", " 协议 ", "公告", "注意！", "100%", "+5，好", "{0}天，" }.Select((t, i) => $"{t}\t-\ttext{i}\t-\t-\t"),
+            "钻石\t-\tdiamond\t-\t-\t", "ZS\t-\tD\t-\t-\t", "雪猿大圣\t-\tape\t-\t-\t"]);
         LocalizationUtil.Use(new TextTable(folder.FullName) { Language = "en" });
     }
 
@@ -39,6 +40,17 @@ public sealed class TextTests : IDisposable
     [InlineData(2500000, "2.5M")]
     [InlineData(int.MaxValue, "2.1B")]
     public void Large_numbers_are_short(int value, string text) => Assert.Equal(text, NumberViewUtil.FormatValue(value));
+
+    [Fact]
+    public void Ranks_and_skins_are_told_in_the_players_language()
+    {
+        var player = UserManager.Instance;
+        player.qualifyingConfigData = [];
+        Assert.Equal("", player.GetQualifyingLevelName(3, false));
+        player.qualifyingConfigData = [.. new[] { "黄金钻石", "新手" }.Select(name => new Row(new("RankData", "", 0, 0, new Fields { ["levelName"] = name })))];
+        Assert.Equal(["黄金diamond", "黄金D", "黄金diamond", "新手", ""], new[] { (0, false), (0, true), (-4, false), (1, true), (2, true) }.Select(at => player.GetQualifyingLevelName(at.Item1, at.Item2)));
+        Assert.Equal(("圣女", "ape·wukong"), (player.GetLocalizationSkinName("圣女"), player.GetLocalizationSkinName("雪猿大圣·wukong")));
+    }
 
     [Fact]
     public void Regions_have_names() =>

@@ -2,6 +2,7 @@ using Velmora.Client.Tests.Core;
 
 namespace Velmora.Client.Tests.Login;
 
+[Trait("Needs", "server")]
 public sealed class LoginTests
 {
     static UserManager Player => UserManager.Instance;

@@ -1,5 +1,8 @@
+using System.Text.Json;
+
 namespace Velmora.Client.Tests.Core;
 
+[Trait("Needs", "server")]
 public sealed class AccountTests
 {
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -37,14 +40,12 @@ public sealed class AccountTests
         var rows = await device.Server.Sql<(string Class, string Owner, string Data)>("select class, owner, data from record where class like '%Form' and owner <> '' order by class, created");
         Assert.Equal(["CustomForm", "InheritForm", "InheritForm", "UserForm", "UserForm"], rows.Select(r => r.Class));
         Assert.Equal([first, first, Player.ObjectId, first, Player.ObjectId], rows.Select(r => r.Owner));
-        Assert.Contains("\"coin\":112,", rows[3].Data);
-        Assert.Contains("\"unlockHero\":{\"小胖\":true}", rows[3].Data);
-        Assert.Contains("\"receivedRewardIds\":\"\"", rows[3].Data);
-        Assert.Contains("\"infos\":[{\"id\":7,\"level\":3,\"debris\":0}]", rows[1].Data);
-        Assert.Contains("4204", rows[0].Data);
-        Assert.Contains("stick", rows[0].Data);
-        Assert.Contains("\"coin\":100000,", rows[4].Data);
-        Assert.Contains("\"infos\":[]", rows[2].Data);
+        Row Of(int i) => new(new(rows[i].Class, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(rows[i].Data)!));
+        Assert.Equal((112, "小胖", ""), (Of(3).Int("coin"), Of(3).As<Dictionary<string, bool>>("unlockHero")!.Keys.Single(), Of(3).Text("receivedRewardIds")));
+        Assert.Equal((7, 3), (Of(1).As<List<InheritInfo>>("infos")!.Single().id, Of(1).As<List<InheritInfo>>("infos")![0].level));
+        Assert.Equal(("/4204", "1,2"), (Of(0).As<Dictionary<string, string>>("preparation")!["圣女"], Of(0).As<Dictionary<string, string>>("customLayout")!["stick"]));
+        Assert.Equal((100000, "&1"), (Of(4).Int("coin"), Of(4).Text("receivedRewardIds")));
+        Assert.Empty(Of(2).As<List<InheritInfo>>("infos")!);
 
         await device.SignIn.Out();
         await device.Server.Restart();

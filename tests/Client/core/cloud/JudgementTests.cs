@@ -3,6 +3,7 @@ using Velmora.Server.Tests;
 namespace Velmora.Client.Tests.Core;
 
 /// <summary>The ladder, and the credit of those who spoil matches.</summary>
+[Trait("Needs", "server")]
 public sealed class JudgementTests
 {
     static TapDataStorage Store => TapDataStorage.Instance;

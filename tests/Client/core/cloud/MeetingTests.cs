@@ -2,6 +2,7 @@ using System.Diagnostics;
 
 namespace Velmora.Client.Tests.Core;
 
+[Trait("Needs", "server")]
 public sealed class MeetingTests
 {
     static UserManager Player => UserManager.Instance;

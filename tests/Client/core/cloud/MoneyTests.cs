@@ -2,6 +2,7 @@ using Velmora.Server.Tests;
 
 namespace Velmora.Client.Tests.Core;
 
+[Trait("Needs", "server")]
 public sealed class MoneyTests
 {
     static TapDataStorage Store => TapDataStorage.Instance;

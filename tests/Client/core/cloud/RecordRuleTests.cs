@@ -1,6 +1,7 @@
 namespace Velmora.Client.Tests.Core;
 
 /// <summary>What each record does beyond being read and written.</summary>
+[Trait("Needs", "server")]
 public sealed class RecordRuleTests
 {
     static TapDataStorage Store => TapDataStorage.Instance;

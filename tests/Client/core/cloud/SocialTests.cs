@@ -1,5 +1,6 @@
 namespace Velmora.Client.Tests.Core;
 
+[Trait("Needs", "server")]
 public sealed class SocialTests
 {
     static UserManager Player => UserManager.Instance;
