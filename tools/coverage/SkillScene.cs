@@ -76,7 +76,9 @@ sealed unsafe class SkillScene
         (friend.PlayerState, friend.StateTime) = (PlayerState.Stunned, 20);
         var mouse = frame.Create(new AssetRef<EntityPrototype>(AssetId.Of("map/soldier")));
         frame.Get<Transform2D>(mouse).Position = Middle + new FpVec2(1, -1);
-        frame.Get<CharacterData>(mouse).TeamID = 1;
+        ref var fighter = ref frame.Get<CharacterData>(mouse);
+        fighter.TeamID = 1;
+        fighter.BaseStats.Health = new() { MaxValue = 20000, Value = 10000 };
     }
 
     static void Place(Frame frame, HeroInfo hero, int slot, int team, FpVec2 at)
