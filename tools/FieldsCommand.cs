@@ -1,20 +1,55 @@
+using System.Numerics;
 using Velmora.Sim;
 using Velmora.Simulation;
 
 namespace Velmora.Tools;
 
-/// <summary>Prints the order in which a record goes over the wire, a field a line.</summary>
+/// <summary>Prints the order in which a record, a command or the settings go over the wire, a field a line.</summary>
 static class FieldsCommand
 {
     public static int Run(Options options)
     {
         string? name = options.Word();
         options.End();
-        var records = typeof(MatchRules).Assembly.GetTypes().Where(t => t.IsValueType && t.IsAssignableTo(typeof(IRecord))).ToArray();
+        var records = typeof(MatchRules).Assembly.GetTypes()
+            .Where(t => t.IsAssignableTo(typeof(IWire)) || t.IsValueType && t.IsAssignableTo(typeof(IRecord))).ToArray();
         if (name == null) throw new UsageException($"which record? There are {string.Join(", ", records.Select(r => r.Name).Order())}");
         var record = records.FirstOrDefault(r => r.Name.Equals(name, StringComparison.OrdinalIgnoreCase))
             ?? throw new UsageException($"there is no record {name}");
-        foreach (var member in Shape.Of(record).Members) Console.WriteLine(Shape.WireName(member));
+        foreach (string field in Order(record)) Console.WriteLine(field);
         return 0;
     }
+
+    public static IEnumerable<string> Order(Type record) =>
+        record.IsAssignableTo(typeof(IWire)) ? Written(record) : Shape.Of(record).Members.Select(Shape.WireName);
+
+    /// <summary>A class writes itself. Each field is changed alone: the first bit that differs is its place.</summary>
+    static IEnumerable<string> Written(Type type)
+    {
+        IWire New() => (IWire)Activator.CreateInstance(type)!;
+        byte[] plain = BitStream.Write(New());
+        return type.GetFields().OrderBy(field =>
+        {
+            var changed = New();
+            field.SetValue(changed, Other(field.GetValue(changed), field.FieldType));
+            byte[] bytes = BitStream.Write(changed);
+            int same = bytes.AsSpan().CommonPrefixLength(plain);
+            return same * 8 + BitOperations.TrailingZeroCount(bytes[same] ^ plain[same]);
+        }).Select(field => field.Name);
+    }
+
+    /// <summary>Another value, whose very first bit on the wire differs.</summary>
+    static object? Other(object? value, Type type) => value switch
+    {
+        null => "",
+        string => null,
+        bool yes => !yes,
+        int number => number ^ 1,
+        long number => number ^ 1,
+        Fp number => Fp.FromRaw(number.Raw ^ 1),
+        FpVec2 place => new FpVec2(Fp.FromRaw(place.X.Raw ^ 1), place.Y),
+        Enum choice => Enum.ToObject(type, Convert.ToInt32(choice) ^ 1),
+        Array list => Array.CreateInstance(type.GetElementType()!, list.Length + 1),
+        _ => Activator.CreateInstance(type, 1L),        // an asset instead of none
+    };
 }

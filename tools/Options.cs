@@ -24,6 +24,23 @@ sealed class Options
         ? value.Length > 0 ? value : throw new UsageException($"--{name} needs a value")
         : null;
 
+    /// <summary>A file that is written at the end; that it can't be shall be known before the work.</summary>
+    public string? NewFile(string name)
+    {
+        if (Text(name) is not { } path) return null;
+        try
+        {
+            bool isNew = !File.Exists(path);
+            File.Open(path, FileMode.OpenOrCreate, FileAccess.Write).Dispose();
+            if (isNew) File.Delete(path);
+            return path;
+        }
+        catch (Exception fault) when (fault is IOException or UnauthorizedAccessException)
+        {
+            throw new UsageException($"--{name} {path} can't be written: {fault.Message}");
+        }
+    }
+
     public bool Flag(string name) => given.Remove(name, out var value)
         && (value.Length == 0 ? true : throw new UsageException($"--{name} takes no value"));
 

@@ -27,9 +27,9 @@ static class Program
             Console.Error.WriteLine(mistake.Message);
             return 2;
         }
-        catch (DataException faults)
+        catch (Exception fault) when (fault is DataException or IOException or UnauthorizedAccessException)
         {
-            Console.Error.WriteLine(faults.Message);
+            Console.Error.WriteLine(fault.Message);
             return 1;
         }
     }

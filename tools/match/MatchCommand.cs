@@ -15,7 +15,7 @@ static class MatchCommand
         var road = new Road(options.Number("delay", 40), options.Number("jitter", 0), options.Number("loss", 0, 0, 90));
         var mode = Mode(options.Text("mode"));
         int[]? heroes = Heroes(options.Text("heroes"));
-        string? lobby = options.Text("lobby"), record = options.Text("record"), replay = options.Text("replay"), dump = options.Text("dump");
+        string? lobby = options.Text("lobby"), record = options.NewFile("record"), replay = options.Text("replay"), dump = options.NewFile("dump");
         var servers = Servers(options.Text("server"));
         options.End();
         if (servers != null && clients == 0) throw new UsageException("--server needs --clients, too");

@@ -1,5 +1,6 @@
 using System.Reflection;
 using Velmora.Simulation;
+using Velmora.Tools;
 
 namespace Velmora.Sim.Tests.Schema;
 
@@ -26,8 +27,16 @@ public unsafe class RecordTests
         "AttackingHeroTarget AttackingTarget RecoveryEntity StormProjectile TagTarget AiStartMoveTime BackToCityTime Coins Cooldown CriticalHitEffect " +
         "HangUpCheckTime InvincibleTime LevelXP MinSpeed RefractiveDamage SpeedBonus StateTime SurrenderTime TimeSinceCooldown TotalCoins XP XPGainedTime " +
         "InviolabilityBuff Invisible BingXin ColdIron InputInfo AdditionalDamage MinionHistoryMovement PlayerStateTime LevelUpStats Airborne BaseStats")]
+    [InlineData(typeof(RuntimeConfig), "Seed Map SimulationConfig TeamSize Playground LobbyTime Lvlup Recall IsSpawnMinion ShopInfo MatchModeType MatchLevel " +
+        "GameNetMode IsFillAi ConfirmTime PlayersCount AiPlayerCount IsClone TotalField LanguagesCode BotPrototypes BotName")]
+    [InlineData(typeof(RuntimePlayer), "HeroPrototype Nickname UserId HeroName TeamID ClickToMove AI HeroIndex Lock AvatrUrl IsConfirmStartGame IsBanPick " +
+        "BanPickTime UnLockHero MaxHealth HealthRegen PhysicalDamage MagicDamage PhysicalResistance MagicResistance Speed AttackSpeedAddition CDReduction " +
+        "PhysicalPierceThrough MagicPierceThrough CriticalHitProbability CriticalHitEffect PhysicalBloodSucking MagicBloodSucking")]
+    [InlineData(typeof(InputMessageCommand), "IsEnabled Type TeamType Index Content")]
+    [InlineData(typeof(PinnedMessage), "Position Type")]
+    [InlineData(typeof(StartImmediately), "")]
     public void Fields_go_over_the_wire_in_the_agreed_order(Type record, string fields) =>
-        Assert.Equal(fields, string.Join(' ', Shape.Of(record).Members.Select(Shape.WireName)));
+        Assert.Equal(fields, string.Join(' ', FieldsCommand.Order(record)));
 
     [Fact]
     public void Reading_another_member_of_a_union_empties_it()
