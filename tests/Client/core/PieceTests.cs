@@ -61,6 +61,20 @@ public sealed class PieceTests : IDisposable
     }
 
     [Fact]
+    public void Switches_show_one_thing_and_hide_another()
+    {
+        Node on = Button("on"), off = Button("off");
+        var toggle = new Toggle(Button("touch"), Button("knob"));
+        test.Root.Attach(new ToggleTool { onObj = on, offObj = off, toggle = toggle });
+        var toggler = test.Root.Attach(new UIToggler { elements = [on, off] });
+        test.Run(.02f);
+        test.App.Stage.Tap("touch");
+        Assert.Equal((true, false), (on.Visible, off.Visible));
+        toggler.Toggle();
+        Assert.Equal((false, true), (on.Visible, off.Visible));
+    }
+
+    [Fact]
     public void A_pressed_button_shrinks_until_it_is_let_go()
     {
         var button = Button("play");

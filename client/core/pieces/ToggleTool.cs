@@ -1,0 +1,22 @@
+namespace Velmora.Client.Core;
+
+/// <summary>A switch that shows one of two things.</summary>
+public sealed class ToggleTool : Component
+{
+    public required Node onObj { get; init; }
+    public required Node offObj { get; init; }
+    public required Toggle toggle { get; init; }
+
+    protected override void OnStart() => toggle.Changed += isOn => (onObj.Visible, offObj.Visible) = (isOn, !isOn);
+}
+
+/// <summary>A button that shows what is hidden and hides what is shown.</summary>
+public sealed class UIToggler : Component
+{
+    public required List<Node> elements { get; init; }
+
+    public void Toggle()
+    {
+        foreach (var element in elements) element.Visible = !element.IsShown;
+    }
+}
