@@ -20,7 +20,7 @@ public sealed partial class NoviceGuidanceGameView
         {
             var place = PlaceOf(frame, localEntity);
             WatchWalk(place);
-            isFoeNear = IsFoeNear(frame, place);
+            isFoeNear = IsFoeNear(frame, place, step >= FellTower);
             arrow.Visible = !isFoeNear && (step == Move || tipsObj.Visible);
         }
         WatchCamera();
@@ -45,13 +45,13 @@ public sealed partial class NoviceGuidanceGameView
         return new(at.X.ToFloat(), at.Y.ToFloat());
     }
 
-    /// <summary>The garden's own creatures are no foes: nobody learns from them.</summary>
-    static bool IsFoeNear(Frame frame, Vector2 place)
+    /// <summary>The garden's own creatures are no foes: nobody learns from them. In the end the arrow leads on past everybody who is no building.</summary>
+    static bool IsFoeNear(Frame frame, Vector2 place, bool onlyBuildings)
     {
         foreach (var unit in frame.With<Transform2D, CharacterData>())
         {
             ref readonly var foe = ref frame.Get<CharacterData>(unit);
-            if (foe.TeamID == 1 && !foe.IsDead && Vector2.DistanceSquared(PlaceOf(frame, unit), place) < Sight * Sight) return true;
+            if (foe.TeamID == 1 && !foe.IsDead && (!onlyBuildings || foe.Type is UnitType.Tower or UnitType.Base) && Vector2.DistanceSquared(PlaceOf(frame, unit), place) < Sight * Sight) return true;
         }
         return false;
     }

@@ -27,6 +27,7 @@ public sealed class TutorialMatchTests : IDisposable
         while (match.Frame.Global.Status == GamePlayStatus.Game && match.Frame.Global.GameTime < Longest) match.App.Update(1 / 20f);
         match.Run(4);
         Assert.NotNull(match.Scene.Root.Seek("WinLogo"));
-        Assert.Equal(newcomer.Skips ? lessons[..^1] : lessons, newcomer.Heard.Where(lessons.Contains).Distinct());
+        string[] told = newcomer.Skips ? lessons[..^1] : lessons;          // the last one comes with the button that skips it
+        Assert.Equal(told, newcomer.Heard.Where(told.Contains).Distinct());
     }
 }
