@@ -120,7 +120,7 @@ public sealed partial class TutorialController : Component
         {
             retried = true;                                    // it may only just be coming
             currentStep--;
-            App.Calls.After(Node, RetryDelay, () => InternalNext(force: true));
+            App.Calls.After(hiddenBtn, RetryDelay, () => InternalNext(force: true));
         }
         else
         {
@@ -147,13 +147,12 @@ public sealed partial class TutorialController : Component
         currentTarget = target;
         HideButton();
         popup.nextBtn.Node.Visible = false;
-        if (current.isClickable && IsButton(target)) App.Calls.After(hiddenBtn, ButtonDelay, () => hiddenBtn.Visible = true);
+        if (current.isClickable && target is Widget { IsButton: true }) App.Calls.After(hiddenBtn, ButtonDelay, () => hiddenBtn.Visible = true);
         TutorialEvents.Focus(current.target_obj, Measure(target).Middle);
         TutorialEvents.Progress(currentStep, steps.Length);
     }
 
-    static bool IsButton(Node target) => target is Widget { IsButton: true };
-
+    /// <summary>What was to come with it is dropped, too.</summary>
     void HideButton()
     {
         App.Calls.Cancel(hiddenBtn);
@@ -162,7 +161,7 @@ public sealed partial class TutorialController : Component
 
     void OnHiddenClick()
     {
-        bool leadsOn = current.isReplacingNextButton;
+        bool leadsOn = current.isReplacingNextButton;          // the click may already ask for another step
         ((Widget)currentTarget!).Click();
         if (leadsOn) Answer();
     }

@@ -22,6 +22,7 @@ public sealed class TutorialPopup : Component
         closeBtn = Node.Find<Widget>("closeBtn");
         nextBtn = Node.Find("nextBtn").Attach(new AnimatedButton { clickSound = "ui/CommonButtonClick" });
         nextBtn.onClick += () => OnClickNext?.Invoke();
+        Figure.InPlaceOf(Node.Find<Widget>("teacher"), App.Looks.Get("puppets/diaosou"));
         (height, room) = (Node.Size.Y, Node.Size.Y - contentText.Size.Y);
         Node.Attach(motion).Add(Open, Seconds, t => (Node.Scale, Node.Alpha) = (.9f + .1f * Ease.OutBack.At(t), t))
             .Add(Closed, Seconds, t => (Node.Alpha, Node.Visible) = (1 - t, t < 1));
@@ -32,7 +33,9 @@ public sealed class TutorialPopup : Component
     {
         Node.At = Vector2.Zero;
         Node.Visible = true;
-        if (motion.Current != Open) motion.Play(Open);
+        if (motion.Current == Open) return;
+        motion.Play(Open);
+        GUISoundManager.Instance?.PlayCardWooshSound();
     }
 
     public void Hide()
