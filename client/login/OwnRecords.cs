@@ -8,7 +8,9 @@ public sealed partial class LoginManager
 {
     /// <summary>This device has seen the first match through.</summary>
     public const string GuidanceDone = "last-isCompletedNoviceGuidanceGame";
-    const int FullCredit = 100, GearPages = 3, GearPlaces = 9, WithdrawnGear = 1000, RookieMatches = 5, FirstLadderScore = 400;
+    const int FullCredit = 100, RookieMatches = 5, FirstLadderScore = 400;
+
+    static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
 
     /// <summary>Reads everything that belongs to the player, and what is the same for all.</summary>
     public Task InitData(Row? record) => Task.WhenAll(((Func<Task>[])
@@ -16,6 +18,20 @@ public sealed partial class LoginManager
         () => InitPlayerData(record), InitCreditScore, InitChatManage, InitQualifyingData, InitQuickMatchConfig, InitFriendInfo, () => InitReward(record), InitInherit, InitPetInfo,
         InitPrices, InitCustomData, InitBattleData, InitLadderScore
     ]).Select(Cloud.Alone));
+
+    /// <summary>
+    /// The player's own row; null when he has none. Asks until it knows: what is taken for a newcomer's would be written over
+    /// all that he has.
+    /// </summary>
+    static async Task<Row?> Insist(string className, Func<Task<Row?>> read)
+    {
+        for (string who = Player.ObjectId; ; await Task.Delay(pause))
+        {
+            var row = await read();
+            if (who != Player.ObjectId) throw new CloudException(Refused.NotSignedIn, "the player has signed out");
+            if (!Store.HasFailed(className)) return row;
+        }
+    }
 
     async Task InitPlayerData(Row? record)
     {
@@ -37,51 +53,20 @@ public sealed partial class LoginManager
         if (record.Text("userAvatar") != Player.Avatar) await Store.SaveAvatar();
         await Store.UpdateQualifyingUserName();
         Player.signInRewardsData = await Store.GetSignInData();
-        if (await Store.GetUserCustomPermissions(Player.ObjectId) is { } permissions) Player.hideRecord = permissions.Flag("hideRecord");
+        if (await Insist("UserCustomPermissions", () => Store.GetUserCustomPermissions(Player.ObjectId)) is { } permissions) Player.hideRecord = permissions.Flag("hideRecord");
         else await Store.InitUserCustomPermissions();
     }
 
     static async Task InitCreditScore()
     {
         Player.CreditScore = FullCredit;
-        if (await Store.GetCreditScore(Player.ObjectId) is { } row) Player.CreditScore = row.Int("creditScore");
+        if (await Insist("CreditScoreForm", () => Store.GetCreditScore(Player.ObjectId)) is { } row) Player.CreditScore = row.Int("creditScore");
         else await Store.InitCreditScore(FullCredit);
-    }
-
-    /// <summary>Gear with a piece that has been withdrawn from the game starts anew.</summary>
-    static async Task InitInherit()
-    {
-        var row = await Store.GetInheritData();
-        if (Store.HasFailed("InheritForm")) return;
-        var pages = Enumerable.Range(1, GearPages).Select(page => new InheritPage { name = MenuManager.Localization("传承页") + page, ids = [.. new int[GearPlaces]] });
-        if (row == null)
-        {
-            (Player.inheritPageInfos, Player.inheritInfos) = ([.. pages], []);
-            await Store.InitInheritData(Player.inheritPageInfos, Player.inheritInfos);
-            return;
-        }
-        (Player.keyCount, Player.chestIndex, Player.openChestCount) = (row.Int("keyCount"), row.Int("chestIndex"), row.Int("openChestCount"));
-        (Player.inheritInfos, Player.inheritPageInfos) = (row.As<List<InheritInfo>>("infos") ?? [], row.As<List<InheritPage>>("inheritPageInfos") ?? []);
-        if (!Player.inheritInfos.Exists(piece => piece.id == WithdrawnGear)) return;
-        (Player.inheritPageInfos, Player.inheritInfos) = ([.. pages], []);
-        await Store.UpdateInheritData(Player.inheritPageInfos, Player.inheritInfos);
-    }
-
-    /// <summary>The newer copy counts, the device's or the cloud's.</summary>
-    async Task InitPetInfo()
-    {
-        var (row, kept) = (await Store.GetPetData(), PetInfo.OnDevice(preferences));
-        if (row != null && (kept == null || kept.version < row.Int("version"))) Player.petInfo = PetInfo.Of(row);
-        else if (kept != null || !Store.HasFailed("PetForm"))
-        {
-            Player.petInfo = kept ?? PetInfo.NewHome;
-            if (row == null || row.Int("version") < kept!.version) await Store.UpdatePetData();
-        }
     }
 
     static async Task InitCustomData()
     {
-        if (await Store.GetCustomData() is not { } row)
+        if (await Insist("CustomForm", Store.GetCustomData) is not { } row)
         {
             await Store.InitCustomData();
             return;
@@ -93,12 +78,12 @@ public sealed partial class LoginManager
 
     static async Task InitBattleData()
     {
-        if (await Store.GetBattleData(Player.ObjectId) is { } row)
+        if (await Insist("BattleData", () => Store.GetBattleData(Player.ObjectId)) is { } row)
         {
             Player.matchData = row.As<Dictionary<string, int>>("matchData") ?? Player.matchData;
             Player.rankingData = row.As<Dictionary<string, int>>("rankingData") ?? Player.rankingData;
         }
-        else if (!Store.HasFailed("BattleData"))
+        else
         {
             int played = await Store.GetTotalField(Player.ObjectId);
             int level = played switch { <= 20 => 1, <= 100 => 2, <= 300 => 3, _ => 4 };
@@ -114,22 +99,4 @@ public sealed partial class LoginManager
         var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(Player.ObjectId);
         Player.LadderScore = FirstLadderScore + (place is [var own, ..] ? (int)own.Value : 0);
     }
-
-    /// <summary>
-    /// Everybody's rewards come as mails, each once. A player's own is marked first: if its mail then fails it is lost, but
-    /// never doubled.
-    /// </summary>
-    static async Task InitReward(Row? record)
-    {
-        if (record == null) return;
-        string received = record.Text("receivedRewardIds");
-        foreach (var reward in await Store.GetRewardsEveryoneForm() ?? [])
-            if (!received.Split('&').Contains(reward.Id) && await Mail(reward)) received += "&" + reward.Id;
-        await Store.SetReceivedRewardIds(received);
-        foreach (var reward in await Store.GetRewardsPersonalForm() ?? [])
-            if (await Store.ReceiveRewardsPersonal(reward.Id)) await Mail(reward);
-    }
-
-    static Task<bool> Mail(Row reward) =>
-        Store.AddRewardMail(reward.Text("title"), reward.Text("describe"), reward.Int("rewardType"), reward.Text("rewardContent"));
 }

@@ -58,6 +58,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     {
         await Task.CompletedTask.ConfigureAwait(ConfigureAwaitOptions.ForceYielding);
         var answer = await Repeat(envelope).ConfigureAwait(false);
+        if (envelope.Account != null && envelope.Account != SignedIn?.User.Id) throw new CloudException(Refused.NotSignedIn, "the player has signed out");
         return answer.Code == 0 ? CloudJson.Read<T>(answer.Result) : throw new CloudException(answer.Code, answer.Message ?? "");
     }
 

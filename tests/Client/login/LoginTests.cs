@@ -78,6 +78,44 @@ public sealed class LoginTests
     });
 
     [Fact]
+    public void What_he_owns_is_asked_for_until_it_comes() => Device.Run(async device =>
+    {
+        using var scene = new TestScene();
+        Assert.True(await SignIn(device, scene));
+        await TapDataStorage.Instance.UpdateInheritData([], [new() { id = 7, level = 3 }]);
+        await device.SignIn.Out();
+        Player.ForgetAccount();
+        device.Loses = "InheritForm";
+        Assert.True(await SignIn(device, scene));
+        Assert.Null(device.Loses);
+        Assert.Equal(3, Player.inheritInfos.Single().level);
+    });
+
+    [Fact]
+    public void Whoever_signs_out_while_his_record_is_read_leaves_nothing_to_the_next() => Device.Run(async device =>
+    {
+        using var scene = new TestScene();
+        Assert.True(await SignIn(device, scene));
+        await TapDataStorage.Instance.UpdateInheritData([], [new() { id = 7, level = 3 }]);
+        await TapDataStorage.Instance.SetBattleData(90, new() { ["totalField"] = 90 });
+        string first = Player.ObjectId;
+        await device.SignIn.Out();
+        for (int i = 0; i < 2; i++)
+        {
+            var late = SignIn(device, scene);
+            await Device.Until(() => Player.ObjectId.Length > 0);
+            await Task.Delay(i * 10);
+            await device.SignIn.Out();
+            await device.SignIn.Anew();
+            Assert.True(await SignIn(device, scene));
+            await late;
+            Assert.Equal((0, 0, 0), (Player.inheritInfos.Count, Player.totalField, Player.matchData["totalField"]));
+            await device.SignIn.Out();
+        }
+        Assert.Equal("1", (await device.Server.Sql<string>("select cast(count(*) as text) from record where class = 'InheritForm' and owner = @first", new { first })).Single());
+    });
+
+    [Fact]
     public void Without_a_server_there_is_no_record() => Device.Run(async device =>
     {
         using var scene = new TestScene();

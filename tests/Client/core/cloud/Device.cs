@@ -16,6 +16,9 @@ sealed class Device : IAsyncDisposable
     /// <summary>The next requests get no answer.</summary>
     public bool IsCutOff;
 
+    /// <summary>The first request with this word in it gets no answer.</summary>
+    public string? Loses;
+
     public static void Run(Func<Device, Task> play, bool isBadRoad = false) => MainLoop.Run(async () =>
     {
         await using var device = await Start(isBadRoad);
@@ -27,15 +30,17 @@ sealed class Device : IAsyncDisposable
         var device = new Device { Server = await TestServer.Start() };
         Cloud.Connection = new Connection(device.Server.Address)
         {
-            Road = (_, send) => device.Travel(send, isBadRoad)
+            Road = (envelope, send) => device.Travel(envelope, send, isBadRoad)
         };
         return device;
     }
 
-    async Task<Answer> Travel(Func<Task<Answer>> send, bool isBad)
+    async Task<Answer> Travel(Envelope envelope, Func<Task<Answer>> send, bool isBad)
     {
         int number = Interlocked.Increment(ref Asked);
-        if (IsCutOff) throw new CloudException(Refused.NoAnswer, "there is no way");
+        bool isLost = Loses != null && envelope.Body.GetRawText().Contains(Loses);
+        if (isLost) Loses = null;
+        if (IsCutOff || isLost) throw new CloudException(Refused.NoAnswer, "there is no way");
         if (!isBad || number % 3 != 0) return await send();
         switch (number / 3 % 3)
         {
