@@ -6,8 +6,8 @@ namespace Velmora.Screen.Sound;
 public sealed class AudioSource(Speaker speaker)
 {
     SoundEffectInstance? voice;
-    Task<Recording?>? file;
-    Recording? recording;
+    Task<Loaded?>? file;
+    Loaded? sound;
     float at, fade = 1, fadeSpeed;
 
     /// <summary>Name of the sound, as "heroes/dianmao/attack".</summary>
@@ -25,7 +25,7 @@ public sealed class AudioSource(Speaker speaker)
     /// <summary>The volume of sounds does not count for it.</summary>
     public bool IsMusic { get; set; }
     public bool IsPlaying { get; private set; }
-    public float Seconds => recording?.Seconds ?? 0;
+    public float Seconds => sound?.Seconds ?? 0;
 
     /// <summary>Made by the speaker for one sound, which takes it back.</summary>
     internal bool IsOwned { get; init; }
@@ -35,7 +35,7 @@ public sealed class AudioSource(Speaker speaker)
         Stop();
         if (Clip == "") return;
         file = speaker.Read(Clip);
-        (IsPlaying, at, fade, fadeSpeed, recording) = (true, 0, 1, 0, null);
+        (IsPlaying, at, fade, fadeSpeed, sound) = (true, 0, 1, 0, null);
         speaker.Started(this);
         if (file.IsCompleted) Begin();
     }
@@ -54,9 +54,9 @@ public sealed class AudioSource(Speaker speaker)
     // Files are read beside the game: a sound that is not there yet starts with the next picture that finds it.
     void Begin()
     {
-        recording = file!.Result;
-        if (recording == null) { IsPlaying = false; return; }
-        voice = speaker.Open(recording);
+        sound = file!.Result;
+        if (sound == null) { IsPlaying = false; return; }
+        voice = speaker.Open(sound);
         if (voice == null) return;
         voice.IsLooped = Loops;
         Set();
@@ -80,14 +80,14 @@ public sealed class AudioSource(Speaker speaker)
     internal void Update(float seconds)
     {
         if (!IsPlaying) return;
-        if (recording == null)
+        if (sound == null)
         {
             if (file!.IsCompleted) Begin();
             return;
         }
         at += seconds * MathF.Pow(2, Pitch);
         fade -= fadeSpeed * seconds;
-        if (fade <= 0 || at >= recording.Seconds && !Loops) Stop();
+        if (fade <= 0 || at >= sound.Seconds && !Loops) Stop();
         else Set();
     }
 }

@@ -6,15 +6,14 @@ namespace Velmora.Screen.Sound;
 /// <summary>A sound file, decoded to 16 bits.</summary>
 public sealed class Recording
 {
-    public required string Name { get; init; }
     public required int Rate { get; init; }
     public required int Channels { get; init; }
     public required byte[] Samples { get; init; }
     public float Seconds => Samples.Length / 2f / Channels / Rate;
 
-    public static Recording Read(string file, string name) => file.EndsWith(".wav") ? ReadWave(file, name) : ReadOgg(file, name);
+    public static Recording Read(string file) => file.EndsWith(".wav") ? ReadWave(file) : ReadOgg(file);
 
-    static Recording ReadOgg(string file, string name)
+    static Recording ReadOgg(string file)
     {
         using var reader = new VorbisReader(file);
         // Some files hand out a little more than they say they hold: that is no sound.
@@ -23,10 +22,10 @@ public sealed class Recording
         for (int at = 0, got; at < samples.Length && (got = reader.ReadSamples(part, 0, part.Length)) > 0;)
             for (int i = 0; i < got && at < samples.Length; i++, at += 2)
                 BinaryPrimitives.WriteInt16LittleEndian(samples.AsSpan(at), (short)Math.Clamp(part[i] * 32767, short.MinValue, short.MaxValue));
-        return new() { Name = name, Rate = reader.SampleRate, Channels = reader.Channels, Samples = samples };
+        return new() { Rate = reader.SampleRate, Channels = reader.Channels, Samples = samples };
     }
 
-    static Recording ReadWave(string file, string name)
+    static Recording ReadWave(string file)
     {
         var bytes = File.ReadAllBytes(file);
         int rate = 0, channels = 0;
@@ -41,7 +40,7 @@ public sealed class Recording
                 (channels, rate) = (BinaryPrimitives.ReadInt16LittleEndian(bytes.AsSpan(at + 2)), BinaryPrimitives.ReadInt32LittleEndian(bytes.AsSpan(at + 4)));
                 if (bytes[at] != 1 || bytes[at + 14] != 16) break;
             }
-            if (kind.SequenceEqual("data"u8) && rate > 0) return new() { Name = name, Rate = rate, Channels = channels, Samples = bytes[at..(at + size)] };
+            if (kind.SequenceEqual("data"u8) && rate > 0) return new() { Rate = rate, Channels = channels, Samples = bytes[at..(at + size)] };
             at += size + size % 2;
         }
         throw new InvalidDataException($"{file}: only sounds of 16 bits without compression can be played");

@@ -1,7 +1,9 @@
-using System.Collections.Concurrent;
 using Microsoft.Xna.Framework.Audio;
 
 namespace Velmora.Screen.Sound;
+
+/// <summary>A sound in the hands of the sound device; none has it in a silent game.</summary>
+sealed record Loaded(float Seconds, SoundEffect? Effect);
 
 /// <summary>
 /// All that is heard. Files lie in data/sounds and are named without their ending: <c>app.Sound.Play("ui/SaleSound")</c>.
@@ -14,8 +16,7 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
     const int MostAlike = 3;
     const double Shortest = .05;
 
-    readonly Dictionary<string, Task<Recording?>> files = [];
-    readonly ConcurrentDictionary<string, SoundEffect> loaded = [];
+    readonly Dictionary<string, Task<Loaded?>> files = [];
     readonly Dictionary<string, double> started = [];
     readonly List<AudioSource> playing = [], spare = [];
     double time;
@@ -60,36 +61,33 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
         return null;
     }
 
-    internal Task<Recording?> Read(string name)
+    internal Task<Loaded?> Read(string name)
     {
         if (files.TryGetValue(name, out var task)) return task;
         return files[name] = Task.Run(() =>
         {
             if (FileOf(name) is not { } file) { Console.Error.WriteLine($"There is no sound \"{name}\"."); return null; }
-            try
-            {
-                var recording = Recording.Read(file, name);
-                Load(recording);            // handing a whole song to the sound device takes longer than a picture may
-                return recording;
-            }
+            // Handing a whole song to the sound device takes longer than a picture may.
+            try { return Load(Recording.Read(file)); }
             catch (Exception e) when (e is IOException or InvalidDataException or ArgumentException) { Console.Error.WriteLine($"The sound \"{name}\" can't be read: {e.Message}"); return null; }
         });
     }
 
-    void Load(Recording recording)
+    Loaded Load(Recording recording)
     {
-        if (silent) return;
-        try { loaded[recording.Name] = new(recording.Samples, recording.Rate, recording.Channels == 2 ? AudioChannels.Stereo : AudioChannels.Mono); }
+        if (silent) return new(recording.Seconds, null);
+        try { return new(recording.Seconds, new(recording.Samples, recording.Rate, recording.Channels == 2 ? AudioChannels.Stereo : AudioChannels.Mono)); }
         catch (Exception e) when (e is NoAudioHardwareException or DllNotFoundException or TypeInitializationException)
         {
             if (!silent) Console.Error.WriteLine("There is no sound device: the game stays silent.");
             silent = true;
+            return new(recording.Seconds, null);
         }
     }
 
-    internal SoundEffectInstance? Open(Recording recording)
+    internal SoundEffectInstance? Open(Loaded sound)
     {
-        try { return silent ? null : loaded.GetValueOrDefault(recording.Name)?.CreateInstance(); }
+        try { return silent ? null : sound.Effect?.CreateInstance(); }
         catch (InstancePlayLimitException) { return null; }
     }
 
@@ -130,7 +128,6 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
     {
         silent = true;
         foreach (var source in playing) source.Stop();
-        foreach (var effect in loaded.Values) effect.Dispose();
-        loaded.Clear();
+        foreach (var file in files.Values) if (file.IsCompletedSuccessfully) file.Result?.Effect?.Dispose();
     }
 }
