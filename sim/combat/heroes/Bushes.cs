@@ -15,6 +15,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOnTriggerEnter2D,
     {
         if (!frame.Has<Grass>(info.Entity) || !frame.Has<PlayerData>(info.Other)) return;
         ref var unit = ref frame.Get<CharacterData>(info.Other);
+        if (unit.IsDead) return;   // whoever has fallen here would betray the living
         ref var hiding = ref unit.Invisible;
         unit.InTheGrass = true;
         hiding.InvisibleColliderIndex = info.Entity.Index;

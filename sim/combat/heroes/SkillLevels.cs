@@ -25,16 +25,19 @@ public partial struct CharacterData
     }
 
     /// <summary>For practice: back to the first level.</summary>
-    internal void ResetLevel()
+    internal void ResetLevel(Frame frame, int slot)
     {
         ref var health = ref BaseStats.Health;
+        bool lives = !IsDead;
+        InheritAttributeBonus(frame, slot, -Level);
         health.MaxValue -= Level * LevelUpStats.HealthAdd;
-        if (!IsDead) health.Value = health.MaxValue;
+        if (lives) health.Value = health.MaxValue;
         Grow(ref BaseStats.BaseDamage, -(Level * LevelUpStats.BaseDamageAdd));
         Grow(ref BaseStats.PhysicalResistance, -(Level * LevelUpStats.PhysicalResistanceAdd));
         Grow(ref BaseStats.MagicResistance, -(Level * LevelUpStats.MagicResistanceAdd));
         Level = 0;
         XP = 0;
+        LevelXP = GetLevelXP(1);
         InputInfo.Skill1Level = InputInfo.Skill2Level = InputInfo.Skill3Level = 0;
     }
 }

@@ -119,7 +119,7 @@ public partial struct MultiEntity
         var scratch = frame.Scratch;
         scratch.AttackRangeRefs.Clear();
         scratch.AttackRangeHeroes.Clear();
-        if (!frame.Exists(owner)) return;
+        if (!frame.Has<CharacterData>(owner)) return;
 
         Ability.SearchInRange(frame, owner, SearchRange, IsOrdinaryAttack, BehaviorConditions.EnemyTeam);
         var origin = frame.Get<Transform2D>(owner).Position;

@@ -34,7 +34,8 @@ public unsafe partial struct CharacterData
     }
 
     /// <summary>Adds what the player's inherited gear gives at each of the fifteen levels: a fifteenth of its totals.</summary>
-    public void InheritAttributeBonus(Frame frame, int slot)
+    /// <param name="levels">how many at once; less than 0 takes them back</param>
+    public void InheritAttributeBonus(Frame frame, int slot, int levels = 1)
     {
         if (frame.GetPlayerData(slot) is not { } gear) return;
         ref var stats = ref BaseStats;
@@ -55,7 +56,7 @@ public unsafe partial struct CharacterData
         stats.PhysicalBloodSucking.Value += Share(gear.PhysicalBloodSucking / 100);
         stats.MagicBloodSucking.Value += Share(gear.MagicBloodSucking / 100);
 
-        static Fp Share(Fp total) => total / (MaxLevel + 1);
+        Fp Share(Fp total) => total / (MaxLevel + 1) * levels;
     }
 
     void GrowHealth(Fp more)

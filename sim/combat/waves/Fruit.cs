@@ -14,15 +14,18 @@ public unsafe partial struct Fruit
             frame.Destroy(entity);
             return;
         }
-        if (Timed <= 0) return;
+        // A tick below zero it has been ripe before.
+        if (Timed <= -frame.DeltaTime) return;
         Timed -= frame.DeltaTime;
-        if (Timed <= 0) frame.Events.ChangeFruitState(entity, FruitState.Grow);
+        if (Timed > 0) return;
+        Timed = -frame.DeltaTime;
+        frame.Events.ChangeFruitState(entity, FruitState.Grow);
     }
 
     public void Pick(Frame frame, EntityRef entity, EntityRef eater)
     {
         var hero = frame.Find<CharacterData>(eater);
-        if (Timed > 0 || hero == null || hero->Type != UnitType.Hero) return;
+        if (Timed > 0 || hero == null || hero->Type != UnitType.Hero || hero->IsDead) return;
         ref var health = ref hero->BaseStats.Health;
         if (health.Value == health.MaxValue) return;
 

@@ -89,4 +89,26 @@ public class CommandTests
         Assert.True(arena.Unit(hero).IsDead);
         Assert.Equal(0, arena.Unit(hero).Level);
     }
+
+    [Fact]
+    public void Whoever_starts_again_grows_as_he_did_before()
+    {
+        using var arena = new Arena(MatchModeType.Practice);
+        EntityRef hero = arena.Hero(0);
+        ref var unit = ref arena.Unit(hero);
+        arena.SendRecord(0, new() { MaxHealth = 150, Speed = 5, PhysicalDamage = 30 });
+        arena.Run();
+        unit.LevelUpStats = new() { HealthAdd = 100, BaseDamageAdd = -6 };
+        unit.LevelXP = unit.GetLevelXP(1);
+        var before = (unit.BaseStats, unit.Level, unit.LevelXP);
+        for (int i = 0; i < 3; i++)
+        {
+            arena.Send(0, new PracticeSettingCommand { IsLevelUp = true });
+            arena.Run();
+        }
+        Assert.Equal(3, unit.Level);
+        arena.Send(0, new PracticeSettingCommand { IsResetLevel = true });
+        arena.Run();
+        Assert.Equal(before, (unit.BaseStats, unit.Level, unit.LevelXP));
+    }
 }

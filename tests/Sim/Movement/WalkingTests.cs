@@ -101,4 +101,15 @@ public class WalkingTests
         arena.RunSeconds(1.2);
         Assert.True(IsHidden(hero));
     }
+
+    [Fact]
+    public void The_fallen_in_a_bush_betray_nobody()
+    {
+        using var arena = new Arena();
+        arena.Bush(5, 0);
+        EntityRef hero = arena.Hero(0, 5), foe = arena.Hero(1, 5, (Fp)0.5);
+        arena.Hit(foe, EntityRef.None, 5000);
+        arena.RunSeconds(2);
+        Assert.True(arena.Unit(hero).Invisible.IsInvisible);
+    }
 }

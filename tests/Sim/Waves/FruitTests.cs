@@ -32,6 +32,16 @@ public sealed class FruitTests : Shots
     }
 
     [Fact]
+    public void The_fallen_leave_the_fruit_to_the_living()
+    {
+        EntityRef fruit = Plant(0);
+        Arena.Hit(Hero, EntityRef.None, 5000);
+        Arena.Run(20);
+        Assert.True(Frame.Get<Fruit>(fruit).Timed <= 0);
+        Assert.Empty(Objects());
+    }
+
+    [Fact]
     public void A_side_that_loses_a_tower_loses_its_fruit()
     {
         EntityRef left = Plant(0), right = Plant(1), wild = Plant(-1);
