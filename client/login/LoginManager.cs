@@ -12,6 +12,8 @@ namespace Velmora.Client;
 /// </summary>
 public sealed partial class LoginManager(SignIn device, Preferences preferences)
 {
+    const int Attempts = 5;
+
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
 
@@ -27,7 +29,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         await Cloud.Alone(async () =>
         {
             await Cloud.Connection.Address();                      // a server of our own may need a while
-            if (!await device.Resume()) await device.Anew();
+            await SignInPatiently();
             bool isRead = false;
             var record = await Store.GetUserData(onCompleted: (read, _) => isRead = read);
             if (!isRead) return;
@@ -36,6 +38,18 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
             await EnterMainMenu();
         });
         return isThere;
+    }
+
+    /// <summary>A server that is just starting, or a bad moment of the line, doesn't leave the player without his record.</summary>
+    async Task SignInPatiently()
+    {
+        for (int left = Attempts; ; left--)
+            try
+            {
+                if (!await device.Resume()) await device.Anew();
+                return;
+            }
+            catch (CloudException refusal) when (refusal.Code == Refused.NoAnswer && left > 1) { }
     }
 
     /// <summary>Friends see from now on that the player is there.</summary>
