@@ -116,6 +116,15 @@ public sealed class LoginTests
     });
 
     [Fact]
+    public void A_server_that_misses_the_first_call_is_called_again() => Device.Run(async device =>
+    {
+        using var scene = new TestScene();
+        device.Loses = "";
+        Assert.True(await SignIn(device, scene));
+        Assert.Null(device.Loses);
+    });
+
+    [Fact]
     public void Without_a_server_there_is_no_record() => Device.Run(async device =>
     {
         using var scene = new TestScene();
