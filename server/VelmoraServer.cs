@@ -24,49 +24,61 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// <summary>Where this machine's players find it.</summary>
     public Uri Address { get; private set; } = null!;
 
+    /// <summary>Tables, web and answers get ready beside each other: the game waits for them.</summary>
     public static async Task<VelmoraServer> Start(ServerOptions options)
     {
         var database = Database.At(options.Database);
+        var (desk, players) = (new Desk(database, options.Clock, options.Log), new Players(new(database), database));
+        var building = Task.Run(() => Build(options, desk, players));
+        var relays = new Relays(options.Port, options.Clock, options.Log);
         string data = options.Data ?? DataFolder.Find();
         var edition = Edition.Read(data);
-        var ids = new Ids(options.Clock);
-        var records = new Records(database, ids, options.Clock);
+        var records = new Records(database, new(options.Clock), options.Clock);
         var tables = Task.Run(async () =>
         {
             await database.Prepare();
             await database.Change(new StartRows(records, data, edition).Write);
         });
+        var friendships = Open(options, database, records, desk, players, relays, edition);
+        var web = await building;
+        if (options.HasStandIns) new GiftCodes(database, records, edition, options.Clock).Open(web);
+        await tables;
+        await web.StartAsync();
+        await friendships.Arrive();
+        _ = Cleaning.Run(database, options.Clock, options.Log, web.Lifetime.ApplicationStopping);
+        var address = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First();
+        return new(web, database, relays) { Address = new($"http://127.0.0.1:{new Uri(address.Replace("0.0.0.0", "127.0.0.1")).Port}") };
+    }
+
+    static WebApplication Build(ServerOptions options, Desk desk, Players players)
+    {
         var builder = WebApplication.CreateEmptyBuilder(new());
         builder.WebHost.UseKestrelCore().ConfigureKestrel(k => k.Listen(options.IsShared ? IPAddress.Any : IPAddress.Loopback, options.Port));
         builder.Services.AddRoutingCore();
         builder.Services.AddSignalR(o => (o.MaximumReceiveMessageSize, o.MaximumParallelInvocationsPerClient) = (LargestMessage, 10))
             .AddJsonProtocol(o => CloudJson.Set(o.PayloadSerializerOptions));
-        builder.Services.AddSingleton(new Desk(database, options.Clock, options.Log))
-            .AddSingleton(database).AddSingleton<News>().AddSingleton<Players>();
-        builder.Services.AddSingleton<IHostLifetime, Lifetime>();
+        builder.Services.AddSingleton(desk).AddSingleton(players).AddSingleton<IHostLifetime, Lifetime>();
         var web = builder.Build();
         web.UseRouting();
         web.MapHub<PlayerHub>("/players");
+        players.Hub = web.Services.GetRequiredService<IHubContext<PlayerHub>>();
+        return web;
+    }
 
-        var (desk, players, news) = (web.Services.GetRequiredService<Desk>(), web.Services.GetRequiredService<Players>(), web.Services.GetRequiredService<News>());
-        records.Open(desk);
+    static Friendships Open(ServerOptions options, Database database, Records records, Desk desk, Players players, Relays relays, Edition edition)
+    {
+        var ids = new Ids(options.Clock);
         Func<string, IPlatform?> platforms = _ => options.HasStandIns ? new LocalPlatform() : null;
-        new Accounts(database, records, ids, players, options.Clock, platforms).Open(desk);
-        var friendships = new Friendships(database, records, players, news, new(), platforms);
+        var friendships = new Friendships(database, records, players, new(), platforms);
         friendships.Open(desk);
-        new Conversations(database, records, players, news, ids).Open(desk);
+        records.Open(desk);
+        new Accounts(database, records, ids, players, options.Clock, platforms).Open(desk);
+        new Conversations(database, records, players, ids).Open(desk);
         new Leaderboard(database, records).Open(desk);
         new Receipts(database, records, ids, options.Clock, options.HasStandIns).Open(desk);
         new Functions(records, ids, options.Clock, edition).Open(desk);
-        var relays = new Relays(options.Port, options.Clock, options.Log);
         new Matches(database, records, ids, options.Clock, relays, options.Host).Open(desk);
-        if (options.HasStandIns) new GiftCodes(database, records, edition, options.Clock).Open(web);
-
-        await Task.WhenAll(tables, web.StartAsync());
-        await friendships.Arrive();
-        _ = Cleaning.Run(database, options.Clock, options.Log, web.Lifetime.ApplicationStopping);
-        var address = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First();
-        return new(web, database, relays) { Address = new($"http://127.0.0.1:{new Uri(address.Replace("0.0.0.0", "127.0.0.1")).Port}") };
+        return friendships;
     }
 
     public async ValueTask DisposeAsync()

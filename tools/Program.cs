@@ -47,7 +47,8 @@ static class Program
                                      runs a lobby by a script until play begins; one of the clients is started anew on the way
             velmora balance [--matches N] [--seed N]
                                      lets bots play, prints how each hero did, and says whether they are fair
-            velmora bench            measures what has to be fast
+            velmora bench [match|window|server]
+                                     measures what has to be fast
             velmora fields RECORD    prints the order in which a record goes over the wire
             velmora check            checks all data of the game
             velmora sound make|check [WORD]

@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Client.Start;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -37,7 +38,13 @@ public sealed class GameScene(Session session, Content content) : Scene
     }
 
     // Before all components: whatever they show is of this picture.
-    protected override void OnUpdate(float time) => session.Update(time);
+    protected override void OnUpdate(float time)
+    {
+        session.Update(time);
+        if (session.Lost is not { } why) return;
+        Log.Warning("The match goes on without this player: " + why);
+        App.Scenes.Load(new StartScene(LocalMatch.Play));
+    }
 
     protected override void OnDestroy() => RunningMatches.Shutdown(session);
 }

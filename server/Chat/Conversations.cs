@@ -8,7 +8,7 @@ namespace Velmora.Server;
 /// What players say to each other. A conversation's row is locked while a message gets its number, so all members have the
 /// same messages in the same order; stored first, told afterwards.
 /// </summary>
-sealed class Conversations(Database database, Records records, Players players, News news, Ids ids)
+sealed class Conversations(Database database, Records records, Players players, Ids ids)
 {
     const string Talk = "_Conversation", Member = "_Member", Message = "_Message";
     const int LongestText = 1000, Most = 100, KeptInRooms = 1000;
@@ -24,7 +24,7 @@ sealed class Conversations(Database database, Records records, Players players, 
     public void Open(Desk desk)
     {
         players.Gone += Close;
-        news.Hear<Said>(Pass);
+        players.News.Hear<Said>(Pass);
         desk.Answers<OpenChat, ConversationState[]>(async (who, _) =>
         {
             listening[who] = true;
@@ -113,7 +113,7 @@ sealed class Conversations(Database database, Records records, Players players, 
         if (!isTransient) await SetRead(work, conversation, who, number);
         else if (number % 100 == 0)
             await work.Execute("delete from record where class = '_Message' and id > @from and id < @to", new { from = talk.Id + "-", to = Name(talk.Id, number - KeptInRooms) });
-        await news.Say(work, new Said(message, members));
+        await players.News.Say(work, new Said(message, members));
         return message;
     }
 

@@ -5,7 +5,7 @@ namespace Velmora.Server;
 /// <summary>
 /// Friends, requests and blocked players. Each link is a row of who has it: a friendship two, one from each side.
 /// </summary>
-sealed class Friendships(Database database, Records records, Players players, News news, Presences presences, Func<string, IPlatform?> platforms)
+sealed class Friendships(Database database, Records records, Players players, Presences presences, Func<string, IPlatform?> platforms)
 {
     const string Friend = "_Friend", Wish = "_FriendRequest", Block = "_Block";
     const int Most = 100;
@@ -70,27 +70,27 @@ sealed class Friendships(Database database, Records records, Players players, Ne
         {
             if (presences.Of(who).IsOnline) _ = Say(who, new(Online: false));
         };
-        news.Hear<PresenceChange>(change =>
+        players.News.Hear<PresenceChange>(change =>
         {
             if (change.Machine != database.Machine) Pass(change);
         });
-        news.Hear<Arrival>(arrived =>
+        players.News.Hear<Arrival>(arrived =>
         {
             if (arrived.Machine == database.Machine) return;
             foreach (var player in players.Here)
-                if (presences.Of(player) is (true, var keys)) _ = news.Say(new PresenceChange(database.Machine, player, new(true, keys!), []));
+                if (presences.Of(player) is (true, var keys)) _ = players.News.Say(new PresenceChange(database.Machine, player, new(true, keys!), []));
         });
     }
 
     /// <summary>A machine that starts asks the others who is online.</summary>
-    public Task Arrive() => news.Say(new Arrival(database.Machine));
+    public Task Arrive() => players.News.Say(new Arrival(database.Machine));
 
     async Task Say(string who, SetPresence change)
     {
         var friends = await database.Read(c => c.QueryAsync<string>("select data->>'other' from record where class = '_Friend' and owner = @who", new { who }));
         var all = new PresenceChange(database.Machine, who, change, [.. friends]);
         Pass(all);
-        await news.Say(all);
+        await players.News.Say(all);
     }
 
     /// <summary>Each machine tells those friends who are connected to it.</summary>

@@ -9,12 +9,10 @@ sealed class Players
     sealed record ToPlayer(string Account, Notice Notice);
 
     readonly ConcurrentDictionary<string, ConcurrentDictionary<string, Visitor>> connections = [];
-    readonly IHubContext<PlayerHub> hub;
-    readonly News news;
 
-    public Players(IHubContext<PlayerHub> hub, News news, Database database)
+    public Players(News news, Database database)
     {
-        (this.hub, this.news) = (hub, news);
+        News = news;
         news.Hear<ToPlayer>(to => Tell(to.Account, to.Notice));
         // Who comes back asks for what he has missed.
         database.Missed += () =>
@@ -22,6 +20,12 @@ sealed class Players
             foreach (var visitor in connections.Values.SelectMany(all => all.Values)) visitor.Close();
         };
     }
+
+    /// <summary>The players' connections, once there are any.</summary>
+    public IHubContext<PlayerHub>? Hub { get; set; }
+
+    /// <summary>What the machines tell each other.</summary>
+    public News News { get; }
 
     /// <summary>An account's last connection has gone.</summary>
     public event Action<string>? Gone;
@@ -44,7 +48,7 @@ sealed class Players
     public IEnumerable<string> Here => connections.Where(c => !c.Value.IsEmpty).Select(c => c.Key);
 
     /// <summary>Tells a player when the work is through.</summary>
-    public Task Tell<T>(Work work, string account, T what) => news.Say(work, new ToPlayer(account, new(typeof(T).Name, CloudJson.Write(what))));
+    public Task Tell<T>(Work work, string account, T what) => News.Say(work, new ToPlayer(account, new(typeof(T).Name, CloudJson.Write(what))));
 
     /// <summary>Tells him if he is connected to this machine.</summary>
     public void TellHere<T>(string account, T what) => Tell(account, new(typeof(T).Name, CloudJson.Write(what)));
@@ -52,6 +56,6 @@ sealed class Players
     void Tell(string account, Notice notice)
     {
         if (!connections.TryGetValue(account, out var all)) return;
-        foreach (var connection in all.Keys) _ = hub.Clients.Client(connection).SendAsync("Tell", notice);
+        foreach (var connection in all.Keys) _ = Hub!.Clients.Client(connection).SendAsync("Tell", notice);
     }
 }

@@ -22,9 +22,24 @@ static class BenchCommand
 {
     public static int Run(Options options)
     {
+        bool isFresh = options.Flag("first-record");
+        string? part = options.Word();
         options.End();
+        if (isFresh)
+        {
+            Console.WriteLine(ServerBench.MeasureFirstRecord().GetAwaiter().GetResult().ToString(CultureInfo.InvariantCulture));
+            return 0;
+        }
         var bars = new List<Bar>();
-        foreach (var bar in (IEnumerable<Bar>)[.. new MatchBench().Run(), .. WindowBench.Run()])
+        IEnumerable<Bar> all = part switch
+        {
+            null => new MatchBench().Run().Concat(WindowBench.Run()).Concat(ServerBench.Run()),
+            "match" => new MatchBench().Run(),
+            "window" => WindowBench.Run(),
+            "server" => ServerBench.Run(),
+            _ => throw new UsageException($"there is no bench {part}; there are match, window, server"),
+        };
+        foreach (var bar in all)
         {
             Console.WriteLine(bar);
             bars.Add(bar);

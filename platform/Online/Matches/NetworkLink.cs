@@ -51,7 +51,6 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     public int Margin { get; private set; } = 2;
     public int Ping => relay?.RoundTripTime ?? 0;
 
-    /// <summary>Why there is no way back into the match; null: all is well, or will be soon.</summary>
     public string? Lost { get; private set; }
 
     void Connect()
@@ -71,7 +70,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         while (!isOver)
             try
             {
-                (Ticket, address) = (await server.Ask(match), await server.Address());
+                (Ticket, address) = (await server.Ask(match with { New = null }), await server.Address());
                 if (!isOver) Connect();
                 return;
             }

@@ -103,13 +103,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         {
             if (hub is { State: HubConnectionState.Connected } meanwhile) return meanwhile;
             if (hub != null) await hub.DisposeAsync().ConfigureAwait(false);
-            var made = new HubConnectionBuilder()
-                .WithUrl(new Uri(await Address().ConfigureAwait(false), "players"), o =>
-                {
-                    o.SkipNegotiation = true;
-                    o.Transports = Microsoft.AspNetCore.Http.Connections.HttpTransportType.WebSockets;
-                })
-                .AddJsonProtocol(o => CloudJson.Set(o.PayloadSerializerOptions)).Build();
+            var made = Build(await Address().ConfigureAwait(false));
             made.On<Notice>("Tell", notice =>
             {
                 if (listeners.TryGetValue(notice.Name, out var listener)) listener(notice.Body);
@@ -129,6 +123,14 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         }
         finally { opening.Release(); }
     }
+
+    static HubConnection Build(Uri address) => new HubConnectionBuilder()
+        .WithUrl(new Uri(address, "players"), o =>
+        {
+            o.SkipNegotiation = true;
+            o.Transports = Microsoft.AspNetCore.Http.Connections.HttpTransportType.WebSockets;
+        })
+        .AddJsonProtocol(o => CloudJson.Set(o.PayloadSerializerOptions)).Build();
 
     /// <summary>Who is signed in wants to hear from the server, also when he asks nothing.</summary>
     async Task KeepOpen()

@@ -136,6 +136,9 @@ public sealed unsafe class EventDelivery
         waitingBytes += whole.Length;
     }
 
+    /// <summary>Drops what hasn't been handed out yet.</summary>
+    internal void Forget() => waitingBytes = 0;
+
     /// <summary>Calls the handlers, on the thread of the caller, when the ticks of an update have all run.</summary>
     internal void Deliver()
     {

@@ -30,6 +30,9 @@ public interface IRelayLink
 
     /// <summary>All closed ticks that have come.</summary>
     TickLog Log { get; }
+
+    /// <summary>Why there is no way back into the match; null: all is well, or will be soon.</summary>
+    string? Lost => null;
 }
 
 /// <summary>
@@ -59,6 +62,7 @@ public sealed class RelaySession : Session
     public override Frame Predicted => present > Verified.Tick ? ahead : Verified;
     public override double TickFraction => clock.Fraction;
     public override int Ping => link.Ping;
+    public override string? Lost => link.Lost;
 
     public override void SendCommand(int slot, IWire command) => link.SendCommand(slot, command);
     public override void SendRecord(int slot, IWire record) => link.SendRecord(slot, record);
@@ -69,6 +73,7 @@ public sealed class RelaySession : Session
         if (link.Next <= Verified.Tick) StartAgain();
         int before = Verified.Tick;
         while (Verified.Tick < before + MostAtOnce && link.Receive(closed)) RunVerified(closed);
+        if (Verified.Tick == before + MostAtOnce) Events.Forget();       // nobody wants to hear now what happened long ago
         bool changed = Verified.Tick != before;
 
         // The lead follows the road to the relay: a little faster when inputs come late, a little slower when early.

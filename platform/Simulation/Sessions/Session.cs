@@ -28,6 +28,9 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     /// <summary>Milliseconds to the relay and back.</summary>
     public virtual int Ping => 0;
 
+    /// <summary>Why the match can't go on here; null: it can.</summary>
+    public virtual string? Lost => null;
+
     /// <summary>How far the next tick has come, 0 to 1: for smooth drawing.</summary>
     public virtual double TickFraction => 1;
 

@@ -1,0 +1,111 @@
+using LiteNetLib;
+using LiteNetLib.Utils;
+using Velmora.Online;
+
+namespace Velmora.Tools;
+
+/// <summary>Hundreds of players who take the ticks of their matches and press a button now and then, but see nothing.</summary>
+sealed class RelayCrowd : IDisposable
+{
+    const int Threads = 2, Lead = 3, InputsPerSecond = 12;
+
+    sealed class Player
+    {
+        readonly LiteNetManager net;
+        readonly NetDataWriter packet = new();
+        readonly LiteNetPeer relay;
+        readonly Random random = new();
+        ulong input;
+
+        public int Ticks { get; private set; }
+
+        public Player(string host, MatchTicket ticket)
+        {
+            var listener = new EventBasedLiteNetListener();
+            listener.NetworkReceiveEvent += (_, reader, _) =>
+            {
+                if (reader.GetByte() != (byte)FromRelay.Ticks) return;
+                int from = reader.GetInt();
+                reader.SkipBytes(1);
+                // Counting is enough: a tick says with two bytes whose slots follow, and one that changed has 17 or 18.
+                if (from <= Ticks) Ticks = Math.Max(Ticks, from + Count(reader.GetRemainingBytesSpan()[..^RelayPackets.SignatureBytes]));
+            };
+            net = new(listener) { AutoRecycle = true };
+            net.StartInManualMode(0);
+            packet.Put(ticket.Pass);
+            packet.Put(0);
+            packet.Put(new byte[RelayPackets.SignatureBytes]);
+            relay = net.Connect(host, ticket.Port, packet);
+        }
+
+        static int Count(ReadOnlySpan<byte> ticks)
+        {
+            int count = 0;
+            for (int at = 0; at < ticks.Length; count++)
+            {
+                int changed = BitConverter.ToUInt16(ticks[at..]);
+                at += 2;
+                for (; changed != 0; changed &= changed - 1)
+                {
+                    int what = ticks[at++];
+                    at += (what & 1) * 16 + (what >> 1 & 1);
+                }
+            }
+            return count;
+        }
+
+        public void Update(float milliseconds)
+        {
+            net.PollEvents();
+            if (relay.ConnectionState == ConnectionState.Connected)
+            {
+                if (random.Next(RelayPackets.TicksPerSecond) < InputsPerSecond) input++;
+                packet.Reset();
+                packet.Put((byte)ToRelay.Inputs);
+                packet.Put(Ticks);
+                for (int tick = Ticks + 1; tick <= Ticks + Lead; tick++)
+                {
+                    packet.Put(tick);
+                    packet.Put(input);
+                    packet.Put(0UL);
+                }
+                relay.Send(packet, DeliveryMethod.Unreliable);
+            }
+            net.ManualUpdate(milliseconds);
+        }
+
+        public void Stop() => net.Stop();
+    }
+
+    readonly Player[] players;
+    readonly Thread[] threads;
+    volatile bool isOver;
+
+    public RelayCrowd(string host, IEnumerable<MatchTicket> tickets)
+    {
+        players = [.. tickets.Select(ticket => new Player(host, ticket))];
+        threads = [.. Enumerable.Range(0, Threads).Select(i => new Thread(() => Play(i)) { IsBackground = true })];
+        foreach (var thread in threads) thread.Start();
+    }
+
+    /// <summary>Everybody gets his ticks.</summary>
+    public bool IsComplete => players.All(p => p.Ticks > RelayPackets.TicksPerSecond);
+
+    void Play(int own)
+    {
+        const float Picture = 1000f / RelayPackets.TicksPerSecond;
+        while (!isOver)
+        {
+            long start = Environment.TickCount64;
+            for (int i = own; i < players.Length; i += Threads) players[i].Update(Picture);
+            Thread.Sleep((int)Math.Max(0, Picture - (Environment.TickCount64 - start)));
+        }
+    }
+
+    public void Dispose()
+    {
+        isOver = true;
+        foreach (var thread in threads) thread.Join();
+        foreach (var player in players) player.Stop();
+    }
+}

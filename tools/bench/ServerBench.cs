@@ -1,0 +1,126 @@
+using System.Diagnostics;
+using Velmora.Online;
+using Velmora.Server;
+
+namespace Velmora.Tools;
+
+/// <summary>The server: its start inside the game, what a core carries, and whether busy players slow down the others.</summary>
+static class ServerBench
+{
+    const int Matches = 100, PlayersOfMatch = 6, Busy = 20, Asked = 150;
+
+    public static IEnumerable<Bar> Run()
+    {
+        yield return new("a server in the game: from its start to the first record", FirstRecord(), 0.8, " s");
+        string folder = Directory.CreateTempSubdirectory("velmora").FullName;
+        using (var server = Start(Path.Combine(folder, "bench.db"), out var address))
+        {
+            yield return new("a player's call while 20 others call without pause, times alone", MainLoop.Run(() => Crowding(address)), 1.5, "x");
+            yield return new($"matches of {PlayersOfMatch} on the relay that a core carries", MainLoop.Run(() => Carried(server, address)), 150, "", IsLeast: true);
+            server.Kill();
+            server.WaitForExit();
+        }
+        Directory.Delete(folder, true);
+    }
+
+    /// <summary>Understanding the code takes most of the time, so that it is measured in a program that has just begun.</summary>
+    static double FirstRecord()
+    {
+        using var fresh = Process.Start(new ProcessStartInfo(Environment.ProcessPath!, ["bench", "--first-record"]) { RedirectStandardOutput = true })!;
+        return double.Parse(fresh.StandardOutput.ReadToEnd(), System.Globalization.CultureInfo.InvariantCulture);
+    }
+
+    /// <summary>What that program does: starts a server, signs a new player in and saves something of his.</summary>
+    public static async Task<double> MeasureFirstRecord()
+    {
+        string folder = Directory.CreateTempSubdirectory("velmora").FullName;
+        long start = Stopwatch.GetTimestamp();
+        var starting = Task.Run(() => VelmoraServer.Start(new() { Database = Path.Combine(folder, "bench.db") }));
+        var player = new Connection(Address());
+        using var key = DeviceKey.Make();
+        await player.SignIn(key, isNew: true);
+        await player.Ask(new SaveRows(new Change("UserForm") { First = [] }));
+        double seconds = Stopwatch.GetElapsedTime(start).TotalSeconds;
+        await player.DisposeAsync();
+        await (await starting).DisposeAsync();
+        Directory.Delete(folder, true);
+        return seconds;
+
+        async Task<Uri[]> Address() => [(await starting).Address];
+    }
+
+    static Process Start(string database, out Uri address)
+    {
+        string program = Path.Combine(AppContext.BaseDirectory, OperatingSystem.IsWindows() ? "velmora-server.exe" : "velmora-server");
+        var server = Process.Start(new ProcessStartInfo(program, ["--port", "0", "--database", database]) { RedirectStandardOutput = true })!;
+        address = new(server.StandardOutput.ReadLine()!.Split(' ')[^1]);
+        return server;
+    }
+
+    static async Task<Connection> Enter(Uri server)
+    {
+        var connection = new Connection(server);
+        using var key = DeviceKey.Make();
+        await connection.SignIn(key, isNew: true);
+        return connection;
+    }
+
+    /// <summary>How much longer a player waits for his answers when others ask all the time.</summary>
+    static async Task<double> Crowding(Uri server)
+    {
+        await using var calm = await Enter(server);
+        await Delay(calm);
+        double alone = await Delay(calm);
+        var others = await Task.WhenAll(Enumerable.Range(0, Busy).Select(_ => Enter(server)));
+        bool goesOn = true;
+        var calls = others.Select(async other =>
+        {
+            while (goesOn) await Save(other);
+        }).ToArray();
+        await Task.Delay(2000);              // what they may call at once is used up
+        double crowded = await Delay(calm);
+        goesOn = false;
+        await Task.WhenAll(calls);
+        foreach (var other in others) await other.DisposeAsync();
+        return crowded / alone;
+    }
+
+    static Task Save(Connection who) => who.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = 1 }, First = [] }));
+
+    /// <summary>Milliseconds that half of the answers take at most.</summary>
+    static async Task<double> Delay(Connection who)
+    {
+        var took = new List<double>();
+        for (int i = 0; i < Asked; i++)
+        {
+            long start = Stopwatch.GetTimestamp();
+            await Save(who);
+            took.Add(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
+            await Task.Delay(40);
+        }
+        took.Sort();
+        return took[Asked / 2];
+    }
+
+    /// <summary>Lets many matches run and asks how much of the processor the server has used.</summary>
+    static async Task<double> Carried(Process server, Uri address)
+    {
+        var players = await Task.WhenAll(Enumerable.Range(0, PlayersOfMatch).Select(_ => Enter(address)));
+        var start = new NewMatch([], PlayersOfMatch, Wait: 0);
+        var tickets = await Task.WhenAll(players.Select(async player =>
+        {
+            var own = new List<MatchTicket>();
+            for (int match = 0; match < Matches; match++) own.Add(await player.Ask(new EnterMatch("bench" + match, start)));
+            return own;
+        }));
+        using var crowd = new RelayCrowd(address.Host, tickets.SelectMany(own => own));
+        await Task.Delay(3000);
+        var (before, since) = (server.TotalProcessorTime, Stopwatch.StartNew());
+        await Task.Delay(5000);
+        server.Refresh();
+        double cores = (server.TotalProcessorTime - before) / since.Elapsed;
+        if (!crowd.IsComplete) throw new InvalidOperationException("not all players got the ticks of their matches");
+        foreach (var player in players) await player.DisposeAsync();
+        return Matches / cores;
+    }
+}
