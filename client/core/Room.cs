@@ -4,7 +4,7 @@ namespace Velmora.Client.Core;
 public sealed class Room
 {
     /// <summary>Null outside a room.</summary>
-    public static Room? Current { get; set; } = new();
+    public static Room? Current { get; set; }
 
     public Dictionary<string, int> Properties { get; } = [];
 }

@@ -27,6 +27,10 @@ public sealed class VoteTests
         Assert.Equal([green, null, null], Marks(root, "resultVote"));
         Assert.Matches(@"\(59\)$", root.Find<Widget>("surrenderLabel").Text);
         match.RunUntil(() => root.Seek("defeat") != null);                      // bots agree
+
+        match.App.Scenes.Load(LocalMatch.Make(LocalMatch.Content.Heroes[0], MatchModeType.AIMatching, 0, 7));
+        match.RunUntil(() => match.Frame.Global.GameTime > 1);
+        Assert.DoesNotMatch(@"\(", ((Widget)match.App.Stage.Root.FindAll<Widget>("surrenderLabel")[^1]).Text);
     }
 
     [Fact]
