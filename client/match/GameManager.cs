@@ -1,4 +1,5 @@
 using Velmora.Client.Start;
+using Velmora.Screen.Text;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -71,11 +72,11 @@ public sealed partial class GameManager : Component
         }
     }
 
-    /// <summary>As everybody may read it: on the ladder players are 1 to 3 and 4 to 6.</summary>
+    /// <summary>As everybody may read it: on the ladder players are 1 to 3 and 4 to 6. Tags in a name do nothing.</summary>
     public static string NameOf(Frame frame, EntityRef hero)
     {
         ref readonly var player = ref frame.Get<PlayerData>(hero);
-        return frame.Config.MatchModeType != MatchModeType.LadderMatching ? player.Nickname.ToString()
+        return frame.Config.MatchModeType != MatchModeType.LadderMatching ? RichText.Plain(player.Nickname.ToString())
             : MenuManager.Localization("天梯玩家") + Numbers.Of((int)player.Index + (frame.Get<CharacterData>(hero).TeamID == 0 ? 1 : 4));
     }
 

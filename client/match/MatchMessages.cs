@@ -83,7 +83,7 @@ public sealed partial class GameManager
     {
         // Newcomers among strangers hear no talk of their own team.
         if (UserManager.Instance.isRookie && isSameTeam && !IsLocalPlayer(owner, true)) return;
-        string name = RichText.Plain(NameOf(frame, owner)), hero = HeroNameOf(frame, owner);
+        string name = NameOf(frame, owner), hero = HeroNameOf(frame, owner);
         content = RichText.Plain(content);
         signalView!.ShowMessage(isSameTeam
             ? $"<color={Mate}>{name}-{hero}({MenuManager.Localization(isAll ? "全体" : "我方")})：</color>{content}"
@@ -121,7 +121,7 @@ public sealed partial class GameManager
     {
         if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
         string colour = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner) ? Mate : Foe;
-        signalView?.ShowMessage($"[{MenuManager.Localization("系统")}]：<color={colour}>{RichText.Plain(NameOf(frame, e.Owner))}-{HeroNameOf(frame, e.Owner)}</color> "
+        signalView?.ShowMessage($"[{MenuManager.Localization("系统")}]：<color={colour}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color> "
             + $"{MenuManager.Localization("追加")} <color=#FED702>{e.RaiseCount}</color>");
         statisticsView?.SetTotalPrizePool();
     }

@@ -1,3 +1,4 @@
+using Velmora.Screen.Text;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -55,7 +56,7 @@ public abstract unsafe class HeroRow
         var icon = Widgets.Find<Widget>("heroIcon");
         (icon.Look, icon.Flip) = ("avatar/" + HeroLooks.FolderOf(entityRef), !isMate);
         Widgets.Find<Widget>("heroName").Text = GameManager.HeroNameOf(frame, entityRef);
-        string name = isFinish ? hero.PlayerData->Nickname.ToString() : GameManager.NameOf(frame, entityRef);
+        string name = isFinish ? RichText.Plain(hero.PlayerData->Nickname.ToString()) : GameManager.NameOf(frame, entityRef);
         Widgets.Find<Widget>("playerName").Text = $"<color={(isOwn ? Own : isMate ? Mate : Foe)}>{name}</color>";
     }
 }

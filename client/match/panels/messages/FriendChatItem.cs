@@ -1,3 +1,5 @@
+using Velmora.Screen.Text;
+
 namespace Velmora.Client.Match;
 
 /// <summary>What a friend and the player write to each other during a match, on a page of its own.</summary>
@@ -8,7 +10,7 @@ sealed class FriendChatItem
     public FriendChatItem(string userId, string name, Node page, Action close)
     {
         (UserId, Name, Page) = (userId, name, page);
-        page.Find<Widget>("talkName").Text = name;
+        page.Find<Widget>("talkName").Text = RichText.Plain(name);
         page.Find<Widget>("closeTalk").Clicked += close;
         lines = new(page.Find<Rows>("talkLines"), isNewestFirst: false);
     }

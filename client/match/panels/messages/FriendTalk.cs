@@ -20,7 +20,7 @@ public sealed partial class SignalView
         friendContent = quickMessage.Find<Rows>("friendContent");
         friendContent.Bind = (row, index) =>
         {
-            row.Find<Widget>("friendName").Text = friendChatItems[index].Name;
+            row.Find<Widget>("friendName").Text = RichText.Plain(friendChatItems[index].Name);
             row.Find("redDot").Visible = friendChatItems[index].IsUnread;
         };
         friendContent.OnTap(index => Open(friendChatItems[index]), "chatBtn");
