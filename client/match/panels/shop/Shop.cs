@@ -80,6 +80,8 @@ public sealed unsafe partial class Shop : Component
         foreach (var sample in scroll.Kids.ToArray()) sample.Destroy();
         var page = new Node { Size = new(scroll.Size.X, 0) };
         var cabinet = page.Add(App.Screens.Part("matchshop", "cabinet"));
+        var shelves = cabinet.Kids.ToArray();
+        int rows = 0;
         foreach (var info in shopInfo)
         {
             if (info.Type != type) continue;
@@ -90,8 +92,10 @@ public sealed unsafe partial class Shop : Component
             item.SetIcon(info.Index);
             item.SetName(MenuManager.Localization(info.Name), info.Price);
             shopItems.Add(item);
-            page.Size.Y = Math.Max(page.Size.Y, row * RowHeight + ShelfHeight);
+            rows = Math.Max(rows, row);
         }
+        foreach (var empty in shelves.Skip(rows)) empty.Destroy();
+        page.Size.Y = rows * RowHeight + ShelfHeight;
         scroll.Add(new Rows { Size = scroll.Size, Solid = true, Count = 1, Step = new(0, page.Size.Y), Make = () => page });
     }
 
