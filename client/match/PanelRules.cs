@@ -82,19 +82,19 @@ public sealed partial class GameManager
     void ShowPanels(Frame frame)
     {
         isHideObjectsShown = true;
+        bool isWatching = MatchSimulation.IsWatching;
         statisticsView?.Init();
         settingView?.Init();
-        bool isSpectating = MatchSimulation.Mode == RunMode.Spectating;
-        Node.Find("ObserverView").Visible = isSpectating;
-        Scene.Root.Find("PracticeSettingView").Visible = frame.Config.MatchModeType == MatchModeType.Practice;
+        Node.Find("ObserverView").Visible = MatchSimulation.Mode == RunMode.Spectating;
+        Scene.Root.Find("PracticeSettingView").Visible = frame.Config.MatchModeType == MatchModeType.Practice && !isWatching;
         Node.Find("SoloRuleView").Visible = frame.Config.MatchModeType == MatchModeType.Solo;
         if (frame.Config.MatchModeType == MatchModeType.NoviceGuidance) Scene.Root.Find("noviceGuidanceView").Visible = true;
-        if (frame.Config.MatchModeType == MatchModeType.LadderMatching && !MatchSimulation.IsWatching) raiseView?.Show();
+        if (frame.Config.MatchModeType == MatchModeType.LadderMatching && !isWatching) raiseView?.Show();
         foreach (var panel in HideObjects)
         {
-            panel.Visible = !isSpectating || panel.Ids.Contains("SpectatingRevertHideObjects");
-            if (isSpectating && panel.Ids.Contains("SpectatingZeroOpacityObjects")) panel.Alpha = 0;
+            panel.Visible = !isWatching || panel.Ids.Contains("SpectatingRevertHideObjects");
+            if (isWatching && panel.Ids.Contains("SpectatingZeroOpacityObjects")) panel.Alpha = 0;         // only the camera obeys there
         }
-        if (!MatchSimulation.IsWatching) isMirrorFlip = GetLocalEntityTeamID() == 1;
+        if (!isWatching) isMirrorFlip = GetLocalEntityTeamID() == 1;
     }
 }

@@ -33,6 +33,12 @@ public sealed class WatchTests
             test.Run(.1f, 1 / 60f);
         }
         Assert.Equal([0, 1, 2, 3, 4, 5, 0, 1], followed);
+        Assert.False(root.Find("shopBtn").IsShown || root.Find("attackSignal").IsShown);
+        Assert.Equal(0, root.Find("MobileController").Alpha);
+        test.App.Stage.Tap("messageButton");
+        test.Run(.1f, 1 / 60f);
+        Assert.True(root.Find("toggle3").IsShown);
+        Assert.False(root.Find("signalItem").IsShown || root.Find("inputField").IsShown);
         test.App.Stage.Tap("settingBtn");
         Assert.False(root.Find("surrenderBtn").Visible);
         test.App.Stage.Tap("disconnectBtn");

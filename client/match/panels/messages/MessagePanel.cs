@@ -6,7 +6,7 @@ namespace Velmora.Client.Match;
 /// <summary>The panel below the bubble: quick messages, feelings, friends, all that was said, and a field to write in.</summary>
 public sealed partial class SignalView
 {
-    const int FriendsPage = 2;
+    const int FriendsPage = 2, AllPage = 3;
 
     /// <summary>More a message to the players can't carry.</summary>
     const int MostText = 31;
@@ -36,7 +36,9 @@ public sealed partial class SignalView
         redDot = messageButton.Find("redDot");
         emoticonPause = new(msgBtnTime, [messageButton], [messageButton.Find<Widget>("messageCdMask")]);
 
-        toggles = new(quickMessage.FindAll<Widget>("toggles"));
+        var tabs = quickMessage.FindAll<Widget>("toggles");
+        toggles = new(tabs);
+        if (MatchSimulation.IsWatching) OfferOnlyTalk(tabs);
         toggles.Changed += OnChangeToggleValue;
         toggleRedDot = quickMessage.Find("toggleRedDot");
         toggleRedDot.Visible = false;
@@ -53,6 +55,14 @@ public sealed partial class SignalView
         inputField.Sent += text => Write(inputField, text, words => SendMessage(InputMessageType.Message, Nothing, words, teamType));
         quickMessage.Find<Widget>("scope").Clicked += OnChangeMessageTeamType;
         App.Soon.Panel(panel);
+    }
+
+    /// <summary>The players can't hear who watches them. Friends can.</summary>
+    void OfferOnlyTalk(List<Widget> tabs)
+    {
+        float free = tabs[FriendsPage].At.X - tabs[0].At.X;
+        for (int i = 0; i < tabs.Count; i++) (tabs[i].Visible, tabs[i].At.X) = (i >= FriendsPage, tabs[i].At.X - free);
+        toggles.Choose(AllPage);
     }
 
     Rows Offer(string list, Scheme scheme, Action<Node, int> show, Action<int> send)
@@ -96,7 +106,7 @@ public sealed partial class SignalView
         empty.Find<Widget>("line").Text = MenuManager.Localization(hints[page]);
         bool isPrivate = open != null && page == FriendsPage;
         quickMessage.Find("friendInputField").Visible = isPrivate;
-        quickMessage.Find("inputField").Visible = quickMessage.Find("scope").Visible = !isPrivate;
+        quickMessage.Find("inputField").Visible = quickMessage.Find("scope").Visible = !isPrivate && !MatchSimulation.IsWatching;
     }
 
     public void OnChangeMessageTeamType()
