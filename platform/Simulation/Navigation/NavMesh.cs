@@ -11,6 +11,8 @@ public sealed class NavMesh
 {
     const int TicksBetweenLooks = 30;
 
+    static readonly Fp SameGoal = 1;
+
     readonly Frame frame;
     WayFinder? finder;
 
@@ -32,6 +34,7 @@ public sealed class NavMesh
             if (!agent.IsActive)
             {
                 agent.KnowsWay = false;
+                agent.Waypoint = agent.Goal;
                 continue;
             }
             // Now and then, each at his own time: others may have pushed him off his way.
@@ -60,8 +63,17 @@ public sealed class NavMesh
     {
         if (agent.KnowsWay) return;
         agent.KnowsWay = true;
-        agent.Goal = agent.Target;
-        agent.Waypoint = finder!.NextCorner(position, ref agent.Goal, frame.OpenRegions);
+        var goal = agent.Target;
+        var corner = finder!.NextCorner(position, ref goal, frame.OpenRegions);
+        if (!TurnsBack(agent, position, corner, goal)) (agent.Waypoint, agent.Goal) = (corner, goal);
+    }
+
+    /// <summary>Of two ways that are nearly as long now this one looks shorter, now that one: he stays on his.</summary>
+    bool TurnsBack(in NavMeshPathfinder agent, FpVec2 position, FpVec2 corner, FpVec2 goal)
+    {
+        var ahead = agent.Waypoint;
+        return ahead != agent.Goal && FpVec2.Distance(goal, agent.Goal) < SameGoal && FpVec2.Distance(position, ahead) > WayFinder.Near
+            && FpVec2.FullDot(corner - position, ahead - position) < 0 && finder!.NextCorner(position, ref ahead, frame.OpenRegions) == agent.Waypoint;
     }
 
     void Arrive(EntityRef entity, ref NavMeshPathfinder agent)

@@ -1,4 +1,5 @@
 using Velmora.Simulation;
+using Velmora.Tools;
 
 namespace Velmora.Sim.Tests.Movement;
 
@@ -111,5 +112,32 @@ public class WalkingTests
         arena.Hit(foe, EntityRef.None, 5000);
         arena.RunSeconds(2);
         Assert.True(arena.Unit(hero).Invisible.IsInvisible);
+    }
+
+    /// <summary>Through a hidden way in the garden, or over a lawn, two ways may be nearly as long; and whom he follows moves all the time.</summary>
+    [Theory]
+    [InlineData(-0.55, 12.25, -3.12, 4.99)]
+    [InlineData(-23.45, 12.25, -17.64, 6.26)]
+    [InlineData(-38.01, 5.45, -34.56, 4.78)]
+    [InlineData(-35.24, 7.8, -34.8125, 3.875)]
+    public void Whoever_follows_somebody_does_not_run_to_and_fro(double fromX, double fromY, double toX, double toY)
+    {
+        using var ring = new Ring(Content.Load(ContentCheckTests.Data));
+        var frame = ring.Frame;
+        frame.Enable<NavigationSystem>();
+        for (int gate = 1; gate <= 2; gate++) frame.Navigation.SetRegion(gate, true);
+        var walker = frame.Create();
+        frame.Add(walker, new Transform2D { Position = new((Fp)fromX, (Fp)fromY) });
+        frame.Add(walker, new NavMeshPathfinder());
+        for (int tick = 0; tick < 600; tick++)
+        {
+            ref var way = ref frame.Get<NavMeshPathfinder>(walker);
+            way.SetTarget(frame, new((Fp)(toX + tick % 2 * 0.03), (Fp)toY));
+            ring.Run();
+            if (!way.IsActive) return;
+            ref var position = ref frame.Get<Transform2D>(walker).Position;
+            position += (way.Waypoint - position).Normalized * 4 * frame.DeltaTime;
+        }
+        Assert.Fail($"after 10 s he is still at {frame.Get<Transform2D>(walker).Position}");
     }
 }
