@@ -25,6 +25,8 @@ public sealed class Preparation : Component
 
     readonly record struct Fighter(string Look, bool IsFoe, string Name);
 
+    static Task? compiled;
+
     Task<List<(string Look, float Scale)>>? read;
     bool isDone;
 
@@ -47,6 +49,7 @@ public sealed class Preparation : Component
             });
             var setup = MatchSimulation.Session!.Setup;
             Task.Run(() => Rehearsal.Run(setup));
+            compiled ??= Task.Run(CompileMatch);
         }
         else if (read.IsCompleted)
         {
@@ -54,6 +57,13 @@ public sealed class Preparation : Component
             World.Ground!.Prepare(App.Soon);
             foreach (var (look, scale) in read.Result) App.Soon.Look(App.Looks.Get(look), scale * World.RestUnit / PixelsOfUnit);
         }
+    }
+
+    /// <summary>The heroes bring with them most of what is drawn and steered: compiling that takes longer than a picture may.</summary>
+    static void CompileMatch()
+    {
+        foreach (var type in typeof(Preparation).Assembly.GetTypes())
+            if (type.Namespace == typeof(Preparation).Namespace && !type.ContainsGenericParameters && !type.IsSubclassOf(typeof(Delegate))) Rehearsal.Compile(type);
     }
 
     static List<Fighter> Fighters(Frame frame)

@@ -32,11 +32,17 @@ public static class Rehearsal
 
     static void Prepare(Type type)
     {
+        Compile(type);
+        RuntimeHelpers.RunClassConstructor(type.TypeHandle);
+        if (type.IsValueType && typeof(IRecord).IsAssignableFrom(type)) Shape.Of(type).Prepare();
+    }
+
+    /// <summary>The methods of a type, without running any of them.</summary>
+    public static void Compile(Type type)
+    {
         const BindingFlags own = BindingFlags.DeclaredOnly | BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.Static | BindingFlags.Instance;
         foreach (var method in (MethodBase[])[.. type.GetMethods(own), .. type.GetConstructors(own)])
             if (!method.IsAbstract && !method.ContainsGenericParameters) RuntimeHelpers.PrepareMethod(method.MethodHandle);
-        RuntimeHelpers.RunClassConstructor(type.TypeHandle);
-        if (type.IsValueType && typeof(IRecord).IsAssignableFrom(type)) Shape.Of(type).Prepare();
     }
 
     /// <summary>Generic code exists only as it is used: the assembly lists that.</summary>
