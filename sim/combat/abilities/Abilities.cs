@@ -42,6 +42,13 @@ public unsafe partial struct Abilities
         return null;
     }
 
+    /// <summary>Both forms of the basic attack go for the foe whom the player chose last; none = whoever is near.</summary>
+    public readonly void ChooseTarget(Frame frame, EntityRef target)
+    {
+        foreach (ref var ability in frame.Open(Abilitys))
+            if (ability.Type.IsAttack && ability.Data.Field == AbilityData.SKILLSHOT) ability.Data.SkillShot.Target = target;
+    }
+
     /// <summary>Asks for the next basic attack while there is someone to hit. Gives the ability that strikes: a strengthened one may step in.</summary>
     ref Ability AttackAlone(Frame frame, EntityRef owner, in CharacterData unit, ref Ability attack)
     {

@@ -3,7 +3,7 @@ using Velmora.Simulation;
 namespace Velmora.Sim;
 
 /// <summary>A shot at a found or given target, or where the player aimed: heroes' attacks and most skills.</summary>
-public partial struct SkillShot
+public unsafe partial struct SkillShot
 {
     /// <summary>True when the shot was asked for and may be fired, with or without a target.</summary>
     public bool Update(Frame frame, EntityRef owner, ref Abilities abilities, out EntityRef target, bool isOrdinaryAttack,
@@ -17,6 +17,8 @@ public partial struct SkillShot
 
         if (IsAttackFollow || IsAutoFind)
         {
+            var chosen = frame.Find<CharacterData>(Target);
+            if (chosen == null || chosen->IsDead) Target = EntityRef.None;   // fallen since the player chose him
             if (!Target.IsNone)
             {
                 target = Target;

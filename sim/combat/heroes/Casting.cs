@@ -50,6 +50,7 @@ readonly unsafe ref partial struct Hero
         var ability = OfButton(button);
         if (ability == null) return;
         Unit.IsBackToCity = false;
+        if (button == Attack) Abilities.ChooseTarget(frame, target);
 
         var form = FormOf(ability);
         if (form != null && IsReady(button, ability, form))

@@ -40,6 +40,45 @@ public sealed class AbilityTests
     }
 
     [Fact]
+    public void Who_has_felled_the_foe_he_chose_turns_to_the_next()
+    {
+        using var line = new Timeline(1);
+        line.Add(Make(AbilityType.Attack, 1), Melee with { IsAutoFind = true });
+        var minion = line.Arena.Minion(1, 0, 1);
+        line.Arena[0] = new() { skillId = 4, LockHeroId = 2 };
+        line.Arena.Run(3);
+        line.Arena[0] = default;
+        line.Arena.Run(60);
+        Assert.Equal(1000, line.Arena.Unit(minion).BaseStats.Health.Value);
+        line.Arena.Hit(line.Foe, EntityRef.None, 5000);
+        line.Arena.RunSeconds(12);
+        Assert.True(line.Arena.Unit(minion).BaseStats.Health.Value < 900);
+        Assert.False(line.Arena.Unit(line.Foe).IsDead);
+        Assert.Equal(0, line.Arena.Position(line.Hero).X.ToDouble(), 1);
+    }
+
+    [Theory]
+    [InlineData(AbilityType.Attack)]
+    [InlineData(AbilityType.Attack_Strengthen)]
+    public void Both_forms_of_the_attack_go_by_the_players_last_choice(AbilityType chosenBefore)
+    {
+        using var line = new Timeline(30);
+        line.Add(Make(AbilityType.Attack, 1) with { StrengthenAbilityType = AbilityType.Attack_Strengthen }, Melee with { IsAutoFind = true });
+        line.Add(Make(AbilityType.Attack_Strengthen, 1), Melee with { IsAutoFind = true });
+        line.Arena.Minion(1, 0, 1);
+        line[chosenBefore].Data.SkillShot.Target = line.Foe;
+        bool isStrengthened = chosenBefore == AbilityType.Attack;
+        for (int tick = 0; tick < 240; tick++)
+        {
+            // One form takes the order, then the other goes on by itself.
+            line.Arena.Unit(line.Hero).BaseStats.StrengthenAttack.Modifier = isStrengthened == tick < 60 ? 1 : 0;
+            line.Arena[0] = tick == 5 ? new() { skillId = 4 } : default;
+            line.Arena.Run();
+        }
+        Assert.Equal(0, line.Arena.Position(line.Hero).X.ToDouble(), 1);
+    }
+
+    [Fact]
     public void A_dash_ends_two_short_of_its_target()
     {
         using var line = new Timeline(6);
