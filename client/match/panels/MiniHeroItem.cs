@@ -22,12 +22,15 @@ public sealed unsafe class MiniHeroItem
         (deathMask, HealthNode, SkillReadyNode, Raise) = (widgets.Find("deathMask"), widgets.Find("HealthNode"), widgets.Find("SkillReadyNode"), widgets.Find("Raise"));
         (heroIcon, HealthBar, SkillReadyImage) = (widgets.Find<Widget>("heroIcon"), widgets.Find<Widget>("HealthBar"), widgets.Find<Widget>("SkillReadyImage"));
         (deathCD, level, RaiseCount) = (new(widgets.Find<Widget>("deathCD")), new(widgets.Find<Widget>("level")), new(widgets.Find<Widget>("RaiseCount")));
-        // Nobody has this place yet, and in a small match nobody will.
+        // Nobody has this place yet.
         foreach (var part in (Node[])[heroIcon, HealthNode, SkillReadyNode, deathMask]) part.Visible = false;
         deathCD.Clear();
         level.Clear();
         widgets.Find("defaultAvatar").Visible = true;
     }
+
+    /// <summary>False: in this match nobody will ever have the place.</summary>
+    public bool IsUsed { set => widgets.Visible = value; }
 
     public void SetInfo(Frame frame, in CharacterProxy hero, int localTeam)
     {

@@ -21,6 +21,9 @@ public sealed unsafe class StatisticsView : Component
     (int Blue, int Red) shownCoins = (-1, -1);
     int localTeamID = -1;
 
+    /// <summary>The portrait where the own team begins: a small one stands beside the score, too.</summary>
+    int firstOwn;
+
     protected override void OnCreate()
     {
         miniHeroUI = Node.Find("miniHeroUI");
@@ -54,6 +57,8 @@ public sealed unsafe class StatisticsView : Component
             recordItems.Add(new(Put("line", recordContent, place)));
             attributeItems.Add(new(Put("strength", attributeContent, place)));
         }
+        firstOwn = Math.Max(0, Side - own);
+        for (int i = 0; i < miniHeroItems.Length; i++) miniHeroItems[i].IsUsed = i >= firstOwn && i < Side + other;
         UpdateStatisticsInfo(frame);
         SetTotalPrizePool();
         miniHeroUI.Visible = true;
@@ -165,13 +170,13 @@ public sealed unsafe class StatisticsView : Component
     public void SetMiniHeroItemInfo()
     {
         if (MatchSimulation.Verified is not { } frame) return;
-        int team = GameManager.GetLocalEntityTeamID(), own = 0, other = 0;
+        int team = GameManager.GetLocalEntityTeamID(), own = firstOwn, other = Side;
         foreach (var entity in GameManager.Heroes)
         {
             var hero = CharacterProxy.Resolve(frame, entity);
             if (hero.CharacterData == null) continue;
-            int place = hero.CharacterData->TeamID == team ? own++ : Side + other++;
-            if (own <= Side && other <= Side) miniHeroItems[place].SetInfo(frame, hero, team);
+            int place = hero.CharacterData->TeamID == team ? own++ : other++;
+            if (own <= Side && other <= Side * 2) miniHeroItems[place].SetInfo(frame, hero, team);
         }
     }
 }

@@ -43,6 +43,19 @@ public sealed class PanelTests : IDisposable
     }
 
     [Fact]
+    public void What_was_planned_and_bought_can_be_planned_again()
+    {
+        Me.Coins = 5000;
+        match.App.Stage.Tap("shopBtn");
+        match.Run(.3f);
+        match.App.Stage.Tap("preOrderBtn");
+        Assert.Equal("取消预购", Text("preOrderTxt"));
+        match.App.Stage.Tap("purchaseBtn");
+        match.Run(.1f);
+        Assert.Equal("预购", Text("preOrderTxt"));
+    }
+
+    [Fact]
     public void A_streak_of_five_that_ends_is_told_in_order()
     {
         var said = new List<string>();

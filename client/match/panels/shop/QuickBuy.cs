@@ -96,7 +96,7 @@ public sealed unsafe partial class Shop
         bool isCancelled = commodity == manualPreOrderCommodityIndex;
         if (!isCancelled && ItemOf(commodity) is { } item) item.IsPlanned = true;
         manualPreOrderCommodityIndex = preOrderCommodityIndex = isCancelled ? Recompute : commodity;
-        ShowPreOrder(commodity);
+        ShowPreOrder();
         isStale = true;
     }
 

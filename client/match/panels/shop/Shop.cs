@@ -198,6 +198,7 @@ public sealed unsafe partial class Shop : Component
         {
             if (ItemOf(e.ItemIndex) is { } item) item.IsPlanned = false;
             manualPreOrderCommodityIndex = preOrderCommodityIndex = Recompute;
+            ShowPreOrder();
         }
         else if (manualPreOrderCommodityIndex < 0) preOrderCommodityIndex = Recompute;
         HideQuickBuy();

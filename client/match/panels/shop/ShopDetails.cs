@@ -46,7 +46,7 @@ public sealed partial class Shop
         sellBtn.Visible = !isPurchase;
         if (isPurchase)
         {
-            ShowPreOrder(commodity);
+            ShowPreOrder();
             UpdatePurchaseButton(frame);
             ShowSynthesisLine(info);
         }
@@ -69,7 +69,7 @@ public sealed partial class Shop
         ShowDetails(item.Index, -1, true, item);
     }
 
-    void ShowPreOrder(int commodity) => preOrderTxt.Text = MenuManager.Localization(commodity == manualPreOrderCommodityIndex ? "取消预购" : "预购");
+    void ShowPreOrder() => preOrderTxt.Text = MenuManager.Localization(detailsCommodityInfo?.Index == manualPreOrderCommodityIndex ? "取消预购" : "预购");
 
     void UpdatePurchaseButton(Frame frame)
     {
