@@ -100,10 +100,9 @@ static class Program
     }
 
     /// <summary>The start screen is there until the match is.</summary>
-    static async Task Enter(App app, Func<Task<GameScene>> match)
+    static Task Enter(App app, Func<Task<GameScene>> match) => Cloud.Alone(async () =>
     {
         await LoginManager.Record;
-        try { app.Scenes.Load(await match()); }
-        catch (CloudException refusal) { Console.Error.WriteLine(refusal.Message); }
-    }
+        app.Scenes.Load(await match());
+    });
 }

@@ -10,7 +10,7 @@ namespace Velmora.Server;
 sealed class Matches(Database database, Records records, Ids ids, TimeProvider clock, Relays relays, string host)
 {
     const string Match = "_Match";
-    const int MostSeats = 10, KeyBytes = 32;
+    const int MostSeats = 10, KeyBytes = 32, LongestName = 200;
 
     static readonly TimeSpan passServes = TimeSpan.FromSeconds(30), longest = TimeSpan.FromHours(3);
 
@@ -25,12 +25,14 @@ sealed class Matches(Database database, Records records, Ids ids, TimeProvider c
 
     async Task<MatchTicket> Enter(Work work, string who, EnterMatch enter)
     {
+        if (enter.Name.Length is 0 or > LongestName) throw new CloudException(Refused.BadRequest, "this is no name for a match");
         var row = await records.Lock(work, Match, null, enter.Name);
         if (row != null && clock.GetUtcNow().ToUnixTimeMilliseconds() - row.Created > longest.TotalMilliseconds)
         {
             await work.Execute("delete from record where class = '_Match' and id = @Id", row);
             row = null;
         }
+        bool isNew = row == null;
         row ??= await Begin(work, enter) ?? (await records.Lock(work, Match, null, enter.Name))!;
         var match = JsonSerializer.Deserialize<Running>(row.Data, CloudJson.Options)!;
         int slot = enter.Watches ? -1 : Array.IndexOf(match.Seats, who);
@@ -40,11 +42,8 @@ sealed class Matches(Database database, Records records, Ids ids, TimeProvider c
             slot = match.Seats.Length;
             match = match with { Seats = [.. match.Seats, who] };
         }
-        if (!await database.IsRunning(work, match.Machine))
-        {
-            match = match with { Machine = database.Machine, Host = host, Port = relays.Port };
-            Host(work, row.Id, match, isMoved: true);
-        }
+        if (!await database.IsRunning(work, match.Machine)) match = match with { Machine = database.Machine, Host = host, Port = relays.Port };
+        if (match.Machine == database.Machine) Host(work, row.Id, match, isMoved: !isNew);
         await records.Replace(work, Match, row, Fields(match));
         return new(match.Machine == database.Machine ? "" : match.Host, match.Port, new Pass(row.Id, slot, clock.GetUtcNow() + passServes).Write(match.Key), slot, match.Players, match.Config);
     }
@@ -54,11 +53,10 @@ sealed class Matches(Database database, Records records, Ids ids, TimeProvider c
         if (enter.New is not { } begun) throw new CloudException(Refused.NotFound, "there is no such match");
         if (begun.Players is < 1 or > MostSeats) throw new CloudException(Refused.BadRequest, $"a match has 1 to {MostSeats} players");
         var match = new Running(database.Machine, host, relays.Port, RandomNumberGenerator.GetBytes(KeyBytes), begun.Config, begun.Players, begun.Wait, []);
-        var row = await records.Insert(work, Match, ids.Next(), enter.Name, Fields(match), isOnly: true);
-        if (row != null) Host(work, row.Id, match, isMoved: false);
-        return row;
+        return await records.Insert(work, Match, ids.Next(), enter.Name, Fields(match), isOnly: true);
     }
 
+    /// <summary>Does nothing when it runs here already.</summary>
     void Host(Work work, string id, Running match, bool isMoved)
     {
         double wait = isMoved ? 2 : Math.Clamp(match.Wait, 0, 120);

@@ -79,8 +79,18 @@ sealed class Relays : IDisposable
     {
         foreach (var match in matches.Values)
         {
-            match.Tick();
-            if (match.IsOver && matches.Remove(match.Id)) Ended?.Invoke(match.Id);
+            bool isOver;
+            try
+            {
+                match.Tick();
+                isOver = match.IsOver;
+            }
+            catch (Exception fault)                 // the others go on
+            {
+                log($"match {match.Id} ends by a fault: {fault}");
+                isOver = true;
+            }
+            if (isOver && matches.Remove(match.Id)) Ended?.Invoke(match.Id);
         }
     }
 

@@ -9,6 +9,7 @@ namespace Velmora.Simulation;
 public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = null)
 {
     const int Ahead = 128;   // inputs may come so many ticks early
+    const int MostWaiting = 1000;   // of a slot's commands: only a broken client sends more
 
     sealed class Seat
     {
@@ -42,9 +43,14 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
         if (number >= Open && number < Open + Ahead) seat.Early[number % Ahead] = (number, input);
     }
 
-    public void Command(int slot, IWire command) => seats[slot].Commands.Enqueue(command);
+    public void Command(int slot, IWire command) => Add(seats[slot].Commands, command);
 
-    public void Record(int slot, IWire record) => seats[slot].Records.Enqueue(record);
+    public void Record(int slot, IWire record) => Add(seats[slot].Records, record);
+
+    static void Add(Queue<IWire> waiting, IWire thing)
+    {
+        if (waiting.Count < MostWaiting) waiting.Enqueue(thing);
+    }
 
     /// <summary>Drops what waits for its tick: a player who comes back sends it again.</summary>
     public void Forget(int slot)
