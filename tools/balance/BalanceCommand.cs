@@ -9,9 +9,6 @@ static class BalanceCommand
     /// <summary>Fewer matches say nothing about a single hero.</summary>
     const int Enough = 800;
 
-    /// <summary>So many bots may fall out of line: in hundreds of matches somebody is never hurt, or dies before he gets home. In forty nobody may.</summary>
-    const double Exceptions = 0.001;
-
     const int Seats = 6, MostMinutes = 45, LongestIdle = 15;
 
     public static int Run(Options options)
@@ -51,10 +48,10 @@ static class BalanceCommand
     static bool PrintConduct(WatchedMatch[] matches)
     {
         var heroes = matches.SelectMany(m => m.Heroes).ToList();
-        int left = matches.Count(m => m.Winner == 0), lazy = heroes.Count(h => !h.Plays), idle = heroes.Count(h => h.Idle >= LongestIdle);
+        int left = matches.Count(m => m.Winner == 0), lazy = heroes.Count(h => !h.Plays);
         return Goal(matches.All(m => m.Winner >= 0), $"every match ends by a fallen palace: {matches.Count(m => m.Winner < 0)} did not")
-            & Goal(lazy <= heroes.Count * Exceptions, $"every bot levels, buys, recalls and fights: {lazy} of {heroes.Count} did not")
-            & Goal(idle <= heroes.Count * Exceptions, $"nobody idles for {LongestIdle} s: {idle} did, the longest took {heroes.Max(h => h.Idle):0} s")
+            & Goal(lazy == 0, $"every bot levels, buys, recalls and fights: {lazy} of {heroes.Count} did not")
+            & Goal(heroes.All(h => h.Idle < LongestIdle), $"nobody idles for {LongestIdle} s: the longest took {heroes.Max(h => h.Idle):0} s")
             & Goal(Math.Max(left, matches.Length - left) <= 0.7 * matches.Length || matches.Length < 40, $"no side wins more than 70 %: left {left}, right {matches.Length - left}")
             & Goal(Share(matches, 8, 20) >= 0.9, $"nine matches in ten take 8 to 20 minutes: {100 * Share(matches, 8, 20):0} %");
     }
