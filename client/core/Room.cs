@@ -6,5 +6,8 @@ public sealed class Room
     /// <summary>Null outside a room.</summary>
     public static Room? Current { get; set; }
 
+    /// <summary>The player has come into the match with friends.</summary>
+    public bool IsTeamMatching { get; init; }
+
     public Dictionary<string, int> Properties { get; } = [];
 }

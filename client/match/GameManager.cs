@@ -20,6 +20,9 @@ public sealed partial class GameManager : Component
     /// <summary>The local hero is on the second team and sees everything from the other side.</summary>
     public bool isMirrorFlip;
 
+    /// <summary>What the local player's hero is good at.</summary>
+    public HeroType heroType => HeroLooks.InfoOf(GetLocalPlayer())?.Role ?? 0;
+
     protected override void OnCreate() => Instance = this;
 
     protected override void OnDestroy()

@@ -22,7 +22,8 @@ public sealed class GameScene(Session session, Content content) : Scene
     protected override void OnCreate()
     {
         RunningMatches.Add(session);
-        Room.Current = new();                                // what the last match left there would hold up this one
+        // What the last match left there would hold up this one.
+        Room.Current = new() { IsTeamMatching = Room.Current?.IsTeamMatching ?? false };
         World = Root.Add(new World { Grow = Vector2.One, Size = Stage.Design, Anchor = Vector2.Zero, Pivot = Vector2.Zero });
         World.Ground = new(World, App.Art);
         World.Add(new FogEffect { Size = Root.Size });

@@ -16,6 +16,9 @@ public sealed partial class GameManager
     /// <summary>How many masked words each player has written in this match.</summary>
     public readonly Dictionary<string, int> swearings = [];
 
+    /// <summary>Nicknames of whom the local player has asked to be his friend, and of whom he has reported, in this match.</summary>
+    public readonly List<string> addFriends = [], accusationPlayers = [];
+
     void Hear()
     {
         var events = MatchSimulation.Session!.Events;
@@ -82,7 +85,7 @@ public sealed partial class GameManager
     void ShowText(Frame frame, EntityRef owner, string content, bool isSameTeam, bool isAll)
     {
         // Newcomers among strangers hear no talk of their own team.
-        if (UserManager.Instance.isRookie && isSameTeam && !IsLocalPlayer(owner, true)) return;
+        if (UserManager.Instance.isRookie && Room.Current is not { IsTeamMatching: true } && isSameTeam && !IsLocalPlayer(owner, true)) return;
         string name = NameOf(frame, owner), hero = HeroNameOf(frame, owner);
         content = RichText.Plain(content);
         signalView!.ShowMessage(isSameTeam

@@ -2,7 +2,8 @@ using Velmora.Simulation;
 
 namespace Velmora.Sim;
 
-public enum HeroRole { Mage, Tank, Warriors, Shooter, Assassins }
+[Flags]
+public enum HeroType { Tank = 1, Warriors = 2, Assassins = 4, Mage = 8, Shooter = 16 }
 
 /// <summary>What the game shows of a hero outside the rules of the match.</summary>
 public sealed class HeroInfo : Asset
@@ -15,7 +16,7 @@ public sealed class HeroInfo : Asset
 
     /// <summary>Key of its texts and stored builds.</summary>
     public string HeroName = "";
-    public HeroRole Role;
+    public HeroType Role;
     public HeroMarks Marks = new();
 
     /// <summary>Null: everybody owns this hero.</summary>
@@ -63,6 +64,9 @@ public sealed class SkillInfo
 
     /// <summary>The skill object whose damage, healing or shield the description names; the skill's own unless given.</summary>
     public string Number = "";
+
+    /// <summary>Its button is often held for long: once it is learned, holding it tells nothing of it.</summary>
+    public bool InvisibleOnTouch;
 
     public Fp Value { get; internal set; }
     public Fp AddPerLevel { get; internal set; }

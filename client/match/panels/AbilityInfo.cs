@@ -57,8 +57,10 @@ public sealed class AbilityInfo : Component
         if (MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(me) || HeroLooks.InfoOf(me) is not { } hero) return;
         ref readonly var unit = ref frame.Get<CharacterData>(me);
         var skill = hero.Skills[abilityIndex];
+        int level = SkillTexts.LevelOf(unit, abilityIndex);
+        if (level > 0 && skill.InvisibleOnTouch) return;
         skillName.Text = MenuManager.Localization(skill.Name);
-        skillDesc.Text = SkillTexts.Describe(skill, unit.BaseStats, SkillTexts.LevelOf(unit, abilityIndex));
+        skillDesc.Text = SkillTexts.Describe(skill, unit.BaseStats, level);
         (popUp.At, popUp.Visible) = (places[abilityIndex], true);
     }
 }

@@ -142,4 +142,27 @@ public sealed class ControlTests : IDisposable
         match.Run(.1f);
         Assert.False(ring.Visible);
     }
+
+    [Fact]
+    public void A_held_skill_tells_what_it_does_unless_it_is_made_to_be_held()
+    {
+        var skill = LocalMatch.Content.Heroes.First(hero => hero.Folder == "dianmao").Skills[0];
+        bool IsTold()
+        {
+            Touch(1, Phase.Down, Middle("Skill0"));
+            match.Run(2);
+            bool isTold = match.Scene.Root.Find("popUp").Visible;
+            Touch(1, Phase.Up, Middle("Skill0"));
+            return isTold;
+        }
+        Assert.True(IsTold());
+        skill.InvisibleOnTouch = true;
+        try
+        {
+            Assert.False(IsTold());
+            match.Frame.Get<CharacterData>(match.Me).InputInfo.Skill1Level = 0;
+            Assert.True(IsTold());
+        }
+        finally { skill.InvisibleOnTouch = false; }
+    }
 }

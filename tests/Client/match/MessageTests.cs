@@ -123,4 +123,24 @@ public sealed class MessageTests : IDisposable
         Tap(Offered("emoticonContent")[0]);
         Assert.Single(sent);
     }
+
+    [Theory]
+    [InlineData(false, 1)]
+    [InlineData(true, 2)]
+    public void Newcomers_hear_their_own_team_only_when_they_came_with_it(bool isTeamMatching, int lines)
+    {
+        (Room.Current, UserManager.Instance.isRookie) = (new() { IsTeamMatching = isTeamMatching }, true);
+        try
+        {
+            Start();
+            var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
+            foreach (var (speaker, scope) in new[] { (mate, InputMessageTeamType.Same), (match.Foe, InputMessageTeamType.All) })
+            {
+                match.Tell(new EventMessageBroadcast { Owner = speaker, InputMessage = new() { Type = (int)InputMessageType.Message, TeamType = (int)scope, Content = "hi" } });
+                match.Run(.1f);
+            }
+            Assert.Equal(lines, match.Scene.Root.FindAll<Widget>("messageItem").Count(line => line.IsShown));
+        }
+        finally { (Room.Current, UserManager.Instance.isRookie) = (null, false); }
+    }
 }
