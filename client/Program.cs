@@ -77,6 +77,7 @@ static class Program
         if (!options.TryGetValue("--gallery", out var name)) return Menu(app, options);
         if (name == "crowd") return new CrowdScene();
         if (name == "lessons") return new MenuLessonScene();
+        if (name == "tutorialeditor") return new TutorialEditorScene();
         if (app.Screens.Names.Contains(name)) return new GalleryScene(name, options.GetValueOrDefault("--state"));
         var look = name.Contains('/') ? name : "puppets/" + name;
         return app.Looks.Exists(look) ? new LookScene(look) : throw new InvalidDataException($"There is no screen and no look \"{name}\". Screens: {string.Join(", ", app.Screens.Names)}");

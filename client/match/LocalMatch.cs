@@ -13,7 +13,9 @@ public static class LocalMatch
     public static void Play(App app, HeroInfo hero) => app.Scenes.Load(Make(hero, MatchModeType.AIMatching, 0, Random.Shared.Next(), app.Texts.Language));
 
     /// <summary>The first match of a player: alone against one.</summary>
-    public static void Teach(App app) => app.Scenes.Load(Make(Content.Heroes[0], MatchModeType.NoviceGuidance, 0, Random.Shared.Next(), app.Texts.Language));
+    public static void Teach(App app) => app.Scenes.Load(Lesson(app));
+
+    public static GameScene Lesson(App app) => Make(Content.Heroes[0], MatchModeType.NoviceGuidance, 0, Random.Shared.Next(), app.Texts.Language);
 
     /// <param name="hero">null: bots play against bots, and one of them is followed</param>
     public static GameScene Make(HeroInfo? hero, MatchModeType mode, int team, int seed, string language = "zh-CN")

@@ -45,7 +45,7 @@ public sealed partial class TutorialController : Component
     {
         if (instance != null) throw new InvalidOperationException("TutorialController alraedy creaeted");
         instance = this;
-        popup = Node.Find("TutorialPopup").Attach(new TutorialPopup());
+        popup = Node.Find("TutorialPopup").Attach(new TutorialPopup { createBackground = false });
         popup.closeBtn.Clicked += HideTutorial;
         popup.OnClickNext += OnNext;
         hole = FocusHole.InPlaceOf(Node.Find<Widget>("bg"));
@@ -94,7 +94,8 @@ public sealed partial class TutorialController : Component
     void ShowTutorial()
     {
         popup.closeBtn.Visible = isSkippable;
-        popup.Show();
+        popup.Center();
+        popup.Open();
         HideButton();
         Begin();
         tutorialState = State.Playing;

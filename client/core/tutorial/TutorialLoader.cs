@@ -1,13 +1,13 @@
 namespace Velmora.Client.Core;
 
 /// <summary>Reads the script that the controller beside it shows.</summary>
-public sealed class TutorialLoader : Component
+public class TutorialLoader : Component
 {
     public static TutorialLoader? instance { get; private set; }
 
     public bool tutorialLoaded { get; private set; }
-    public Tutorial? currentTutorial { get; private set; }
-    public string loadedTutorialName { get; private set; } = "";
+    public Tutorial? currentTutorial { get; protected set; }
+    public string loadedTutorialName { get; protected set; } = "";
 
     protected override void OnCreate() => instance = this;
 
@@ -16,13 +16,13 @@ public sealed class TutorialLoader : Component
         if (instance == this) instance = null;
     }
 
-    public void Load(string name, bool sendLoadedEvent)
+    public virtual void Load(string name, bool sendLoadedEvent)
     {
         (currentTutorial, loadedTutorialName) = (Tutorial.Read(name), name);
         ProcessTutorial(sendLoadedEvent);
     }
 
-    public void ProcessTutorial(bool sendLoadedEvent)
+    public virtual void ProcessTutorial(bool sendLoadedEvent)
     {
         if (currentTutorial == null) return;
         tutorialLoaded = true;

@@ -1,14 +1,8 @@
-using Velmora.Screen.Motion;
-
 namespace Velmora.Client.Core;
 
 /// <summary>The teacher and his line.</summary>
-public sealed class TutorialPopup : Component
+public sealed class TutorialPopup : Popup
 {
-    const string Open = "Open", Closed = "Close";
-    const float Seconds = .2f;
-
-    readonly Animator motion = new();
     float height, room;
 
     public Widget contentText { get; private set; } = null!;
@@ -18,29 +12,13 @@ public sealed class TutorialPopup : Component
 
     protected override void OnCreate()
     {
+        base.OnCreate();
         contentText = Node.Find<Widget>("contentText");
         closeBtn = Node.Find<Widget>("closeBtn");
         nextBtn = Node.Find("nextBtn").Attach(new AnimatedButton { clickSound = "ui/CommonButtonClick" });
         nextBtn.onClick += () => OnClickNext?.Invoke();
         Figure.InPlaceOf(Node.Find<Widget>("teacher"), App.Looks.Get("puppets/diaosou"));
         (height, room) = (Node.Size.Y, Node.Size.Y - contentText.Size.Y);
-        Node.Attach(motion).Add(Open, Seconds, t => (Node.Scale, Node.Alpha) = (.9f + .1f * Ease.OutBack.At(t), t))
-            .Add(Closed, Seconds, t => (Node.Alpha, Node.Visible) = (1 - t, t < 1));
-        Node.Visible = false;
-    }
-
-    public void Show()
-    {
-        Node.At = Vector2.Zero;
-        Node.Visible = true;
-        if (motion.Current == Open) return;
-        motion.Play(Open);
-        GUISoundManager.Instance?.PlayCardWooshSound();
-    }
-
-    public void Hide()
-    {
-        if (motion.Current == Open) motion.Play(Closed);
     }
 
     public void SetStep(in TutorialStep step)

@@ -17,9 +17,15 @@ public sealed class Keyboard(Stage stage)
     public bool IsPressed(Key key) => !IsTyping && pressed.Contains(key);
     public bool IsReleased(Key key) => released.Contains(key);
 
+    /// <summary>It went down while Ctrl was held, whether or not something is typed.</summary>
+    public bool IsCommand(Key key) => HasControl && pressed.Contains(key);
+
+    bool HasControl => held.Contains(Key.LeftControl) || held.Contains(Key.RightControl);
+
     internal void Down(Key key)
     {
-        if (IsTyping) { stage.Focus!.KeyDown(key); return; }
+        bool isCommand = key is Key.LeftControl or Key.RightControl || HasControl && key is >= Key.A and <= Key.Z;
+        if (IsTyping && !isCommand) { stage.Focus!.KeyDown(key); return; }
         if (held.Add(key)) pressed.Add(key);
     }
 

@@ -1,0 +1,60 @@
+using Velmora.Screen.Drawing;
+using Velmora.Screen.Motion;
+
+namespace Velmora.Client.Core;
+
+/// <summary>A small window that comes and goes, hidden at first. What lies behind it grows dark and can't be touched meanwhile.</summary>
+public class Popup : Component
+{
+    const string Opened = "Open", Closed = "Close";
+    const float Seconds = .2f;
+
+    readonly Animator motion = new();
+    Widget? m_background;
+
+    public Color backgroundColor = Colours.Parse("#0A0A0A99");
+
+    /// <summary>Off when somebody else dims the screen.</summary>
+    public bool createBackground = true;
+
+    protected override void OnCreate()
+    {
+        Node.Attach(motion).Add(Opened, Seconds, t => (Node.Scale, Node.Alpha) = (.9f + .1f * Ease.OutBack.At(t), t))
+            .Add(Closed, Seconds, t => (Node.Alpha, Node.Visible) = (1 - t, t < 1));
+        Node.Visible = false;
+    }
+
+    protected override void OnDestroy() => RemoveBackground();
+
+    public void Center() => Node.At = Vector2.Zero;
+
+    public void Open()
+    {
+        Node.Visible = true;
+        if (motion.Current == Opened) return;
+        motion.Play(Opened);
+        GUISoundManager.Instance?.PlayCardWooshSound();
+        if (createBackground) AddBackground();
+    }
+
+    public void Hide()
+    {
+        if (motion.Current != Opened) return;
+        motion.Play(Closed);
+        RemoveBackground();
+    }
+
+    void AddBackground()
+    {
+        var parent = Node.Parent!;
+        int place = 0;
+        while (parent.Kids[place] != Node) place++;
+        m_background = parent.Insert(place, new Widget { Look = "fill/#FFFFFF", Tint = backgroundColor, Size = parent.Drawn, Grow = Vector2.One, Solid = true });
+    }
+
+    void RemoveBackground()
+    {
+        m_background?.Destroy();
+        m_background = null;
+    }
+}

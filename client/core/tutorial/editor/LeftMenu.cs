@@ -1,0 +1,42 @@
+using Velmora.Screen.Motion;
+
+namespace Velmora.Client.Core;
+
+/// <summary>The scripts that there are, in a drawer at the left.</summary>
+public sealed class LeftMenu : Component
+{
+    const float Closed = -240, Opened = 240, Shade = .4f, Seconds = .2f;
+
+    Widget shade = null!;
+    PopulateDropdown names = null!;
+    bool isOpen;
+
+    public event Action<string>? Chosen;
+
+    protected override void OnCreate()
+    {
+        shade = Node.Parent!.Find<Widget>("menuShade");
+        shade.Clicked += Toggle;
+        Node.Parent.Find<Widget>("menuBtn").Clicked += Toggle;
+        names = Node.Find("resources").Attach(new PopulateDropdown("tutorials"));
+        names.Chosen += name =>
+        {
+            Toggle();
+            Chosen?.Invoke(name);
+        };
+        (Node.At.X, shade.Visible) = (Closed, false);
+    }
+
+    void Toggle()
+    {
+        isOpen = !isOpen;
+        if (isOpen) names.Populate();
+        var (from, to) = (Node.At.X, isOpen ? Opened : Closed);
+        App.Tweens.Run(Node, Seconds, t =>
+        {
+            Node.At.X = float.Lerp(from, to, t);
+            shade.Alpha = Shade * (Node.At.X - Closed) / (Opened - Closed);
+            shade.Visible = isOpen || t < 1;
+        }, Ease.Out);
+    }
+}

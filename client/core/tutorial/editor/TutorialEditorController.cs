@@ -1,0 +1,90 @@
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// Where the scripts of lessons are written: a row for each step. Saving prints the script, ready to be put into
+/// data/tutorials; the game itself writes no file. Ctrl+S saves, Ctrl+E plays the match that teaches.
+/// </summary>
+public sealed class TutorialEditorController : TutorialLoader
+{
+    readonly List<TutorialStep> steps = [];
+    TextField nameInput = null!;
+    Rows rows = null!;
+    Popup fault = null!;
+
+    /// <summary>The script that was saved last, and under which name.</summary>
+    public event Action<string, string>? Saved;
+
+    protected override void OnCreate()
+    {
+        base.OnCreate();
+        nameInput = new(Node.Find<Widget>("NameInput"));
+        Node.Find<Widget>("saveBtn").Clicked += Save;
+        Node.Find<Widget>("TutorialStepAddBtn").Clicked += Add;
+        fault = Node.Find("fault").Attach(new Popup());
+        Node.Find<Widget>("faultBtn").Clicked += fault.Hide;
+        Node.Find("LeftMenu").Attach(new LeftMenu()).Chosen += name => Load(name, sendLoadedEvent: false);
+        rows = Node.Find<Rows>("TutorialSteps");
+        rows.Bind = (row, index) => (row.Component<TutorialStepEditorView>() ?? row.Attach(new TutorialStepEditorView { Changed = (at, step) => steps[at] = step })).Show(index, steps[index]);
+        rows.OnTap(index => Move(index, index - 1), "upBtn");
+        rows.OnTap(index => Move(index, index + 1), "downBtn");
+        rows.OnTap(Delete, "TutorialStepDelBtn");
+        Refresh();
+    }
+
+    /// <summary>What can't be read leaves the rows as they are.</summary>
+    public override void Load(string name, bool sendLoadedEvent)
+    {
+        try { (currentTutorial, loadedTutorialName) = (Tutorial.Open(name), name); }
+        catch (InvalidDataException e)
+        {
+            Node.Find<Widget>("faultTxt").Text = e.Message;
+            fault.Open();
+            return;
+        }
+        ProcessTutorial(sendLoadedEvent);
+    }
+
+    public override void ProcessTutorial(bool sendLoadedEvent)
+    {
+        nameInput.Set(loadedTutorialName);
+        steps.Clear();
+        steps.AddRange(currentTutorial!.tutorial_steps);
+        rows.Offset = 0;
+        Refresh();
+        base.ProcessTutorial(sendLoadedEvent);
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (App.Keys.IsCommand(Key.S)) Save();
+        if (App.Keys.IsCommand(Key.E)) Node.Component<LevelLoader>()?.Load();
+    }
+
+    void Save() => Saved?.Invoke(nameInput.Text, new Tutorial([.. steps]).Write());
+
+    void Add()
+    {
+        steps.Add(new("", "", false, false));
+        Refresh();
+        rows.ToEnd();
+    }
+
+    void Delete(int index)
+    {
+        steps.RemoveAt(index);
+        Refresh();
+    }
+
+    void Move(int from, int to)
+    {
+        if (to < 0 || to >= steps.Count) return;
+        (steps[from], steps[to]) = (steps[to], steps[from]);
+        Refresh();
+    }
+
+    void Refresh()
+    {
+        rows.Count = steps.Count;
+        rows.Refresh();
+    }
+}

@@ -1,0 +1,82 @@
+namespace Velmora.Client.Tests.Core;
+
+public sealed class TutorialEditorTests : IDisposable
+{
+    readonly TestScene test = new();
+    readonly TutorialEditorController editor;
+    readonly string file = Path.GetTempFileName();
+    string saved = "";
+
+    public TutorialEditorTests()
+    {
+        editor = test.Root.Add(test.App.Screens.Build("tutorialeditor")).Attach(new TutorialEditorController());
+        editor.Saved += (_, script) => saved = script;
+        test.Run(.1f);
+    }
+
+    public void Dispose()
+    {
+        test.Dispose();
+        File.Delete(file);
+        File.Delete(file + ".json");
+    }
+
+    void Tap(string id, int row = 0)
+    {
+        test.App.Stage.Tap(test.Root.FindAll<Node>(id).Where(node => node.IsShown).OrderBy(node => node.Place.Y).ElementAt(row));
+        test.Run(.3f);
+    }
+
+    void Type(string id, string text, int row = 0)
+    {
+        Tap(id, row);
+        test.App.Stage.Focus!.Typed(text);
+    }
+
+    string Load(string script)
+    {
+        File.WriteAllText(file + ".json", script);
+        editor.Load(file, sendLoadedEvent: false);
+        test.Run(.3f);
+        return test.Root.Find<Widget>("faultTxt").Text;
+    }
+
+    [Fact]
+    public void What_was_written_is_read_by_the_engine()
+    {
+        Tap("TutorialStepAddBtn");
+        Tap("TutorialStepAddBtn");
+        Type("TargetObjInput", "shop/buyBtn");
+        Type("TextInput", "买 \"鱼\" \\ <b>");
+        Tap("isClickable");
+        Type("TextInput", "last", row: 1);
+        Tap("upBtn", row: 1);
+        Tap("isReplacingNextButton", row: 1);
+        Tap("TutorialStepAddBtn");
+        Tap("TutorialStepDelBtn", row: 2);
+        Tap("saveBtn");
+        Assert.Equal("", Load(saved));
+        Assert.Equal([new("", "last", false, false), new("shop/buyBtn", "买 \"鱼\" \\ <b>", true, true)], Tutorial.Read(file)!.tutorial_steps);
+        string before = saved;
+        Tap("saveBtn");
+        Assert.Equal(before, saved);
+    }
+
+    [Theory]
+    [InlineData("{ \"tutorial_steps\": [\n { \"target_obj\": \"\", \"isClickable\": false, \"isReplacingNextButton\": false } ] }", "line 2: JSON deserialization for type 'Velmora.Client.Core.TutorialStep' was missing required properties including: 'text'")]
+    [InlineData("{ \"tutorial_steps\": [\n { \"target_obj\": \"\" \"text\": \"\" } ] }", "line 2: '\"' is invalid")]
+    [InlineData("{}", "'tutorial_steps'")]
+    [InlineData("null", "no script")]
+    public void A_broken_script_is_refused_and_leaves_what_is_there(string script, string why)
+    {
+        Tap("TutorialStepAddBtn");
+        Type("TextInput", "mine");
+        string said = Load(script);
+        Assert.Contains(file, said);
+        Assert.Contains(why, said);
+        Assert.Throws<InvalidOperationException>(() => Tap("saveBtn"));            // the complaint comes first
+        Tap("faultBtn");
+        Tap("saveBtn");
+        Assert.Equal("mine", Assert.Single(Tutorial.Parse(saved).tutorial_steps).text);
+    }
+}
