@@ -90,7 +90,7 @@ public sealed class VoteTests
 
         var root = scene.Root;
         int Answers(string page) => Marks(root, page).Count(mark => mark == green);
-        Run(() => mates[0].Verified.Global is { Status: GamePlayStatus.Game } && root.Find("settingBtn").IsShown);
+        Run(() => mates[0].Verified.Global is { Status: GamePlayStatus.Game, GameTime.Raw: > Fp.RawOne } && root.Find("settingBtn").IsShown);
         if (asker == 0)
         {
             test.App.Stage.Tap("settingBtn");
@@ -102,6 +102,7 @@ public sealed class VoteTests
             mates[1].SendCommand(2, new SurrenderCommand { IsSurrender = true });
             Run(() => root.Find("agree").IsShown);
             Assert.Equal(1, Answers("initiateVote"));
+            Assert.Matches(@"\(\d+\)$", root.Find<Widget>("surrenderLabel").Text);      // he has to wait, too
             test.App.Stage.Tap("agree");
             Run(() => Answers("resultVote") == 2);
         }

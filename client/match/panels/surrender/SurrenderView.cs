@@ -37,8 +37,6 @@ public sealed class SurrenderView : Component
     public void OnInitiateClick()
     {
         if (isCd) return;
-        if (Room.Current is { } room && MatchSimulation.ModeType != MatchModeType.Practice)
-            room.Properties[GameManager.SurrenderTimeOf(GameManager.GetLocalEntityTeamID())] = (int)MatchSimulation.Verified!.Global.GameTime;
         Say(EventTypeName.SURRENDER_INITIATE, true);
     }
 
@@ -60,6 +58,9 @@ public sealed class SurrenderView : Component
         ref var vote = ref GameManager.SurrenderOf(frame, team);
         if (!panel.Visible) panel.ToFront();
         panel.Visible = true;
+        // The whole team waits, whoever has asked.
+        if (Room.Current is { } room && MatchSimulation.ModeType != MatchModeType.Practice)
+            room.Properties[GameManager.SurrenderTimeOf(team)] = (int)vote.SurrenderTime;
         initiate.Visible = vote.Players[player] == -1;
         result.Visible = !initiate.Visible;
         int members = Math.Min(team == 1 ? frame.Global.PlayersTeamBCount : frame.Global.PlayersTeamACount, Members), answers = 0;
