@@ -72,12 +72,12 @@ static class MatchParts
         view.Attach(new EffectManager());
         view.Attach(new ItemRotation());
         view.Attach(new ItemBezierCurve());
-        view.Attach(new TankShell());
         view.Attach(new Jump());
         view.Attach(new ChainItem());
         view.Attach(new ItemPlaySfx());
         view.Attach(new FadeOut());
         view.Attach(new ProjectileSize());
         view.Attach(new AutoSwitchAnimation());
+        foreach (var component in LookComponent.Of(view.Player!.Look)) view.Attach(component);
     }
 }

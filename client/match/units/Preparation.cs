@@ -122,7 +122,10 @@ public sealed class Preparation : Component
                 if (prototype.Name.StartsWith($"heroes/{HeroLooks.WithoutSkin(hero.Look)}/", StringComparison.Ordinal) && look.Length > 3 && looks.Exists(look))
                     found.Add((hero.IsFoe ? look + "!" : look, ScaleOf(looks.Get(look), prototype)));
             }
-        foreach (var (look, _) in found) looks.Get(look);
+        // What they leave behind comes with them.
+        for (int i = 0; i < found.Count; i++)
+            foreach (var component in LookComponent.Of(looks.Get(found[i].Item1)))
+                if (component.Shows is { } shown && !found.Contains(("fx/" + shown, .5f))) found.Add(("fx/" + shown, .5f));
         return found;
     }
 

@@ -21,6 +21,8 @@ public sealed class UnitEvents : Component
         Jump.Hear(this);
         FadeOut.Hear(this);
         ProjectileSize.Hear(this);
+        ItemSwitchImage.Hear(this);
+        ItemPlayMMFeedback.Hear(this);
         CharacterSound.Hear(this);
         PlayCommonSfx.Hear(this);
         HitSounds.Hear(this);

@@ -22,7 +22,7 @@ public sealed class FogOfWarClient : Component
         ForOfWar.Instance is not { } fog
         || fog.IsVisibleForLocals((Fp)(double)View.Ground.X, (Fp)(double)View.Ground.Y, teamID, invisible) && (!isOnlyToOneselfShow || isOneself);
 
-    protected override void OnCreate() => View.Bound += () => hasLooked = false;
+    protected override void OnCreate() => View.Bound += () => (hasLooked, teamID) = (false, -1);
 
     protected override void OnUpdate(float time)
     {

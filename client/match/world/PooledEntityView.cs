@@ -129,7 +129,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                 Vector2 way = new(World.IsMirrored ? -Way.X : Way.X, -Way.Y * World.Depth - Climb);
                 float side = way.X < 0 ? -1 : 1;
                 Put(painter, Matrix3x2.CreateScale(side * size * Stretch.X, size * Stretch.Y) * Matrix3x2.CreateRotation(MathF.Atan2(way.Y * side, way.X * side) + Turn), at - chest, layer);
-                if (Height > 0) World.DrawShade(painter, Ground, LookScale / 3, LookAlpha);
+                if (Height > 0 && !Entity.IsNone) World.DrawShade(painter, Ground, LookScale / 3, LookAlpha);
                 break;
             case EffectKind.Line:
                 var from = at - chest;
@@ -145,7 +145,8 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                 if (Carrier != null) Put(painter, Matrix3x2.CreateScale(size), at + new Vector2(MarksBefore(Carrier) * MarkStep, -Carrier.Top - 8), layer);
                 break;
             default:
-                Put(painter, Matrix3x2.CreateScale(size), at, layer);
+                if (Kind == EffectKind.Thing && Height > 0) World.DrawShade(painter, Ground, LookScale / 2, LookAlpha);
+                Put(painter, Matrix3x2.CreateScale(size * Stretch.X, size * Stretch.Y), at, layer);
                 break;
         }
     }

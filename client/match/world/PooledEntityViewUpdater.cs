@@ -33,6 +33,7 @@ public sealed class ViewPool
 public sealed class PooledEntityViewUpdater : EntityViews
 {
     readonly ViewPool _viewPool = new();
+    readonly Dictionary<string, long> effects = [];
     int side;
 
     public static new PooledEntityViewUpdater? Instance => EntityViews.Instance as PooledEntityViewUpdater;
@@ -100,7 +101,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
 
     public PooledEntityView ShowEffect(string look, Vector2 at, float seconds)
     {
-        long id = AssetId.Of("fx/" + look);
+        if (!effects.TryGetValue(look, out long id)) effects[look] = id = AssetId.Of("fx/" + look);
         var view = (PooledEntityView?)_viewPool.GetPooledObject(id);
         if (view == null)
         {

@@ -12,9 +12,9 @@ public sealed class Puppet
     readonly Dictionary<string, Clip> clips;
     readonly Dictionary<string, Pose> poses = [];
 
-    internal Puppet(string name, Part[] parts, Vector2 ground, Dictionary<string, string> parents, Dictionary<string, Clip> clips)
+    internal Puppet(string name, Part[] parts, Vector2 ground, Dictionary<string, string> parents, Dictionary<string, Clip> clips, Dictionary<string, JsonElement> components)
     {
-        (Name, Parts, Ground, Parents, this.clips) = (name, parts, ground, parents, clips);
+        (Name, Parts, Ground, Parents, this.clips, Components) = (name, parts, ground, parents, clips, components);
     }
 
     public string Name { get; }
@@ -24,6 +24,9 @@ public sealed class Puppet
     public Vector2 Ground { get; }
     internal Part[] Parts { get; }
     internal Dictionary<string, string> Parents { get; }
+
+    /// <summary>What it does besides its clips: names of components with their fields.</summary>
+    public IReadOnlyDictionary<string, JsonElement> Components { get; }
 
     public bool Has(string sequence) => clips.ContainsKey(sequence);
     public Clip? Find(string sequence) => clips.GetValueOrDefault(sequence);
@@ -46,8 +49,10 @@ public sealed class PuppetFiles(ArtFiles files)
     static readonly Dictionary<string, string> loose = [];
 
     readonly Dictionary<string, Puppet> read = [];
-    readonly Dictionary<string, Dictionary<string, Clip>> motions = [];
+    readonly Dictionary<string, Motion> motions = [];
     Dictionary<string, string>? joints;
+
+    sealed record Motion(Dictionary<string, Clip> Clips, Dictionary<string, JsonElement> Components);
 
     public Puppet Get(string name)
     {
@@ -66,9 +71,10 @@ public sealed class PuppetFiles(ArtFiles files)
         bool cat = look.StartsWith("puppets/");
         var drawing = files.Apart(look, look != name);
         var parts = cat ? [.. drawing.Parts, .. files.Apart("puppets/shared").Parts] : drawing.Parts;
-        var clips = cat ? new Dictionary<string, Clip>(Motion("puppets/rig")) : [];
-        foreach (var (n, clip) in Motion(Own(look))) clips[n] = clip;
-        return new(name, parts, drawing.Ground ?? drawing.Size / 2, cat ? Joints() : loose, clips);
+        var clips = cat ? new Dictionary<string, Clip>(MotionOf("puppets/rig").Clips) : [];
+        var own = MotionOf(Own(look));
+        foreach (var (n, clip) in own.Clips) clips[n] = clip;
+        return new(name, parts, drawing.Ground ?? drawing.Size / 2, cat ? Joints() : loose, clips, own.Components);
     }
 
     // A skin moves like its hero: "dianmao_1" has the clips of "dianmao".
@@ -80,12 +86,13 @@ public sealed class PuppetFiles(ArtFiles files)
 
     string FileOf(string look) => files.PathOf(look, ".json");
 
-    Dictionary<string, Clip> Motion(string name)
+    Motion MotionOf(string name)
     {
-        if (motions.TryGetValue(name, out var clips)) return clips;
-        if (!File.Exists(FileOf(name))) return motions[name] = [];
+        if (motions.TryGetValue(name, out var motion)) return motion;
+        if (!File.Exists(FileOf(name))) return motions[name] = new([], []);
         using var file = JsonDocument.Parse(File.ReadAllText(FileOf(name)));
-        return motions[name] = Clip.Read(file.RootElement);
+        var components = file.RootElement.TryGetProperty("components", out var named) ? named.EnumerateObject().ToDictionary(c => c.Name, c => c.Value.Clone()) : [];
+        return motions[name] = new(Clip.Read(file.RootElement), components);
     }
 
     Dictionary<string, string> Joints()

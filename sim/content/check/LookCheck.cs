@@ -7,6 +7,7 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
 {
     static readonly string[] Clips = ["idle", "walk", "attack", "skill_1", "skill_2", "skill_3", "airborne", "death"];
     static readonly string[] EffectClips = ["in", "loop", "out"];
+    static readonly string[] ShownLooks = ["trailPrototype", "effect"];
     static readonly string[] Sounds = ["attack", "skill_1", "skill_2", "skill_3", "death", "press", "kill", "idle"];
 
     readonly string[] effects = ["art/fx/", .. content.Heroes.Select(hero => $"heroes/{hero.Folder}/fx/")];
@@ -49,12 +50,29 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
         string picture = File.ReadAllText(Path.Combine(data.Root, look + ".svg"));
         foreach (string clip in EffectClips)
             if (file.Find("clips", clip) == null) data.Complain(file["clips"] ?? file, $"an effect needs a clip {clip}");
+        string[] clips = [.. EffectClips, .. CheckComponents(file)];
         foreach (var (clip, at) in file["clips"]?.Fields ?? [])
         {
-            if (!EffectClips.Contains(clip)) data.Complain(at, $"nobody plays a clip {clip}; the clips of an effect are {string.Join(", ", EffectClips)}");
+            if (!clips.Contains(clip)) data.Complain(at, $"nobody plays a clip {clip}; the clips of an effect are {string.Join(", ", clips)}");
             foreach (var (part, track) in at["tracks"]?.Fields ?? [])
                 if (part != "root" && !picture.Contains($"id=\"{part}\"")) data.Complain(track, $"clip {clip} moves {part}, which {look}.svg doesn't have");
         }
+    }
+
+    /// <summary>What a look does besides its clips may show other looks and clips of its own, which it returns.</summary>
+    List<string> CheckComponents(DataNode file)
+    {
+        List<string> clips = [];
+        foreach (var (component, fields) in file["components"]?.Fields ?? [])
+        {
+            foreach (string field in ShownLooks)
+                if (fields[field] is { } look && !effects.Any(folder => data.Has($"{folder}{look.Text}.json"))) data.Complain(look, $"there is no effect {look.Text} for {component} to show");
+            DataNode[] asked = [.. fields["animName"] is { } one ? [one] : Array.Empty<DataNode>(), .. fields["animNames"]?.Items ?? []];
+            foreach (var clip in asked)
+                if (file.Find("clips", clip.Text) == null) data.Complain(clip, $"there is no clip {clip.Text} for {component} to play");
+            clips.AddRange(asked.Select(clip => clip.Text));
+        }
+        return clips;
     }
 
     HashSet<string> ClipsOf(string path) => [.. data.Read(path)["clips"]?.Fields.Select(f => f.Name) ?? []];

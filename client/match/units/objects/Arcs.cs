@@ -44,48 +44,76 @@ public sealed class ItemBezierCurve : Component
     }
 }
 
-/// <summary>
-/// A shot that is lobbed: at somebody, where he will be after a second, turning over; or at a place, each a little
-/// differently. Whoever looks down on it sees it lower than it is.
-/// </summary>
-public sealed unsafe class TankShell : Component
+/// <summary>What is thrown comes down at its goal after its time, each a little differently. Whoever looks down on it sees it lower than it is.</summary>
+public unsafe class ItemGravity : LookComponent
 {
-    const float Spin = -6 * MathF.PI / 180, Seen = .35f, Flight = 1;
+    const float Seen = .35f;
     static readonly Random chance = new();
+
+    /// <summary>Seconds of the flight.</summary>
+    public float time = .5f;
+
+    Arc arc;
+
+    protected override void Begin() => arc = Item == null ? default : Aim(View.Frame!, *Item);
+
+    private protected virtual Arc Aim(Frame frame, in ItemData item) =>
+        Arc.Over(frame.Has<Transform2D>(item.Target) ? FpVec2.Distance(frame.Get<Transform2D>(item.Target).Position, item.InitPosition).ToFloat() : item.SkillPosition.Length.ToFloat(), time, chance.Next(9, 13) / 10f);
+
+    protected override void OnUpdate(float passed)
+    {
+        if (!arc.IsFlying) return;
+        arc.Step(passed);
+        View.Height = arc.Height * Seen;
+    }
+}
+
+/// <summary>A shell that is lobbed at somebody comes down where he will be by then, turning over.</summary>
+public sealed unsafe class TankShell : ItemGravity
+{
+    const float Spin = -6 * MathF.PI / 180;
 
     bool isAimed;
 
-    PooledEntityView View => (PooledEntityView)Node;
-    public Arc Arc { get; private set; }
+    public TankShell() => time = 1;
 
-    protected override void OnCreate() => View.Bound += () => Arc = Begin();
-
-    Arc Begin()
+    private protected override Arc Aim(Frame frame, in ItemData item)
     {
-        if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return default;
-        bool isLobbed = false;
-        foreach (ref var behavior in frame.Open(item->BehaviorData)) isLobbed |= behavior.Field == BehaviorData.TANK;
-        if (!isLobbed) return default;
-        isAimed = frame.Has<Transform2D>(item->Target);
-        return isAimed ? Arc.Over(Distance(frame, *item), Flight, 1.1f) : Arc.Over(item->SkillPosition.Length.ToFloat(), Flight, chance.Next(9, 13) / 10f);
-    }
-
-    static float Distance(Frame frame, in ItemData item)
-    {
+        isAimed = frame.Has<Transform2D>(item.Target);
+        if (!isAimed) return base.Aim(frame, item);
         var aim = frame.Get<Transform2D>(item.Target).Position;
         var unit = frame.Find<CharacterData>(item.Target);
         if (unit != null && unit->Type == UnitType.Minion) aim += frame.Get<KCC>(item.Target).Velocity;
-        return FpVec2.Distance(aim, item.InitPosition).ToFloat();
+        return Arc.Over(FpVec2.Distance(aim, item.InitPosition).ToFloat(), time, 1.1f);
+    }
+
+    protected override void OnUpdate(float passed)
+    {
+        base.OnUpdate(passed);
+        if (isAimed) View.Turn += Spin * passed * 60;
+    }
+}
+
+/// <summary>Falls from above onto its place.</summary>
+public sealed class ItemFall : LookComponent
+{
+    /// <summary>The middle of what lies on the ground is so high.</summary>
+    const float Rest = 1;
+
+    public float height, gravity, power = -20;
+
+    Arc arc;
+
+    protected override void Begin()
+    {
+        arc = new() { Height = height - Rest, Power = power, Gravity = gravity };
+        View.Height = arc.Height;
     }
 
     protected override void OnUpdate(float time)
     {
-        if (!Arc.IsFlying) return;
-        var arc = Arc;
         arc.Step(time);
-        Arc = arc;
-        View.Height = arc.Height * Seen;
-        if (isAimed) View.Turn += Spin * time * 60;
+        View.Height = arc.Height;
     }
 }
 

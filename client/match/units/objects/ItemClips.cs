@@ -1,0 +1,50 @@
+using Velmora.Sim;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Plays clips one after another, each for its time.</summary>
+public sealed class ItemSwitchAnimation : LookComponent
+{
+    public string[] animNames = [];
+    public float[] animTimes = [];
+
+    int index;
+    float time;
+
+    protected override void Begin()
+    {
+        (index, time) = (0, 0);
+        Next();
+    }
+
+    protected override void End() => time = 0;
+
+    void Next()
+    {
+        if (index >= Math.Min(animNames.Length, animTimes.Length)) return;
+        View.Player!.Play(animNames[index]);
+        time = animTimes[index++];
+    }
+
+    protected override void OnUpdate(float passed)
+    {
+        if (time > 0 && (time -= passed) <= 0) Next();
+    }
+}
+
+/// <summary>Looks different once its object has caught somebody.</summary>
+public sealed class ItemSwitchImage : LookComponent
+{
+    public string animName = "";
+
+    internal static void Hear(UnitEvents events) => events.To<ItemSwitchImage, EventSwitchImage>(e => e.Owner, (me, _) => me.View.Player!.Play(me.animName));
+}
+
+/// <summary>Is drawn to the right, and mirrored when its skill goes to the left.</summary>
+public sealed unsafe class ItemSyncDirectionX : LookComponent
+{
+    protected override void Begin()
+    {
+        if (Item != null && Item->FireDirection.X != 0) View.Stretch.X = Item->FireDirection.X > 0 == View.World.IsMirrored ? -1 : 1;
+    }
+}

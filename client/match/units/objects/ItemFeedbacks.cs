@@ -1,0 +1,63 @@
+using Velmora.Client.Core;
+using Velmora.Screen.Motion;
+using Velmora.Sim;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What players feel when their heroes are struck by it or strike with it: the picture shakes, a sound is heard.</summary>
+public sealed unsafe class ItemPlayMMFeedback : LookComponent
+{
+    const float Time = .2f, Swings = 3;
+
+    /// <summary>Pixels of a full picture by which it shakes.</summary>
+    public float shake;
+    public string[] clips = [];
+
+    FeedbackPlayer set = null!;
+    World world = null!;
+    float moved;
+
+    internal static void Hear(UnitEvents events) => events.To<ItemPlayMMFeedback, EventPlayMMFeedback>(e => e.Item, (me, _) => me.OnPlay());
+
+    protected override void OnCreate()
+    {
+        base.OnCreate();
+        world = View.World;
+        set = new(App, new MotionFeedback(Time, Shake, Ease.Linear), new SoundFeedback { Clips = clips });
+    }
+
+    void OnPlay()
+    {
+        if (Item == null) return;
+        foreach (var target in View.Frame!.Open(Item->MMFeedback.MMFeedbackTargets))
+            if (GameManager.IsLocalPlayer(target, true)) set.Play(world.Heard(View.Ground));
+    }
+
+    void Shake(float share)
+    {
+        float now = shake / world.Unit * MathF.Sin(share * Swings * MathF.Tau) * (1 - share);
+        world.Center.Y += now - moved;
+        moved = now;
+    }
+}
+
+/// <summary>Its owner says something when it appears.</summary>
+public sealed unsafe class ItemPlayVoiceover : LookComponent
+{
+    public string[] clips = [];
+
+    FeedbackPlayer set = null!;
+
+    protected override void OnCreate()
+    {
+        base.OnCreate();
+        set = FeedbackPlayer.OfSound(App, clips);
+    }
+
+    protected override void Begin()
+    {
+        if (Item == null) return;
+        if (Item->Owner.IsNone) set.Play(View.World.Heard(View.Ground));
+        else ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PLAY_VOICEOVER, new PlayVoiceoverEventData(set, Item->Owner)), this);
+    }
+}

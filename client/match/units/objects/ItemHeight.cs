@@ -1,0 +1,28 @@
+namespace Velmora.Client.Match;
+
+public enum HeightPosition { HealthBarUpper, HealthBarLower }
+
+/// <summary>Floats over its target, just above or below the bar.</summary>
+public sealed unsafe class ItemHeight : LookComponent
+{
+    const float Above = .5f, Below = -.4f;
+
+    public HeightPosition heightPosition;
+
+    EntityView? target;
+
+    protected override void Begin()
+    {
+        target = Item == null ? null : GameManager.GetEntityTransform(Item->Target);
+        Follow();
+    }
+
+    protected override void End() => target = null;
+    protected override void OnUpdate(float time) => Follow();
+
+    void Follow()
+    {
+        if (target is { IsDestroyed: false })
+            View.Height = target.Height + target.Top / View.World.Unit + (heightPosition == HeightPosition.HealthBarUpper ? Above : Below);
+    }
+}

@@ -1,0 +1,116 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Leaves pieces behind it on its way. Each stays for a while.</summary>
+public unsafe class ItemTrail : LookComponent
+{
+    const float LongPicture = .03f;
+
+    /// <summary>Seconds until the first piece and between pieces; the pause grows with each, and is never shorter than the least.</summary>
+    public float startInterval, interval, intervalPerAdd, minInterval;
+
+    /// <summary>Seconds that a piece stays.</summary>
+    public float teailExistTime = .3f;
+
+    /// <summary>So far behind the object its pieces lie.</summary>
+    public float offsetFactor;
+
+    /// <summary>The look of a piece.</summary>
+    public string trailPrototype = "";
+
+    private protected readonly Queue<(PooledEntityView View, float Born)> trails = [];
+    private protected float lived;
+    float timed, pause;
+
+    public override string Shows => trailPrototype;
+
+    protected override void Begin()
+    {
+        trails.Clear();
+        (lived, timed, pause) = (0, startInterval, interval);
+        if (timed <= 0) InstantiateTrail(View.Ground);
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (!View.IsAlive) return;
+        lived += time;
+        while (trails.TryPeek(out var oldest) && lived - oldest.Born >= teailExistTime) trails.Dequeue();
+        UpdateData(time);
+    }
+
+    private protected virtual void UpdateData(float time)
+    {
+        if (timed <= 0) InstantiateTrail(View.Ground - Way * offsetFactor);
+        else timed -= time;
+    }
+
+    private protected Vector2 Way => View.Way == default ? default : Vector2.Normalize(View.Way);
+
+    private protected void InstantiateTrail(Vector2 at)
+    {
+        var piece = PooledEntityViewUpdater.Instance!.ShowEffect(trailPrototype, at, teailExistTime);
+        (piece.Height, piece.Way, piece.Climb) = (View.Height, View.Way, View.Climb);
+        if (Item != null && piece.Component<FogOfWarClient>() is { } fog) fog.teamID = Item->TeamID;
+        trails.Enqueue((piece, lived));
+        pause = Math.Max(minInterval, pause + intervalPerAdd);
+        // In long pictures a pause shorter than half of one means a piece in every picture.
+        timed = App.FrameTime > LongPicture && pause < App.FrameTime / 2 ? 0 : pause;
+    }
+}
+
+/// <summary>A trail that is drawn back to where it came from: its newest pieces vanish first.</summary>
+public sealed unsafe class ItemTrailTakeBack : ItemTrail
+{
+    const float Haste = 1.5f, Piece = .8f, Gap = .5f;
+
+    public bool isApplyTakeBack = true;
+    bool isExecuteOnlyOnce;
+
+    protected override void Begin()
+    {
+        isExecuteOnlyOnce = false;
+        base.Begin();
+        if (Item == null || GameManager.GetEntityTransform(Item->Owner) is not { } owner) return;
+        // One that shows up away from its owner reaches back to him.
+        float way = Vector2.Distance(View.Ground, owner.Ground);
+        if (trails.Count * Piece + Gap >= way) return;
+        for (int i = 0; i < (int)(way / Piece); i++) InstantiateTrail(View.Ground - Way * (Piece * i + offsetFactor));
+    }
+
+    private protected override void UpdateData(float time)
+    {
+        if (Item == null) return;
+        foreach (ref var behavior in View.Frame!.Open(Item->BehaviorData))
+        {
+            if (behavior.Field != BehaviorData.TRAIL) continue;
+            ref readonly var trail = ref behavior.Trail;
+            float left = trail.TakeBack.Time.ToFloat();
+            if (!isExecuteOnlyOnce && (trail.IsApply || left < 0)) TakeBack(trail, time);
+            if (left >= 0 && !isExecuteOnlyOnce) base.UpdateData(time);
+            return;
+        }
+    }
+
+    void TakeBack(in TrailBehavior trail, float time)
+    {
+        isExecuteOnlyOnce = true;
+        float stop = trail.TakeBack.StopTime.ToFloat();
+        foreach (var (piece, born) in trails)
+        {
+            float age = lived - born;
+            Hide(piece, !trail.IsApply || isApplyTakeBack ? stop + age / Haste - time : (trail.TakeBack.Timer.ToFloat() - age - stop) / Haste);
+        }
+        trails.Clear();
+    }
+
+    protected override void End()
+    {
+        foreach (var (piece, _) in trails) Hide(piece, 0);
+        trails.Clear();
+    }
+
+    static void Hide(PooledEntityView piece, float after) => piece.Component<AutoSwitchAnimation>()!.loopTime = after;
+}

@@ -1,0 +1,60 @@
+using System.Text.Json;
+using System.Text.Json.Serialization;
+using System.Text.Json.Serialization.Metadata;
+using Velmora.Screen.Puppets;
+using Velmora.Sim;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// What an effect does besides playing its clips. Its look asks for it by name and fills its public fields. Views are used
+/// again, so what begins anew each time begins in <see cref="Begin"/>.
+/// </summary>
+public abstract class LookComponent : Component
+{
+    static readonly Dictionary<string, Type> all = typeof(LookComponent).Assembly.GetTypes().Where(t => t.IsSubclassOf(typeof(LookComponent)) && !t.IsAbstract).ToDictionary(t => t.Name);
+
+    static readonly JsonSerializerOptions json = new()
+    {
+        IncludeFields = true, UnmappedMemberHandling = JsonUnmappedMemberHandling.Disallow, Converters = { new JsonStringEnumConverter() },
+        TypeInfoResolver = new DefaultJsonTypeInfoResolver { Modifiers = { OnlyFields } },
+    };
+
+    static void OnlyFields(JsonTypeInfo type)
+    {
+        for (int i = type.Properties.Count - 1; i >= 0; i--)
+            if (type.Properties[i].AttributeProvider is not System.Reflection.FieldInfo) type.Properties.RemoveAt(i);
+    }
+
+    protected PooledEntityView View => (PooledEntityView)Node;
+
+    /// <summary>New components as a look asks for them.</summary>
+    public static IEnumerable<LookComponent> Of(Puppet look)
+    {
+        foreach (var (name, fields) in look.Components)
+        {
+            if (!all.TryGetValue(name, out var type)) throw new InvalidDataException($"{look.Name}.json: there is no component {name}; there are {string.Join(", ", all.Keys.Order())}");
+            LookComponent component;
+            try { component = (LookComponent)fields.Deserialize(type, json)!; }
+            catch (JsonException e) { throw new InvalidDataException($"{look.Name}.json: {name}: {e.Message}", e); }
+            yield return component;
+        }
+    }
+
+    /// <summary>Looks that it will show: whoever gets a match ready reads them, too.</summary>
+    public virtual string? Shows => null;
+
+    protected override void OnCreate()
+    {
+        View.Bound += Begin;
+        View.Gone += End;
+    }
+
+    /// <summary>The view has got its object.</summary>
+    protected virtual void Begin() { }
+
+    /// <summary>The object has gone; its last clip still plays.</summary>
+    protected virtual void End() { }
+
+    private protected unsafe ItemData* Item => View.Frame == null ? null : View.Frame.Find<ItemData>(View.Entity);
+}

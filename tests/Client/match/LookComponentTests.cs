@@ -1,0 +1,150 @@
+using Velmora.Client.Match;
+using Velmora.Screen.Storage;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class LookComponentTests : IDisposable
+{
+    readonly TestMatch match = new();
+
+    public void Dispose() => match.Dispose();
+
+    PooledEntityView Fire(string prototype, FpVec2 way = default, FpVec2 goal = default, EntityRef target = default, EntityRef? owner = null)
+    {
+        var shot = new SkillObject { Owner = owner ?? match.Me, Direction = way, SkillPosition = goal, Target = target }.Spawn(match.Frame, new(AssetId.Of("heroes/" + prototype)));
+        match.Run(.05f);
+        return (PooledEntityView)match.View(shot);
+    }
+
+    /// <summary>A shot whose look asks for this, too. Its view has served before, as most have.</summary>
+    PooledEntityView FireWith(LookComponent component, FpVec2 way = default, EntityRef target = default)
+    {
+        var view = Fire("dianmao/skill_1", new(1, 0));
+        view.Attach(component);
+        match.Frame.Destroy(view.Entity);
+        match.Run(1);
+        Assert.Same(view, Fire("dianmao/skill_1", way, target: target));
+        return view;
+    }
+
+    PooledEntityView[] Trail(string look) => [.. match.Scene.World.Kids.OfType<PooledEntityView>().Where(v => v.Visible && v.Entity.IsNone && v.Player!.Look.Name == "fx/" + look)];
+
+    [Fact]
+    public void All_looks_ask_for_what_there_is()
+    {
+        var asked = Directory.EnumerateFiles(DataPath.Of(""), "*.json", SearchOption.AllDirectories).Where(file => Path.GetFileName(Path.GetDirectoryName(file)) == "fx")
+            .SelectMany(file => LookComponent.Of(match.App.Looks.Get("fx/" + Path.GetFileNameWithoutExtension(file)))).ToArray();
+        Assert.Contains(asked, component => component is ItemTrail { trailPrototype: "smoke_puff", interval: .05f });
+    }
+
+    [Fact]
+    public void What_is_lobbed_smokes_and_comes_down_at_its_goal()
+    {
+        var shell = Fire("baozhu/skill_1", new(1, 0), new(6, 0));
+        match.Run(.4f);
+        Assert.True(shell.Height > 1);
+        var trail = Trail("smoke_puff");
+        Assert.InRange(trail.Length, 4, 9);
+        Assert.All(trail, piece => Assert.True(piece.Ground.X < shell.Ground.X));
+        match.Run(.45f);
+        Assert.InRange(shell.Height, 0, 1.7f);
+        match.Run(2);
+        Assert.Empty(Trail("smoke_puff"));
+    }
+
+    [Fact]
+    public void In_long_pictures_a_dense_trail_has_a_piece_in_each()
+    {
+        FireWith(new ItemTrail { trailPrototype = "smoke_puff", interval = .02f, startInterval = .01f }, new(1, 0));
+        match.App.Update(.05f);
+        int before = Trail("smoke_puff").Length;
+        for (int i = 0; i < 4; i++) match.App.Update(.05f);
+        Assert.Equal(before + 4, Trail("smoke_puff").Length);
+    }
+
+    [Fact]
+    public void What_falls_lies_still_in_the_end()
+    {
+        var view = FireWith(new ItemFall { height = 7, power = -20 });
+        Assert.InRange(view.Height, 4.5f, 6);
+        match.Run(.1f);
+        Assert.InRange(view.Height, 2.5f, 4);
+        match.Run(.2f);
+        Assert.Equal(0, view.Height);
+    }
+
+    [Fact]
+    public void What_is_meant_for_one_is_not_seen_by_the_others()
+    {
+        var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
+        Assert.True(Fire("huamulan/ready", owner: match.Me).LookAlpha > 0);
+        Assert.Equal(0, Fire("huamulan/ready", owner: mate).LookAlpha);
+    }
+
+    [Theory]
+    [InlineData(HeightPosition.HealthBarUpper, .5f)]
+    [InlineData(HeightPosition.HealthBarLower, -.4f)]
+    public void Floats_at_the_bar_of_its_target(HeightPosition position, float from)
+    {
+        var view = FireWith(new ItemHeight { heightPosition = position }, target: match.Me);
+        Assert.Equal(match.View(match.Me).Top / view.World.Unit + from, view.Height, .01f);
+    }
+
+    [Fact]
+    public void Clips_follow_each_other_until_the_object_has_gone()
+    {
+        var view = FireWith(new ItemSwitchAnimation { animNames = ["loop", "in"], animTimes = [.3f, .3f] });
+        Assert.Equal("loop", view.Player!.Sequence);
+        match.Run(.27f);
+        Assert.Equal("in", view.Player.Sequence);
+        match.Frame.Destroy(view.Entity);
+        match.Run(.1f);
+        Assert.Equal("out", view.Player.Sequence);
+
+        var hook = Fire("diaosou/skill_1", new(1, 0));
+        match.Tell(new EventSwitchImage { Owner = hook.Entity });
+        match.Run(.05f);
+        Assert.Equal("caught", hook.Player!.Sequence);
+    }
+
+    [Fact]
+    public void Mirrored_when_the_skill_goes_left()
+    {
+        var view = FireWith(new ItemSyncDirectionX(), new(-1, 0));
+        Assert.Equal(-1, view.Stretch.X);
+        match.Frame.Destroy(view.Entity);
+        match.Run(1);
+        Assert.Equal(1, Fire("dianmao/skill_1", new(1, 1)).Stretch.X);
+    }
+
+    [Fact]
+    public void An_explosion_shakes_the_picture_of_those_it_reaches_only()
+    {
+        match.Run(3);
+        float Shaken(EntityRef owner, FpVec2 at)
+        {
+            match.Tell(new EventPlayMMFeedback { Item = new SkillObject { Owner = owner, Position = at, HasFeedback = true }.Spawn(match.Frame, new(AssetId.Of("heroes/baozhu/boom"))) });
+            float most = 0, rest = match.Scene.World.Center.Y;
+            for (int i = 0; i < 15; i++)
+            {
+                match.Run(1 / 60f);
+                most = Math.Max(most, Math.Abs(match.Scene.World.Center.Y - rest));
+            }
+            Assert.Equal(rest, match.Scene.World.Center.Y, .01f);
+            return most;
+        }
+        Assert.True(Shaken(match.Foe, match.Frame.Get<Transform2D>(match.Me).Position) > .02f);
+        Assert.Equal(0, Shaken(match.Foe, new(20, 5)), .005f);
+    }
+
+    [Fact]
+    public void Its_owner_speaks_for_it()
+    {
+        match.App.Sound.Prepare("heroes/dianmao/kill");
+        FireWith(new ItemPlayVoiceover { clips = ["heroes/dianmao/kill"] });
+        match.Run(.1f);
+        Assert.Contains(match.Told("sound"), line => line.Contains("heroes/dianmao/kill"));
+    }
+}
