@@ -1,3 +1,4 @@
+using System.Collections.Concurrent;
 using System.Data.Common;
 using Dapper;
 using Microsoft.Data.Sqlite;
@@ -8,6 +9,7 @@ namespace Velmora.Server;
 sealed class SqliteDatabase : Database
 {
     readonly SemaphoreSlim writer = new(1);
+    readonly ConcurrentQueue<Waiting> waiting = [];
     readonly string place;
 
     public SqliteDatabase(string file)
@@ -25,12 +27,62 @@ sealed class SqliteDatabase : Database
         return connection;
     }
 
-    /// <summary>It takes one writer at a time: they wait here, not in the file.</summary>
+    /// <summary>
+    /// The file takes one writer at a time, and a commit waits for the disk: whoever has come meanwhile shares the next one.
+    /// </summary>
     public override async Task<T> Change<T>(Func<Work, Task<T>> change)
     {
+        var result = new TaskCompletionSource<T>(TaskCreationOptions.RunContinuationsAsynchronously);
+        waiting.Enqueue(new(async work =>
+        {
+            var value = await change(work);
+            return () => result.TrySetResult(value);
+        }, fault => result.TrySetException(fault)));
         await writer.WaitAsync();
-        try { return await base.Change(change); }
+        try { await CommitAll(); }
         finally { writer.Release(); }
+        return await result.Task;
+    }
+
+    /// <param name="Run">makes the change; what it returns is called when that has lasted</param>
+    sealed record Waiting(Func<Work, Task<Action>> Run, Action<Exception> Fail);
+
+    async Task CommitAll()
+    {
+        var all = new List<Waiting>();
+        while (waiting.TryDequeue(out var one)) all.Add(one);
+        if (all.Count == 0) return;
+        var lasting = new List<(Waiting Change, Work Work, Action Succeed)>();
+        try
+        {
+            await using var connection = await Open();
+            await using var transaction = await connection.BeginTransactionAsync();
+            foreach (var one in all)
+            {
+                var work = new Work(connection, transaction, this);
+                await work.Execute("savepoint one");
+                try { lasting.Add((one, work, await one.Run(work))); }
+                catch (Exception fault)
+                {
+                    await work.Execute("rollback to one");
+                    one.Fail(fault);
+                }
+                await work.Execute("release one");
+            }
+            await transaction.CommitAsync();
+        }
+        catch (Exception fault)
+        {
+            foreach (var one in all) one.Fail(fault);
+            return;
+        }
+        foreach (var (change, work, succeed) in lasting)
+            try
+            {
+                work.Done();
+                succeed();
+            }
+            catch (Exception fault) { change.Fail(fault); }
     }
 
     public override Task Say(Work work, string news)
