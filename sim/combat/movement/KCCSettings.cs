@@ -81,6 +81,8 @@ public sealed unsafe class KCCSettings : Asset
             movement.Direction = isBlocked ? FpVec2.Zero : tangent.Normalized;
             movement.MaxPenetration = FpMath.Abs(penetration);
         }
+        // Whoever is carried into a thin gate while he already turns away would come out behind it.
+        else if (FpMath.Abs(penetration) > 2 * AllowedPenetration) movement.MaxPenetration = FpMath.Max(movement.MaxPenetration, FpMath.Abs(penetration));
         movement.Correction -= normal * penetration;
         return true;
     }

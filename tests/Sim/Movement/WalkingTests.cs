@@ -1,3 +1,4 @@
+using System.Runtime.CompilerServices;
 using Velmora.Simulation;
 using Velmora.Tools;
 
@@ -51,6 +52,34 @@ public class WalkingTests
         var position = arena.Position(hero);
         Assert.InRange(position.Y.ToDouble(), 1.3, 1.7);
         Assert.InRange(position.X.ToDouble(), 3, 5);
+    }
+
+    [Fact]
+    public void A_closed_gate_stops_whoever_turns_aside_at_the_last_moment()
+    {
+        var content = Content.Load(ContentCheckTests.Data);
+        var config = content.NewConfig();
+        config.MatchModeType = MatchModeType.Practice;
+        using var frame = new MatchSetup(new MatchRules(), content.Assets, config, Players: 2, Seed: 1).FirstFrame();
+        foreach (var unit in frame.All())
+            if (frame.Has<CharacterData>(unit)) frame.Destroy(unit);
+        frame.Disable<LobbySystem>();
+        frame.Enable<GameplaySystems>();
+        frame.Global.Status = GamePlayStatus.Game;
+        var hero = frame.Create(content.Heroes[0].Prototype);
+        frame.Remove<AiConfig>(hero);
+        frame.Get<PlayerData>(hero).Player = PlayerRef.Of(0);
+        frame.Get<CharacterData>(hero).BaseStats.Speed = new() { Value = 6, MaxValue = 10 };
+        ref var position = ref frame.Get<Transform2D>(hero).Position;
+        position = new((Fp)(-27.5), (Fp)(-0.3));
+        var input = new TickInput();
+        foreach (byte stick in (byte[])[120, 62, 96, 96])
+            for (int tick = 0; tick < 20; tick++)
+            {
+                input.Slots[0].Input = Unsafe.BitCast<Input, UInt128>(new Input { Direction = stick });
+                frame.Step(input, true);
+                Assert.False(position.X > (Fp)(-25.3) && position.Y < (Fp)(-1.1), $"he is in the hidden way, at {position}");
+            }
     }
 
     [Fact]
