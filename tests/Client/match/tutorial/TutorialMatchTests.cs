@@ -24,7 +24,12 @@ public sealed class TutorialMatchTests : IDisposable
     {
         var newcomer = new Newcomer(match.Scene) { UsesKeys = kind == "keys" };
         if (kind == "hasty") (newcomer.SwipeTime, newcomer.Pause, newcomer.Skips) = (.3f, .1f, true);
-        while (match.Frame.Global.Status == GamePlayStatus.Game && match.Frame.Global.GameTime < Longest) match.App.Update(1 / 20f);
+        var nextBtn = match.Scene.Root.Find("nextBtn");
+        while (match.Frame.Global.Status == GamePlayStatus.Game && match.Frame.Global.GameTime < Longest)
+        {
+            match.App.Update(1 / 20f);
+            Assert.False(nextBtn.IsShown, $"\"{newcomer.Heard.LastOrDefault()}\" doesn't find what it speaks of");
+        }
         match.Run(4);
         Assert.NotNull(match.Scene.Root.Seek("WinLogo"));
         string[] told = newcomer.Skips ? lessons[..^1] : lessons;          // the last one comes with the button that skips it
