@@ -147,4 +147,44 @@ public sealed class LookComponentTests : IDisposable
         match.Run(.1f);
         Assert.Contains(match.Told("sound"), line => line.Contains("heroes/dianmao/kill"));
     }
+
+    [Fact]
+    public void A_line_is_drawn_in_from_its_newest_piece()
+    {
+        var hook = Fire("diaosou/skill_1", new(1, 0));
+        match.Run(.45f);
+        var line = Trail("fishing_line").OrderBy(piece => piece.Ground.X).ToArray();
+        Assert.InRange(line.Length, 8, 12);
+        for (int i = 1; i < line.Length; i++) Assert.InRange(line[i].Ground.X - line[i - 1].Ground.X, .2f, 1.2f);
+        match.Run(.35f);
+        var left = Trail("fishing_line").OrderBy(piece => piece.Ground.X).ToArray();
+        Assert.InRange(left.Length, 2, line.Length - 2);
+        Assert.Equal(line[..left.Length], left);
+        match.Run(.5f);
+        Assert.Empty(Trail("fishing_line"));
+        Assert.False(match.Frame.Exists(hook.Entity));
+    }
+
+    [Fact]
+    public void Leaves_something_where_it_ends_and_may_be_gone_before()
+    {
+        var view = FireWith(new EffectOnDestroy { effect = "smoke_puff" });
+        view.Attach(new ScaleWithCollider { Factor = 2 });
+        match.Run(.1f);
+        Assert.Equal(match.Frame.Get<PhysicsCollider2D>(view.Entity).Radius.ToFloat() * 2, view.LookScale, .001f);
+        Assert.Empty(Trail("smoke_puff"));
+        match.Frame.Destroy(view.Entity);
+        match.Run(.1f);
+        Assert.Equal(view.Ground, Assert.Single(Trail("smoke_puff")).Ground);
+
+        var brief = Fire("huamulan/skill_3");
+        brief.Attach(new Destroy { Timeout = .3f });
+        match.Frame.Destroy(brief.Entity);
+        match.Run(1);
+        Assert.Same(brief, Fire("huamulan/skill_3"));
+        match.Run(.2f);
+        Assert.Equal(1, brief.Player!.Alpha);
+        match.Run(.2f);
+        Assert.Equal(0, brief.Player.Alpha);
+    }
 }

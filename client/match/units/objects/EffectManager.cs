@@ -6,9 +6,6 @@ namespace Velmora.Client.Match;
 /// <summary>What a skill object belongs to: on whom it hangs, how large it is, and that it is as hidden as its owner.</summary>
 public sealed unsafe class EffectManager : Component
 {
-    /// <summary>The pieces of a thrown line lie a little farther apart than they are long.</summary>
-    const float LineStretch = 1.35f;
-
     FogOfWarClient? fowClient;
 
     PooledEntityView View => (PooledEntityView)Node;
@@ -27,13 +24,12 @@ public sealed unsafe class EffectManager : Component
     {
         View.Kind = PooledEntityView.KindOf(View.Player!.Look);
         View.SetSize();
-        View.Stretch = new(View.Prototype?.Note("Look") == "fishing_line" ? LineStretch : 1, 1);
+        View.Stretch = Vector2.One;
         (View.Height, View.Climb, View.Turn) = (0, 0, 0);
         if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
         View.Carrier = CarrierOf(frame, *item);
         if (item->FireDirection != FpVec2.Zero) View.Way = new(item->FireDirection.X.ToFloat(), item->FireDirection.Y.ToFloat());
         View.FollowCarrier();
-        ReadRadius(frame);
         if (IsBall && View.Carrier != null) View.Carrier.IsInside = true;
     }
 
@@ -50,17 +46,10 @@ public sealed unsafe class EffectManager : Component
         return null;
     }
 
-    void ReadRadius(Frame frame)
-    {
-        var collider = frame.Find<PhysicsCollider2D>(View.Entity);
-        if (View.Kind == EffectKind.Area && collider != null) View.SetRadius(collider->Radius.ToFloat());
-    }
-
     protected override void OnUpdate(float time)
     {
         View.FollowCarrier();
         if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
-        ReadRadius(frame);
         var owner = frame.Find<CharacterData>(item->Owner);
         if (owner == null || fowClient == null) return;
         fowClient.teamID = owner->TeamID;

@@ -1,0 +1,18 @@
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Is as large as what its object touches, and grows with it. All areas are; other looks ask for it.</summary>
+public sealed class ScaleWithCollider : LookComponent
+{
+    /// <summary>Scale of the drawing for a radius of one map unit; the rim of areas is drawn for this one.</summary>
+    public float Factor = 62 / PooledEntityView.AreaRadius;
+
+    protected override void Begin() => Read();
+    protected override void OnUpdate(float time) => Read();
+
+    void Read()
+    {
+        if (View.Has<PhysicsCollider2D>()) View.LookScale = View.Get<PhysicsCollider2D>().Radius.ToFloat() * Factor;
+    }
+}
