@@ -5,7 +5,7 @@ namespace Velmora.Client.Tests.Match;
 
 public sealed class SoundTests : IDisposable
 {
-    readonly TestMatch match = new();
+    TestMatch match = new();
 
     public void Dispose() => match.Dispose();
 
@@ -44,5 +44,16 @@ public sealed class SoundTests : IDisposable
             return said.Count(s => s != "announce_welcome") == 3;
         });
         Assert.Equal(["announce_first_blood", "announce_aced", "announce_first_blood"], said.Where(s => s != "announce_welcome"));
+    }
+
+    [Fact]
+    public void The_end_of_a_second_form_is_heard()
+    {
+        match.Dispose();
+        match = new("rongrong");
+        match.App.Sound.Prepare("heroes/rongrong/form_end");
+        match.Tell(new EventPlayCompositeAnimation { Owner = match.Me, Type = AbilityType.Skill_3, State = CompositeAnimationState.End });
+        match.Run(.1f);
+        Assert.Contains("heroes/rongrong/form_end", match.Told("sound"));
     }
 }

@@ -15,6 +15,9 @@ public sealed unsafe class CharacterSound : Component
     SoundBehavior[] SoundBehaviors = [];
     readonly List<FeedbackPlayer> voiceOvers = [], allSfx = [];
     AudioSource voiceAudioSource = null!;
+
+    /// <summary>He is his old self again.</summary>
+    FeedbackPlayer? sfxCompositeAnimationEnd;
     FogOfWarClient? fowClient;
     bool isDead, isPress;
     float voiceoverMovePlayTimed, fadeDuration, startVoiceTimeout;
@@ -48,6 +51,8 @@ public sealed unsafe class CharacterSound : Component
             UnitType.Tower => UnitSounds.OfBuilding(App, "TowerFalls"), UnitType.Base => UnitSounds.OfBuilding(App, "BaseFalls"),
             _ => UnitSounds.OfHero(App, HeroLooks.WithoutSkin(HeroLooks.FolderOf(View.Entity))),
         };
+        string end = $"heroes/{HeroLooks.WithoutSkin(HeroLooks.FolderOf(View.Entity))}/form_end";
+        if (View.Has<PlayerData>() && App.Sound.Has(end)) allSfx.Add(sfxCompositeAnimationEnd = FeedbackPlayer.OfSound(App, end));
         foreach (var behavior in SoundBehaviors)
             foreach (var trigger in behavior.SoundTriggers)
                 if (trigger.Feedbacks is { } set) Sort(trigger, set);
@@ -198,6 +203,7 @@ public sealed unsafe class CharacterSound : Component
 
     void OnPlayCompositeAnimation(CompositeAnimationState state, AbilityType type)
     {
+        if (state == CompositeAnimationState.End) PlayFeedbacks(sfxCompositeAnimationEnd, checkPlaying: true);
         if (state != CompositeAnimationState.Start || type == AbilityType.Attack || BehaviorOf(type) is not { } behavior) return;
         Sound(behavior, TriggerType.SfxRelease);
         Speak(behavior, TriggerType.VoiceoverRelease);
