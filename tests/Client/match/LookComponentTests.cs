@@ -34,9 +34,10 @@ public sealed class LookComponentTests : IDisposable
     [Fact]
     public void All_looks_ask_for_what_there_is()
     {
-        var asked = Directory.EnumerateFiles(DataPath.Of(""), "*.json", SearchOption.AllDirectories).Where(file => Path.GetFileName(Path.GetDirectoryName(file)) == "fx")
-            .SelectMany(file => LookComponent.Of(match.App.Looks.Get("fx/" + Path.GetFileNameWithoutExtension(file)))).ToArray();
-        Assert.Contains(asked, component => component is ItemTrail { trailPrototype: "smoke_puff", interval: .05f });
+        var looks = Directory.EnumerateFiles(DataPath.Of(""), "*.json", SearchOption.AllDirectories).Where(file => Path.GetFileName(Path.GetDirectoryName(file)) == "fx")
+            .Select(file => match.App.Looks.Get("fx/" + Path.GetFileNameWithoutExtension(file))).ToArray();
+        Assert.All(looks, look => Assert.Equal(look.Components.Count, LookComponent.Of(look).Count()));
+        Assert.Contains(looks.SelectMany(LookComponent.Of), component => component is ItemTrail { trailPrototype: "smoke_puff", interval: .05f });
     }
 
     [Fact]

@@ -45,6 +45,8 @@ public class ContentCheckTests
     [InlineData("heroes/huamulan/hero.json", "\"点枪\"", "\"点抢\"", "has the words for \"点抢\"")]
     [InlineData("heroes/huamulan/hero.json", "\"spear_point\"", "\"spear_pint\"", "no look spear_pint.svg")]
     [InlineData("heroes/huamulan/fx/spear_point.json", "\"loop\":{", "\"lop\":{", "nobody plays a clip lop")]
+    [InlineData("heroes/baozhu/fx/double_banger.json", "smoke_puff", "smoke_pff", "no effect smoke_pff for ItemTrail")]
+    [InlineData("heroes/diaosou/fx/fish_hook.json", "\"animName\":\"caught\"", "\"animName\":\"cought\"", "no clip cought for ItemSwitchImage")]
     [InlineData("heroes/baozhu/hero.json", "\"SfxOnCreate\": \"blast\"", "\"SfxOnCreate\": \"blst\"", "no sound heroes/baozhu/blst")]
     [InlineData("emoticons.json", "\"index\": 103", "\"index\": 102", "another one has this index")]
     [InlineData("emoticons.json", "cat_2:cry", "cat_2:cri", "with a clip of")]

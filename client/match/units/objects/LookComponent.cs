@@ -3,6 +3,7 @@ using System.Text.Json.Serialization;
 using System.Text.Json.Serialization.Metadata;
 using Velmora.Screen.Puppets;
 using Velmora.Sim;
+using Velmora.Simulation;
 
 namespace Velmora.Client.Match;
 
@@ -28,17 +29,20 @@ public abstract class LookComponent : Component
 
     protected PooledEntityView View => (PooledEntityView)Node;
 
-    /// <summary>New components as a look asks for them.</summary>
+    /// <summary>New components as a look asks for them. A wrong one is left out: the match goes on without it.</summary>
     public static IEnumerable<LookComponent> Of(Puppet look)
     {
         foreach (var (name, fields) in look.Components)
-        {
-            if (!all.TryGetValue(name, out var type)) throw new InvalidDataException($"{look.Name}.json: there is no component {name}; there are {string.Join(", ", all.Keys.Order())}");
-            LookComponent component;
-            try { component = (LookComponent)fields.Deserialize(type, json)!; }
-            catch (JsonException e) { throw new InvalidDataException($"{look.Name}.json: {name}: {e.Message}", e); }
-            yield return component;
-        }
+            if (Make(look, name, fields) is { } component) yield return component;
+    }
+
+    static LookComponent? Make(Puppet look, string name, JsonElement fields)
+    {
+        if (!all.TryGetValue(name, out var type)) Log.Error($"{look.Name}.json: there is no component {name}; there are {string.Join(", ", all.Keys.Order())}");
+        else
+            try { return (LookComponent?)fields.Deserialize(type, json); }
+            catch (JsonException e) { Log.Error($"{look.Name}.json: {name}: {e.Message}"); }
+        return null;
     }
 
     /// <summary>Looks that it will show: whoever gets a match ready reads them, too.</summary>
