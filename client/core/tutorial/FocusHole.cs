@@ -23,7 +23,7 @@ sealed class FocusHole : Node
     {
         var look = Look.Of(still.Look);
         var hole = new FocusHole { Ids = still.Ids, Size = still.Size, Grow = still.Grow, shade = look.Colors[0], rim = look.Colors[1], thick = still.Detail.Ring };
-        still.Parent!.Insert(still.Parent.Kids.ToList().IndexOf(still), hole);
+        still.AddBehind(hole);
         still.Destroy();
         return hole;
     }

@@ -44,13 +44,8 @@ public class Popup : Component
         RemoveBackground();
     }
 
-    void AddBackground()
-    {
-        var parent = Node.Parent!;
-        int place = 0;
-        while (parent.Kids[place] != Node) place++;
-        m_background = parent.Insert(place, new Widget { Look = "fill/#FFFFFF", Tint = backgroundColor, Size = parent.Drawn, Grow = Vector2.One, Solid = true });
-    }
+    void AddBackground() =>
+        m_background = Node.AddBehind(new Widget { Look = "fill/#FFFFFF", Tint = backgroundColor, Size = Node.Parent!.Drawn, Grow = Vector2.One, Solid = true });
 
     void RemoveBackground()
     {

@@ -17,7 +17,7 @@ public sealed record Tutorial(TutorialStep[] tutorial_steps)
         try { return Open(name); }
         catch (InvalidDataException e)
         {
-            Console.Error.WriteLine(e.Message);
+            Simulation.Log.Error(e.Message);
             return null;
         }
     }

@@ -25,7 +25,7 @@ public sealed class Figure : Node
     {
         var figure = new Figure(look, sequence) { Ids = still.Ids, Anchor = still.Anchor, Pivot = still.Pivot, At = still.At, Size = still.Size, Grow = still.Grow, Alpha = still.Alpha, Zoom = still.Zoom };
         figure.Player.Flip = still.Flip;
-        still.Parent!.Insert(still.Parent.Kids.ToList().IndexOf(still), figure);
+        still.AddBehind(figure);
         still.Destroy();
         return figure;
     }

@@ -76,6 +76,9 @@ public class Node
 
     public T Add<T>(T kid) where T : Node => Insert(kids.Count, kid);
 
+    /// <summary>Gives the parent another child, right behind this one.</summary>
+    public T AddBehind<T>(T other) where T : Node => Parent!.Insert(Parent.kids.IndexOf(this), other);
+
     public T Insert<T>(int index, T kid) where T : Node
     {
         if (kid.Parent != null)

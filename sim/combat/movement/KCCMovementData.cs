@@ -13,7 +13,7 @@ public struct KCCMovementData
     /// <summary>The wished direction, or the one along the obstacle.</summary>
     public FpVec2 Direction;
 
-    /// <summary>How deep the unit is in what it runs into; 0 = nothing.</summary>
+    /// <summary>How deep the unit is in what it runs into, or in anything if that is far too deep; 0 = nothing pushes it out.</summary>
     public Fp MaxPenetration;
 
     public FpVec2 OriginDirection;
