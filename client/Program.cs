@@ -1,7 +1,7 @@
 using DunmoTools;
 using Velmora.Client.Gallery;
 using Velmora.Client.Match;
-using Velmora.Client.Start;
+using Velmora.Client.Lobby;
 using Velmora.Screen.Pictures;
 using Velmora.Screen.Storage;
 using Velmora.Screen.Window;
@@ -56,6 +56,7 @@ static class Program
         if (options.TryGetValue("--lang", out var language)) app.Texts.Language = language;
         LocalizationUtil.Use(app.Texts);
         if (isOnline) SignIn(app, options.GetValueOrDefault("--server"));
+        GameScene.Next = static () => new StartScene(LocalMatch.Play);
         FirstLesson.IsOffered = script == null && !options.ContainsKey("--mode") && !options.ContainsKey("--match");
         using var window = new GameWindow(app, "Velmora", () => app.Scenes.Load(First(app, options)), script, size);
         window.Run();
@@ -85,7 +86,6 @@ static class Program
 
     static Scene Menu(App app, Dictionary<string, string> options)
     {
-        var start = new StartScene(LocalMatch.Play);
         int hero = app.Preferences.GetInt("last-hero");
         MatchModeType? mode = !options.TryGetValue("--mode", out var name) ? null
             : Enum.TryParse(name, ignoreCase: true, out MatchModeType known) && Enum.IsDefined(known) ? known
@@ -93,8 +93,8 @@ static class Program
         int? players = Number("--players", 1, 6), team = Number("--team", 0, 1);
         if (options.TryGetValue("--match", out var match))
             _ = Enter(app, () => ServerMatch.Enter(match, mode ?? MatchModeType.Matching, players ?? 2, team, hero, app.Texts.Language));
-        else if (mode != null) return LocalMatch.Make(LocalMatch.Content.Heroes[hero], mode.Value, 0, Random.Shared.Next(), app.Texts.Language);
-        return start;
+        else if (mode != null) return LocalMatch.Make(GameData.Heroes[hero], mode.Value, 0, Random.Shared.Next(), app.Texts.Language);
+        return GameScene.Next();
 
         int? Number(string option, int least, int most) => !options.TryGetValue(option, out var text) ? null
             : int.TryParse(text, out int number) && number >= least && number <= most ? number : throw new FormatException($"{option} goes from {least} to {most}");

@@ -1,4 +1,3 @@
-using Velmora.Client.Start;
 using Velmora.Screen.Text;
 using Velmora.Sim;
 using Velmora.Simulation;
@@ -36,7 +35,7 @@ public sealed partial class GameManager : Component
     public static void Leave(App app)
     {
         isManualDisconnect = true;
-        app.Scenes.Load(new StartScene(LocalMatch.Play));
+        app.Scenes.Load(GameScene.Next());
     }
 
     public static EntityRef GetLocalPlayer()

@@ -1,5 +1,4 @@
 using Velmora.Client.Core;
-using Velmora.Client.Start;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -9,9 +8,10 @@ namespace Velmora.Client.Match;
 /// The scene of a match: runs the simulation, draws the battlefield with all units, and carries the interface over it.
 /// What belongs to the whole match hangs on "Canvas"; what belongs to one unit is a component of its <see cref="EntityView"/>.
 /// </summary>
-public sealed class GameScene(Session session, Content content) : Scene
+public sealed class GameScene(Session session) : Scene
 {
-    public Content Content => content;
+    /// <summary>What a match leads to: whoever opens the game says it once.</summary>
+    public static Func<Scene> Next { get; set; } = static () => throw new InvalidOperationException("nobody has said what follows a match");
 
     /// <summary>The battlefield, below all panels.</summary>
     public World World { get; private set; } = null!;
@@ -45,7 +45,7 @@ public sealed class GameScene(Session session, Content content) : Scene
         session.Update(time);
         if (session.Lost is not { } why) return;
         Log.Warning("The match goes on without this player: " + why);
-        App.Scenes.Load(new StartScene(LocalMatch.Play));
+        App.Scenes.Load(Next());
     }
 
     protected override void OnDestroy() => RunningMatches.Shutdown(session);

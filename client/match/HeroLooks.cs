@@ -12,7 +12,7 @@ public static class HeroLooks
     public static string? Of(long prototype)
     {
         if (folders.Count == 0)
-            foreach (var hero in LocalMatch.Content.Heroes)
+            foreach (var hero in GameData.Heroes)
             {
                 folders[hero.Prototype.Id] = hero.Folder;
                 for (int i = 0; i < hero.Skins.Length; i++) folders[hero.Skins[i].Prototype.Id] = $"{hero.Folder}_{i + 1}";
@@ -30,14 +30,6 @@ public static class HeroLooks
     public static HeroInfo? InfoOf(EntityRef hero)
     {
         string folder = WithoutSkin(FolderOf(hero));
-        return Array.Find(LocalMatch.Content.Heroes, info => info.Folder == folder);
+        return Array.Find(GameData.Heroes, info => info.Folder == folder);
     }
-}
-
-/// <summary>Ready texts of whole numbers, so that counting down makes no garbage.</summary>
-public static class Numbers
-{
-    static readonly string[] texts = [.. Enumerable.Range(0, 1000).Select(i => i.ToString(System.Globalization.CultureInfo.InvariantCulture))];
-
-    public static string Of(int number) => (uint)number < texts.Length ? texts[number] : number.ToString(System.Globalization.CultureInfo.InvariantCulture);
 }

@@ -6,32 +6,28 @@ namespace Velmora.Client.Match;
 /// <summary>Starts a match on this machine: one player, bots for everybody else.</summary>
 public static class LocalMatch
 {
-    static Content? content;
-
-    public static Content Content => content ??= Content.Load();
-
     public static void Play(App app, HeroInfo hero) => app.Scenes.Load(Make(hero, MatchModeType.AIMatching, 0, Random.Shared.Next(), app.Texts.Language));
 
     /// <summary>The first match of a player: alone against one.</summary>
     public static void Teach(App app) => app.Scenes.Load(Lesson(app));
 
-    public static GameScene Lesson(App app) => Make(Content.Heroes[0], MatchModeType.NoviceGuidance, 0, Random.Shared.Next(), app.Texts.Language);
+    public static GameScene Lesson(App app) => Make(GameData.Heroes[0], MatchModeType.NoviceGuidance, 0, Random.Shared.Next(), app.Texts.Language);
 
     /// <param name="hero">null: bots play against bots, and one of them is followed</param>
     public static GameScene Make(HeroInfo? hero, MatchModeType mode, int team, int seed, string language = "zh-CN")
     {
         var config = Settings(mode, hero == null ? 0 : 1, seed, language);
         config.GameNetMode = GameNetMode.Local;
-        var session = new LocalSession(Content.NewMatch(config), 0);
+        var session = new LocalSession(GameData.Content.NewMatch(config), 0);
         if (hero != null && mode == MatchModeType.LadderMatching) FillLadder(session, hero, team);
         else if (hero != null) session.SendRecord(0, Player(hero, team));
-        return new(session, Content);
+        return new(session);
     }
 
     /// <summary>Ladder matches have no seats for bots: they play for people who are away.</summary>
     static void FillLadder(LocalSession session, HeroInfo hero, int team)
     {
-        var heroes = Content.Heroes.Where(h => h != hero).ToArray();
+        var heroes = GameData.Heroes.Where(h => h != hero).ToArray();
         Random.Shared.Shuffle(heroes);
         // A choice counts from the moment that choosing has begun, so everybody says it twice.
         for (int time = 0; time < 2; time++)
@@ -44,7 +40,7 @@ public static class LocalMatch
     /// <summary>So many people who bring their heroes along, and bots for the other seats.</summary>
     internal static RuntimeConfig Settings(MatchModeType mode, int people, int seed, string language)
     {
-        var config = Content.NewConfig();
+        var config = GameData.Content.NewConfig();
         int size = mode is MatchModeType.Solo or MatchModeType.Practice or MatchModeType.NoviceGuidance ? 1 : 3;
         (config.Seed, config.MatchModeType, config.LanguagesCode, config.TeamSize, config.PlayersCount) = (seed, mode, language, size, 2 * size);
         (config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (2 * size - people, true, (Fp)0.5);

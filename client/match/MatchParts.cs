@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Client.Settings;
 using Velmora.Sim;
 
 namespace Velmora.Client.Match;
@@ -17,7 +18,7 @@ static class MatchParts
         scene.Canvas.Attach(new LoopPlaybackClip { LobbyBgmClips = [] });
         scene.Canvas.Attach(new GUISoundManager());
         scene.Canvas.Attach(new StartCountdown(scene.World));
-        scene.Canvas.Attach(new SettingView("matchsettings", scene.Canvas.Find<Widget>("settingBtn")));
+        scene.Canvas.Attach(new SettingView("matchsettings", scene.Canvas.Find<Widget>("settingBtn")) { Leave = MatchSimulation.IsWatching ? () => GameManager.Leave(scene.App) : null });
         scene.Canvas.Attach(new Setting());
         scene.Canvas.Attach(new CustomLayout());
         scene.Canvas.Attach(new SurrenderView());

@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Client.Settings;
 using Velmora.Sim;
 using Velmora.Simulation;
 

@@ -15,9 +15,9 @@ public static class ServerMatch
     {
         var settings = LocalMatch.Settings(mode, people, Random.Shared.Next(), language);
         var link = await NetworkLink.Enter(Cloud.Connection, new(name, new(settings.ToByteArray(), people, LongestWait)), new MatchRules());
-        var session = new RelaySession(link, LocalMatch.Content.NewMatch, link.Ticket.Slot);
-        var heroes = LocalMatch.Content.Heroes;
+        var session = new RelaySession(link, GameData.Content.NewMatch, link.Ticket.Slot);
+        var heroes = GameData.Heroes;
         session.SendRecord(link.Ticket.Slot, LocalMatch.Player(heroes[(hero + link.Ticket.Slot) % heroes.Length], team ?? link.Ticket.Slot % 2, UserManager.Instance.UserName));
-        return new(session, LocalMatch.Content);
+        return new(session);
     }
 }

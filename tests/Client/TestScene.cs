@@ -1,3 +1,6 @@
+using System.Runtime.CompilerServices;
+using Velmora.Client.Lobby;
+using Velmora.Client.Match;
 using Velmora.Screen.Storage;
 
 // The bus and the services that a scene offers to all are one for the whole program.
@@ -18,6 +21,9 @@ sealed class TestScene : IDisposable
         LocalizationUtil.Use(App.Texts);
         App.Scenes.Load(Scene = new Empty());
     }
+
+    [ModuleInitializer]
+    internal static void LeadMatchesHome() => GameScene.Next = static () => new StartScene(LocalMatch.Play);
 
     public App App { get; }
     public Scene Scene { get; }

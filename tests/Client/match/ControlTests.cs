@@ -146,7 +146,7 @@ public sealed class ControlTests : IDisposable
     [Fact]
     public void A_held_skill_tells_what_it_does_unless_it_is_made_to_be_held()
     {
-        var skill = LocalMatch.Content.Heroes.First(hero => hero.Folder == "dianmao").Skills[0];
+        var skill = GameData.Heroes.First(hero => hero.Folder == "dianmao").Skills[0];
         bool IsTold()
         {
             Touch(1, Phase.Down, Middle("Skill0"));

@@ -1,3 +1,4 @@
+using Velmora.Client.Equipment;
 using Velmora.Client.Match;
 using Velmora.Sim;
 using Velmora.Simulation;
@@ -127,7 +128,7 @@ public sealed class BuildTests
     [Fact]
     public void The_own_build_comes_before_the_heros_and_skips_what_the_shop_lacks()
     {
-        string hero = LocalMatch.Content.Heroes.First(h => h.Folder == "dianmao").HeroName;
+        string hero = GameData.Heroes.First(h => h.Folder == "dianmao").HeroName;
         UserManager.Instance.preparation[hero] = "/1101//x/9999/4203/4204/1102";
         try
         {

@@ -18,9 +18,9 @@ public sealed class TalkTests
 
         public TwoClients(int otherTeam)
         {
-            var config = LocalMatch.Content.NewConfig();
+            var config = GameData.Content.NewConfig();
             (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (3, MatchModeType.CreateRoom, 3, 6, 4, true, (Fp)0.5);
-            RelaySession Client(int slot) => new(new UnsteadyLink(relay, config.ToByteArray(), slot, delay: .03), LocalMatch.Content.NewMatch, slot);
+            RelaySession Client(int slot) => new(new UnsteadyLink(relay, config.ToByteArray(), slot, delay: .03), GameData.Content.NewMatch, slot);
             var own = Client(0);
             other = Client(1);
             App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true);
@@ -28,10 +28,10 @@ public sealed class TalkTests
             UserManager.Instance.isRookie = false;                                  // newcomers don't hear all
             App.Sound.Prepare("signals/zh/quick_3");                                // files are read beside the game, and time runs fast here
             LocalizationUtil.Use(App.Texts);
-            App.Scenes.Load(Scene = new GameScene(own, LocalMatch.Content));
+            App.Scenes.Load(Scene = new GameScene(own));
             for (int slot = 0; slot < 2; slot++)
             {
-                var hero = LocalMatch.Content.Heroes[slot];
+                var hero = GameData.Heroes[slot];
                 (slot == 0 ? own : other).SendRecord(slot, new RuntimePlayer
                 {
                     TeamID = slot == 0 ? 0 : otherTeam, HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype, Lock = true, IsConfirmStartGame = true, Nickname = "P" + slot,
@@ -90,7 +90,7 @@ public sealed class TalkTests
     {
         using var match = new TwoClients(otherTeam);
         bool isMate = otherTeam == 0;
-        string hero = MenuManager.Localization(LocalMatch.Content.Heroes[1].HeroName);
+        string hero = MenuManager.Localization(GameData.Heroes[1].HeroName);
         Assert.Equal(isMate ? ["没事不急", "zh/quick_3"] : [], match.Say(InputMessageType.QuickMessage, InputMessageTeamType.Same, 3));
         Assert.Equal(isMate ? [$"<color=#92CDFF>P1-{hero}(我方)：</color>hi"] : [], match.Say(InputMessageType.Message, InputMessageTeamType.Same, content: "hi"));
         Assert.Equal([isMate ? $"<color=#92CDFF>P1-{hero}(全体)：</color>gl" : $"<color=#FF5D3C>P1-{hero}：</color>gl"], match.Say(InputMessageType.Message, InputMessageTeamType.All, content: "gl"));

@@ -17,7 +17,7 @@ sealed class TestMatch : IDisposable
         preferences?.Invoke(App.Preferences);
         LocalizationUtil.Use(App.Texts);
         App.Update(0);
-        App.Scenes.Load(Scene = LocalMatch.Make(LocalMatch.Content.Heroes.First(h => h.Folder == hero), mode, team, seed: 7));
+        App.Scenes.Load(Scene = LocalMatch.Make(GameData.Heroes.First(h => h.Folder == hero), mode, team, seed: 7));
         while (Frame.Global.Status != GamePlayStatus.Game) Run(.1f);
         foreach (var e in Frame.With<PlayerData, CharacterData>()) Heroes.Add(e);
         if (mode == MatchModeType.NoviceGuidance) return;

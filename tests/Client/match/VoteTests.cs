@@ -28,7 +28,7 @@ public sealed class VoteTests
         Assert.Matches(@"\(59\)$", root.Find<Widget>("surrenderLabel").Text);
         match.RunUntil(() => root.Seek("defeat") != null);                      // bots agree
 
-        match.App.Scenes.Load(LocalMatch.Make(LocalMatch.Content.Heroes[0], MatchModeType.AIMatching, 0, 7));
+        match.App.Scenes.Load(LocalMatch.Make(GameData.Heroes[0], MatchModeType.AIMatching, 0, 7));
         match.RunUntil(() => match.Frame.Global.GameTime > 1);
         Assert.DoesNotMatch(@"\(", ((Widget)match.App.Stage.Root.FindAll<Widget>("surrenderLabel")[^1]).Text);
     }
@@ -64,17 +64,17 @@ public sealed class VoteTests
     public void Three_clients_end_their_match_over_a_relay(int asker)
     {
         using var test = new TestScene();
-        var config = LocalMatch.Content.NewConfig();
+        var config = GameData.Content.NewConfig();
         (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (3, MatchModeType.CreateRoom, 3, 6, 3, true, 1);
         var relay = new Relay(new MatchRules());
         RelaySession Join(int slot)
         {
-            var client = new RelaySession(new UnsteadyLink(relay, config.ToByteArray(), slot, delay: .03, jitter: .02, loss: .05), LocalMatch.Content.NewMatch, slot);
+            var client = new RelaySession(new UnsteadyLink(relay, config.ToByteArray(), slot, delay: .03, jitter: .02, loss: .05), GameData.Content.NewMatch, slot);
             client.SendRecord(slot, new RuntimePlayer { HeroIndex = slot, HeroPrototype = config.BotPrototypes[slot], HeroName = config.BotName[slot], Lock = true });
             return client;
         }
 
-        var scene = new GameScene(Join(0), LocalMatch.Content);
+        var scene = new GameScene(Join(0));
         test.App.Scenes.Load(scene);
         RelaySession[] mates = [Join(1), Join(2)];
         void Run(Func<bool> until)

@@ -9,11 +9,11 @@ public sealed class WatchTests
     /// <summary>The first seconds of a match among bots, seen again.</summary>
     static GameScene Replay()
     {
-        var config = LocalMatch.Content.NewConfig();
+        var config = GameData.Content.NewConfig();
         (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (3, MatchModeType.CreateRoom, 3, 6, 6, true, 1);
         var relay = new Relay(new MatchRules());
         for (int tick = 0; tick < 900; tick++) relay.Close();
-        return new(new ReplaySession(LocalMatch.Content.NewMatch(config), relay.Log), LocalMatch.Content);
+        return new(new ReplaySession(GameData.Content.NewMatch(config), relay.Log));
     }
 
     [Fact]

@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Client.Equipment;
 using Velmora.Sim;
 using Velmora.Simulation;
 

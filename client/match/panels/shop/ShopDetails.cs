@@ -1,3 +1,4 @@
+using Velmora.Client.Equipment;
 using Velmora.Sim;
 using Velmora.Simulation;
 

@@ -1,6 +1,6 @@
-using Velmora.Client.Match;
+using Velmora.Client.Settings;
 
-namespace Velmora.Client.Tests.Match;
+namespace Velmora.Client.Tests.Settings;
 
 public sealed class SettingTests : IDisposable
 {

@@ -1,6 +1,6 @@
 using Velmora.Client.Match;
 
-namespace Velmora.Client.Start;
+namespace Velmora.Client.Lobby;
 
 /// <summary>Whoever has never played goes from the start screen straight into his first match.</summary>
 sealed class FirstLesson : Component

@@ -1,4 +1,4 @@
-namespace Velmora.Client.Match;
+namespace Velmora.Client.Core;
 
 /// <summary>A slider with a range of its own, and its value in words beside it.</summary>
 public sealed class SliderRow

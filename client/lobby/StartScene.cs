@@ -1,10 +1,10 @@
-using Velmora.Client.Match;
 using Velmora.Client.Phrases;
+using Velmora.Client.Settings;
 using Velmora.Screen.Motion;
 using Velmora.Screen.Puppets;
 using Velmora.Sim;
 
-namespace Velmora.Client.Start;
+namespace Velmora.Client.Lobby;
 
 /// <summary>The stage in the garden: choose a cat, press the golden button.</summary>
 sealed class StartScene(Action<App, HeroInfo> play) : Scene
@@ -14,7 +14,7 @@ sealed class StartScene(Action<App, HeroInfo> play) : Scene
 
     static readonly string[] mates = ["xiaopang", "dianmao", "shengnv"];
 
-    readonly HeroInfo[] heroes = Content.Load().Heroes;
+    readonly HeroInfo[] heroes = GameData.Heroes;
     readonly List<Figure> beside = [];
     Figure cat = null!;
     Widget name = null!;

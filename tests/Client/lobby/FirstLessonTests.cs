@@ -1,9 +1,9 @@
+using Velmora.Client.Lobby;
 using Velmora.Client.Match;
-using Velmora.Client.Start;
 using Velmora.Client.Tests.Core;
 using Velmora.Sim;
 
-namespace Velmora.Client.Tests.Match;
+namespace Velmora.Client.Tests.Lobby;
 
 public sealed class FirstLessonTests
 {

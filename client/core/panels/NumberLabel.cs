@@ -1,4 +1,4 @@
-namespace Velmora.Client.Match;
+namespace Velmora.Client.Core;
 
 /// <summary>A label with a whole number, written only when that changes.</summary>
 sealed class NumberLabel(Widget label, string unit = "")

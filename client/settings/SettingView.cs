@@ -1,4 +1,4 @@
-namespace Velmora.Client.Match;
+namespace Velmora.Client.Settings;
 
 /// <summary>
 /// The player's settings, in the menu and in a match. A choice works at once and is remembered by this device;
@@ -12,6 +12,9 @@ public sealed class SettingView(string screen, Widget opener) : Component
     const string SoundEnable = "last-soundToggleEnable", MusicEnable = "last-musicToggleEnable", PortraitLock = "LAST-PORTRAIT-LOCK",
         AutoAttackMode = "LAST-AUTO-ATTACK-MODE", AttackIndicator = "LAST-ATTACK-INDICATOR", Analog = "LAST-ANALOG-MODE-VALUE",
         AttackFixed = "LAST-ATTACK-FIXED", DragSensitivity = "LAST_DRAG_FIELD_SENSITIVITY";
+
+    /// <summary>Leaves a match that one only watches; null where nothing can be left so.</summary>
+    public Action? Leave { get; init; }
 
     Node content = null!;
     SliderRow soundSlider = null!, musicSlider = null!, dragSlider = null!;
@@ -28,8 +31,8 @@ public sealed class SettingView(string screen, Widget opener) : Component
             if (content.Seek(way) is Widget button) button.Clicked += ChangeActive;
         if (content.Seek("disconnectBtn") is Widget leave)
         {
-            leave.Visible = MatchSimulation.IsWatching;
-            leave.Clicked += () => GameManager.Leave(App);
+            leave.Visible = Leave != null;
+            leave.Clicked += () => Leave?.Invoke();
             foreach (string own in (string[])["layoutBtn", "surrenderBtn"]) content.Find(own).Visible = !leave.Visible;
         }
         content.Find<Widget>("version").Text = "v" + typeof(SettingView).Assembly.GetName().Version!.ToString(3);

@@ -1,4 +1,4 @@
-namespace Velmora.Client.Match;
+namespace Velmora.Client.Equipment;
 
 /// <summary>A commodity as a button: in the cabinet, in a slot, or for quick buying.</summary>
 public sealed class ShopItem : Component

@@ -1,7 +1,7 @@
 using System.Text;
 using Velmora.Sim;
 
-namespace Velmora.Client.Match;
+namespace Velmora.Client.Equipment;
 
 /// <summary>What the shop tells about a commodity, from the lines of its description.</summary>
 public static class CommodityTexts

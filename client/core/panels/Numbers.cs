@@ -1,0 +1,11 @@
+using System.Globalization;
+
+namespace Velmora.Client.Core;
+
+/// <summary>Ready texts of whole numbers, so that counting down makes no garbage.</summary>
+public static class Numbers
+{
+    static readonly string[] texts = [.. Enumerable.Range(0, 1000).Select(i => i.ToString(CultureInfo.InvariantCulture))];
+
+    public static string Of(int number) => (uint)number < texts.Length ? texts[number] : number.ToString(CultureInfo.InvariantCulture);
+}
