@@ -6,9 +6,9 @@ namespace Velmora.Server;
 /// <summary>What players may ask, and who answers it. Whatever acts, acts for the account that is signed in.</summary>
 sealed class Desk(Database database, TimeProvider clock, Action<string> log)
 {
-    delegate Task<Answer> Reply(Visitor visitor, Envelope envelope);
+    delegate Task<Answer> Replier(Visitor visitor, Envelope envelope);
 
-    readonly Dictionary<string, Reply> replies = [];
+    readonly Dictionary<string, Replier> replies = [];
 
     /// <summary>What anybody may ask, signed in or not. Asked again on the same connection, it gets the same answer.</summary>
     public void Opens<TRequest, TReply>(Func<Visitor, TRequest, Task<TReply>> answer) where TRequest : IRequest<TReply> =>
@@ -45,7 +45,9 @@ sealed class Desk(Database database, TimeProvider clock, Action<string> log)
             });
         };
 
-    public async Task<Answer> Call(Visitor visitor, Envelope envelope)
+    public Task<Answer> Call(Visitor visitor, Envelope envelope) => visitor.Join(envelope.Number, () => Reply(visitor, envelope));
+
+    async Task<Answer> Reply(Visitor visitor, Envelope envelope)
     {
         if (visitor.Wait(clock.GetUtcNow()) is { Ticks: > 0 } wait) await Task.Delay(wait);
         long start = Stopwatch.GetTimestamp();

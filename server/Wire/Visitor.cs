@@ -23,9 +23,17 @@ sealed class Visitor(string connection, string address, Action close)
     public string? Session { get; set; }
     public string? Challenge { get; set; }
 
-    readonly ConcurrentDictionary<Guid, Lazy<Task<Answer>>> answers = [];
+    readonly ConcurrentDictionary<Guid, Lazy<Task<Answer>>> answers = [], underWay = [];
 
     public Task<Answer> Once(Guid number, Func<Task<Answer>> answer) => answers.GetOrAdd(number, _ => new(answer)).Value;
+
+    /// <summary>A call that is repeated before its answer has come waits for that one: it costs nothing and isn't counted.</summary>
+    public async Task<Answer> Join(Guid number, Func<Task<Answer>> call)
+    {
+        var first = underWay.GetOrAdd(number, _ => new(call));
+        try { return await first.Value; }
+        finally { underWay.TryRemove(new(number, first)); }
+    }
 
     /// <summary>How long his call has to wait, because he called so often before.</summary>
     public TimeSpan Wait(DateTimeOffset now)

@@ -59,7 +59,7 @@ public sealed class OutageTests
 
         public static async Task<Player> Enter(params Uri[] servers)
         {
-            var connection = new Connection(servers) { Patience = TimeSpan.FromSeconds(20), RepeatAfter = TimeSpan.FromSeconds(1) };
+            var connection = new Connection(servers) { Patience = TimeSpan.FromSeconds(20), SilentAfter = TimeSpan.FromSeconds(1) };
             await connection.SignIn(DeviceKey.Make(), isNew: true);
             var link = await NetworkLink.Enter(connection, new("outage", new([], Players, Wait: 10)), new MatchRules());
             var chat = new ChatClient(connection);

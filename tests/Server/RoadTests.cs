@@ -11,7 +11,7 @@ public sealed class RoadTests
         int sent = 0;
         await using var mimi = new Connection(server.Address)
         {
-            RepeatAfter = TimeSpan.FromMilliseconds(50),
+            SilentAfter = TimeSpan.FromMilliseconds(50),
             Road = async (_, send) =>
             {
                 switch (Interlocked.Increment(ref sent) % 6)
@@ -28,6 +28,45 @@ public sealed class RoadTests
             await mimi.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = 10 }, First = [] }, new Change("MailForm") { First = [] }));
         Assert.Equal((long[])[200], await server.Sql<long>("select data->>'coin' from record where class = 'UserForm'"));
         Assert.Equal(20, await mimi.Ask(new CountRows(new("MailForm"))));
+    }
+
+    [Fact]
+    public async Task A_long_list_arrives_whole_and_holds_up_no_purchase()
+    {
+        await using var server = await TestServer.Start();
+        await using var mimi = new Connection(server.Address) { Patience = TimeSpan.FromSeconds(2) };
+        await mimi.SignIn(DeviceKey.Make(), isNew: true);
+        var list = Enumerable.Range(0, 100).Select(i => mimi.Ask(new FindRows(new Search("UserForm").Where("userId", $"{i}")))).ToArray();
+        await mimi.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = -10 }, First = [] }));
+        Assert.True(list.Count(row => !row.IsCompleted) > list.Length / 2);
+        await Task.WhenAll(list);
+    }
+
+    [Fact]
+    public async Task A_change_that_is_under_way_is_asked_for_until_its_end_is_known()
+    {
+        await using var server = await TestServer.Start();
+        bool isSilent = false;
+        await using var mimi = new Connection(server.Address)
+        {
+            Patience = TimeSpan.FromSeconds(2),
+            Road = async (_, send) =>
+            {
+                var answer = await send();
+                return isSilent ? throw new IOException("the answer is lost") : answer;
+            }
+        };
+        await mimi.SignIn(DeviceKey.Make(), isNew: true);
+        isSilent = true;
+        var purchase = mimi.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = -10 }, First = [] }));
+        Assert.Equal(Refused.NoAnswer, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new FindRows(new("MailForm"))))).Code);
+        await Task.Delay(500);
+        Assert.False(purchase.IsCompleted);
+        isSilent = false;
+        Assert.Equal(-10, new Row((await purchase)[0]!).Int("coin"));
+
+        await server.Stop();
+        Assert.Equal(Refused.NoAnswer, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new SaveRows(new Change("MailForm") { First = [] })))).Code);
     }
 
     [Fact]

@@ -6,30 +6,38 @@ using Microsoft.Extensions.DependencyInjection;
 namespace Velmora.Online;
 
 /// <summary>
-/// A client's way to the server. Whatever is asked is repeated with the same number until an answer comes; what changes
-/// something is still done once. A connection that breaks is made anew, with the same session; with several servers that
-/// belong together, the next one takes over.
+/// A client's way to the server. Whatever is lost on the way is asked again with the same number; what changes something is
+/// still done once. Questions of one kind wait for each other, so that a long list of them holds up nothing else. A
+/// connection that breaks is made anew, with the same session; with several servers that belong together, the next one
+/// takes over.
 /// </summary>
 public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
 {
+    const int OfOneKind = 6;
+
     static readonly TimeSpan silence = TimeSpan.FromSeconds(1);
 
     static readonly TimeSpan pause = TimeSpan.FromMilliseconds(100);
 
     readonly ConcurrentDictionary<string, Action<JsonElement>> listeners = [];
+    readonly ConcurrentDictionary<string, SemaphoreSlim> turns = [];
     readonly SemaphoreSlim opening = new(1);
     readonly CancellationTokenSource end = new();
     HubConnection? hub;
+    DateTime heard;
 
     int current;
 
     public Connection(params Uri[] servers) : this(Task.FromResult(servers)) { }
 
-    /// <summary>After so long a request has failed.</summary>
+    /// <summary>
+    /// After so long without an answer a request has failed. A change that may have reached the server hasn't: it is asked
+    /// for until somebody knows what became of it, or the player signs out.
+    /// </summary>
     public TimeSpan Patience { get; init; } = TimeSpan.FromSeconds(8);
 
-    /// <summary>After so long without an answer it is sent again.</summary>
-    public TimeSpan RepeatAfter { get; init; } = TimeSpan.FromSeconds(2);
+    /// <summary>After so long without an answer another server is asked, if there is one.</summary>
+    public TimeSpan SilentAfter { get; init; } = TimeSpan.FromSeconds(2);
 
     /// <summary>What happens to requests on their way, for tests: lost, doubled, answers that nobody hears.</summary>
     public Func<Envelope, Func<Task<Answer>>, Task<Answer>> Road { get; init; } = (_, send) => send();
@@ -51,40 +59,65 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     public Task<T> Ask<T>(IRequest<T> request)
     {
         var envelope = new Envelope(request.GetType().Name, Guid.NewGuid(), SignedIn?.User.Id, JsonSerializer.SerializeToElement(request, request.GetType(), CloudJson.Options));
-        return Ask<T>(envelope);
+        return Ask<T>(new Errand(envelope, request is IChange<T>));
     }
 
-    async Task<T> Ask<T>(Envelope envelope)
+    async Task<T> Ask<T>(Errand errand)
     {
         await Task.CompletedTask.ConfigureAwait(ConfigureAwaitOptions.ForceYielding);
-        var answer = await Repeat(envelope).ConfigureAwait(false);
-        if (envelope.Account != null && envelope.Account != SignedIn?.User.Id) throw new CloudException(Refused.NotSignedIn, "the player has signed out");
+        var answer = await InTurn(errand).ConfigureAwait(false);
+        if (!IsWanted(errand.Envelope)) throw SignedOut;
         return answer.Code == 0 ? CloudJson.Read<T>(answer.Result) : throw new CloudException(answer.Code, answer.Message ?? "");
     }
 
-    async Task<Answer> Repeat(Envelope envelope)
+    /// <summary>Nobody waits any more for what a player has asked who has signed out.</summary>
+    bool IsWanted(Envelope envelope) => envelope.Account == null || envelope.Account == SignedIn?.User.Id;
+
+    static CloudException SignedOut => new(Refused.NotSignedIn, "the player has signed out");
+
+    /// <summary>While others of its kind are answered, a question hasn't waited in vain.</summary>
+    async Task<Answer> InTurn(Errand errand)
     {
-        var last = DateTime.UtcNow + Patience;
-        while (true)
+        var (turn, asked) = (turns.GetOrAdd(errand.Envelope.Name, _ => new(OfOneKind)), DateTime.UtcNow);
+        DateTime Last() => (heard > asked ? heard : asked) + Patience;
+        while (!await turn.WaitAsync(silence, end.Token).ConfigureAwait(false))
+            if (DateTime.UtcNow >= Last()) throw new CloudException(Refused.NoAnswer, $"no answer to any {errand.Envelope.Name}");
+        try
+        {
+            var answer = await Repeat(errand, Last()).ConfigureAwait(false);
+            heard = DateTime.UtcNow;
+            return answer;
+        }
+        finally { turn.Release(); }
+    }
+
+    async Task<Answer> Repeat(Errand errand, DateTime last)
+    {
+        for (Task<Answer>? sent = null; IsWanted(errand.Envelope);)
         {
             try
             {
-                var answer = await Road(envelope, () => Send(envelope)).WaitAsync(RepeatAfter, end.Token).ConfigureAwait(false);
-                if (answer.Code != Refused.Later || DateTime.UtcNow >= last) return answer;
+                sent ??= Road(errand.Envelope, () => Send(errand));
+                var answer = await sent.WaitAsync(SilentAfter, end.Token).ConfigureAwait(false);
+                if (answer.Code != Refused.Later || (DateTime.UtcNow >= last && errand.GiveUp())) return answer;
             }
             catch (Exception fault) when (!end.IsCancellationRequested && fault is not CloudException)
             {
                 if (fault is TimeoutException) await LeaveSilent().ConfigureAwait(false);
-                if (DateTime.UtcNow >= last) throw new CloudException(Refused.NoAnswer, $"no answer to {envelope.Name}: {fault.Message}");
+                if (DateTime.UtcNow >= last && errand.GiveUp()) throw new CloudException(Refused.NoAnswer, $"no answer to {errand.Envelope.Name}: {fault.Message}");
             }
+            if (sent is { IsCompleted: false }) continue;
+            sent = null;
             await Task.Delay(pause, end.Token).ConfigureAwait(false);
         }
+        throw SignedOut;
     }
 
-    async Task<Answer> Send(Envelope envelope)
+    async Task<Answer> Send(Errand errand)
     {
         var open = await Open().ConfigureAwait(false);
-        return await open.InvokeAsync<Answer>("Call", envelope, end.Token).ConfigureAwait(false);
+        errand.SetOut();
+        return await open.InvokeAsync<Answer>("Call", errand.Envelope, end.Token).ConfigureAwait(false);
     }
 
     /// <summary>A server that says nothing may still hold the connection.</summary>
