@@ -45,7 +45,7 @@ sealed class Matches(Database database, Records records, Ids ids, TimeProvider c
         if (!await database.IsRunning(work, match.Machine)) match = match with { Machine = database.Machine, Host = host, Port = relays.Port };
         if (match.Machine == database.Machine) Host(work, row.Id, match, isMoved: !isNew);
         await records.Replace(work, Match, row, Fields(match));
-        return new(match.Machine == database.Machine ? "" : match.Host, match.Port, new Pass(row.Id, slot, clock.GetUtcNow() + passServes).Write(match.Key), slot, match.Players, match.Config);
+        return new(match.Machine == database.Machine ? "" : match.Host, match.Port, new Pass(row.Id, slot, (clock.GetUtcNow() + passServes).ToUnixTimeMilliseconds()).Write(match.Key), slot, match.Players, match.Config);
     }
 
     async Task<Stored?> Begin(Work work, EnterMatch enter)

@@ -17,6 +17,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     const int Second = RelayPackets.TicksPerSecond, LongestLonely = 120 * Second, LongestAnswer = 3 * Second;
     const int Piece = 2000;     // ticks, for those who come late
+    const int LargestCommand = 160, LargestRecord = 2048;       // bytes: a message of 31 characters; a player with all heroes and his picture's address
 
     static readonly MatchRules rules = new();
 
@@ -89,7 +90,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     void Hear(Guest guest, NetDataReader packet)
     {
-        if (guest != witness || relay != null || packet.AvailableBytes < RelayPackets.SignatureBytes) return;
+        if (guest != witness || relay != null || guest.HasSpoken) return;
+        guest.HasSpoken = true;
         byte[] signature = new byte[RelayPackets.SignatureBytes];
         packet.GetBytes(signature, signature.Length);
         byte[] said = packet.GetRemainingBytes();
@@ -142,12 +144,13 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public void Receive(Guest guest, NetDataReader packet)
     {
         var kind = (ToRelay)packet.GetByte();
+        if (kind > ToRelay.History) throw new InvalidDataException("no packet begins so");
         if (kind == ToRelay.History) Hear(guest, packet);
         if (relay == null) return;
         if (kind == ToRelay.Inputs) TakeInputs(guest, packet);
         else if (guest.Slot < 0) return;
-        else if (kind == ToRelay.Command) relay.Command(guest.Slot, Read(packet, rules.Commands[packet.GetByte()]()));
-        else if (kind == ToRelay.Record && packet.GetByte() == 0) relay.Record(guest.Slot, Read(packet, rules.NewRecord()));
+        else if (kind == ToRelay.Command) relay.Command(guest.Slot, Read(packet, rules.Commands[packet.GetByte()](), LargestCommand));
+        else if (kind == ToRelay.Record && packet.GetByte() == 0) relay.Record(guest.Slot, Read(packet, rules.NewRecord(), LargestRecord));
     }
 
     void TakeInputs(Guest guest, NetDataReader packet)
@@ -163,7 +166,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         }
     }
 
-    static IWire Read(NetDataReader packet, IWire thing) => BitStream.Read(thing, packet.GetRemainingBytesSpan());
+    static IWire Read(NetDataReader packet, IWire thing, int most) => packet.AvailableBytes <= most ? BitStream.Read(thing, packet.GetRemainingBytesSpan())
+        : throw new InvalidDataException($"{packet.AvailableBytes} bytes are more than a {thing.GetType().Name} has");
 }
 
 /// <summary>Somebody who is connected to a match.</summary>
@@ -178,6 +182,9 @@ sealed class Guest(NetworkMatch match, LiteNetPeer peer, int slot)
     /// <summary>How many ticks he had when he came, and their signature.</summary>
     public int Has;
     public required byte[] Signature;
+
+    /// <summary>He has told what happened on the machine before.</summary>
+    public bool HasSpoken;
 
     /// <summary>How many ticks he has, and how many once a piece arrives that can't get lost.</summary>
     public int Confirmed, Promised;

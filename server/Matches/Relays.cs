@@ -12,6 +12,12 @@ namespace Velmora.Server;
 sealed class Relays : IDisposable
 {
     static readonly TimeSpan tick = TimeSpan.FromSeconds(1.0 / RelayPackets.TicksPerSecond), mostBehind = TimeSpan.FromSeconds(0.25);
+    static readonly byte[] refusal = [0];
+
+    /// <summary>In one round; what else has come waits until the next ticks are closed.</summary>
+    const int MostPackets = 20_000;
+
+    const int LargestPacket = 4096;      // in pieces of 1 KB: the ticks of some hours
 
     readonly TimeProvider clock;
     readonly Action<string> log;
@@ -36,7 +42,7 @@ sealed class Relays : IDisposable
         {
             if (peer.Tag is Guest guest) guest.Match.Leave(guest, isForGood: why.Reason == DisconnectReason.RemoteConnectionClose);
         };
-        net = new(listener) { AutoRecycle = true, UseNativeSockets = true, ReuseAddress = false };
+        net = new(listener) { AutoRecycle = true, UseNativeSockets = true, ReuseAddress = false, MaxPacketPerManualReceive = MostPackets, MaxFragmentsCount = LargestPacket };
         if (!net.StartInManualMode(port)) throw new IOException($"another program uses port {port} for UDP");
         thread = new(Run) { IsBackground = true, Name = "matches" };
         thread.Start();
@@ -94,29 +100,32 @@ sealed class Relays : IDisposable
         }
     }
 
+    /// <summary>Anybody may knock, as often as he likes: a refusal keeps nothing and writes nothing.</summary>
     void Open(LiteConnectionRequest request)
     {
-        if (request.Data.AvailableBytes == NetworkMatch.HelloBytes)
+        if (request.Data.AvailableBytes != NetworkMatch.HelloBytes)
         {
-            byte[] pass = new byte[Pass.Bytes];
-            request.Data.GetBytes(pass, pass.Length);
-            var read = Pass.Read(pass);
-            if (read.Until > clock.GetUtcNow() && matches.TryGetValue(read.Match, out var match) && match.Admits(pass))
-            {
-                match.Enter(request.Accept(), read.Slot, request.Data);
-                return;
-            }
+            request.RejectForce();
+            return;
         }
-        request.Reject();
+        byte[] pass = new byte[Pass.Bytes];
+        request.Data.GetBytes(pass, pass.Length);
+        var read = Pass.Read(pass);
+        if (read.Until > clock.GetUtcNow().ToUnixTimeMilliseconds() && matches.TryGetValue(read.Match, out var match) && match.Admits(pass))
+            match.Enter(request.Accept(), read.Slot, request.Data);
+        else request.RejectForce(refusal);
     }
 
+    /// <summary>What is thrown out of here would take the packets of all others with it.</summary>
     void Receive(LiteNetPeer peer, NetDataReader packet)
     {
         if (peer.Tag is not Guest guest) return;
         try { guest.Match.Receive(guest, packet); }
-        catch (Exception damaged) when (damaged is ArgumentException or IndexOutOfRangeException or InvalidDataException)
+        catch (Exception damaged)
         {
             log($"a player of match {guest.Match.Id} sent something damaged and is sent away: {damaged.Message}");
+            peer.Tag = null;
+            guest.Match.Leave(guest, isForGood: false);
             peer.Disconnect();
         }
     }

@@ -9,12 +9,39 @@ namespace Velmora.Simulation;
 public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = null)
 {
     const int Ahead = 128;   // inputs may come so many ticks early
-    const int MostWaiting = 1000;   // of a slot's commands: only a broken client sends more
+
+    /// <summary>
+    /// What a slot adds to the match, one after the other. A few at once find their way at once; whoever goes on like that has
+    /// to wait, so that he can't fill the match for the others.
+    /// </summary>
+    /// <param name="pause">ticks for each, in the long run</param>
+    sealed class Line(int pause)
+    {
+        const int AtOnce = 10, MostWaiting = 100;   // only a broken client sends more
+
+        readonly Queue<IWire> waiting = new();
+        int saved = pause * AtOnce;
+
+        public void Add(IWire thing)
+        {
+            if (waiting.Count < MostWaiting) waiting.Enqueue(thing);
+        }
+
+        public IWire? Next()
+        {
+            saved = Math.Min(saved + 1, pause * AtOnce);
+            if (saved < pause || !waiting.TryDequeue(out var next)) return null;
+            saved -= pause;
+            return next;
+        }
+
+        public void Clear() => waiting.Clear();
+    }
 
     sealed class Seat
     {
         public readonly (int Tick, UInt128 Input)[] Early = new (int, UInt128)[Ahead];
-        public readonly Queue<IWire> Commands = new(), Records = new();
+        public readonly Line Commands = new(pause: 10), Records = new(pause: 60);
         public UInt128 Received;
         public int Silent = int.MaxValue, Margin;
     }
@@ -43,14 +70,9 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
         if (number >= Open && number < Open + Ahead) seat.Early[number % Ahead] = (number, input);
     }
 
-    public void Command(int slot, IWire command) => Add(seats[slot].Commands, command);
+    public void Command(int slot, IWire command) => seats[slot].Commands.Add(command);
 
-    public void Record(int slot, IWire record) => Add(seats[slot].Records, record);
-
-    static void Add(Queue<IWire> waiting, IWire thing)
-    {
-        if (waiting.Count < MostWaiting) waiting.Enqueue(thing);
-    }
+    public void Record(int slot, IWire record) => seats[slot].Records.Add(record);
 
     /// <summary>Drops what waits for its tick: a player who comes back sends it again.</summary>
     public void Forget(int slot)
@@ -74,8 +96,8 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
             seat.Silent = came ? 0 : seat.Silent == int.MaxValue ? int.MaxValue : seat.Silent + 1;
             given.Input = seat.Received;
             given.Flags = came ? (byte)0 : seat.Silent < absentAfter ? SlotTick.Repeated : SlotTick.NotPresent;
-            seat.Commands.TryDequeue(out given.Command);
-            seat.Records.TryDequeue(out given.Record);
+            given.Command = seat.Commands.Next();
+            given.Record = seat.Records.Next();
         }
         Log.Add(tick);
     }

@@ -1,3 +1,4 @@
+using LiteNetLib;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -84,6 +85,94 @@ public sealed class MatchTests
         Assert.InRange(numbers.Count, players[0].Sent - 10, players[0].Sent);
         foreach (var player in players) player.Dispose();
     }));
+
+    [Fact]
+    public Task Packets_that_mean_nothing_stop_nobody() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, tom) = ((await server.Enter()).Item1, (await server.Enter()).Item1);
+        var open = new EnterMatch("garden", new([], 2, Wait: 0));
+        using var player = new Player(await NetworkLink.Enter(mimi, open, new MatchRules()));
+        await Play([player], () => player.Link.Log.Count > 30);
+
+        // Whoever knocks has no account, and his pass is noise.
+        var random = new Random(1);
+        var strangers = Enumerable.Range(0, 200).Select(_ => Knock(Noise(NetworkMatch.HelloBytes))).ToArray();
+        byte[] Noise(int count)
+        {
+            byte[] noise = new byte[count];
+            random.NextBytes(noise);
+            return noise;
+        }
+
+        // Whoever has a seat says a little of everything.
+        byte[][] nonsense = [[0], [0, 1], [1], [1, 200], [2], [2, 0], [99], [1, 0, .. Noise(5000)], [2, 0, .. Noise(5000)]];
+        foreach (var words in nonsense)
+        {
+            var ticket = await tom.Ask(open);
+            using var hostile = Knock([.. ticket.Pass, .. new byte[4 + RelayPackets.SignatureBytes]]);
+            bool isGone = false;
+            hostile.Listener.PeerDisconnectedEvent += (_, _) => isGone = true;
+            hostile.Listener.PeerConnectedEvent += peer => peer.Send(words, DeliveryMethod.ReliableOrdered);
+            await Play([player], () =>
+            {
+                hostile.Net.PollEvents();
+                return isGone;
+            });
+        }
+        Assert.InRange(Heard(player), 20, 60);
+        foreach (var stranger in strangers) stranger.Dispose();
+
+        // In how many of the last 60 ticks his input was there.
+        static int Heard(Player player)
+        {
+            var tick = new TickInput();
+            var log = player.Link.Log;
+            int heard = 0;
+            for (int i = 0; i < log.Count; i++)
+            {
+                log.Read(log[i], tick);
+                if (i >= log.Count - 60 && tick.Slots[0].Flags == 0) heard++;
+            }
+            return heard;
+        }
+
+        Caller Knock(byte[] hello)
+        {
+            var caller = new Caller();
+            caller.Net.Start();
+            caller.Net.Connect("127.0.0.1", player.Link.Ticket.Port, LiteNetLib.Utils.NetDataWriter.FromBytes(hello, false));
+            return caller;
+        }
+    }));
+
+    /// <summary>A program that speaks to a relay as it likes.</summary>
+    sealed class Caller : IDisposable
+    {
+        public Caller() => Net = new(Listener);
+
+        public EventBasedLiteNetListener Listener { get; } = new();
+        public LiteNetManager Net { get; }
+
+        public void Dispose() => Net.Stop();
+    }
+
+    [Fact]
+    public void A_seat_cant_fill_the_match()
+    {
+        var relay = new Relay(new MatchRules());
+        for (int tick = 0; tick < 600; tick++)
+        {
+            relay.Command(0, new ShopCommand { CommodityIndex = tick });
+            relay.Record(0, new RuntimePlayer());
+            relay.Command(1, new ShopCommand());
+            if (tick == 0) relay.Command(2, new ShopCommand());
+            relay.Close();
+        }
+        Assert.InRange(Commands(relay.Log, 0).Count, 50, 80);
+        Assert.Equal([0], Commands(relay.Log, 2));
+        Assert.InRange(relay.Log.Between(0, 600).Length, 1, 20_000);
+    }
 
     static List<int> Commands(TickLog log, int slot)
     {
