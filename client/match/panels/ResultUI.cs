@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 /// <summary>The end of a match: the fallen palace, then who has won, and a button for another one.</summary>
 public sealed class ResultUI(GameScene match) : Component
 {
-    const float FallTime = 3, FadeTime = .35f, LampTime = 40;
+    const float Silence = .5f, FadeTime = .35f, LampTime = 40;
     static readonly Vector2 palace0 = new(-69, 5.7f), palace1 = new(39, 5.7f);
 
     protected override void OnCreate() => MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, e => OnGameEnded(e.VictoriousTeam));
@@ -24,7 +24,7 @@ public sealed class ResultUI(GameScene match) : Component
         foreach (var panel in match.Root.Kids.Concat(match.Canvas.Kids))
             if (panel != match.World && panel != match.Canvas) panel.Visible = false;
         bool hasWon = winner == GameManager.GetLocalEntityTeamID();
-        App.Calls.After(match.Root, FallTime, () => Show(hasWon));
+        App.Calls.After(match.Root, AnimationSystem.FallTime(winner) + Silence, () => Show(hasWon));
     }
 
     void CompleteLesson()

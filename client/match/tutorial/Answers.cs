@@ -6,11 +6,14 @@ namespace Velmora.Client.Match;
 /// <summary>Notices what the player does for a lesson that no button answers.</summary>
 public sealed partial class NoviceGuidanceGameView
 {
+    /// <summary>Where the mice of both sides meet, out of reach of any tower.</summary>
+    const float MeetingPlace = -12;
+
     const float Sight = 9, WalkStraight = 8, WalkLong = 12, LookStraight = 20, LookLong = 30;
 
     Vector2 beginMovePos, movePos, beginMoveCameraPos, moveCameraPos;
     float moveDis, moveCameraDis;
-    bool isWalking, isLooking, isScoreShown, isFoeNear;
+    bool isWalking, isLooking, isScoreShown, isFoeNear, isInMiddle;
 
     protected override void OnUpdate(float time)
     {
@@ -21,7 +24,8 @@ public sealed partial class NoviceGuidanceGameView
             var place = PlaceOf(frame, localEntity);
             WatchWalk(place);
             isFoeNear = IsFoeNear(frame, place, step >= FellTower);
-            arrow.Visible = !isFoeNear && (step == Move || tipsObj.Visible);
+            WatchMiddle(place);
+            arrow.Visible = !isFoeNear && (step == Move || tipsObj.Visible) && (step >= FellTower || !isInMiddle);
         }
         WatchCamera();
         if (statisticsView.IsShown != isScoreShown)
@@ -45,15 +49,25 @@ public sealed partial class NoviceGuidanceGameView
         return new(at.X.ToFloat(), at.Y.ToFloat());
     }
 
-    /// <summary>The garden's own creatures are no foes: nobody learns from them. In the end the arrow leads on past everybody who is no building.</summary>
-    static bool IsFoeNear(Frame frame, Vector2 place, bool onlyBuildings)
+    /// <summary>The garden's own creatures are no foes: nobody learns from them. Towers are, once everybody else has been taught.</summary>
+    static bool IsFoeNear(Frame frame, Vector2 place, bool buildings)
     {
         foreach (var unit in frame.With<Transform2D, CharacterData>())
         {
             ref readonly var foe = ref frame.Get<CharacterData>(unit);
-            if (foe.TeamID == 1 && !foe.IsDead && (!onlyBuildings || foe.Type is UnitType.Tower or UnitType.Base) && Vector2.DistanceSquared(PlaceOf(frame, unit), place) < Sight * Sight) return true;
+            if (foe.TeamID == 1 && !foe.IsDead && buildings == (foe.Type is UnitType.Tower or UnitType.Base) && Vector2.DistanceSquared(PlaceOf(frame, unit), place) < Sight * Sight) return true;
         }
         return false;
+    }
+
+    /// <summary>Whoever is in the middle before the mice waits for them: behind it stands a tower, and he can't fight yet.</summary>
+    void WatchMiddle(Vector2 place)
+    {
+        bool wasInMiddle = isInMiddle;
+        isInMiddle = place.X > MeetingPlace;
+        if (!isInMiddle || wasInMiddle || isFoeNear || step is not (Move or Attack)) return;
+        controls.inputMove.Release();
+        GoOn(Attack, 0);
     }
 
     // A long swipe counts while it lasts: nobody has to lift the finger to see the garden again.

@@ -215,9 +215,14 @@ public sealed unsafe partial class AnimationSystem
         else controls.EndScreenView();
     }
 
+    static Fp BurstTime(int winner) => winner == 0 ? (Fp)1.25 : (Fp)1.75;
+
+    /// <summary>Seconds from the end of a match until the palace lies in ruins.</summary>
+    internal static float FallTime(int winner) => (glowTime + BurstTime(winner)).ToFloat();
+
     void OnGameEnded(int winner)
     {
-        baseExplodeTime = winner == 0 ? (Fp)1.25 : (Fp)1.75;
+        baseExplodeTime = BurstTime(winner);
         hasEnded = true;
         CountdownUI.Instance?.Show(false);
         // Nothing more is heard of the units: the palace that has just fallen says so here.

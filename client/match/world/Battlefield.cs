@@ -18,8 +18,8 @@ public interface IStanding
 /// </summary>
 public sealed class Battlefield
 {
-    /// <summary>Where the garden ends.</summary>
-    public const float Left = -91, Right = 69;
+    /// <summary>Where the drawn garden ends: at the lower edge of its bushes, at the tops of its trees.</summary>
+    public const float Left = -91, Right = 69, Bottom = -16, Top = 25;
 
     const float PixelsOfUnit = 62, MirrorX = -22, Axis = 5;
 

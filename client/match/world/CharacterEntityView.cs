@@ -10,10 +10,19 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class CharacterEntityView(EntityRef entity, EntityPrototype prototype) : EntityView(entity, prototype)
 {
+    public UnitType Type { get; } = MatchSimulation.Predicted?.Get<CharacterData>(entity).Type ?? default;
+
+    /// <summary>Where the match has it, and how far beside that it is shown.</summary>
+    internal Vector2 Spot, Aside;
+
+    /// <summary>Everybody knows where towers and palaces stand: the fog hides only what happens to them.</summary>
+    public override float BodyAlpha => Type is UnitType.Tower or UnitType.Base ? 1 : LookAlpha;
+
     public override void ApplyTransform(in EntityTransform to)
     {
         if (!IsAlive) return;
-        Ground = Has<CharacterData>() && Get<CharacterData>().IsTeleport ? to.UninterpolatedPosition : to.Position + to.ErrorCorrection;
+        Spot = Has<CharacterData>() && Get<CharacterData>().IsTeleport ? to.UninterpolatedPosition : to.Position + to.ErrorCorrection;
+        Ground = Spot + Aside;
     }
 
     internal override void DrawGround(Painter painter)

@@ -57,6 +57,9 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     public Vector2 Stretch = Vector2.One;
     public float LookAlpha = 1;
 
+    /// <summary>What floats over others throws no shadow beside their feet.</summary>
+    public bool HasShadow = true;
+
     /// <summary>It has got its entity; its entity has gone. Views are used again: what begins anew each time begins here.</summary>
     public event Action? Bound, Gone;
 
@@ -80,6 +83,9 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     /// <summary>Called for every picture with its place.</summary>
     public virtual void ApplyTransform(in EntityTransform to) => Ground = to.Position + to.ErrorCorrection;
 
+    /// <summary>How much of its body is seen; <see cref="LookAlpha"/> is what the viewer's side knows of it.</summary>
+    public virtual float BodyAlpha => LookAlpha;
+
     /// <summary>Its feet, in canvas units of the window.</summary>
     protected Vector2 Feet => World.ToCanvas(Ground, Height) + World.Place.At;
 
@@ -96,18 +102,18 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
 
     public virtual void DrawBody(Painter painter)
     {
-        if (Player == null || LookAlpha <= 0 || IsInside || IsBodyOff) return;
-        if (Height > 0) World.DrawShade(painter, Ground, LookScale, LookAlpha * Player.Alpha);
+        if (Player == null || BodyAlpha <= 0 || IsInside || IsBodyOff) return;
+        if (Height > 0 && HasShadow) World.DrawShade(painter, Ground, LookScale, BodyAlpha * Player.Alpha);
         if (!IsPale) group = before = -1;
         if (before >= 0) painter.PutGroup(before, Feet - feetInGroup, LookAlpha * Player.Alpha);
-        else Draw(painter, Feet, LookAlpha);
+        else Draw(painter, Feet, BodyAlpha);
     }
 
     void Draw(Painter painter, Vector2 feet, float alpha)
     {
         float size = Density;
         Player!.Flip = FaceRight == World.IsMirrored;
-        Player.Shadow = Height <= 0;
+        Player.Shadow = HasShadow && Height <= 0;
         var to = Matrix3x2.CreateScale((Player.Flip ? -size : size) * Stretch.X, size * Stretch.Y);
         if (Turn != 0) to *= Matrix3x2.CreateRotation(Turn);
         Player.Draw(painter, to * Matrix3x2.CreateTranslation(feet), alpha: alpha);

@@ -11,9 +11,6 @@ public sealed class TopDownCameraController : Component
 {
     const float CornerCameraMoveScale = 120, ScreenCameraMoveScale = 30, CameraMoveInterpolationSpeed = 15, SlowInterpolationSpeed = 2;
 
-    /// <summary>Beyond them there is nothing to see.</summary>
-    static readonly Vector2 gardenStart = new(-80, -6), gardenEnd = new(55, 14);
-
     public static TopDownCameraController? Instance { get; private set; }
 
     public float InterpolationSpeed = 6;
@@ -33,7 +30,7 @@ public sealed class TopDownCameraController : Component
 
     World World => (World)Node;
 
-    float targetOrthographicSize => World.Inner.Y * 2.2f / World.Inner.X * 7 + Farther;
+    float targetOrthographicSize => Math.Min(World.RestSize + Farther, World.MostSize);
 
     protected override void OnCreate() => Instance = this;
 
@@ -66,14 +63,7 @@ public sealed class TopDownCameraController : Component
             FollowCharacter(time);
             if (isMovingCamera) Move(cameraMovedPos, time * CameraMoveInterpolationSpeed);
         }
-        if (Farther > 0) StayInGarden();
-    }
-
-    /// <summary>Whoever sees more than usual would see beyond its ends.</summary>
-    void StayInGarden()
-    {
-        float half = World.Inner.X / 2 / World.Unit;
-        World.Center.X = Math.Clamp(World.Center.X, Battlefield.Left + half, Battlefield.Right - half);
+        World.Center = World.Inside(World.Center);
     }
 
     void RunOpening(Frame frame, float time)
@@ -123,7 +113,7 @@ public sealed class TopDownCameraController : Component
             return;
         }
         var aim = fromScreen ? lastScreenCameraPos - new Vector2(x, y) * ScreenCameraMoveScale : lastCornerCameraPos + new Vector2(x, y) * CornerCameraMoveScale;
-        cameraMovedPos = Vector2.Clamp(aim, gardenStart, gardenEnd);
+        cameraMovedPos = World.Inside(aim);
     }
 
     public void StartScreenMoveCamera()

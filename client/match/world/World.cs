@@ -17,6 +17,9 @@ public sealed class World : Node
 
     readonly List<EntityView> views = [];
     readonly List<IStanding> standing = [];
+
+    /// <summary>Places in <see cref="standing"/>, the farthest first. Who stands equally far keeps his place from picture to picture.</summary>
+    readonly List<(float SortingY, int Index)> order = [];
     SpriteClipPlayer? shade;
 
     /// <summary>The point of the ground in the middle of the picture.</summary>
@@ -31,13 +34,28 @@ public sealed class World : Node
     /// <summary>Canvas units of a unit of the ground.</summary>
     public float Unit => Inner.Y / (2 * OrthographicSize);
 
-    /// <summary>The same once the opening zoom is over.</summary>
-    public float RestUnit => Inner.X / (2 * 2.2f * 7);
+    /// <summary>The size once the opening zoom is over. In a narrow window it is no higher than the garden.</summary>
+    public float RestSize => Math.Min(Inner.Y * 2.2f / Inner.X * 7, MostSize);
+
+    /// <summary>In such a picture the whole garden has room from bottom to top.</summary>
+    public const float MostSize = (Battlefield.Top - Battlefield.Bottom) * Depth / 2;
+
+    /// <summary>Canvas units of a unit of the ground at rest.</summary>
+    public float RestUnit => Inner.Y / (2 * RestSize);
 
     public Battlefield? Ground { get; set; }
 
     /// <summary>Whom the local hero strikes.</summary>
     public EntityRef Target;
+
+    /// <summary>The nearest point to look at from which the picture shows nothing but garden.</summary>
+    public Vector2 Inside(Vector2 center)
+    {
+        float high = OrthographicSize / Depth, wide = OrthographicSize * Inner.X / Inner.Y;
+        return new(Within(center.X, Battlefield.Left, Battlefield.Right, wide), Within(center.Y, Battlefield.Bottom, Battlefield.Top, high));
+    }
+
+    static float Within(float at, float from, float to, float half) => half * 2 < to - from ? Math.Clamp(at, from + half, to - half) : (from + to) / 2;
 
     /// <param name="height">above the ground</param>
     public Vector2 ToCanvas(Vector2 at, float height = 0)
@@ -76,14 +94,21 @@ public sealed class World : Node
         Ground?.DrawBelow(painter);
         foreach (var view in views) view.Collect(standing);
         Ground?.Collect(standing);
-        standing.Sort(static (a, b) => b.SortingY.CompareTo(a.SortingY));
+        Order();
         foreach (var view in views) view.DrawGround(painter);
-        foreach (var thing in standing) thing.DrawBody(painter);
+        foreach (var (_, index) in order) standing[index].DrawBody(painter);
         foreach (var view in views) view.DrawAbove(painter);
         Ground?.DrawAbove(painter);
         painter.Parts.Zoom = 1;
         foreach (var kid in Kids)
             if (kid.Visible) kid.DrawAll(painter);
+    }
+
+    void Order()
+    {
+        order.Clear();
+        for (int i = 0; i < standing.Count; i++) order.Add((standing[i].SortingY, i));
+        order.Sort(static (a, b) => a.SortingY != b.SortingY ? b.SortingY.CompareTo(a.SortingY) : a.Index - b.Index);
     }
 
     void DrawPale(Painter painter)

@@ -201,6 +201,7 @@ public sealed unsafe partial class Frame : IDisposable
     // ---- copies
 
     /// <summary>Makes this frame equal to another of the same match.</summary>
+    [MethodImpl(MethodImplOptions.AggressiveOptimization)]       // its second compilation would be slower than its first
     public void CopyFrom(Frame other)
     {
         IsVerified = other.IsVerified;

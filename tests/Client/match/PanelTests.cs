@@ -111,9 +111,9 @@ public sealed class PanelTests : IDisposable
     public void The_end_is_announced_and_leads_to_another_match(int winner, string screen)
     {
         match.Tell(new EventGameEnded { VictoriousTeam = winner });
-        match.Run(2.9f);
+        match.Run(4.2f);                                                   // the palace falls first
         Assert.Null(match.Scene.Root.Seek(screen));
-        match.Run(1);
+        match.Run(1.8f);
         Assert.True(match.Scene.Root.Find(screen).Visible);
         match.RunUntil(() => match.Told("sound").Any(s => s.EndsWith("announce_" + screen)));
         match.App.Stage.Tap("backButton");

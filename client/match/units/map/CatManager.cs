@@ -31,8 +31,7 @@ public sealed class CatManager : Component
         int index = emoticon % 100;
         string look = emoticon < 100 ? "puppets/cat" : "puppets/cat_" + emoticon / 100;             // each pack has its own
         if ((uint)index >= catAnimNames.Length || GameManager.GetEntityTransform(hero) is not { } view || !view.Scene!.App.Looks.Exists(look)) return;
-        var cat = view.World.Add(new EntityView(EntityRef.None, null) { Player = new SpriteClipPlayer(view.Scene.App.Looks.Get(look)), LookScale = 0, SortingOffset = 1 });
-        cat.Player!.Shadow = false;
+        var cat = view.World.Add(new EntityView(EntityRef.None, null) { Player = new SpriteClipPlayer(view.Scene.App.Looks.Get(look)), LookScale = 0, SortingOffset = 1, HasShadow = false });
         cat.Attach(new CatManager(view, catAnimNames[index])).Init();
     }
 

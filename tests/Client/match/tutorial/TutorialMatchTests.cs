@@ -30,9 +30,23 @@ public sealed class TutorialMatchTests : IDisposable
             match.App.Update(1 / 20f);
             Assert.False(nextBtn.IsShown, $"\"{newcomer.Heard.LastOrDefault()}\" doesn't find what it speaks of");
         }
-        match.Run(4);
+        match.Run(6);
         Assert.NotNull(match.Scene.Root.Seek("WinLogo"));
         string[] told = newcomer.Skips ? lessons[..^1] : lessons;          // the last one comes with the button that skips it
         Assert.Equal(told, newcomer.Heard.Where(told.Contains).Distinct());
+    }
+
+    [Theory]
+    [InlineData(1.2f)]
+    [InlineData(12)]
+    public void Who_is_in_the_middle_before_the_mice_waits_for_them(float swipeTime)
+    {
+        var newcomer = new Newcomer(match.Scene) { SwipeTime = swipeTime };
+        while (!newcomer.Heard.Contains("攻击敌方单位"))
+        {
+            match.App.Update(1 / 60f);
+            Assert.False(match.Frame.Global.NoviceGuidance.CarefulTower, "he has been led to a tower before he could fight");
+            Assert.True(match.Frame.Global.GameTime < 60);
+        }
     }
 }

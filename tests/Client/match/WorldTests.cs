@@ -1,0 +1,72 @@
+using Velmora.Client.Match;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class WorldTests : IDisposable
+{
+    readonly TestMatch match = new();
+
+    public void Dispose() => match.Dispose();
+
+    EntityRef First(Func<CharacterData, bool> isMeant)
+    {
+        foreach (var unit in match.Frame.With<CharacterData>())
+            if (isMeant(match.Frame.Get<CharacterData>(unit))) return unit;
+        return EntityRef.None;
+    }
+
+    [Fact]
+    public void The_fog_hides_foes_but_no_buildings()
+    {
+        match.Run(.5f);
+        EntityView tower = match.View(First(unit => unit is { Type: UnitType.Tower, TeamID: 1 })), hero = match.View(match.Foe);
+        Assert.Equal((0, 1), (tower.LookAlpha, tower.BodyAlpha));
+        Assert.Equal((0, 0), (hero.LookAlpha, hero.BodyAlpha));
+    }
+
+    [Theory]
+    [InlineData(1920, 1080)]
+    [InlineData(1024, 768)]
+    [InlineData(2400, 1000)]
+    [InlineData(700, 1200)]
+    public void However_far_one_looks_around_there_is_only_garden(int width, int height)
+    {
+        match.App.Stage.Resize(width, height);
+        match.Run(6);
+        var (world, camera) = (match.Scene.World, TopDownCameraController.Instance!);
+        foreach (var (x, y) in ((float, float)[])[(-1, -1), (1, 1)])
+        {
+            camera.StartMoveCamera(0, 0, false);
+            camera.StartMoveCamera(x, y, false);
+            match.Run(1);
+            Vector2 start = world.ToGround(new(0, world.Inner.Y)), end = world.ToGround(new(world.Inner.X, 0));
+            Assert.InRange(start.X, Battlefield.Left - .01f, end.X);
+            Assert.InRange(start.Y, Battlefield.Bottom - .01f, end.Y);
+            Assert.InRange(end.X, start.X, Battlefield.Right + .01f);
+            Assert.InRange(end.Y, start.Y, Battlefield.Top + .01f);
+            camera.StopMoveCamera(false);
+        }
+    }
+
+    [Fact]
+    public void Two_mice_in_one_spot_are_seen_as_two()
+    {
+        var mice = new List<EntityRef>();
+        while (mice.Count < 2)
+        {
+            match.Run(1);
+            mice.Clear();
+            foreach (var unit in match.Frame.With<CharacterData>())
+                if (match.Frame.Get<CharacterData>(unit) is { Type: UnitType.Minion, TeamID: 0 }) mice.Add(unit);
+        }
+        var (one, other) = (mice[0], mice[1]);
+        for (int i = 0; i < 60; i++)
+        {
+            match.Frame.Get<Transform2D>(other).Position = match.Frame.Get<Transform2D>(one).Position;
+            match.Run(1 / 60f);
+        }
+        Assert.InRange(Vector2.Distance(match.View(one).Ground, match.View(other).Ground), .7f, 1.2f);
+    }
+}
