@@ -4,11 +4,14 @@ namespace Velmora.Client.Core;
 
 /// <summary>
 /// The music: one playlist in the lobby, another from the moment a match begins in earnest, silence in between. It listens
-/// to the bus; nobody calls it.
+/// to the bus; nobody calls it. The menu stays below a match, and so does its music: of several, only the newest plays the
+/// battle.
 /// </summary>
 public sealed class LoopPlaybackClip : Component
 {
     const float Loudest = .3f;
+
+    static readonly List<LoopPlaybackClip> all = [];
 
     IReadOnlyList<string> clips = [];
     int playIndex, playAfter = -1;
@@ -23,6 +26,7 @@ public sealed class LoopPlaybackClip : Component
     {
         audioSource = new(App.Sound) { IsMusic = true, Volume = 0 };
         clips = LobbyBgmClips;
+        all.Add(this);
         var bus = ObjectEventDispatcher.dispatcher;
         bus.AddEventListener(EventTypeName.MUSIC_VALUE_SLIDER, OnMusicValue);
         bus.AddEventListener(EventTypeName.MUSIC_BATTLE_TOGGLE, OnBattle);
@@ -31,6 +35,7 @@ public sealed class LoopPlaybackClip : Component
 
     protected override void OnDestroy()
     {
+        all.Remove(this);
         var bus = ObjectEventDispatcher.dispatcher;
         bus.RemoveEventListener(EventTypeName.MUSIC_VALUE_SLIDER, OnMusicValue);
         bus.RemoveEventListener(EventTypeName.MUSIC_BATTLE_TOGGLE, OnBattle);
@@ -54,7 +59,11 @@ public sealed class LoopPlaybackClip : Component
         if (evt.eventParams is FloatData data) audioSource.Volume = musicValue = data.value * Loudest;
     }
 
-    void OnBattle(UEvent evt) => (clips, playIndex, isBgmStop) = (BattleBgmClips, 0, false);
+    void OnBattle(UEvent evt)
+    {
+        if (all[^1] == this) (clips, playIndex, isBgmStop) = (BattleBgmClips, 0, false);
+        else OnStop(evt);
+    }
 
     void OnStop(UEvent evt)
     {

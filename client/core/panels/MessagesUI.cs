@@ -38,6 +38,8 @@ public sealed class MessagesUI : Component
         {
             var row = (Widget)scene.App.Screens.Part("dialogs", "toast");
             (row.Zoom, row.Anchor, row.Pivot) = (.5f, new(.5f, 0), new(.5f));
+            row.Pad = new(24, 19, 24, 19);
+            row.Attach(new ContentFitter { Wide = false, High = true });
             if (colour != null) row.Style = row.Style with { Colour = Colours.Parse(colour) };
             return row;
         };
@@ -47,7 +49,11 @@ public sealed class MessagesUI : Component
 
     public void AddMessage(string header, string message, MessageLevel level) => AddMessageRaw(MenuManager.Localization(header), MenuManager.Localization(message), level);
 
-    public void AddMessageRaw(string header, string message, MessageLevel level) => _messages.Add(new(header, message, (float)App.Time, level));
+    /// <summary>Whoever comes after the screen has closed says nothing.</summary>
+    public void AddMessageRaw(string header, string message, MessageLevel level)
+    {
+        if (Node.Scene != null) _messages.Add(new(header, message, (float)App.Time, level));
+    }
 
     protected override void OnUpdate(float time)
     {
@@ -58,7 +64,13 @@ public sealed class MessagesUI : Component
         _messages.RemoveRange(0, _toRemove);
         _messageBoxes.RemoveRange(0, _toRemove);
         float part = LerpMessages ? Math.Clamp(time * LerpSpeed, 0, 1) : 1;
-        for (int i = 0; i < _messageBoxes.Count; i++) _messageBoxes[i].At = Vector2.Lerp(_messageBoxes[i].At, new(0, First + Step * i), part);
+        float at = First;
+        foreach (var row in _messageBoxes)
+        {
+            float more = (row.Size.Y - row.Drawn.Y) * row.Zoom;             // it has grown with its text
+            row.At = Vector2.Lerp(row.At, new(0, at + more / 2), part);
+            at += Step + more;
+        }
         LastMessageCount = _messages.Count;
     }
 
@@ -67,7 +79,8 @@ public sealed class MessagesUI : Component
         var template = data.Level switch { MessageLevel.Bad => BadMessageTemplate, MessageLevel.Good => GoodMessageTemplate, MessageLevel.Local => LocalMessageTemplate, _ => null } ?? MessageTemplate;
         var row = template();
         row.Text = data.Message == "" ? data.Header : data.Header + "\n" + data.Message;
-        (row.Visible, row.At) = (true, new(0, 260));
+        (row.Visible, row.At, row.Drawn) = (true, new(0, 260), row.Size);
+        row.Component<ContentFitter>()?.Fit();
         _messageBoxes.Add(Node.Add(row));
         Node.ToFront();
     }

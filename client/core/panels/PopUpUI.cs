@@ -1,4 +1,5 @@
 using Velmora.Screen.Motion;
+using Velmora.Screen.Text;
 
 namespace Velmora.Client.Core;
 
@@ -45,6 +46,7 @@ public class PopUpUI : Component
 
     protected void Show(string title, string message, string confirmLabel, string cancelLabel, Action? confirmAction, Action? cancelAction)
     {
+        if (Node.Scene == null) return;             // its screen has closed meanwhile
         (this.title.Text, this.message.Text, this.confirmLabel.Text, this.cancelLabel.Text) = (title, message, confirmLabel, cancelLabel);
         this.title.Visible = title != "";
         this.cancelLabel.Visible = cancelLabel != "";
@@ -78,11 +80,13 @@ public class PopUpUI : Component
     private protected (Action? Confirm, Action? Cancel) Answers => (confirmAction, cancelAction);
 }
 
-/// <summary>The same dialog, but it closes first: an answer may ask the next question.</summary>
+/// <summary>The same dialog for what players have written: tags do nothing. It closes first, so an answer may ask the next question.</summary>
 public sealed class PopUpUIText : PopUpUI
 {
     public override void ShowPopUp(string title, string message, string confirmLabel, string cancelLabel, Action? confirmAction = null, Action? cancelAction = null) =>
-        Show(MenuManager.Localization(title), MenuManager.Localization(message), MenuManager.Localization(confirmLabel), MenuManager.Localization(cancelLabel), confirmAction, cancelAction);
+        Show(Say(title), Say(message), Say(confirmLabel), Say(cancelLabel), confirmAction, cancelAction);
+
+    static string Say(string text) => RichText.Plain(MenuManager.Localization(text));
 
     public override void OnConfirm()
     {

@@ -25,13 +25,20 @@ public sealed class AsyncImageDownload(HttpClient http, string folder)
     public static AsyncImageDownload Instance => instance ??= new(
         new() { Timeout = TimeSpan.FromSeconds(8), MaxResponseContentBufferSize = LargestFile }, HomePath.Of("ImageCache"));
 
+    /// <summary>A row that isn't on the screen yet gets its picture once it is; one that has gone gets none.</summary>
     /// <param name="isLocal">the player's own picture</param>
     /// <param name="callback">runs when the picture shows, or the one for everybody in its place</param>
     public async void SetAsyncImage(string url, Widget image, bool isLocal = false, Action? callback = null)
     {
+        if (image.IsDestroyed) return;
         wanted.AddOrUpdate(image, url);
+        if (image.Scene is not { } scene)
+        {
+            image.Attach(new OnceThere(() => SetAsyncImage(url, image, isLocal, callback)));
+            return;
+        }
         string name = Key(url).ToString(CultureInfo.InvariantCulture), file = Path.Combine(folder, name + ".png");
-        var photos = image.Scene!.App.Art.Photos;
+        var photos = scene.App.Art.Photos;
         if (photos.Has(name)) Show("photo/" + name);
         else if (loadFailUrls.Contains(url)) Show(DefaultAvatar);
         else
@@ -56,6 +63,8 @@ public sealed class AsyncImageDownload(HttpClient http, string folder)
             callback?.Invoke();
         }
     }
+
+    sealed class OnceThere(Action then) : Component { protected override void OnCreate() => then(); }
 
     /// <summary>Null: the file is broken.</summary>
     static SKImage? Open(string file)

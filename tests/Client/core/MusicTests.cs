@@ -44,4 +44,15 @@ public sealed class MusicTests : IDisposable
         Raise(EventTypeName.MUSIC_BATTLE_TOGGLE);                          // again from its beginning
         Assert.Equal("ui/CardWoosh", music.audioSource.Clip);
     }
+
+    [Fact]
+    public void Of_menu_and_match_only_the_match_plays_the_battle()
+    {
+        var match = test.Root.Attach(new LoopPlaybackClip { LobbyBgmClips = [], BattleBgmClips = ["ui/CardWoosh"] });
+        Raise(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1));
+        Assert.Equal((true, false), (music.audioSource.IsPlaying, match.audioSource.IsPlaying));
+        Raise(EventTypeName.MUSIC_BATTLE_TOGGLE);
+        test.Run(.1f);
+        Assert.Equal((false, true), (music.audioSource.IsPlaying, match.audioSource.IsPlaying));
+    }
 }

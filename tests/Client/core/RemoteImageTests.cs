@@ -90,6 +90,22 @@ public sealed class RemoteImageTests : IDisposable
     });
 
     [Fact]
+    public void A_row_gets_its_picture_once_it_is_on_the_screen_and_none_when_it_has_gone() => MainLoop.Run(async () =>
+    {
+        var (loader, early, gone) = (NewLoader(), new Widget(), test.Root.Add(new Widget()));
+        host.Files["https://pictures/a"] = new();
+        host.Files["https://pictures/a"].SetResult(Picture(4));
+        gone.Destroy();
+        loader.SetAsyncImage("https://pictures/a", gone, callback: () => gone.Look = "called");
+        var shown = Load(loader, "https://pictures/a", early);
+        Assert.Empty(host.Asked);
+        test.Root.Add(early);
+        await shown;
+        Assert.StartsWith("photo/", early.Look);
+        Assert.Equal("", gone.Look);
+    });
+
+    [Fact]
     public void Small_pictures_have_an_address_of_their_own()
     {
         Assert.Equal("https://a/b?imageMogr2/auto-orient/strip/thumbnail/!270x270r/gravity/Center/crop/270x270/format/jpg/interlace/1/quality/80",

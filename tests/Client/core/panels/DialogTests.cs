@@ -38,4 +38,38 @@ public sealed class DialogTests : IDisposable
             Assert.False(dialog.IsShown);
         }
     }
+
+    [Fact]
+    public void Two_lines_make_a_box_higher_and_the_next_one_lower()
+    {
+        var messages = MessagesUI.AddTo(test.Scene);
+        messages.AddMessageRaw("one line", "", MessageLevel.None);
+        messages.AddMessageRaw("first", "second", MessageLevel.None);
+        messages.AddMessageRaw("one line", "", MessageLevel.None);
+        test.Run(1);
+        var boxes = messages.Rows.Select(row => row.Place).ToArray();
+        Assert.Equal((boxes[0].Height, true), (boxes[2].Height, boxes[1].Height > boxes[0].Height * 1.3f));
+        Assert.Equal(boxes[1].Y - boxes[0].Bottom, boxes[2].Y - boxes[1].Bottom, 1f);
+    }
+
+    [Fact]
+    public void What_players_have_written_is_shown_letter_by_letter()
+    {
+        var dialog = PopUpUI.AddTo<PopUpUIText>(test.Scene);
+        dialog.ShowPopUp("", "<size=70>大</size>", "确定", "");
+        var message = dialog.Node.Find<Widget>("message");
+        float shown = message.SizeFor(new(4000, 4000)).Y;
+        message.Text = "x";
+        Assert.Equal(message.SizeFor(new(4000, 4000)).Y, shown);
+    }
+
+    [Fact]
+    public void A_screen_that_has_closed_says_nothing()
+    {
+        var (messages, dialog) = (MessagesUI.AddTo(test.Scene), PopUpUI.AddTo<PopUpUI>(test.Scene));
+        test.App.Scenes.Remove(test.Scene);
+        messages.AddMessage("late", "", MessageLevel.None);
+        dialog.ShowPopUp("提示", "late", "确定", "取消");
+        Assert.False(dialog.IsShown);
+    }
 }
