@@ -33,7 +33,7 @@ public sealed partial class InputManager
         for (int i = 0; i < 3; i++)
         {
             if (App.Keys.IsPressed(skillKeys[i]) && skillButtons[i].GetActiveState()) { skillId = i; specialEffects[i].ShowActivateEffect(); }
-            if (App.Keys.IsPressed(levelKeys[i])) OnSkillLevelUpReleased(i);
+            if (App.Keys.IsPressed(levelKeys[i]) && skillLevelUpButtons[i].Node.Visible && !CustomLayout.isCustomLayout) OnSkillLevelUpReleased(i);
         }
     }
 
@@ -67,9 +67,7 @@ public sealed partial class InputManager
             var ability = isControlled ? frame.Get<Abilities>(entity).GetAbility(frame, AbilityType.Skill_1 + i) : null;
             bool isLocked = ability != null && !ability->UnControlled;
             specialEffects[i].SetNonRelease(isLocked);
-            if (!isLocked) continue;
-            if (curPressedSkillId == i) OnSkillButtonReleased(i);
-            if (skillButtons[i].GetActiveState()) skillButtons[i].Drop();
+            if (isLocked && skillButtons[i].GetActiveState()) skillButtons[i].SetActiveState(false);
         }
         return isControlled;
     }
@@ -114,7 +112,7 @@ public sealed partial class InputManager
             int level = i == 0 ? unit.InputInfo.Skill1Level : i == 1 ? unit.InputInfo.Skill2Level : unit.InputInfo.Skill3Level;
             var ability = abilities.GetAbility(frame, AbilityType.Skill_1 + i);
             specialEffects[i].SetLevel(level);
-            if (level == 0 && skillButtons[i].GetActiveState()) skillButtons[i].Drop();
+            if (level == 0 && skillButtons[i].GetActiveState()) skillButtons[i].SetActiveState(false);
             if (level == 0 || ability == null) continue;
             Fp left = ability->TimeControl.Time;
             specialEffects[i].UpdateCooldown(left);

@@ -68,9 +68,8 @@ public class UniversalButton : Component
 
     public virtual void OnPointerUp(int id)
     {
-        if (state != ButtonState.Pressed || id != fingerId) return;
-        (isFingerDown, fingerId, isManualAimOverride) = (false, NoFinger, false);
-        ShowAimer(false);
+        if (!isFingerDown || id != fingerId) return;
+        LetGo();
         UpdateSkillCancellerState();
         UpdateButtonState();
         if (canActivateSkill && onActivateSkill != null) onActivateSkill(btnIndex);
@@ -87,12 +86,10 @@ public class UniversalButton : Component
         OnPointerUp(fingerId);
     }
 
-    /// <summary>Drops a press without a release, when the hero has lost the control of it.</summary>
-    public void Drop()
+    void LetGo()
     {
-        (isFingerDown, fingerId, direction) = (false, NoFinger, Vector2.Zero);
+        (isFingerDown, fingerId, isManualAimOverride) = (false, NoFinger, false);
         ShowAimer(false);
-        SetActiveState(false);
     }
 
     protected virtual void UpdateAiming(Vector2 at)
@@ -116,10 +113,14 @@ public class UniversalButton : Component
         if (aimer != null) aimer.Visible = shown;
     }
 
+    /// <summary>Whoever holds a button that can't be used any more loses it: nothing is cast, and nothing cancelled.</summary>
     public void SetActiveState(bool active)
     {
         isActive = active;
+        bool isDropped = isFingerDown && !active;
+        if (isDropped) LetGo();
         UpdateButtonState();
+        if (isDropped) onPointerUp?.Invoke(btnIndex);
     }
 
     public bool GetActiveState() => isActive;

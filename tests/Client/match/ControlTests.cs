@@ -108,6 +108,46 @@ public sealed class ControlTests : IDisposable
         Assert.Contains("skillId=1", match.Told("input")[0]);
     }
 
+    [Theory]
+    [InlineData("Skill0", "skillAimer0")]
+    [InlineData("Optional1", "optionalAimer1")]
+    public void What_begins_to_cool_down_under_the_finger_is_dropped(string button, string aimer)
+    {
+        var root = match.Scene.Root;
+        match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value /= 2;
+        Stage.Tap(button);
+        Touch(1, Phase.Down, Middle(button));               // the second half of a double click
+        Assert.True(root.Find(aimer).IsShown);
+        match.Run(.8f);
+        Assert.False(root.Find(aimer).IsShown || root.Find("SkillCancel").IsShown);
+        match.Told("");
+        Touch(1, Phase.Up, Middle(button));
+        match.Run(.2f);
+        Assert.DoesNotContain(match.Told("input"), i => i.Contains("killId="));
+
+        match.Run(61);
+        match.Told("");
+        Touch(1, Phase.Down, Middle(button));
+        Assert.True(root.Find(aimer).IsShown);
+        Touch(1, Phase.Up, Middle(button));
+        Assert.Contains(match.Told(""), line => line.Contains(button == "Skill0" ? "skillId=1" : "Recovery=True"));
+    }
+
+    [Fact]
+    public void A_key_learns_only_what_can_be_learned()
+    {
+        match.Frame.Get<CharacterData>(match.Me).Level = 2;
+        match.Run(.05f);
+        foreach (var (key, isLearned) in ((Key, bool)[])[(Key.D3, false), (Key.D2, true)])
+        {
+            match.App.Keys.Down(key);
+            match.Run(.05f);
+            match.App.Keys.Up(key);
+            int skill = key - Key.D1;
+            Assert.Equal((isLearned, isLearned ? 1 : 0), (match.Scene.Root.Find("UiSkill" + skill).Find("lvlup").Visible, match.Told("command").Length));
+        }
+    }
+
     [Fact]
     public void Wishes_of_one_moment_travel_together_and_bursts_one_a_tick()
     {
