@@ -4,6 +4,7 @@ using Velmora.Client.Match;
 using Velmora.Client.Lobby;
 using Velmora.Screen.Pictures;
 using Velmora.Screen.Storage;
+using Velmora.Screen.Text;
 using Velmora.Screen.Window;
 using Velmora.Sim;
 
@@ -14,8 +15,8 @@ namespace Velmora.Client;
 /// <c>--state NAME</c> another face of a screen; <c>--shot FILE</c> saves a picture after <c>--at</c> seconds and ends;
 /// <c>--script FILE</c> plays a run (see <see cref="ScriptPlayer"/>); <c>--size 1920x1080</c> draws in that size;
 /// <c>--mode NAME</c> starts a match of that mode at once, with bots; <c>--server ADDRESS</c> plays at that server instead of one
-/// of its own, and <c>--match NAME --players N --team T</c> there brings N windows into one match; <c>--lang en</c> changes the
-/// language; <c>--prepare FOLDER</c> only gets the drawings ready, as the build does.
+/// of its own, and <c>--match NAME --players N --team T</c> there brings N windows into one match; <c>--lang es</c> speaks
+/// another language than the system; <c>--prepare FOLDER</c> only gets the drawings ready, as the build does.
 /// </summary>
 static class Program
 {
@@ -53,7 +54,7 @@ static class Program
         bool isOnline = !options.ContainsKey("--gallery");
         using var log = isOnline ? new DunmoLog() : null;
         using var app = new App();
-        if (options.TryGetValue("--lang", out var language)) app.Texts.Language = language;
+        app.Texts.Language = Language(options.GetValueOrDefault("--lang"));
         LocalizationUtil.Use(app.Texts);
         if (isOnline) SignIn(app, options.GetValueOrDefault("--server"));
         GameScene.Next = static () => new StartScene(LocalMatch.Play);
@@ -62,6 +63,10 @@ static class Program
         window.Run();
         if (isOnline) Cloud.Close();
     }
+
+    /// <summary>What the game speaks: the language asked for at the start, else the system's.</summary>
+    static string Language(string? asked) => asked == null ? SystemLanguage.Find()
+        : TextTable.Languages.Contains(asked) ? asked : throw new FormatException($"--lang is one of {string.Join(", ", TextTable.Languages)}");
 
     static void SignIn(App app, string? server)
     {

@@ -17,7 +17,7 @@ sealed class TestScene : IDisposable
 
     public TestScene()
     {
-        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true);
+        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
         LocalizationUtil.Use(App.Texts);
         App.Scenes.Load(Scene = new Empty());
     }

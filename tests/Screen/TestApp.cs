@@ -13,7 +13,7 @@ sealed class TestApp : IDisposable
 
     public TestApp()
     {
-        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true);
+        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
         App.Scenes.Load(Scene = new Empty());
     }
 

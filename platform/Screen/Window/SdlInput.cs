@@ -21,11 +21,16 @@ static unsafe class SdlInput
     [DllImport("SDL2")] static extern void SDL_AddEventWatch(delegate* unmanaged[Cdecl]<void*, byte*, int> watch, void* data);
     [DllImport("SDL2", CharSet = CharSet.Ansi, BestFitMapping = false)] static extern int SDL_SetHint(string name, string value);
 
+    // Its file has another name on each system.
+    static SdlInput() => NativeLibrary.SetDllImportResolver(typeof(SdlInput).Assembly, static (name, assembly, path) => name != "SDL2" ? 0 : NativeLibrary.Load(
+        OperatingSystem.IsWindows() ? "SDL2.dll" : OperatingSystem.IsMacOS() ? "libSDL2-2.0.0.dylib" : "libSDL2-2.0.so.0", assembly, path));
+
+    /// <summary>Whoever asks SDL before there is a window calls this first.</summary>
+    public static void FindLibrary() { }
+
     /// <summary>Once, when the window's program object exists.</summary>
     public static void Start()
     {
-        NativeLibrary.SetDllImportResolver(typeof(SdlInput).Assembly, static (name, assembly, path) => name != "SDL2" ? 0 : NativeLibrary.Load(
-            OperatingSystem.IsWindows() ? "SDL2.dll" : OperatingSystem.IsMacOS() ? "libSDL2-2.0.0.dylib" : "libSDL2-2.0.so.0", assembly, path));
         SDL_SetHint("SDL_TOUCH_MOUSE_EVENTS", "0");        // or each finger is also a mouse
         SDL_AddEventWatch(&Watch, null);
     }

@@ -23,7 +23,7 @@ public sealed class TalkTests
             RelaySession Client(int slot) => new(new UnsteadyLink(relay, config.ToByteArray(), slot, delay: .03), GameData.Content.NewMatch, slot);
             var own = Client(0);
             other = Client(1);
-            App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true);
+            App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
             App.Preferences.SetText("local_emoticon_ids", "8&");
             UserManager.Instance.isRookie = false;                                  // newcomers don't hear all
             App.Sound.Prepare("signals/zh/quick_3");                                // files are read beside the game, and time runs fast here

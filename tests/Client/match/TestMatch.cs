@@ -13,7 +13,7 @@ sealed class TestMatch : IDisposable
 
     public TestMatch(string hero = "dianmao", int team = 0, MatchModeType mode = MatchModeType.AIMatching, Action<Preferences>? preferences = null)
     {
-        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true);
+        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
         preferences?.Invoke(App.Preferences);
         LocalizationUtil.Use(App.Texts);
         App.Update(0);

@@ -73,4 +73,15 @@ public class TextTests
         texts.Language = "en";
         Assert.Equal(("1410 Buy", "3 days", ""), (texts.Say("[1410 ]|购买"), texts.Say("{0}天", "3"), texts.Find("没有")));
     }
+
+    [Theory]
+    [InlineData("es", "es_MX")]
+    [InlineData("pt", "de_DE", "pt_BR", "en_US")]
+    [InlineData("zh-TW", "zh_HK")]
+    [InlineData("zh-TW", "zh-Hant_")]
+    [InlineData("zh-CN", "zh_SG")]
+    [InlineData("en", "C_")]
+    [InlineData("en")]
+    public void The_game_speaks_as_the_system_does_or_English(string spoken, params string[] locales) =>
+        Assert.Equal(spoken, Velmora.Screen.Window.SystemLanguage.Of(locales));
 }

@@ -1,0 +1,33 @@
+using System.Runtime.InteropServices;
+using Velmora.Screen.Text;
+
+namespace Velmora.Screen.Window;
+
+/// <summary>What the player's system speaks. .NET doesn't tell: the game counts and sorts alike on every machine.</summary>
+public static unsafe class SystemLanguage
+{
+    /// <summary>Pairs of language and country, up to an empty one.</summary>
+    [DllImport("SDL2")] static extern nint* SDL_GetPreferredLocales();
+    [DllImport("SDL2")] static extern void SDL_free(void* memory);
+
+    /// <summary>The first of the languages that the player has told his system which the game speaks too; else English.</summary>
+    public static string Find()
+    {
+        SdlInput.FindLibrary();
+        var locales = SDL_GetPreferredLocales();
+        var names = new List<string>();
+        for (var pair = locales; pair != null && pair[0] != 0; pair += 2) names.Add(Marshal.PtrToStringUTF8(pair[0]) + "_" + Marshal.PtrToStringUTF8(pair[1]));
+        SDL_free(locales);
+        return Of(names);
+    }
+
+    /// <param name="locales">as systems write them: "pt_BR", "zh-Hant_TW", "es_"</param>
+    public static string Of(IEnumerable<string> locales) => locales.Select(Of).FirstOrDefault(static known => known != null) ?? "en";
+
+    static string? Of(string locale)
+    {
+        var parts = locale.Split('_', '-', '.');
+        if (parts[0] == "zh") return parts.Any(static p => p is "Hant" or "TW" or "HK" or "MO") ? "zh-TW" : "zh-CN";
+        return TextTable.Languages.Contains(parts[0]) ? parts[0] : null;
+    }
+}
