@@ -13,7 +13,7 @@ public sealed class Rows : Node
         protected override void OnUpdate(float time) => rows.Glide(time);
     }
 
-    const float DragStart = 14, Slowing = 4;
+    const float DragStart = 14, Slowing = 4, Notch = 150;
 
     readonly List<int> shown = [];
     readonly List<(string? Widget, Action<int> Tap)> taps = [];
@@ -60,11 +60,13 @@ public sealed class Rows : Node
         return -1;
     }
 
+    public bool IsAtEnd => offset >= Longest - 1;
     public void ToEnd() => offset = float.MaxValue;
 
     protected override void LayKids(Vector2 size)
     {
         offset = Math.Clamp(offset, 0, Longest);
+        Solid = Longest > 0;                                // what shows all it has leaves the touches to others
         int first = (int)(offset / RowHeight) * Across, want = Math.Min(Count, ((int)(size.Y / RowHeight) + 2) * Across);
         while (Kids.Count < want) { Add(MakeRow()); shown.Add(-1); }
         for (int i = 0, n = Kids.Count; i < n; i++)
@@ -89,8 +91,8 @@ public sealed class Rows : Node
         if (Math.Abs(speed) < 20) speed = 0;
     }
 
-    /// <summary>By steps of the mouse wheel.</summary>
-    public void Wheel(float steps) => Offset -= steps * RowHeight / 2;
+    /// <summary>By steps of the mouse wheel: each the same way, however high the rows are.</summary>
+    public void Wheel(float steps) => Offset -= steps * Notch / TotalScale;
 
     protected internal override bool Steals(in Touch touch) => Longest > 0 && Math.Abs(touch.At.Y - touch.Start.Y) > DragStart * TotalScale;
 

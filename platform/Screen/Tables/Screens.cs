@@ -68,7 +68,7 @@ public sealed class Screens(string folder, TextTable texts)
     Rows Rows(ScreenTable table, JsonObject t)
     {
         var row = (string)t["row"]!;
-        return new() { Step = Pair(t["step"]!), Across = (int)Number(t["across"], 1), Make = () => Make(table, table.Part(row), Vector2.Zero), Solid = true };
+        return new() { Step = Pair(t["step"]!), Across = (int)Number(t["across"], 1), Make = () => Make(table, table.Part(row), Vector2.Zero) };
     }
 
     Widget Widget(ScreenTable table, JsonObject t)

@@ -143,4 +143,33 @@ public sealed class MessageTests : IDisposable
         }
         finally { (Room.Current, UserManager.Instance.isRookie) = (null, false); }
     }
+
+    [Theory]
+    [InlineData("chatContent", -1, "toggle3")]
+    [InlineData("talkLines", 1, "toggle2", "chatBtn")]
+    public void All_that_was_said_can_be_read_again(string page, int back, params string[] way)
+    {
+        Start();
+        var signals = match.Scene.Root.ComponentBelow<SignalView>()!;
+        for (int i = 1; i <= 20; i++)
+        {
+            signals.ShowMessage("line " + i);
+            signals.ShowFriendMessage("7", "Mia", "word " + i, isReply: false);
+        }
+        Tap("messageButton");
+        foreach (string button in way) Tap(button);
+        var list = Panel.FindAll<Rows>(page).Find(l => l.IsShown)!;
+        bool IsSeen(int line) => list.Place.Contains(Panel.FindAll<Widget>("chatItem").Find(l => l.IsShown && l.Text.EndsWith(" " + line))!.Place.Middle);
+        Assert.Equal((true, false), (IsSeen(20), IsSeen(1)));
+
+        var (stage, at) = (match.App.Stage, list.Place.Middle);
+        stage.Pointer(0, Phase.Down, at * stage.K);
+        stage.Pointer(0, Phase.Move, (at + new Vector2(0, 200 * back)) * stage.K);
+        stage.Pointer(0, Phase.Up, at * stage.K);
+        match.Run(2);
+        Assert.Equal((false, false), (IsSeen(20), IsSeen(1)));
+        for (int i = 0; i < 6; i++) stage.Wheel(back);
+        match.Run(.1f);
+        Assert.True(IsSeen(1));
+    }
 }

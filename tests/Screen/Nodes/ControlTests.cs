@@ -89,6 +89,21 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
+    public void A_notch_of_the_wheel_moves_every_list_alike_and_a_short_list_takes_no_touches()
+    {
+        Rows List(float x, float step, int count) => test.Root.Add(new Rows { Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(x, 0), Size = new(200, 250), Step = new(0, step), Count = count });
+        Rows[] lists = [List(0, 48, 100), List(200, 3000, 1), List(400, 48, 3)];
+        test.Run(.05f);
+        for (int i = 0; i < lists.Length; i++)
+        {
+            test.Stage.Pointer(0, Phase.Move, new(100 + 200 * i, 100));
+            test.Stage.Wheel(-1);
+        }
+        Assert.Equal([150, 150, 0], lists.Select(l => l.Offset));
+        Assert.Null(test.Stage.Root.Hit(new(500, 100)));
+    }
+
+    [Fact]
     public void Tabs_swap_the_looks_of_their_buttons()
     {
         Widget a = test.Root.Add(TestApp.Button("a", 0, 0)), b = test.Root.Add(TestApp.Button("b", 200, 0));

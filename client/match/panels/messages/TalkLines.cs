@@ -24,7 +24,10 @@ sealed class TalkLines
         if (isNewestFirst) foreach (var older in page.Kids) older.At.Y += line.Size.Y;
         page.Add(line);
         page.Size.Y += line.Size.Y;
+        bool isAtEnd = list.IsAtEnd;
         (list.Step, list.Count) = (page.Size, 1);
-        if (!isNewestFirst) list.ToEnd();
+        // Who reads what was said before keeps his place.
+        if (!isNewestFirst && isAtEnd) list.ToEnd();
+        else if (isNewestFirst && list.Offset > 0) list.Offset += line.Size.Y;
     }
 }

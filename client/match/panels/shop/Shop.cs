@@ -97,7 +97,7 @@ public sealed unsafe partial class Shop : Component
         }
         foreach (var empty in shelves.Skip(rows)) empty.Destroy();
         page.Size.Y = rows * RowHeight + ShelfHeight;
-        scroll.Add(new Rows { Size = scroll.Size, Solid = true, Count = 1, Step = new(0, page.Size.Y), Make = () => page });
+        scroll.Add(new Rows { Size = scroll.Size, Count = 1, Step = new(0, page.Size.Y), Make = () => page });
     }
 
     ShopItem MakeItem()
