@@ -1,0 +1,50 @@
+namespace Velmora.Online;
+
+/// <param name="AppVersion">Players of different versions never meet.</param>
+/// <param name="FixedRegion">Empty: the nearest.</param>
+public sealed record RoomSettings(string AppId, string AppVersion, string FixedRegion, string Protocol)
+{
+    /// <summary>How long a dropped player keeps his place, and how long a room waits for its last one to come back.</summary>
+    public int PlayerTtl { get; init; } = 60_000;
+    public int EmptyRoomTtl { get; init; } = 60_000;
+}
+
+/// <param name="Ping">Milliseconds there and back.</param>
+public sealed record Region(string Code, int Ping);
+
+public enum DisconnectCause
+{
+    None, ExceptionOnConnect, DnsExceptionOnConnect, Exception, ServerTimeout, ClientTimeout, DisconnectByServerLogic, DisconnectByServerReasonUnknown,
+    DisconnectByClientLogic, InvalidAuthentication, InvalidRegion, MaxCcuReached, ApplicationQuit,
+}
+
+/// <summary>Why a room doesn't take a player.</summary>
+public enum JoinFailure
+{
+    InvalidOperation = -2, GameFull = 32765, GameClosed = 32764, GameDoesNotExist = 32758, PluginReportedError = 32752,
+    JoinFailedFoundActiveJoiner = 32746, JoinFailedFoundInactiveJoiner = 32749, JoinFailedWithRejoinerNotFound = 32748, AlreadyJoined = 32750,
+}
+
+public sealed record RoomOptions(int MaxPlayers)
+{
+    public bool IsVisible { get; init; } = true;
+    /// <summary>Without it members don't learn each other's account ids.</summary>
+    public bool PublishUserId { get; init; } = true;
+    public Properties Properties { get; init; } = [];
+    /// <summary>Those that are seen from outside, by which rooms are searched.</summary>
+    public string[] LobbyProperties { get; init; } = [];
+    public int PlayerTtl { get; init; }
+    public int EmptyRoomTtl { get; init; }
+}
+
+/// <summary>Which rooms one would enter: by a filter, or by properties that have to be just so.</summary>
+/// <param name="Filter">Alternatives with ";" between them, tried in their order: "C0 = 1 AND C5 BETWEEN 2 AND 4 AND C3 = '1.3.0'".</param>
+public sealed record RoomSearch(int MaxPlayers, string? Filter = null, Properties? Expected = null, string[]? ExpectedUsers = null);
+
+/// <summary>A room as the list shows it.</summary>
+public sealed record RoomEntry(string Name, int PlayerCount, int MaxPlayers, bool IsRemoved, Properties Properties);
+
+public sealed record LobbyStatistics(string Lobby, int PlayerCount, int RoomCount);
+
+/// <param name="Room">Empty: in none.</param>
+public sealed record FoundPlayer(string UserId, bool IsOnline, string Room);
