@@ -39,12 +39,16 @@ public sealed class VelmoraServer : IAsyncDisposable
             await database.Prepare();
             await database.Change(new StartRows(records, data, edition).Write);
         });
-        var friendships = Open(options, database, records, desk, players, relays, edition);
+        var presences = new Presences();
+        var friendships = Open(options, database, records, desk, players, presences, relays, edition);
+        var rooms = new Rooms(database, players, presences, options.Clock);
+        rooms.Open(desk);
         var web = await building;
         if (options.HasStandIns) new GiftCodes(database, records, edition, options.Clock).Open(web);
         await tables;
         await web.StartAsync();
         await friendships.Arrive();
+        _ = rooms.Run(options.Log, web.Lifetime.ApplicationStopping);
         _ = Cleaning.Run(database, options.Clock, options.Log, web.Lifetime.ApplicationStopping);
         var address = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First();
         return new(web, database, relays) { Address = new($"http://127.0.0.1:{new Uri(address.Replace("0.0.0.0", "127.0.0.1")).Port}") };
@@ -65,11 +69,11 @@ public sealed class VelmoraServer : IAsyncDisposable
         return web;
     }
 
-    static Friendships Open(ServerOptions options, Database database, Records records, Desk desk, Players players, Relays relays, Edition edition)
+    static Friendships Open(ServerOptions options, Database database, Records records, Desk desk, Players players, Presences presences, Relays relays, Edition edition)
     {
         var ids = new Ids(options.Clock);
         Func<string, IPlatform?> platforms = _ => options.HasStandIns ? new LocalPlatform() : null;
-        var friendships = new Friendships(database, records, players, new(), platforms);
+        var friendships = new Friendships(database, records, players, presences, platforms);
         friendships.Open(desk);
         records.Open(desk);
         new Accounts(database, records, ids, players, options.Clock, platforms).Open(desk);

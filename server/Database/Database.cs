@@ -34,6 +34,9 @@ abstract class Database : IAsyncDisposable
 
     public abstract Task<bool> IsRunning(Work work, string machine);
 
+    /// <summary>Until the work is through, no other machine does what has the same number.</summary>
+    public abstract Task Alone(Work work, long what);
+
     /// <summary>How a parameter that holds JSON is written in a statement.</summary>
     public abstract string Json(string parameter);
 
@@ -69,6 +72,8 @@ abstract class Database : IAsyncDisposable
             score double precision generated always as (case when class = '_User' then cast(data->>'score' as double precision) end) stored,
             primary key (class, id), unique (class, owner, slot));
         create table if not exists answer (account {text} not null, request {text} not null, reply text, at bigint not null, primary key (account, request));
+        create table if not exists room (id {text} not null primary key, changed bigint not null, data text);
+        create index if not exists room_changed on room (changed);
         create index if not exists answer_age on answer (at);
         create index if not exists record_score on record (score desc) where score is not null;
         create index if not exists record_owner on record (class, owner, updated);

@@ -40,6 +40,8 @@ sealed class PostgresDatabase(string place) : Database
     public override async Task<bool> IsRunning(Work work, string machine) =>
         machine == Machine || !await work.First<bool>("select pg_try_advisory_xact_lock(@key)", new { key = Key(machine) });
 
+    public override Task Alone(Work work, long what) => work.First<object>("select pg_advisory_xact_lock(@what)::text", new { what });
+
     static long Key(string machine) => long.Parse(machine, NumberStyles.HexNumber, CultureInfo.InvariantCulture);
 
     async Task Listen(TaskCompletionSource joined)

@@ -99,6 +99,9 @@ sealed class SqliteDatabase : Database
 
     public override Task<bool> IsRunning(Work work, string machine) => Task.FromResult(machine == Machine);
 
+    /// <summary>Whoever writes is alone anyway.</summary>
+    public override Task Alone(Work work, long what) => Task.CompletedTask;
+
     public override async Task Prepare()
     {
         await Read(c => c.ExecuteAsync("pragma journal_mode = wal"));

@@ -13,39 +13,6 @@ public sealed class OutageTests
 {
     const int Players = 4, Price = 3;
 
-    /// <summary>A server as a program of its own.</summary>
-    sealed class Machine(string database, int port) : IDisposable
-    {
-        Process? process;
-
-        public Uri Address { get; } = new($"http://127.0.0.1:{port}");
-
-        public async Task Start()
-        {
-            string[] place = database.Contains('=') ? [] : ["--database", database];
-            var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"), ["--port", $"{port}", "--host", "127.0.0.1", .. place])
-            {
-                RedirectStandardOutput = true
-            };
-            if (place.Length == 0) start.Environment["VELMORA_DATABASE"] = database;
-            process = Process.Start(start)!;
-            Assert.Contains("listens", await process.StandardOutput.ReadLineAsync());
-        }
-
-        public void Dispose()
-        {
-            process?.Kill();            // like kill -9: it gets no time to say goodbye
-            process?.WaitForExit();
-            process?.Dispose();
-            process = null;
-        }
-    }
-
-    sealed record Machines(Machine[] All) : IDisposable
-    {
-        public void Dispose() => Array.ForEach(All, m => m.Dispose());
-    }
-
     sealed class Player(Connection connection, NetworkLink link, ChatClient chat)
     {
         readonly TickInput closed = new();
@@ -97,16 +64,11 @@ public sealed class OutageTests
     [Fact]
     public Task Nothing_is_lost_or_doubled_when_servers_are_killed() => Task.Run(() => MainLoop.Run(async () =>
     {
-        await using var storage = await TestServer.Start();
-        await storage.Stop();
-        bool isShared = storage.Database.Contains('=');
-        int port = Random.Shared.Next(20_000, 30_000);
-        var machines = Enumerable.Range(0, isShared ? 2 : 1).Select(i => new Machine(storage.Database, port + i)).ToArray();
-        using var running = new Machines(machines);
-        foreach (var machine in machines) await machine.Start();
+        await using var running = await Machines.Start();
+        var (machines, isShared) = (running.All, running.All.Length > 1);
 
         var players = new List<Player>();
-        for (int i = 0; i < Players; i++) players.Add(await Player.Enter([.. machines.Skip(i % machines.Length).Concat(machines.Take(i % machines.Length)).Select(m => m.Address)]));
+        for (int i = 0; i < Players; i++) players.Add(await Player.Enter(running.From(i)));
         bool goesOn = true;
         Player Friend(int i) => players[i ^ 1];
         var work = players.SelectMany((p, i) => (Task[])[p.Talk(Friend(i), () => goesOn), p.Spend(() => goesOn)]).ToArray();

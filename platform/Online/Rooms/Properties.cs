@@ -1,8 +1,11 @@
 using System.Collections;
+using System.Text.Json;
+using System.Text.Json.Serialization;
 
 namespace Velmora.Online;
 
 /// <summary>What a room, or a player in it, has: whole numbers, yes or no, and texts, by their names.</summary>
+[JsonConverter(typeof(Json))]
 public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 {
     readonly Dictionary<string, object> values = [];
@@ -38,7 +41,59 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
         foreach (var (key, value) in changed) this[key] = value;
     }
 
+    public Properties Copy() => [.. values];
+
+    public void Add(KeyValuePair<string, object> value) => this[value.Key] = value.Value;
+
+    public bool IsSame(Properties other) => Count == other.Count && values.All(v => v.Value.Equals(other[v.Key]));
+
+    /// <summary>A room's or a player's properties are no place for large things.</summary>
+    public bool Fits => Count <= 250 && values.Sum(v => v.Key.Length + (v.Value is string text ? text.Length : 0)) <= 16_000;
+
     public IEnumerator<KeyValuePair<string, object>> GetEnumerator() => values.GetEnumerator();
 
     IEnumerator IEnumerable.GetEnumerator() => GetEnumerator();
+
+    /// <summary>A long stands in brackets, so that it comes back as one.</summary>
+    sealed class Json : JsonConverter<Properties>
+    {
+        public override Properties Read(ref Utf8JsonReader reader, Type type, JsonSerializerOptions options)
+        {
+            var all = new Properties();
+            if (reader.TokenType != JsonTokenType.StartObject) throw new JsonException("these are no properties");
+            while (reader.Read() && reader.TokenType == JsonTokenType.PropertyName)
+            {
+                string name = reader.GetString()!;
+                reader.Read();
+                all[name] = reader.TokenType switch
+                {
+                    JsonTokenType.Number => reader.GetInt32(),
+                    JsonTokenType.String => reader.GetString(),
+                    JsonTokenType.True or JsonTokenType.False => reader.GetBoolean(),
+                    JsonTokenType.StartArray => ReadLong(ref reader),
+                    _ => throw new JsonException($"{name} can't be a property")
+                };
+            }
+            return all;
+        }
+
+        static long ReadLong(ref Utf8JsonReader reader)
+        {
+            reader.Read();
+            long value = reader.GetInt64();
+            return reader.Read() && reader.TokenType == JsonTokenType.EndArray ? value : throw new JsonException("a property can't be a list");
+        }
+
+        public override void Write(Utf8JsonWriter writer, Properties all, JsonSerializerOptions options)
+        {
+            writer.WriteStartObject();
+            foreach (var (name, value) in all)
+            {
+                writer.WritePropertyName(name);
+                if (value is long number) writer.WriteRawValue($"[{number}]");
+                else JsonSerializer.Serialize(writer, value, value.GetType(), options);
+            }
+            writer.WriteEndObject();
+        }
+    }
 }

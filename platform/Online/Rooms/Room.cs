@@ -20,6 +20,9 @@ public sealed class Room
     public RoomPlayer? Master => Members.Find(p => p.Number == MasterNumber);
     internal int MasterNumber { get; set; }
 
+    /// <summary>The number of the last change that is known here.</summary>
+    internal long Heard;
+
     public RoomPlayer? Player(string userId) => userId.Length == 0 ? null : Members.Find(p => p.UserId == userId);
 
     /// <summary>Only what changes. All members hear it, the writer too.</summary>

@@ -1,3 +1,6 @@
+using System.Collections.Concurrent;
+using System.Diagnostics;
+
 namespace Velmora.Online;
 
 public enum RoomClientState { Disconnected, Connecting, Master, InLobby, Joining, InRoom, Leaving, Disconnecting }
@@ -6,47 +9,177 @@ public enum RoomClientState { Disconnected, Connecting, Master, InLobby, Joining
 /// A player's way into rooms. What he asks is on its way when a call answers true; what becomes of it, and all that others
 /// do, the listener hears in <see cref="Service"/>.
 /// </summary>
-public sealed class RoomClient(Connection connection, IRoomListener listener)
+public sealed partial class RoomClient
 {
-    readonly Connection connection = connection;
-    readonly IRoomListener listener = listener;
+    static int runs;
+
+    readonly Connection connection;
+    readonly IRoomListener listener;
+    readonly ConcurrentQueue<(int Run, Action Call)> arrived = [];
+    RoomSettings? settings;
+    string nickname = "", lastRoom = "";
+    RoomTalk? talk;
+
+    /// <summary>The current connecting: what belongs to an earlier one isn't heard any more.</summary>
+    int run;
+    long asked;
+    bool isNew, rejoins;
+
+    public RoomClient(Connection connection, IRoomListener listener)
+    {
+        (this.connection, this.listener) = (connection, listener);
+        LocalPlayer = new(this, 0);
+    }
 
     public RoomClientState State { get; private set; }
     public bool IsConnected => State is not (RoomClientState.Disconnected or RoomClientState.Connecting or RoomClientState.Disconnecting);
     public bool InRoom => State == RoomClientState.InRoom;
     public bool InLobby => State == RoomClientState.InLobby;
 
-    /// <summary>Whom the service knows the player as; set after <see cref="Connect"/>, before the next <see cref="Service"/>.</summary>
+    /// <summary>
+    /// Whom the service knows the player as: the account that is signed in. Set after <see cref="Connect"/>, before the next
+    /// <see cref="Service"/>; without it one only learns which regions there are.
+    /// </summary>
     public string UserId { get; set; } = "";
     public string CurrentRegion { get; private set; } = "";
     public Room? CurrentRoom { get; private set; }
-    public RoomPlayer LocalPlayer { get; private set; } = null!;
+    public RoomPlayer LocalPlayer { get; private set; }
 
     /// <summary>Hands out everything that has arrived. Once for each picture.</summary>
-    public void Service() => throw new NotImplementedException();
+    public void Service()
+    {
+        if (isNew)
+        {
+            isNew = false;
+            var (started, wanted) = (run, settings!);
+            Task.Run(() => FindRegion(started, wanted));
+        }
+        for (int n = arrived.Count; n > 0 && arrived.TryDequeue(out var next); n--)
+            if (next.Run == run) next.Call();
+    }
 
-    public bool Connect(RoomSettings settings, string nickname) => throw new NotImplementedException();
-    public bool ReconnectToMaster() => throw new NotImplementedException();
+    public bool Connect(RoomSettings settings, string nickname)
+    {
+        if (settings.AppId.Length == 0) return false;
+        var before = (this.settings, this.nickname);
+        (this.settings, this.nickname) = (settings, nickname);
+        if (Begin(isRejoin: false)) return true;
+        (this.settings, this.nickname) = before;
+        return false;
+    }
+
+    public bool ReconnectToMaster() => Begin(isRejoin: false);
+
     /// <summary>Back into the room that was lost, in one step.</summary>
-    public bool ReconnectAndRejoin() => throw new NotImplementedException();
-    public void Disconnect(DisconnectCause cause = DisconnectCause.DisconnectByClientLogic) => throw new NotImplementedException();
+    public bool ReconnectAndRejoin() => lastRoom.Length > 0 && (State is RoomClientState.Master or RoomClientState.InLobby ? RejoinRoom(lastRoom) : Begin(isRejoin: true));
+
+    bool Begin(bool isRejoin)
+    {
+        if (State != RoomClientState.Disconnected || settings == null) return false;
+        (State, run, isNew, rejoins) = (RoomClientState.Connecting, Interlocked.Increment(ref runs), true, isRejoin);
+        return true;
+    }
+
+    public void Disconnect(DisconnectCause cause = DisconnectCause.DisconnectByClientLogic)
+    {
+        if (State is RoomClientState.Disconnected or RoomClientState.Disconnecting) return;
+        Part();
+        State = RoomClientState.Disconnecting;
+        Deliver(run, () => End(cause));
+    }
 
     /// <summary>Ends it without a word to the listener.</summary>
-    public void Close() => throw new NotImplementedException();
+    public void Close()
+    {
+        Part();
+        Forget();
+    }
 
-    public bool JoinLobby() => throw new NotImplementedException();
-    public bool FindFriends(params string[] userIds) => throw new NotImplementedException();
+    /// <summary>The others hear it at once; what was on its way here isn't heard any more.</summary>
+    void Part()
+    {
+        if (CurrentRoom is { } room) talk?.Ask(new LeaveRoom(talk.Guest, room.Name, ComesBack: true), _ => { }, _ => { });
+        talk?.Close();
+        (talk, isNew, run) = (null, false, Interlocked.Increment(ref runs));
+    }
 
-    public bool JoinRoom(string name) => throw new NotImplementedException();
-    public bool RejoinRoom(string name) => throw new NotImplementedException();
-    public bool CreateRoom(string? name, RoomOptions options) => throw new NotImplementedException();
-    public bool JoinOrCreateRoom(string name, RoomOptions options) => throw new NotImplementedException();
-    /// <summary>In one step: two who search at once don't make two rooms.</summary>
-    public bool JoinRandomOrCreateRoom(RoomSearch search, RoomOptions options) => throw new NotImplementedException();
-    public bool JoinRandomRoom(RoomSearch search) => throw new NotImplementedException();
-    /// <param name="comesBack">Keeps the place for a while, as if the connection had broken.</param>
-    public bool LeaveRoom(bool comesBack = false) => throw new NotImplementedException();
+    void Forget()
+    {
+        (State, CurrentRoom, LocalPlayer) = (RoomClientState.Disconnected, null, new(this, 0));
+        entries.Clear();
+    }
 
-    internal bool Write(Room? room, RoomPlayer? player, Properties changed) => throw new NotImplementedException();
-    internal bool Show(Room room, bool visible) => throw new NotImplementedException();
+    void End(DisconnectCause cause)
+    {
+        talk?.Close();
+        (talk, run) = (null, 0);
+        Forget();
+        listener.OnDisconnected(cause);
+    }
+
+    void Deliver(int to, Action call) => arrived.Enqueue((to, call));
+
+    async Task FindRegion(int started, RoomSettings wanted)
+    {
+        try
+        {
+            string[] codes = await connection.Ask(new AskRegions()).ConfigureAwait(false);
+            long start = Stopwatch.GetTimestamp();
+            if (wanted.FixedRegion.Length == 0) await connection.Ask(new AskRegions()).ConfigureAwait(false);
+            int ping = (int)Math.Ceiling(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
+            Deliver(started, () => Enter([.. codes.Select(code => new Region(code, ping))], wanted));
+        }
+        catch (CloudException)
+        {
+            var cause = await IsNamed().ConfigureAwait(false) ? DisconnectCause.ExceptionOnConnect : DisconnectCause.DnsExceptionOnConnect;
+            Deliver(started, () => End(cause));
+        }
+        catch (OperationCanceledException) { }          // the connection has been given up
+    }
+
+    async Task<bool> IsNamed()
+    {
+        try { return (await System.Net.Dns.GetHostAddressesAsync((await connection.Address().ConfigureAwait(false)).Host).ConfigureAwait(false)).Length > 0; }
+        catch (System.Net.Sockets.SocketException) { return false; }
+    }
+
+    void Enter(Region[] regions, RoomSettings wanted)
+    {
+        int started = run;
+        CurrentRegion = wanted.FixedRegion.Length > 0 ? wanted.FixedRegion : regions.MinBy(r => r.Ping)?.Code ?? "";
+        if (!regions.Any(r => r.Code == CurrentRegion))
+        {
+            End(DisconnectCause.InvalidRegion);
+            return;
+        }
+        listener.OnConnected();
+        if (run == started && wanted.FixedRegion.Length == 0) listener.OnRegionListReceived(regions);
+        if (run != started || UserId.Length == 0) return;
+        if (UserId != connection.SignedIn?.User.Id)
+        {
+            End(DisconnectCause.InvalidAuthentication);
+            return;
+        }
+        connection.Hear<RoomNotice>(notice => Deliver(started, () => Take(notice)));
+        var guest = new RoomGuest(CurrentRegion, $"{wanted.AppId} {wanted.AppVersion}", nickname, connection.Id, started);
+        talk = new(connection, guest, call => Deliver(started, call));
+        talk.Ask(new HearRooms(guest), news =>
+        {
+            State = RoomClientState.Master;
+            talk.Listen(() => Question(guest), Take, Refuse);
+            Take(news.Lobbies);
+            if (run != started) return;
+            if (!rejoins) listener.OnConnectedToMaster();
+            else RejoinRoom(lastRoom);
+        }, refusal => End(Cause(refusal, DisconnectCause.ExceptionOnConnect)));
+    }
+
+    static DisconnectCause Cause(CloudException fault, DisconnectCause silence) => fault.Code switch
+    {
+        Refused.NoAnswer => silence,
+        Refused.NotSignedIn or Refused.Forbidden => DisconnectCause.InvalidAuthentication,
+        Refused.Gone => DisconnectCause.ServerTimeout,
+        Refused.Fault or Refused.Later => DisconnectCause.DisconnectByServerReasonUnknown,
+        _ => DisconnectCause.DisconnectByServerLogic
+    };
 }

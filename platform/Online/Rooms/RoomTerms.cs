@@ -21,7 +21,7 @@ public enum DisconnectCause
 /// <summary>Why a room doesn't take a player.</summary>
 public enum JoinFailure
 {
-    InvalidOperation = -2, GameFull = 32765, GameClosed = 32764, GameDoesNotExist = 32758, PluginReportedError = 32752,
+    InvalidOperation = -2, GameIdAlreadyExists = 32766, GameFull = 32765, GameClosed = 32764, GameDoesNotExist = 32758, PluginReportedError = 32752,
     JoinFailedFoundActiveJoiner = 32746, JoinFailedFoundInactiveJoiner = 32749, JoinFailedWithRejoinerNotFound = 32748, AlreadyJoined = 32750,
 }
 
@@ -42,7 +42,10 @@ public sealed record RoomOptions(int MaxPlayers)
 public sealed record RoomSearch(int MaxPlayers, string? Filter = null, Properties? Expected = null, string[]? ExpectedUsers = null);
 
 /// <summary>A room as the list shows it.</summary>
-public sealed record RoomEntry(string Name, int PlayerCount, int MaxPlayers, bool IsRemoved, Properties Properties);
+public sealed record RoomEntry(string Name, int PlayerCount, int MaxPlayers, bool IsRemoved, Properties Properties)
+{
+    public bool IsSame(RoomEntry other) => this with { Properties = other.Properties } == other && Properties.IsSame(other.Properties);
+}
 
 public sealed record LobbyStatistics(string Lobby, int PlayerCount, int RoomCount);
 

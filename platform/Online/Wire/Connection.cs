@@ -42,6 +42,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// <summary>What happens to requests on their way, for tests: lost, doubled, answers that nobody hears.</summary>
     public Func<Envelope, Func<Task<Answer>>, Task<Answer>> Road { get; init; } = (_, send) => send();
 
+    /// <summary>Tells it from others, also from those of the same player.</summary>
+    public Guid Id { get; } = Guid.NewGuid();
+
     /// <summary>Who is signed in; null: nobody.</summary>
     public SignedIn? SignedIn { get; internal set; }
 

@@ -1,0 +1,93 @@
+namespace Velmora.Online;
+
+/// <summary>What a player may ask while he is connected.</summary>
+public sealed partial class RoomClient
+{
+    public bool JoinLobby()
+    {
+        if (State != RoomClientState.Master) return false;
+        State = RoomClientState.InLobby;
+        list = 0;
+        Deliver(run, listener.OnJoinedLobby);
+        talk!.Hurry();
+        return true;
+    }
+
+    public bool FindFriends(params string[] userIds)
+    {
+        if (State is not (RoomClientState.Master or RoomClientState.InLobby)) return false;
+        talk!.Ask(new FindInRooms(talk.Guest, userIds), players => listener.OnFriendListUpdate(players), refusal => End(Cause(refusal, DisconnectCause.ClientTimeout)));
+        return true;
+    }
+
+    public bool JoinRoom(string name) => Seek(Seeking.Join, name);
+    public bool RejoinRoom(string name) => Seek(Seeking.Rejoin, name);
+    public bool CreateRoom(string? name, RoomOptions options) => Seek(Seeking.Create, name, null, options);
+    public bool JoinOrCreateRoom(string name, RoomOptions options) => Seek(Seeking.JoinOrCreate, name, null, options);
+
+    /// <summary>In one step: two who search at once don't make two rooms.</summary>
+    public bool JoinRandomOrCreateRoom(RoomSearch search, RoomOptions options) => Seek(Seeking.JoinRandomOrCreate, null, search, options);
+    public bool JoinRandomRoom(RoomSearch search) => Seek(Seeking.JoinRandom, null, search);
+
+    bool Seek(Seeking how, string? name, RoomSearch? search = null, RoomOptions? options = null)
+    {
+        if (State is not (RoomClientState.Master or RoomClientState.InLobby)) return false;
+        var before = State;
+        State = RoomClientState.Joining;
+        lastRoom = name ?? "";
+        early.Clear();
+        talk!.Ask(new SeekRoom(talk.Guest, ++asked, how, name, search, options), Enter, refusal =>
+        {
+            if (refusal.Code is Refused.NoAnswer or Refused.NotSignedIn or Refused.Fault or Refused.Later)
+            {
+                End(Cause(refusal, DisconnectCause.ClientTimeout));
+                return;
+            }
+            State = before;
+            if (how == Seeking.Create) listener.OnCreateRoomFailed(refusal.Code, refusal.Message);
+            else if (search != null) listener.OnJoinRandomFailed(refusal.Code, refusal.Message);
+            else listener.OnJoinRoomFailed((JoinFailure)refusal.Code, refusal.Message);
+        });
+        return true;
+    }
+
+    /// <param name="comesBack">Keeps the place for a while, as if the connection had broken.</param>
+    public bool LeaveRoom(bool comesBack = false)
+    {
+        if (State != RoomClientState.InRoom) return false;
+        State = RoomClientState.Leaving;
+        talk!.Ask(new LeaveRoom(talk.Guest, CurrentRoom!.Name, comesBack), _ =>
+        {
+            (State, CurrentRoom, LocalPlayer) = (RoomClientState.Master, null, new(this, 0));
+            listener.OnLeftRoom();
+        }, refusal => End(Cause(refusal, DisconnectCause.ClientTimeout)));
+        return true;
+    }
+
+    internal bool Write(Room? room, RoomPlayer? player, Properties changed)
+    {
+        if (State != RoomClientState.InRoom || room != CurrentRoom || !changed.Fits) return false;
+        var write = new RoomWrite(++asked, player?.Number ?? 0, changed.Copy());
+        if (player == LocalPlayer)
+        {
+            player.Properties.Take(changed);
+            foreach (var (key, _) in changed) own[key] = write.Number;
+        }
+        Send(write);
+        return true;
+    }
+
+    internal bool Show(Room room, bool visible)
+    {
+        if (State != RoomClientState.InRoom || room != CurrentRoom) return false;
+        Send(new(++asked, 0, null, visible));
+        return true;
+    }
+
+    void Send(RoomWrite write) => talk!.Write(CurrentRoom!.Name, write, (lost, refusal) =>
+    {
+        if (refusal.Code == Refused.NoAnswer) End(DisconnectCause.ClientTimeout);
+        foreach (var (key, number) in own.ToArray())
+            if (number <= lost[^1].Number) own.Remove(key);
+    });
+}

@@ -1,0 +1,60 @@
+using System.Text.Json.Serialization;
+
+namespace Velmora.Online;
+
+/// <summary>Who asks about rooms, and where.</summary>
+/// <param name="Version">Of the game.</param>
+/// <param name="Program">The running game that he sits at.</param>
+/// <param name="Run">Counts its room clients: a newer one takes the place of an older one.</param>
+public sealed record RoomGuest(string Region, string Version, string NickName, Guid Program, int Run);
+
+public sealed record AskRegions : IRequest<string[]>;
+
+/// <summary>What is new? Whoever doesn't ask for long counts as gone.</summary>
+/// <param name="Room">That the player is in, with the number of the last change that he has heard of.</param>
+/// <param name="List">Of open rooms: the number of the last one that he has; null: he doesn't look at it.</param>
+public sealed record HearRooms(RoomGuest Guest, string? Room = null, long After = 0, long? List = null) : IRequest<RoomNews>;
+
+/// <param name="Rooms">null: as before.</param>
+public sealed record RoomNews(LobbyStatistics[] Lobbies, RoomChange[] Changes, long List = 0, RoomEntry[]? Rooms = null);
+
+public enum Seeking { Join, Rejoin, Create, JoinOrCreate, JoinRandom, JoinRandomOrCreate }
+
+/// <summary>A place in a room. Refusals have the numbers of <see cref="JoinFailure"/>.</summary>
+/// <param name="Number">Counts what a client asks, so that a repeated request leads into the same room.</param>
+public sealed record SeekRoom(RoomGuest Guest, long Number, Seeking How, string? Name = null, RoomSearch? Search = null, RoomOptions? Options = null) : IRequest<RoomState>;
+
+public sealed record LeaveRoom(RoomGuest Guest, string Room, bool ComesBack) : IRequest<bool>;
+
+public sealed record WriteRoom(RoomGuest Guest, string Room, RoomWrite[] Writes) : IRequest<bool>;
+
+/// <param name="Player">0: the room's own properties.</param>
+public sealed record RoomWrite(long Number, int Player, Properties? Set, bool? IsVisible = null);
+
+/// <summary>In which rooms players are.</summary>
+public sealed record FindInRooms(RoomGuest Guest, string[] Players) : IRequest<FoundPlayer[]>;
+
+/// <summary>A room as somebody finds it who comes in.</summary>
+/// <param name="Number">Of the last change that is in it already.</param>
+public sealed record RoomState(string Name, int MaxPlayers, bool IsVisible, Properties Properties, RoomMember[] Players, int Master, int You, long Number, bool IsNew);
+
+public sealed record RoomMember(int Number, string UserId, string NickName, bool IsAway, Properties Properties);
+
+/// <summary>Something has happened in a room. All members hear all of it, in the order of the numbers.</summary>
+[JsonDerivedType(typeof(PlayerCame), "came"), JsonDerivedType(typeof(PlayerWent), "went")]
+[JsonDerivedType(typeof(PropertiesWritten), "set"), JsonDerivedType(typeof(RoomShown), "shown")]
+public abstract record RoomChange
+{
+    public long Number { get; init; }
+}
+
+/// <param name="Master">From now on.</param>
+public sealed record PlayerCame(RoomMember Player, int Master) : RoomChange;
+public sealed record PlayerWent(int Player, bool ComesBack, int Master) : RoomChange;
+
+/// <param name="By">Who has written it, with his number of it.</param>
+public sealed record PropertiesWritten(int Player, Properties Set, int By, long Write) : RoomChange;
+public sealed record RoomShown(bool IsVisible) : RoomChange;
+
+/// <param name="Newest">There may be more than the message could take.</param>
+public sealed record RoomNotice(string Room, long Newest, RoomChange[] Changes);

@@ -1,0 +1,96 @@
+namespace Velmora.Online;
+
+/// <summary>
+/// What a room client says to the server between its connecting and its end: one thing after the other, so that what was
+/// written first counts first. Beside that it asks again and again what is new.
+/// </summary>
+/// <param name="deliver">brings what has come to the client's own thread</param>
+sealed class RoomTalk(Connection connection, RoomGuest guest, Action<Action> deliver)
+{
+    const int MostWrites = 50;
+
+    static readonly TimeSpan seldom = TimeSpan.FromSeconds(5), often = TimeSpan.FromSeconds(1);
+
+    /// <summary>What comes in the wrong order is complete after so long, mostly.</summary>
+    static readonly TimeSpan untangled = TimeSpan.FromMilliseconds(50);
+
+    readonly SemaphoreSlim wanted = new(0);
+    readonly Queue<RoomWrite> writes = [];
+    Task last = Task.CompletedTask;
+    volatile bool isOver;
+
+    public RoomGuest Guest => guest;
+
+    public void Ask<T>(IRequest<T> request, Action<T> then, Action<CloudException> refused) => Next(() => Answer(request, then, refused));
+
+    async Task Answer<T>(IRequest<T> request, Action<T> then, Action<CloudException> refused)
+    {
+        try
+        {
+            var answer = await connection.Ask(request).ConfigureAwait(false);
+            deliver(() => then(answer));
+        }
+        catch (CloudException refusal) { deliver(() => refused(refusal)); }
+        catch (OperationCanceledException) { }              // the connection has been given up
+    }
+
+    void Next(Func<Task> step)
+    {
+        var before = last;
+        last = Task.Run(async () =>
+        {
+            await before.ConfigureAwait(false);
+            await step().ConfigureAwait(false);
+        });
+    }
+
+    /// <summary>Writes that wait for an earlier one's answer go together.</summary>
+    public void Write(string room, RoomWrite write, Action<RoomWrite[], CloudException> refused)
+    {
+        lock (writes)
+        {
+            writes.Enqueue(write);
+            if (writes.Count > 1) return;
+        }
+        Next(async () =>
+        {
+            while (Take() is { Length: > 0 } all) await Answer(new WriteRoom(guest, room, all), _ => { }, refusal => refused(all, refusal)).ConfigureAwait(false);
+        });
+    }
+
+    RoomWrite[] Take()
+    {
+        lock (writes)
+        {
+            var all = writes.Take(MostWrites).ToArray();
+            for (int i = 0; i < all.Length; i++) writes.Dequeue();
+            return all;
+        }
+    }
+
+    public void Listen(Func<HearRooms> question, Action<HearRooms, RoomNews> heard, Action<HearRooms, CloudException> refused)
+    {
+        connection.Resumed += Hurry;
+        Task.Run(async () =>
+        {
+            while (!isOver)
+            {
+                if (await wanted.WaitAsync(question().List == null ? seldom : often).ConfigureAwait(false)) await Task.Delay(untangled).ConfigureAwait(false);
+                while (wanted.Wait(0)) { }
+                var asked = question();
+                if (!isOver) await Answer(asked, news => heard(asked, news), refusal => refused(asked, refusal)).ConfigureAwait(false);
+            }
+        });
+    }
+
+    /// <summary>Something is missing: asks now.</summary>
+    public void Hurry() => wanted.Release();
+
+    /// <summary>What waits to be said still is.</summary>
+    public void Close()
+    {
+        isOver = true;
+        connection.Resumed -= Hurry;
+        Hurry();
+    }
+}

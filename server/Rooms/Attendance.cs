@@ -1,0 +1,40 @@
+using System.Collections.Concurrent;
+
+namespace Velmora.Server;
+
+/// <summary>Which room clients this machine still hears of.</summary>
+sealed class Attendance(TimeProvider clock)
+{
+    /// <summary>A client asks every five seconds. One whose connection has broken comes back at once, or not.</summary>
+    const long LongestSilence = 15_000, LongestBreak = 3000;
+
+    readonly ConcurrentDictionary<(Guid, int), long> heard = [];
+    readonly ConcurrentDictionary<string, long> lost = [];
+
+    long Now => clock.GetUtcNow().ToUnixTimeMilliseconds();
+
+    public void Hear(RoomGuest guest) => heard[(guest.Program, guest.Run)] = Now;
+
+    public void Lose(string user) => lost[user] = Now;
+
+    /// <summary>Another machine has heard of him until now, and can't any more.</summary>
+    public void Expect(Member member)
+    {
+        heard[(member.Program, member.Run)] = Now;
+        lost[member.User] = Now + 1;
+    }
+
+    public bool IsLost(Member member) => lost.TryGetValue(member.User, out long when) && when >= Of(member);
+
+    public bool IsGone(Member member) => Now - Of(member) > LongestSilence || (IsLost(member) && Now - lost[member.User] > LongestBreak);
+
+    long Of(Member member) => heard.GetValueOrDefault((member.Program, member.Run));
+
+    public void Forget()
+    {
+        foreach (var (client, when) in heard)
+            if (Now - when > 2 * LongestSilence) heard.TryRemove(client, out _);
+        foreach (var (user, when) in lost)
+            if (Now - when > 2 * LongestSilence) lost.TryRemove(user, out _);
+    }
+}

@@ -1,0 +1,154 @@
+using System.Text.Json.Serialization;
+
+namespace Velmora.Server;
+
+/// <summary>A room with all that is in it, as it is stored. Whatever happens in it gets a number.</summary>
+sealed class HeldRoom
+{
+    /// <summary>Changes that somebody may still ask for whose connection was broken.</summary>
+    const int Kept = 100;
+
+    public required string Name { get; init; }
+
+    /// <summary>Only those who come from there see it: a region and a version of the game.</summary>
+    public required string Place { get; init; }
+
+    /// <summary>Found by filters alone; it is in no list.</summary>
+    public bool IsFiltered { get; init; }
+    public required RoomOptions Options { get; init; }
+    public Properties Properties { get; init; } = [];
+    public List<Member> Members { get; init; } = [];
+    public List<RoomChange> Changes { get; init; } = [];
+
+    /// <summary>Seats for players who haven't come yet, each with the number of the member who keeps it for him.</summary>
+    public Dictionary<string, int> Reserved { get; init; } = [];
+    public bool IsVisible { get; set; }
+    public int Entered { get; set; }
+    public int Master { get; set; }
+    public long Number { get; set; }
+
+    /// <summary>Since when nobody has a place in it.</summary>
+    public long EmptySince { get; set; }
+
+    /// <summary>It isn't stored yet as it is now.</summary>
+    [JsonIgnore] public bool IsChanged { get; set; }
+
+    /// <summary>Members have heard of everything up to here.</summary>
+    [JsonIgnore] public long Told { get; set; }
+    [JsonIgnore] public string Key => KeyOf(Place, Name);
+
+    public static string KeyOf(string place, string name) => place + "\n" + name;
+
+    /// <summary>What others see of it before they enter.</summary>
+    [JsonIgnore] public Properties Listed => listed ??= [.. Properties.Where(p => Options.LobbyProperties.Contains(p.Key))];
+    Properties? listed;
+
+    [JsonIgnore] public IEnumerable<Member> Present => Members.Where(m => m.Away == 0);
+    [JsonIgnore] public bool IsOpen => IsVisible && Master != 0;
+
+    public Member? Find(string user) => Members.Find(m => m.User == user);
+
+    public bool HasSeats(string user, IReadOnlyCollection<string> friends)
+    {
+        int wanted = friends.Append(user).Distinct().Count(u => !Reserved.ContainsKey(u) && Find(u) == null);
+        return Members.Count + Reserved.Count + wanted <= Options.MaxPlayers;
+    }
+
+    public void Reserve(Member by, IEnumerable<string> friends)
+    {
+        foreach (var friend in friends)
+            if (Find(friend) == null) Reserved[friend] = by.Number;
+    }
+
+    public void Come(Member member)
+    {
+        if (!Members.Contains(member))
+        {
+            member.Number = ++Entered;
+            Members.Add(member);
+            Reserved.Remove(member.User);
+        }
+        (member.Away, EmptySince) = (0, 0);
+        Appoint();
+        Add(new PlayerCame(Show(member), Master));
+    }
+
+    public void Drop(Member member, long now)
+    {
+        member.Away = now;
+        Appoint();
+        Add(new PlayerWent(member.Number, ComesBack: true, Master));
+    }
+
+    public void Remove(Member member, long now)
+    {
+        Members.Remove(member);
+        foreach (var (friend, _) in Reserved.Where(r => r.Value == member.Number).ToArray()) Reserved.Remove(friend);
+        if (Members.Count == 0) EmptySince = now;
+        Appoint();
+        Add(new PlayerWent(member.Number, ComesBack: false, Master));
+    }
+
+    /// <summary>The master is always somebody who is there, if there is anybody.</summary>
+    void Appoint()
+    {
+        if (Present.All(m => m.Number != Master)) Master = Present.FirstOrDefault()?.Number ?? 0;
+    }
+
+    public void Write(Member by, RoomWrite write)
+    {
+        if (write.IsVisible is { } visible)
+        {
+            IsVisible = visible;
+            Add(new RoomShown(visible));
+        }
+        if (write.Set is not { } set) return;
+        var properties = write.Player == 0 ? Properties : Members.Find(m => m.Number == write.Player)?.Properties;
+        if (properties == null) return;             // he has left meanwhile
+        var all = properties.Copy();
+        all.Take(set);
+        if (!all.Fits) throw new CloudException(Refused.TooLarge, "this is too much for a room");
+        properties.Take(set);
+        if (write.Player == 0) listed = null;
+        Add(new PropertiesWritten(write.Player, set, by.Number, write.Number));
+    }
+
+    void Add(RoomChange change)
+    {
+        Changes.Add(change with { Number = ++Number });
+        if (Changes.Count > Kept) Changes.RemoveRange(0, Changes.Count - Kept);
+        IsChanged = true;
+    }
+
+    /// <summary>What came after a number; null: that is too long ago.</summary>
+    public RoomChange[]? After(long number) => Number - number <= Changes.Count ? [.. Changes.SkipWhile(c => c.Number <= number)] : null;
+
+    public RoomState For(Member member, bool isNew = false) =>
+        new(Name, Options.MaxPlayers, IsVisible, Properties.Copy(), [.. Members.Select(Show)], Master, member.Number, Number, isNew);
+
+    RoomMember Show(Member member) => new(member.Number, Options.PublishUserId ? member.User : "", member.NickName, member.Away != 0, member.Properties.Copy());
+}
+
+/// <summary>Somebody with a place in a room.</summary>
+sealed class Member
+{
+    public required string User { get; init; }
+    public Properties Properties { get; init; } = [];
+    public int Number { get; set; }
+    public string NickName { get; set; } = "";
+
+    /// <summary>The client that he sits at, and the machine of ours that it asks.</summary>
+    public Guid Program { get; set; }
+    public int Run { get; set; }
+    public string Machine { get; set; } = "";
+
+    /// <summary>The number of the last thing that his client has asked, and that is done.</summary>
+    public long Asked { get; set; }
+
+    /// <summary>Since when he is away; 0: he is there.</summary>
+    public long Away { get; set; }
+
+    public bool Is(RoomGuest guest) => Program == guest.Program && Run == guest.Run;
+
+    public void Sit(RoomGuest guest, string machine) => (NickName, Program, Run, Machine) = (guest.NickName, guest.Program, guest.Run, machine);
+}

@@ -1,0 +1,58 @@
+using System.Diagnostics;
+
+namespace Velmora.Server.Tests;
+
+/// <summary>A server as a program of its own, which can be killed.</summary>
+sealed class Machine(string database, int port) : IDisposable
+{
+    Process? process;
+
+    public Uri Address { get; } = new($"http://127.0.0.1:{port}");
+
+    public async Task Start()
+    {
+        string[] place = database.Contains('=') ? [] : ["--database", database];
+        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"), ["--port", $"{port}", "--host", "127.0.0.1", .. place])
+        {
+            RedirectStandardOutput = true
+        };
+        if (place.Length == 0) start.Environment["VELMORA_DATABASE"] = database;
+        process = Process.Start(start)!;
+        Assert.Contains("listens", await process.StandardOutput.ReadLineAsync());
+    }
+
+    public void Dispose()
+    {
+        process?.Kill();            // like kill -9: it gets no time to say goodbye
+        process?.WaitForExit();
+        process?.Dispose();
+        process = null;
+    }
+}
+
+/// <summary>The servers of a database: with PostgreSQL two, with a file one.</summary>
+sealed class Machines : IAsyncDisposable
+{
+    TestServer storage = null!;
+
+    public Machine[] All { get; private set; } = [];
+
+    public static async Task<Machines> Start()
+    {
+        var machines = new Machines { storage = await TestServer.Start() };
+        await machines.storage.Stop();
+        int port = Random.Shared.Next(20_000, 30_000);
+        machines.All = [.. Enumerable.Range(0, machines.storage.Database.Contains('=') ? 2 : 1).Select(i => new Machine(machines.storage.Database, port + i))];
+        foreach (var machine in machines.All) await machine.Start();
+        return machines;
+    }
+
+    /// <summary>All addresses; players with different numbers begin at different ones.</summary>
+    public Uri[] From(int player) => [.. Enumerable.Range(0, All.Length).Select(i => All[(player + i) % All.Length].Address)];
+
+    public async ValueTask DisposeAsync()
+    {
+        Array.ForEach(All, m => m.Dispose());
+        await storage.DisposeAsync();
+    }
+}

@@ -1,0 +1,111 @@
+using System.Diagnostics;
+
+namespace Velmora.Server.Tests;
+
+/// <summary>Players in rooms, who write down in one log what they hear.</summary>
+sealed class RoomCats : IAsyncDisposable
+{
+    readonly List<RoomCat> all = [];
+
+    public List<string> Log { get; } = [];
+
+    /// <summary>Rooms that got their name from the server are called by their number.</summary>
+    public List<string> Rooms { get; } = [];
+
+    public Task<RoomCat> Enter(string name, params Uri[] servers) => Enter(name, DeviceKey.Make(), servers);
+
+    /// <summary>The same player has started the game again.</summary>
+    public Task<RoomCat> Again(RoomCat cat) => Enter(cat.Name, cat.Key, cat.Servers);
+
+    async Task<RoomCat> Enter(string name, DeviceKey key, Uri[] servers)
+    {
+        var connection = new Connection(servers);
+        var user = await connection.SignIn(key, isNew: true);
+        var cat = new RoomCat(this, name, connection, user.Id) { Key = key, Servers = servers };
+        all.Add(cat);
+        return cat;
+    }
+
+    /// <summary>Lets time pass for all until something has come about.</summary>
+    public async Task Until(Func<bool> isSo)
+    {
+        for (var watch = Stopwatch.StartNew(); !isSo(); await Task.Delay(5))
+        {
+            foreach (var cat in all.ToArray()) cat.Client.Service();
+            Assert.True(watch.Elapsed.TotalSeconds < 30, "it doesn't happen; until then:\n" + string.Join('\n', Log));
+        }
+    }
+
+    public async ValueTask DisposeAsync()
+    {
+        foreach (var cat in all)
+        {
+            await cat.Connection.DisposeAsync();
+            cat.Key.Dispose();
+        }
+    }
+}
+
+sealed class RoomCat : IRoomListener
+{
+    readonly RoomCats cats;
+
+    public RoomCat(RoomCats cats, string name, Connection connection, string id)
+    {
+        (this.cats, Name, Connection, Id) = (cats, name, connection, id);
+        Client = new(connection, this);
+    }
+
+    public string Name { get; }
+    public required DeviceKey Key { get; init; }
+    public required Uri[] Servers { get; init; }
+    public Connection Connection { get; }
+    public string Id { get; }
+    public RoomClient Client { get; }
+    public Room Room => Client.CurrentRoom!;
+    public IReadOnlyList<FoundPlayer> Found { get; private set; } = [];
+    public IReadOnlyList<RoomEntry> Listed { get; private set; } = [];
+    public int PlayersInAll { get; private set; }
+
+    public void Connect(string region = "eu", string version = "1.3.0")
+    {
+        Assert.True(Client.Connect(new("velmora", version, region, "web"), Name));
+        Client.UserId = Id;
+    }
+
+    void Note(string what) => cats.Log.Add($"{Name}: {what}");
+
+    string Call(string room)
+    {
+        if (!Guid.TryParse(room, out _)) return room;
+        if (!cats.Rooms.Contains(room)) cats.Rooms.Add(room);
+        return "room " + (cats.Rooms.IndexOf(room) + 1);
+    }
+
+    static string Text(Properties set) => string.Join(' ', set.OrderBy(p => p.Key, StringComparer.Ordinal).Select(p => $"{p.Key}={p.Value}"));
+
+    public void OnConnected() { }
+    public void OnConnectedToMaster() => Note("ready");
+    public void OnDisconnected(DisconnectCause cause) => Note("disconnected, " + cause);
+    public void OnRegionListReceived(IReadOnlyList<Region> regions) => Note("regions " + string.Join(' ', regions.Select(r => r.Code)));
+    public void OnJoinedLobby() => Note("looks at the list");
+    public void OnLeftLobby() => Note("looks away");
+    public void OnRoomListUpdate(IReadOnlyList<RoomEntry> rooms)
+    {
+        Listed = rooms;
+        foreach (var room in rooms) Note($"list: {Call(room.Name)} {(room.IsRemoved ? "is gone" : $"{room.PlayerCount}/{room.MaxPlayers} {Text(room.Properties)}")}");
+    }
+    public void OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) => PlayersInAll = lobbies.Sum(l => l.PlayerCount);
+    public void OnFriendListUpdate(IReadOnlyList<FoundPlayer> players) => Found = players;
+    public void OnCreatedRoom() => Note("makes the room");
+    public void OnCreateRoomFailed(int code, string message) => Note("can't make the room, " + (JoinFailure)code);
+    public void OnJoinedRoom() => Note($"is in {Call(Room.Name)} with {string.Join(' ', Room.Players.Select(p => $"{p.NickName}{(p.IsInactive ? "?" : "")}{(p.IsMasterClient ? "!" : "")}"))}");
+    public void OnJoinRoomFailed(JoinFailure code, string message) => Note("can't join, " + code);
+    public void OnJoinRandomFailed(int code, string message) => Note("finds no room, " + (JoinFailure)code);
+    public void OnLeftRoom() => Note("is out");
+    public void OnPlayerEnteredRoom(RoomPlayer player) => Note($"{player.NickName} comes");
+    public void OnPlayerLeftRoom(RoomPlayer player) => Note($"{player.NickName} {(player.IsInactive && Room.Players.Contains(player) ? "drops out" : "goes")}");
+    public void OnMasterClientSwitched(RoomPlayer master) => Note($"{master.NickName} is master");
+    public void OnRoomPropertiesUpdate(Properties changed) => Note("room " + Text(changed));
+    public void OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed) => Note($"{player.NickName} {Text(changed)}");
+}
