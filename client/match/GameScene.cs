@@ -23,7 +23,7 @@ public sealed class GameScene(Session session) : Scene
     {
         RunningMatches.Add(session);
         // What the last match left there would hold up this one.
-        Room.Current = new() { IsTeamMatching = Room.Current?.IsTeamMatching ?? false };
+        MatchRoom.Current = new() { IsTeamMatching = MatchRoom.Current?.IsTeamMatching ?? false };
         World = Root.Add(new World { Grow = Vector2.One, Size = Stage.Design, Anchor = Vector2.Zero, Pivot = Vector2.Zero });
         World.Ground = new(World, App.Art);
         World.Add(new FogEffect { Size = Root.Size });

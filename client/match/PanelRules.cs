@@ -52,7 +52,7 @@ public sealed partial class GameManager
         if (MatchSimulation.Verified is not { } frame) return;
         ref var global = ref frame.Global;
         int team = GetLocalEntityTeamID();
-        if (global.Status == GamePlayStatus.Game && Room.Current is { } room)
+        if (global.Status == GamePlayStatus.Game && MatchRoom.Current is { } room)
         {
             UpdateSurrenderLabel(room, team, global.GameTime);
             statisticsView?.SetMiniHeroItemInfo();
@@ -69,7 +69,7 @@ public sealed partial class GameManager
     /// <summary>The room remembers under this name when a team has last asked to surrender.</summary>
     internal static string SurrenderTimeOf(int team) => team != 0 ? "surrenderTeamBTime" : "surrenderTeamATime";
 
-    void UpdateSurrenderLabel(Room room, int team, Fp time)
+    void UpdateSurrenderLabel(MatchRoom room, int team, Fp time)
     {
         int start = room.Properties.GetValueOrDefault(SurrenderTimeOf(team));
         Fp left = start == 0 ? 0 : start + SurrenderPause - time;

@@ -129,7 +129,7 @@ public sealed class MessageTests : IDisposable
     [InlineData(true, 2)]
     public void Newcomers_hear_their_own_team_only_when_they_came_with_it(bool isTeamMatching, int lines)
     {
-        (Room.Current, UserManager.Instance.isRookie) = (new() { IsTeamMatching = isTeamMatching }, true);
+        (MatchRoom.Current, UserManager.Instance.isRookie) = (new() { IsTeamMatching = isTeamMatching }, true);
         try
         {
             Start();
@@ -141,7 +141,7 @@ public sealed class MessageTests : IDisposable
             }
             Assert.Equal(lines, match.Scene.Root.FindAll<Widget>("messageItem").Count(line => line.IsShown));
         }
-        finally { (Room.Current, UserManager.Instance.isRookie) = (null, false); }
+        finally { (MatchRoom.Current, UserManager.Instance.isRookie) = (null, false); }
     }
 
     [Theory]

@@ -59,7 +59,7 @@ public sealed class SurrenderView : Component
         if (!panel.Visible) panel.ToFront();
         panel.Visible = true;
         // The whole team waits, whoever has asked.
-        if (Room.Current is { } room && MatchSimulation.ModeType != MatchModeType.Practice)
+        if (MatchRoom.Current is { } room && MatchSimulation.ModeType != MatchModeType.Practice)
             room.Properties[GameManager.SurrenderTimeOf(team)] = (int)vote.SurrenderTime;
         initiate.Visible = vote.Players[player] == -1;
         result.Visible = !initiate.Visible;
