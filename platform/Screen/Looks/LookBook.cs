@@ -7,7 +7,7 @@ namespace Velmora.Screen.Looks;
 /// <summary>Finds the picture of a look in the size in which it is shown, and draws it when it is new.</summary>
 public sealed class LookBook(ArtFiles files, PuppetFiles puppets, Atlas atlas)
 {
-    static readonly string[] sheets = ["ui/ui", "ui/icons", "ui/pieces", "ui/match"];
+    static readonly string[] sheets = ["ui/ui", "ui/icons", "ui/pieces", "ui/match", "ui/pethome", "ui/petroom"];
 
     readonly Stills stills = new(files, puppets);
     readonly Dictionary<(string, int, int, LookDetail), Picture> drawn = [];
