@@ -49,6 +49,7 @@ sealed class StartScene(Action<App, HeroInfo> play) : Scene
         Root.Attach(new GUISoundManager());
         Root.Attach(new LoopPlaybackClip());
         settings = Root.Attach(new SettingView("settings", menu.Find<Widget>("settings")));
+        foreach (string later in (string[])["language", "layoutBtn"]) Root.Find(later).Visible = false;
         Root.Attach(new FirstLesson());
         App.Tweens.Run(button, .2f, t => button.At.X = 400 * (1 - t) - 24, Ease.OutBack);
     }
