@@ -33,7 +33,7 @@ public static class LocalMatch
         for (int time = 0; time < 2; time++)
         {
             session.SendRecord(0, Player(hero, team));
-            for (int slot = 1; slot < session.Verified.PlayerCount; slot++) session.SendRecord(slot, Player(heroes[slot], slot < 3 ? team : 1 - team, heroes[slot].HeroName));
+            for (int slot = 1; slot < session.Verified.Config.PlayersCount; slot++) session.SendRecord(slot, Player(heroes[slot], slot < 3 ? team : 1 - team, heroes[slot].HeroName));
         }
     }
 

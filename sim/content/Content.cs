@@ -67,14 +67,12 @@ public sealed unsafe class Content
         BotPrototypes = [.. Heroes.Select(hero => hero.Prototype)],
         BotName = [.. Heroes.Select(hero => hero.HeroName)],
     };
-    public MatchSetup NewMatch(RuntimeConfig config) => new(new MatchRules(), Assets, config, (int)config.PlayersCount, config.Seed);
 
-    /// <summary>A match whose settings have come from elsewhere.</summary>
-    /// <exception cref="InvalidDataException">They are no settings of a match.</exception>
-    public MatchSetup NewMatch(byte[] settings)
-    {
-        var config = RuntimeConfig.FromByteArray(settings);
-        return config.PlayersCount >= 1 && config.PlayersCount <= Frame.MaxPlayers ? NewMatch(config)
-            : throw new InvalidDataException($"no match can have {config.PlayersCount} players");
-    }
+    /// <summary>It has all slots, however few people may come: bots take the others.</summary>
+    /// <exception cref="InvalidDataException">No match can be played with these settings; one line says why.</exception>
+    public MatchSetup NewMatch(RuntimeConfig config) => SettingsCheck.Fault(Assets, config) is { } fault ? throw new InvalidDataException(fault)
+        : new(new MatchRules(), Assets, config, Frame.MaxPlayers, config.Seed);
+
+    /// <inheritdoc cref="NewMatch(RuntimeConfig)"/>
+    public MatchSetup NewMatch(byte[] settings) => NewMatch(RuntimeConfig.FromByteArray(settings));
 }

@@ -36,8 +36,11 @@ public sealed unsafe class MessagesGUI : Component
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
 
-    void ProcessKillMessage(in EventKillMessage e) =>
+    void ProcessKillMessage(in EventKillMessage e)
+    {
+        if (MatchSimulation.Session!.Events.IsLate) return;
         messages.Enqueue(new(e.Text, e.TeamID == ForOfWar.Instance?.teamID, GetPortrait(e.Owner), GetPortrait(e.Target), e.Owner, e.Target));
+    }
 
     static string GetPortrait(EntityRef entity)
     {

@@ -52,6 +52,9 @@ public sealed unsafe class EventDelivery
     byte[] waiting = GC.AllocateArray<byte>(64 << 10, pinned: true);
     int waitingBytes;
 
+    /// <summary>What is handed out now happened long ago: it counts, but is no news.</summary>
+    public bool IsLate { get; private set; }
+
     /// <summary>Calls a handler for every event of a kind, in the order of subscription, until its owner leaves.</summary>
     public void Subscribe<T>(object owner, Action<T>? raised, Action<T>? cancelled = null) where T : unmanaged, IFrameEvent
     {
@@ -136,8 +139,24 @@ public sealed unsafe class EventDelivery
         waitingBytes += whole.Length;
     }
 
-    /// <summary>Drops what hasn't been handed out yet.</summary>
-    internal void Forget() => waitingBytes = 0;
+    /// <summary>
+    /// What hasn't been handed out yet lies far behind: only what happens once and for good still is, so that nobody waits for
+    /// the end of a match which he has missed.
+    /// </summary>
+    internal void Forget()
+    {
+        int kept = 0;
+        for (int at = 0, size; at < waitingBytes; at += size)
+        {
+            ref readonly var head = ref System.Runtime.InteropServices.MemoryMarshal.AsRef<EventBuffer.Head>(waiting.AsSpan(at));
+            size = head.Size;
+            if (head.Synced == 0) continue;
+            waiting.AsSpan(at, size).CopyTo(waiting.AsSpan(kept));
+            kept += size;
+        }
+        waitingBytes = kept;
+        IsLate = true;
+    }
 
     /// <summary>Calls the handlers, on the thread of the caller, when the ticks of an update have all run.</summary>
     internal void Deliver()
@@ -158,5 +177,6 @@ public sealed unsafe class EventDelivery
             at += size;
         }
         waitingBytes = 0;
+        IsLate = false;
     }
 }

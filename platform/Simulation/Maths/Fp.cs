@@ -59,7 +59,7 @@ public readonly record struct Fp(long Raw) : IComparable<Fp>
         for (decimal scale = 1; scale <= 100_000; scale *= 10)
         {
             shown = Math.Ceiling(exact * scale) / scale;
-            if ((long)(shown * RawOne) == Math.Abs((decimal)Raw)) break;
+            if (Math.Truncate(shown * RawOne) == Math.Abs((decimal)Raw)) break;
         }
         return (Raw < 0 ? -shown : shown).ToString(CultureInfo.InvariantCulture);
     }

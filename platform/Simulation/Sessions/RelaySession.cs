@@ -73,7 +73,7 @@ public sealed class RelaySession : Session
         if (link.Next <= Verified.Tick) StartAgain();
         int before = Verified.Tick;
         while (Verified.Tick < before + MostAtOnce && link.Receive(closed)) RunVerified(closed);
-        if (Verified.Tick == before + MostAtOnce) Events.Forget();       // nobody wants to hear now what happened long ago
+        if (Verified.Tick == before + MostAtOnce) Events.Forget();
         bool changed = Verified.Tick != before;
 
         // The lead follows the road to the relay: a little faster when inputs come late, a little slower when early.

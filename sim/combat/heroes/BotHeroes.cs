@@ -20,7 +20,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOnAttack, ISignal
             frame.SetPlayerInput(hero.Slot, bot->Input);
             bot->Input.Clear();
         }
-        if (!VoteOf(frame, unit.TeamID).IsSurrender) return;
+        if (!HasVote(unit) || !VoteOf(frame, unit.TeamID).IsSurrender) return;
         if (unit.SurrenderTime > 0) unit.SurrenderTime -= frame.DeltaTime;
         if (unit.SurrenderTime > 0) return;
         unit.SurrenderTime = DrawSurrenderTime(frame);

@@ -69,13 +69,13 @@ public sealed unsafe partial class HeroMovementSystem : ISignalCreateBots, ISign
     static AssetRefEntityPrototype HeroOf(Frame frame, RuntimePlayer record)
     {
         var heroes = frame.Config.BotPrototypes;
-        if (IsHero(frame, record.HeroPrototype)) return record.HeroPrototype;
+        if (IsHero(frame.Assets, record.HeroPrototype)) return record.HeroPrototype;
         return heroes[(uint)record.HeroIndex < heroes.Length ? record.HeroIndex : 0];
     }
 
     /// <summary>Skins are prototypes of their own, so it needn't be one of the settings' list.</summary>
-    static bool IsHero(Frame frame, AssetRefEntityPrototype prototype) =>
-        frame.Assets.Find(prototype) is { } hero && hero.Find<PlayerData>() != null && hero.Find<CharacterData>() != null;
+    internal static bool IsHero(Assets assets, AssetRefEntityPrototype prototype) =>
+        assets.Find(prototype) is { } hero && hero.Find<PlayerData>() != null && hero.Find<CharacterData>() != null;
 
     public void OnPlayerDataSet(Frame frame, int slot)
     {

@@ -72,8 +72,9 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem
     {
         foreach (var entity in frame.With<PlayerData, CharacterData>())
         {
-            if (frame.Get<CharacterData>(entity).TeamID == 0) frame.Global.PlayersTeamACount++;
-            else frame.Global.PlayersTeamBCount++;
+            int team = frame.Get<CharacterData>(entity).TeamID;
+            if (team == 0) frame.Global.PlayersTeamACount++;
+            else if (team == 1) frame.Global.PlayersTeamBCount++;
         }
     }
 

@@ -13,11 +13,15 @@ public sealed unsafe partial class HeroMovementSystem
         if (vote.IsSurrender && time - vote.SurrenderTime > VoteTime) vote.IsSurrender = false;
     }
 
+    /// <summary>Whoever belongs to neither side has no say.</summary>
+    static bool HasVote(in CharacterData unit) => unit.TeamID is 0 or 1;
+
     static ref SurrenderData VoteOf(Frame frame, int team) =>
         ref team == 0 ? ref frame.Global.SurrenderDataTeam0 : ref frame.Global.SurrenderDataTeam1;
 
     static void Surrender(Frame frame, in Hero hero, SurrenderCommand command)
     {
+        if (!HasVote(hero.Unit)) return;
         ref var vote = ref VoteOf(frame, hero.Unit.TeamID);
         if (command.IsSurrender && !vote.IsSurrender)
         {

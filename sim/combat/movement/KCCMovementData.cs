@@ -17,4 +17,7 @@ public struct KCCMovementData
     public Fp MaxPenetration;
 
     public FpVec2 OriginDirection;
+
+    /// <summary>Of what has turned the unit aside.</summary>
+    internal FpVec2 Normal;
 }

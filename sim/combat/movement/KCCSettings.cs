@@ -20,7 +20,7 @@ public sealed unsafe class KCCSettings : Asset
     public Fp BaseSpeed = 2, Acceleration = 10;
     public bool Debug;
 
-    static readonly Fp RightAngle = Fp.FromRaw(102943), NoTangent = Fp.FromRaw(7);
+    static readonly Fp RightAngle = Fp.FromRaw(102943), NoTangent = Fp.FromRaw(7), Grazing = (Fp)0.05;
 
     /// <summary>Layers of units that nobody runs into.</summary>
     const int Heroes = 9, Blocking = 10, Minions = 11, Creatures = 12;
@@ -75,16 +75,30 @@ public sealed unsafe class KCCSettings : Asset
         var wish = movement.OriginDirection;
         if (isFirst && FpVec2.Angle(wish, normal) >= RightAngle)
         {
-            var tangent = wish - normal * FpVec2.Dot(wish, normal);
-            bool isBlocked = isDash && tangent.SqrLength < NoTangent;
-            movement.Type = isBlocked ? KCCMovementType.None : KCCMovementType.Tangent;
-            movement.Direction = isBlocked ? FpVec2.Zero : tangent.Normalized;
+            var tangent = Along(wish, normal);
+            if (tangent.SqrLength >= NoTangent) (movement.Type, movement.Direction, movement.Normal) = (KCCMovementType.Tangent, tangent.Normalized, normal);
+            else (movement.Type, movement.Direction) = (KCCMovementType.None, isDash ? FpVec2.Zero : wish);
             movement.MaxPenetration = FpMath.Abs(penetration);
         }
-        // Whoever is carried into a thin gate while he already turns away would come out behind it.
-        else if (FpMath.Abs(penetration) > 2 * AllowedPenetration) movement.MaxPenetration = FpMath.Max(movement.MaxPenetration, FpMath.Abs(penetration));
+        else
+        {
+            if (movement.Type == KCCMovementType.Tangent && FpVec2.Dot(movement.Direction, normal) < -Grazing) TurnInCorner(normal, ref movement);
+            // Whoever is carried into a thin gate while he already turns away would come out behind it.
+            if (FpMath.Abs(penetration) > 2 * AllowedPenetration) movement.MaxPenetration = FpMath.Max(movement.MaxPenetration, FpMath.Abs(penetration));
+        }
         movement.Correction -= normal * penetration;
         return true;
+    }
+
+    static FpVec2 Along(in FpVec2 wish, in FpVec2 normal) => wish - normal * FpVec2.Dot(wish, normal);
+
+    /// <summary>Turned aside by one thing, the unit runs into another: it goes along that one, or no farther.</summary>
+    static void TurnInCorner(in FpVec2 normal, ref KCCMovementData movement)
+    {
+        var wish = movement.OriginDirection;
+        var tangent = Along(wish, normal);
+        if (FpVec2.Dot(wish, normal) < 0 && FpVec2.Dot(tangent, movement.Normal) >= 0) movement.Direction = tangent.Normalized;
+        else (movement.Type, movement.Direction) = (KCCMovementType.None, wish);
     }
 
     /// <summary>Two that move by controllers are pushed apart sideways; false for those who pass through each other.</summary>
@@ -139,7 +153,12 @@ public sealed unsafe class KCCSettings : Asset
         else
         {
             var unit = frame.Find<CharacterData>(entity);
-            if (unit == null || unit->Type == UnitType.Hero) velocity += movement.Direction * controller->Acceleration * frame.DeltaTime;
+            if (unit == null || unit->Type == UnitType.Hero)
+            {
+                // What carried him against the wall would carry him into it.
+                if (movement.Type == KCCMovementType.Tangent) velocity = movement.Direction * FpVec2.Dot(velocity, movement.Direction);
+                velocity += movement.Direction * controller->Acceleration * frame.DeltaTime;
+            }
             else velocity = movement.Direction.Normalized * controller->MaxSpeed;
         }
         if (velocity.SqrLength > controller->MaxSpeed * controller->MaxSpeed) velocity = velocity.Normalized * controller->MaxSpeed;

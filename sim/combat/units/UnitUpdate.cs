@@ -82,7 +82,6 @@ public unsafe partial struct CharacterData
         StateTime = 0;
         PlayerState = PlayerState.Normal;
         IsBackToCity = false;
-        BackToCityTime = 0;
         TimeSinceCooldown += frame.DeltaTime;
         Cooldown -= frame.DeltaTime;
         IsSecondForm = false;

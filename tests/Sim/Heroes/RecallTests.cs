@@ -44,6 +44,17 @@ public sealed class RecallTests : IDisposable
     }
 
     [Fact]
+    public void Its_sound_ends_with_the_hero()
+    {
+        int stopped = 0;
+        arena.Events.Subscribe<EventStopRecallSfx>(this, _ => stopped++);
+        arena.Unit(hero).Cooldown = 9;
+        arena.Hit(hero, arena.Hero(1, 12), 5000);
+        arena.RunSeconds(7);
+        Assert.Equal((true, 1), (arena.Unit(hero).IsDead, stopped));
+    }
+
+    [Fact]
     public void A_stunned_hero_cant_begin_one()
     {
         var other = arena.Hero(2, 10);

@@ -43,6 +43,19 @@ public sealed class SurrenderTests : IDisposable
         Assert.False(arena.Frame.Global.SurrenderDataTeam1.IsSurrender);
     }
 
+    [Theory]
+    [InlineData(7)]
+    [InlineData(-1)]
+    public void Whoever_belongs_to_neither_side_has_no_say(int team)
+    {
+        arena.Hero(1, 5);
+        arena.Unit(arena.Hero(0, 8)).TeamID = team;
+        Vote(0, begin: true);
+        Assert.False(IsOver || arena.Frame.Global.SurrenderDataTeam1.IsSurrender);
+        Vote(1, begin: true);
+        Assert.True(IsOver);        // the stranger wasn't waited for
+    }
+
     [Fact]
     public void A_seat_that_no_vote_has_room_for_is_ignored()
     {

@@ -87,6 +87,46 @@ public class LobbyTests
         Assert.Equal((GamePlayStatus.Game, 6), (lobby.Global.Status, lobby.Global.ActivePlayerCount));
     }
 
+    /// <summary>The number of people who may come isn't the number of heroes.</summary>
+    [Theory]
+    [InlineData(MatchModeType.Practice, 1, 3)]
+    [InlineData(MatchModeType.AIMatching, 3, 3)]
+    [InlineData(MatchModeType.NoviceGuidance, 1, 1)]
+    public void Bots_take_all_seats_that_are_left(MatchModeType mode, int people, int size)
+    {
+        var config = content.NewConfig();
+        (config.MatchModeType, config.PlayersCount, config.TeamSize, config.IsFillAi, config.LobbyTime) = (mode, people, size, true, 1);
+        using var frame = content.NewMatch(config.ToByteArray()).FirstFrame();
+        var input = new TickInput();
+        input.Slots[0].Record = Player(0);
+        for (int tick = 0; tick < 400; tick++, input.Clear()) frame.Step(input, verified: true);
+        int[] heroes = [0, 0];
+        foreach (var hero in frame.With<PlayerData, CharacterData>()) heroes[frame.Get<CharacterData>(hero).TeamID]++;
+        Assert.Equal([size, size], heroes);
+    }
+
+    [Fact]
+    public void Settings_that_nobody_could_play_with_are_refused_before_the_match()
+    {
+        AssetRef<EntityPrototype> mouse = new(AssetId.Of("map/soldier"));
+        (Action<RuntimeConfig> Break, string Word)[] faults =
+        [
+            (c => c.Map = default, "map"), (c => c.Map = new(AssetId.Of("equipment/shop")), "map"), (c => c.ShopInfo = default, "shop"),
+            (c => c.Recall = content.Heroes[0].Prototype, "recall"), (c => c.Lvlup = default, "level"),
+            (c => (c.BotPrototypes, c.BotName) = ([], []), "no heroes"), (c => c.BotPrototypes[3] = mouse, "hero 3"),
+            (c => c.BotName = ["one"], "names"), (c => c.PlayersCount = 11, "players"),
+        ];
+        foreach (var (spoil, word) in faults)
+        {
+            var config = content.NewConfig();
+            spoil(config);
+            string said = Assert.Throws<InvalidDataException>(() => content.NewMatch(config.ToByteArray())).Message;
+            Assert.Contains(word, said);
+            Assert.DoesNotContain('\n', said);
+        }
+        Assert.Throws<InvalidDataException>(() => content.NewMatch([1, 2, 3]));
+    }
+
     [Fact]
     public void Ladder_players_choose_in_turns_and_who_is_silent_gets_a_hero_of_his()
     {

@@ -54,32 +54,82 @@ public class WalkingTests
         Assert.InRange(position.X.ToDouble(), 3, 5);
     }
 
+    /// <summary>One hero in the garden, and nobody else.</summary>
+    sealed class Stroll : IDisposable
+    {
+        readonly TickInput input = new();
+        readonly Frame frame;
+        readonly EntityRef hero;
+
+        public Stroll(int speed)
+        {
+            var content = Content.Load(ContentCheckTests.Data);
+            var config = content.NewConfig();
+            config.MatchModeType = MatchModeType.Practice;
+            frame = content.NewMatch(config).FirstFrame();
+            foreach (var unit in frame.All())
+                if (frame.Has<CharacterData>(unit) && frame.Get<CharacterData>(unit).Type is not (UnitType.Tower or UnitType.Base)) frame.Destroy(unit);
+            frame.Disable<LobbySystem>();
+            frame.Enable<GameplaySystems>();
+            frame.Global.Status = GamePlayStatus.Game;
+            hero = frame.Create(content.Heroes[0].Prototype);
+            frame.Remove<AiConfig>(hero);
+            frame.Remove<HFSMAgent>(hero);
+            frame.Get<PlayerData>(hero).Player = PlayerRef.Of(0);
+            frame.Get<CharacterData>(hero).BaseStats.Speed = new() { Value = speed, MaxValue = 10 };
+        }
+
+        public ref FpVec2 Position => ref frame.Get<Transform2D>(hero).Position;
+        public bool IsGround(FpVec2 place) => frame.Map.Walls.IsGround(place);
+
+        public void Walk(byte stick)
+        {
+            frame.Get<CharacterData>(hero).BaseStats.Health.Value = 1000;
+            input.Slots[0].Input = Unsafe.BitCast<Input, UInt128>(new Input { Direction = stick });
+            frame.Step(input, true);
+        }
+
+        public void Dispose() => frame.Dispose();
+    }
+
     [Fact]
     public void A_closed_gate_stops_whoever_turns_aside_at_the_last_moment()
     {
-        var content = Content.Load(ContentCheckTests.Data);
-        var config = content.NewConfig();
-        config.MatchModeType = MatchModeType.Practice;
-        using var frame = new MatchSetup(new MatchRules(), content.Assets, config, Players: 2, Seed: 1).FirstFrame();
-        foreach (var unit in frame.All())
-            if (frame.Has<CharacterData>(unit)) frame.Destroy(unit);
-        frame.Disable<LobbySystem>();
-        frame.Enable<GameplaySystems>();
-        frame.Global.Status = GamePlayStatus.Game;
-        var hero = frame.Create(content.Heroes[0].Prototype);
-        frame.Remove<AiConfig>(hero);
-        frame.Get<PlayerData>(hero).Player = PlayerRef.Of(0);
-        frame.Get<CharacterData>(hero).BaseStats.Speed = new() { Value = 6, MaxValue = 10 };
-        ref var position = ref frame.Get<Transform2D>(hero).Position;
-        position = new((Fp)(-27.5), (Fp)(-0.3));
-        var input = new TickInput();
+        using var stroll = new Stroll(speed: 6);
+        stroll.Position = new((Fp)(-27.5), (Fp)(-0.3));
         foreach (byte stick in (byte[])[120, 62, 96, 96])
             for (int tick = 0; tick < 20; tick++)
             {
-                input.Slots[0].Input = Unsafe.BitCast<Input, UInt128>(new Input { Direction = stick });
-                frame.Step(input, true);
-                Assert.False(position.X > (Fp)(-25.3) && position.Y < (Fp)(-1.1), $"he is in the hidden way, at {position}");
+                stroll.Walk(stick);
+                Assert.False(stroll.Position.X > (Fp)(-25.3) && stroll.Position.Y < (Fp)(-1.1), $"he is in the hidden way, at {stroll.Position}");
             }
+    }
+
+    /// <summary>Hedges, corners, towers: he slides along or stands still, wherever he pushes.</summary>
+    [Fact]
+    public void Nobody_trembles_at_a_hedge()
+    {
+        using var stroll = new Stroll(speed: 4);
+        var random = new Random(1);
+        byte[] straight = [Up, Left, Down, Right];
+        for (int walks = 0; walks < 80; walks++)
+        {
+            FpVec2 start;
+            do start = new(random.Next(-60, 60), random.Next(-14, 16));
+            while (!stroll.IsGround(start));
+            stroll.Position = start;
+            byte stick = walks % 2 == 0 ? straight[random.Next(4)] : (byte)random.Next(1, 181);
+            FpVec2 before = start, step = default;
+            int turns = 0;
+            for (int tick = 0; tick < 240; tick++)
+            {
+                stroll.Walk(stick);
+                var next = stroll.Position - before;
+                if (tick > 180 && FpVec2.Dot(next, step) < 0) turns++;
+                (before, step) = (stroll.Position, next);
+            }
+            Assert.True(turns < 2, $"from {start} with the stick at {stick} he comes to {stroll.Position} and turns {turns} times in a second");
+        }
     }
 
     [Fact]

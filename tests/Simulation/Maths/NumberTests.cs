@@ -14,6 +14,13 @@ public class NumberTests
         Assert.Equal("0.25", ((Fp)0.25).ToString());
     }
 
+    [Theory]
+    [InlineData(long.MinValue)]
+    [InlineData(long.MinValue + 1)]
+    [InlineData(long.MaxValue)]
+    [InlineData(-1)]
+    public void Every_number_can_be_printed_and_read_again(long raw) => Assert.Equal(raw, Fp.Parse(Fp.FromRaw(raw).ToString()).Raw);
+
     [Fact]
     public void Roots_of_squares_and_of_their_neighbours_are_right_to_the_last_bit()
     {

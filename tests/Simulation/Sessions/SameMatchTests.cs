@@ -109,4 +109,34 @@ public class SameMatchTests
         loaded.Globals<ToyGlobals>().Bumps++;
         Assert.StartsWith("globals.Bumps", session.Verified.Difference(loaded));
     }
+
+    /// <summary>Whoever was away, or jumps ahead in a replay, learns all that counts and isn't flooded with the rest.</summary>
+    [Theory]
+    [InlineData(true)]
+    [InlineData(false)]
+    public void What_happens_for_good_is_heard_however_many_ticks_run_at_once(bool isReplay)
+    {
+        const int past = 3000;
+        var relay = new Relay(new ToyWorld());
+        for (int tick = 0; tick < past; tick++) relay.Close();
+        Session session = isReplay ? new ReplaySession(ToyWorld.Setup(1), relay.Log)
+            : new RelaySession(new UnsteadyLink(relay, [1], seed: 1), settings => ToyWorld.Setup(settings[0]));
+        using var _ = session;
+        int counted = 0, late = 0, born = 0;
+        session.Events.Subscribe<EventCounted>(this, _ => (counted, late) = (counted + 1, late + (session.Events.IsLate ? 1 : 0)));
+        session.Events.Subscribe<EventBorn>(this, _ => born++);
+        if (session is ReplaySession replay)
+        {
+            replay.JumpTo(0.5);
+            for (int i = 0; i < 10 && replay.Progress < 0.5; i++) replay.Update(0);
+            Assert.Equal((past / 2, past / 2, 0), (counted, late, born));
+            replay.JumpTo(0.1);                     // there is no way back
+            replay.Update(0.1);
+            Assert.Equal(past / 2 + 6, replay.Verified.Tick);
+            replay.JumpTo(1);
+        }
+        for (int i = 0; i < 20; i++) session.Update(0);
+        Assert.Equal((past, past), (session.Verified.Tick, counted));
+        Assert.True(born < session.Verified.Globals<ToyGlobals>().Born - 200, $"{born} births were told");
+    }
 }
