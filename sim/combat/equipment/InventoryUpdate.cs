@@ -51,10 +51,10 @@ public unsafe partial struct Inventory
         for (int i = suffered.Count - 1; i >= 0; i--)
             if (suffered[i].FrameNumber < since) suffered.RemoveAt(i);
 
+        // The last of the old hits stays until the next one is old, too: it tells how long the owner has kept hitting.
         var caused = frame.Open(CauseDamageFrameNumber);
         since = frame.Tick - frame.TicksOf(8);
-        for (int i = caused.Count - 1; i >= 0; i--)
-            if (caused[i] < since) caused.RemoveAt(i);
+        while (caused.Count > 0 && caused[Math.Min(1, caused.Count - 1)] < since) caused.RemoveAt(0);
 
         var answered = frame.Open(ColdIronTargetInfos);
         since = frame.Tick - frame.TicksOf(3);

@@ -82,6 +82,24 @@ public sealed class EquipmentTests : IDisposable
     }
 
     [Fact]
+    public void Who_keeps_hitting_heroes_keeps_the_whole_bonus()
+    {
+        Trade(2307);
+        Fp Bonus() => ring.Stats.MagicDamage.ModifiedValue / ring.Stats.MagicDamage.Value - 1;
+        for (int hits = 0; hits < 30; hits++)
+        {
+            ring.HitDummy(1, ticks: 0);
+            for (int tick = 0; tick < 65; tick++)
+            {
+                ring.Run();
+                if (hits >= 8) Assert.Equal(0.16, Bonus().ToDouble(), 2);
+            }
+        }
+        ring.RunSeconds(8.1);
+        Assert.Equal(0, Bonus());
+    }
+
+    [Fact]
     public void Fear_is_lost_five_times_and_comes_back()
     {
         Trade(1310);

@@ -10,7 +10,7 @@ readonly ref partial struct EquipRun
         var hits = frame.Open(inventory.CauseDamageFrameNumber);
         if (hits.Count == 0) return;
         int seconds = (int)((frame.Tick - hits[0]) * frame.DeltaTime);
-        Fp share = seconds < 9 ? seconds * (Fp)0.02 : 0;
+        Fp share = Math.Min(seconds, 8) * (Fp)0.02;
         Stats.PhysicalDamage.Modifier += Stats.PhysicalDamage.Value * share;
         Stats.MagicDamage.Modifier += Stats.MagicDamage.Value * share;
     }
