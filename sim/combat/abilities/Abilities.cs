@@ -116,13 +116,17 @@ public unsafe partial struct Abilities
         if (TargetInView.IsNone) return;
         var view = frame.Open(TargetInView);
         view.Clear();
-        var attack = GetAbility(frame, AbilityType.Attack);
-        if (attack == null) return;
-        Fp range = ViewRange(attack) + Fp.Half;
-        if (attack->IsStrengthen) range = ViewRange(GetAbility(frame, AbilityType.Attack_Strengthen));
-        Ability.SearchInRange(frame, owner, range, false, BehaviorConditions.EnemyTeam);
+        if (GetAbility(frame, AbilityType.Attack) == null) return;
+        Ability.SearchInRange(frame, owner, ViewOfHeroes(frame), false, BehaviorConditions.EnemyTeam);
         foreach (var hero in frame.Scratch.HeroRefs) view.Add(hero);
         if (!view.Contains(LockTarget)) LockTarget = EntityRef.None;
+    }
+
+    /// <summary>How far away a foe may be for the player to choose him.</summary>
+    public readonly Fp ViewOfHeroes(Frame frame)
+    {
+        var attack = GetAbility(frame, AbilityType.Attack);
+        return attack != null && attack->IsStrengthen ? ViewRange(GetAbility(frame, AbilityType.Attack_Strengthen)) : ViewRange(attack) + Fp.Half;
     }
 
     static Fp ViewRange(Ability* ability) =>

@@ -86,12 +86,12 @@ public unsafe partial struct Ability
         frame.Exists(PathFindingTarget)
         && FpVec2.Distance(frame.Get<Transform2D>(PathFindingTarget).Position, frame.Get<Transform2D>(owner).Position) <= viewRange;
 
-    /// <summary>Walks until the target is in reach. False when it has died on the way.</summary>
+    /// <summary>Walks until the target is in reach. False when it has died, hidden or got away.</summary>
     bool Follow(Frame frame, EntityRef owner, ref Abilities abilities, ref bool go, ref EntityRef target, ref FpVec2 direction)
     {
         ref var followed = ref frame.Get<CharacterData>(PathFindingTarget);
         var walk = frame.Find<NavMeshPathfinder>(owner);
-        if (followed.IsDead)
+        if (!Data.SkillShot.Reaches(frame, owner, abilities, PathFindingTarget))
         {
             if (walk != null) walk->Stop();
             abilities.EndOfPathFindingTime = 0;

@@ -14,18 +14,18 @@ public unsafe partial struct SkillShot
         Enabled = false;
         IsOrdinaryAttack = isOrdinaryAttack;
         Type = type;
+        sameTeam.IsSameTeam = false;   // decided anew by each cast: the last one may have been broken off
 
         if (IsAttackFollow || IsAutoFind)
         {
-            var chosen = frame.Find<CharacterData>(Target);
-            if (chosen == null || chosen->IsDead) Target = EntityRef.None;   // fallen since the player chose him
+            if (!Reaches(frame, owner, abilities, Target)) Target = EntityRef.None;   // fallen or gone since the player chose him
             if (!Target.IsNone)
             {
                 target = Target;
                 if (isOrdinaryAttack) abilities.LockTarget = Target;
                 return true;
             }
-            if (abilities.IsAttackLockFixed && !abilities.LockTarget.IsNone)
+            if (abilities.IsAttackLockFixed && Reaches(frame, owner, abilities, abilities.LockTarget))
             {
                 target = abilities.LockTarget;
                 return true;
@@ -44,6 +44,14 @@ public unsafe partial struct SkillShot
                 Direction = (frame.Get<Transform2D>(near).Position - frame.Get<Transform2D>(owner).Position).Normalized;
         }
         return true;
+    }
+
+    /// <summary>Whether this foe can be gone for: he lives, shows himself, and is where the hero looks for foes.</summary>
+    public readonly bool Reaches(Frame frame, EntityRef owner, in Abilities abilities, EntityRef foe)
+    {
+        if (!Ability.ValidateTarget(frame, frame.Get<CharacterData>(owner).TeamID, BehaviorConditions.EnemyTeam, foe)) return false;
+        Fp range = FpMath.Max(ViewRange, abilities.ViewOfHeroes(frame)) + frame.Get<PhysicsCollider2D>(foe).BoundingRadius;
+        return FpVec2.Distance(frame.Get<Transform2D>(owner).Position, frame.Get<Transform2D>(foe).Position) <= range;
     }
 
     /// <summary>An enemy or, for abilities that also serve friends, an ally.</summary>

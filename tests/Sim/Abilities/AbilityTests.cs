@@ -58,6 +58,49 @@ public sealed class AbilityTests
     }
 
     [Theory]
+    [InlineData(0, true, true)]
+    [InlineData(0, false, false)]
+    [InlineData(2, false, true)]      // chosen by his portrait
+    public void A_foe_who_hides_or_gets_away_is_let_go(byte locked, bool hides, bool isAnotherNear)
+    {
+        using var line = new Timeline(7);
+        line.Add(Make(AbilityType.Attack, 1), Melee with { IsAutoFind = true });
+        line.Arena[0] = new() { skillId = 4, LockHeroId = locked };
+        line.Arena.Run(2);
+        line.Arena[0] = default;
+        line.Arena.Run(10);
+        Assert.True(line.Arena.Position(line.Hero).X > 0);
+
+        var minion = isAnotherNear ? line.Arena.Minion(1, 0, 2) : default;
+        if (hides) (line.Arena.Unit(line.Foe).PlayerState, line.Arena.Unit(line.Foe).StateTime) = (PlayerState.Disappear, 60);
+        else line.Arena.Frame.Get<Transform2D>(line.Foe).Position = new(30, 0);
+        line.Arena.RunSeconds(3);
+        Assert.True(line.Arena.Position(line.Hero).X < 2);
+        if (isAnotherNear) Assert.True(line.Arena.Unit(minion).BaseStats.Health.Value < 1000);
+    }
+
+    [Fact]
+    public void Whom_a_skill_serves_is_decided_by_each_cast()
+    {
+        using var line = new Timeline(30);
+        var heal = line.AddBlow("heal", -50);
+        line.Add(Make(AbilityType.Skill_1, 1) with { SameTeamProjectile = new() { IsEnabled = true, SameTeamProjectilePrototype = heal } },
+            new SkillShot { IsAutoFind = true, AttackRange = 7, ViewRange = 7 });
+        line.Arena.Unit(line.Arena.Hero(2, 3)).BaseStats.Health.Value = 500;
+        line.Arena.Run();
+        line.Press(AbilityType.Skill_1);
+        line.Arena.Run(3);
+        ref var unit = ref line.Arena.Unit(line.Hero);
+        (unit.PlayerState, unit.StateTime) = (PlayerState.Stunned, Fp.Half);
+        line.Arena.Run(60);
+        line.Arena.Frame.Get<Transform2D>(line.Foe).Position = new(4, 0);
+        line.Arena.Run();
+        line.Arena[0] = new() { skillId = 1, LockHeroId = 2 };
+        line.Arena.Run(30);
+        Assert.Equal(990, line.Arena.Unit(line.Foe).BaseStats.Health.Value);
+    }
+
+    [Theory]
     [InlineData(AbilityType.Attack)]
     [InlineData(AbilityType.Attack_Strengthen)]
     public void Both_forms_of_the_attack_go_by_the_players_last_choice(AbilityType chosenBefore)
