@@ -1,0 +1,46 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Passes the time until the next wave: up and down at the front, into a bush there, and to a fruit when hurt.</summary>
+public sealed unsafe class Linger : BotAction
+{
+    const int Seconds = 4, Stride = 3, Near = 1, Walls = 1;
+
+    /// <summary>How far from the front a bush or fruit may lie.</summary>
+    static readonly Fp Detour = 9;
+
+    public override void Update(Frame frame, EntityRef entity)
+    {
+        if (!frame.Has<CharacterData>(entity) || !frame.Has<PlayerData>(entity) || !frame.Has<AiConfig>(entity)) return;
+        var way = Choose(frame, entity) - frame.Get<Transform2D>(entity).Position;
+        ref var input = ref frame.Get<AiConfig>(entity).Input;
+        input.Clear();
+        if (way.Length > Near) input.Direction = Input.ConvertDirectionSet(way.Normalized);
+    }
+
+    /// <summary>Another place every few seconds; it follows from the time, so nothing has to be remembered.</summary>
+    static FpVec2 Choose(Frame frame, EntityRef entity)
+    {
+        var front = AIUtils.GetFarmCenter(frame, entity);
+        ref var health = ref frame.Get<CharacterData>(entity).BaseStats.Health;
+        bool isHurt = health.Value < health.MaxValue;
+        var places = frame.Scratch.EntityRefs;
+        places.Clear();
+        foreach (var fruit in frame.With<Transform2D, Fruit>())
+            if (isHurt && frame.Get<Fruit>(fruit).Timed <= 0 && IsOnTheWay(frame, front, fruit)) return frame.Get<Transform2D>(fruit).Position;
+        foreach (var bush in frame.With<Transform2D, Grass>())
+            if (IsOnTheWay(frame, front, bush)) places.Add(bush);
+
+        int turn = frame.Tick / (Seconds * (int)(1 / frame.DeltaTime)) + entity.Index;
+        int place = turn % (places.Count + 2);
+        return place < places.Count ? frame.Get<Transform2D>(places[place]).Position
+            : front + new FpVec2(0, place == places.Count ? Stride : -Stride);
+    }
+
+    static bool IsOnTheWay(Frame frame, in FpVec2 front, EntityRef spot)
+    {
+        var place = frame.Get<Transform2D>(spot).Position;
+        return FpVec2.Distance(front, place) < Detour && frame.Physics.Line(front, place, Walls, QueryKinds.Static).Length == 0;
+    }
+}
