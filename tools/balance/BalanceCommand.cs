@@ -24,7 +24,7 @@ static class BalanceCommand
         foreach (var match in matches)
             foreach (var hero in match.Heroes.Where(h => !h.Plays || h.Idle >= LongestIdle))
                 Line($"{match.Command}: hero {hero.Index} of team {hero.Team} reached level {hero.Level + 1}, bought {hero.Pieces} pieces, recalled {hero.Recalls} times, dealt {hero.Score.TotalDamage.ToDouble():0} damage, idled for {hero.Idle:0} s");
-        bool areBotsFine = PrintConduct(matches), isFair = PrintFairness(matches);
+        bool areBotsFine = PrintConduct(matches), isFair = PrintDuels(content, level: 8, pieces: 3) & PrintDuels(content, level: 15, pieces: 6) & PrintFairness(matches);
         if (count < Enough) Console.WriteLine($"{count} matches decide nothing about heroes and lengths; {Enough} do.");
         return areBotsFine && (isFair || count < Enough) ? 0 : 1;
     }
@@ -65,6 +65,17 @@ static class BalanceCommand
         return Goal(Share(matches, 8, 15) >= 0.9, $"nine matches in ten take 8 to 15 minutes: {100 * Share(matches, 8, 15):0} %; shortest {minutes[0]:0.0}, 5 % {At(0.05):0.0}, half {At(0.5):0.0}, 95 % {At(0.95):0.0}, longest {minutes[^1]:0.0}")
             & Goal(heroes.All(h => Wins(h) is >= 40 and <= 60), $"every hero wins 40 to 60 %: {heroes.Min(Wins):0} to {heroes.Max(Wins):0} %")
             & Goal(heroes.All(h => Damage(h) is >= 10_000 and <= 60_000), $"every hero deals 10000 to 60000 damage: {heroes.Min(Damage):0} to {heroes.Max(Damage):0}");
+    }
+
+    /// <summary>Whether anybody who deals damage is felled at once by another one.</summary>
+    static bool PrintDuels(Content content, int level, int pieces)
+    {
+        var duels = Duel.All(content, level, pieces);
+        DuelResult hit = duels.MaxBy(d => d.HardestHit), second = duels.MaxBy(d => d.WorstSecond), shortest = duels.MinBy(d => d.Seconds);
+        string Pair(DuelResult duel) => $"{content.Heroes[duel.Attacker].Folder} against {content.Heroes[duel.Victim].Folder}";
+        return Goal(hit.HardestHit <= 0.3, $"level {level}: no hit takes more than 30 % of a life: {100 * hit.HardestHit:0} %, {Pair(hit)}")
+            & Goal(second.WorstSecond <= 0.7, $"level {level}: no second takes more than 70 %: {100 * second.WorstSecond:0} %, {Pair(second)}")
+            & Goal(shortest.Seconds >= 4, $"level {level}: a duel takes 4 s at least: {shortest.Seconds:0.0} s, {Pair(shortest)}; half of them {duels.Select(d => d.Seconds).Order().ElementAt(duels.Length / 2):0.0} s");
     }
 
     static IEnumerable<IGrouping<int, (WatchedHero Hero, bool Won)>> ByHero(WatchedMatch[] matches) =>

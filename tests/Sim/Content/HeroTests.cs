@@ -1,0 +1,58 @@
+using Velmora.Simulation;
+using Velmora.Tools;
+
+namespace Velmora.Sim.Tests;
+
+/// <summary>What the heroes' numbers must keep to, however they are tuned.</summary>
+public sealed unsafe class HeroTests
+{
+    const int Gloom = 11, Wukong = 13;
+
+    static readonly Content content = Content.Load(ContentCheckTests.Data);
+
+    /// <summary>What one attack takes from a foe, with all that it sets off.</summary>
+    static Fp Attack(int hero, int level, int pieces, bool isStrengthened)
+    {
+        using var duel = new Duel(content, hero, Wukong, level, pieces);
+        duel.Frame.Remove<PassiveAbility>(duel.Hero);       // it may strengthen an attack that should be plain
+        Fp lost = 0;
+        for (int tick = 0, hitAt = 0; tick < 120 && (hitAt == 0 || tick < hitAt + 15); tick++)
+        {
+            if (isStrengthened) duel.Frame.Get<CharacterData>(duel.Hero).BaseStats.StrengthenAttack.Modifier = 1;
+            lost += duel.Run(tick == 1 ? AbilityType.Attack : AbilityType.None);
+            if (lost > 0 && hitAt == 0) hitAt = tick;
+        }
+        return lost;
+    }
+
+    [Fact]
+    public void No_strengthened_attack_is_weaker_than_the_plain_one()
+    {
+        int checkedHeroes = 0;
+        for (int hero = 0; hero < content.Heroes.Length; hero++)
+        {
+            using var duel = new Duel(content, hero, Wukong, 1, 0);
+            if (duel.Frame.Get<Abilities>(duel.Hero).GetAbility(duel.Frame, AbilityType.Attack_Strengthen) == null) continue;
+            checkedHeroes++;
+            foreach (var (level, pieces) in new[] { (1, 0), (5, 1), (8, 3), (11, 4), (15, 6) })
+            {
+                Fp plain = Attack(hero, level, pieces, false), strong = Attack(hero, level, pieces, true);
+                Assert.True(strong > plain && plain > 0, $"{content.Heroes[hero].Folder} at level {level}: {strong} instead of {plain}");
+            }
+        }
+        Assert.Equal(4, checkedHeroes);
+    }
+
+    [Theory]
+    [InlineData(4)]
+    [InlineData(8)]
+    [InlineData(12)]
+    public void Burial_strikes_five_times(int level)
+    {
+        using var duel = new Duel(content, Gloom, Wukong, level, 0);
+        int strikes = 0;
+        for (int tick = 0; tick < 90; tick++)
+            if (duel.Run(tick == 1 ? AbilityType.Skill_3 : AbilityType.None) > 0) strikes++;
+        Assert.Equal(5, strikes);
+    }
+}
