@@ -3,6 +3,7 @@ using Microsoft.AspNetCore.Builder;
 using Microsoft.AspNetCore.Hosting;
 using Microsoft.AspNetCore.Hosting.Server;
 using Microsoft.AspNetCore.Hosting.Server.Features;
+using Microsoft.AspNetCore.HttpOverrides;
 using Microsoft.AspNetCore.SignalR;
 using Microsoft.Extensions.DependencyInjection;
 using Microsoft.Extensions.Hosting;
@@ -13,8 +14,6 @@ namespace Velmora.Server;
 /// <summary>The online side of the game: in the client's own process, as a program, or as one of several machines.</summary>
 public sealed class VelmoraServer : IAsyncDisposable
 {
-    const int LargestMessage = 1 << 20;
-
     readonly WebApplication web;
     readonly Database database;
     readonly Relays relays;
@@ -59,10 +58,11 @@ public sealed class VelmoraServer : IAsyncDisposable
         var builder = WebApplication.CreateEmptyBuilder(new());
         builder.WebHost.UseKestrelCore().ConfigureKestrel(k => k.Listen(options.IsShared ? IPAddress.Any : IPAddress.Loopback, options.Port));
         builder.Services.AddRoutingCore();
-        builder.Services.AddSignalR(o => (o.MaximumReceiveMessageSize, o.MaximumParallelInvocationsPerClient) = (LargestMessage, 10))
+        builder.Services.AddSignalR(o => (o.MaximumReceiveMessageSize, o.MaximumParallelInvocationsPerClient) = (Limits.LargestCall, 10))
             .AddJsonProtocol(o => CloudJson.Set(o.PayloadSerializerOptions));
         builder.Services.AddSingleton(desk).AddSingleton(players).AddSingleton<IHostLifetime, Lifetime>();
         var web = builder.Build();
+        web.UseForwardedHeaders(new() { ForwardedHeaders = ForwardedHeaders.XForwardedFor });        // believed of a program on this machine only
         web.UseRouting();
         web.MapHub<PlayerHub>("/players");
         players.Hub = web.Services.GetRequiredService<IHubContext<PlayerHub>>();
@@ -77,7 +77,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         friendships.Open(desk);
         records.Open(desk);
         new Accounts(database, records, ids, players, options.Clock, platforms).Open(desk);
-        new Conversations(database, records, players, ids).Open(desk);
+        new Conversations(database, records, players, ids, options.Clock).Open(desk);
         new Leaderboard(database, records).Open(desk);
         new Receipts(database, records, ids, options.Clock, options.HasStandIns).Open(desk);
         new Functions(records, ids, options.Clock, edition).Open(desk);

@@ -12,6 +12,8 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
 {
     const string Users = "_User", Keys = "_Key", Sessions = "_Session", Links = "_Link";
 
+    readonly Pace newAccounts = new(Limits.NewAccounts, clock);
+
     public void Open(Desk desk)
     {
         desk.Opens<AskChallenge, string>((visitor, _) => Task.FromResult(visitor.Challenge = Secret()));
@@ -19,7 +21,7 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         {
             string key = Verify(visitor, request.Key, request.Signature);
             return await Enter(visitor, async work => await Owner(work, Keys, key)
-                ?? (request.IsNew ? await Make(work, null, Keys, key) : throw new CloudException(Refused.NotFound, "nobody here knows this device")));
+                ?? (request.IsNew ? await Make(work, visitor, null, Keys, key) : throw new CloudException(Refused.NotFound, "nobody here knows this device")));
         });
         desk.Opens<SignInWithPlatform, SignedIn>(async (visitor, request) =>
         {
@@ -29,7 +31,7 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
             string link = request.Platform + ":" + user.Id;
             return await Enter(visitor, async work =>
             {
-                string account = await Owner(work, Links, link) ?? await Make(work, user, Links, link);
+                string account = await Owner(work, Links, link) ?? await Make(work, visitor, user, Links, link);
                 await records.Insert(work, Keys, key, account, [], isOnly: false);
                 return await Owner(work, Keys, key) == account ? account : throw new CloudException(Refused.Forbidden, "this key belongs to another account");
             });
@@ -53,7 +55,8 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         desk.Changes<SaveUser, User>(async (who, change, work) =>
         {
             var set = new Dictionary<string, JsonElement>();
-            if (change.Nickname != null) set["nickname"] = CloudJson.Write(change.Nickname);
+            if (change.Nickname != null) set["nickname"] = CloudJson.Write(Limits.Check(change.Nickname, Limits.Nickname, "a name"));
+            if (change.Avatar is { Length: > 0 }) Limits.Check(change.Avatar, Limits.Avatar, "a picture's address");
             if (change.Avatar != null) set["avatar"] = CloudJson.Write(change.Avatar);
             var row = await records.Lock(work, Users, who, who);
             return AsUser(await records.Write(work, Users, row!, set));
@@ -73,8 +76,9 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         return new(secret, user);
     }
 
-    async Task<string> Make(Work work, PlatformUser? platform, string proofClass, string proof)
+    async Task<string> Make(Work work, Visitor visitor, PlatformUser? platform, string proofClass, string proof)
     {
+        newAccounts.Wait(visitor.From);
         string account = ids.Next();
         Stored? user = null;
         while (user == null)

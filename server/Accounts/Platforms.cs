@@ -16,6 +16,6 @@ sealed record PlatformUser(string Id, string Nickname, string Avatar);
 sealed class LocalPlatform : IPlatform
 {
     public Task<PlatformUser> Verify(Dictionary<string, string> proof) =>
-        proof.GetValueOrDefault("name") is { Length: > 0 and <= 60 } name ? Task.FromResult(new PlatformUser(name, name, proof.GetValueOrDefault("avatar", "")))
+        proof.GetValueOrDefault("name") is { Length: > 0 and <= Limits.Nickname } name && proof.GetValueOrDefault("avatar", "").Length <= Limits.Avatar ? Task.FromResult(new PlatformUser(name, name, proof.GetValueOrDefault("avatar", "")))
         : throw new CloudException(Refused.BadRequest, "a name is missing");
 }

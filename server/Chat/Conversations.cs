@@ -8,10 +8,10 @@ namespace Velmora.Server;
 /// What players say to each other. A conversation's row is locked while a message gets its number, so all members have the
 /// same messages in the same order; stored first, told afterwards.
 /// </summary>
-sealed class Conversations(Database database, Records records, Players players, Ids ids)
+sealed class Conversations(Database database, Records records, Players players, Ids ids, TimeProvider clock)
 {
     const string Talk = "_Conversation", Member = "_Member", Message = "_Message";
-    const int LongestText = 1000, Most = 100, KeptInRooms = 1000;
+    const int Most = 100, KeptInRooms = 1000;
 
     readonly ConcurrentDictionary<string, ConcurrentDictionary<string, bool>> rooms = [];
     readonly ConcurrentDictionary<string, bool> listening = [];
@@ -46,20 +46,22 @@ sealed class Conversations(Database database, Records records, Players players, 
         desk.Answers<FindRooms, Conversation[]>(async (_, find) =>
             await database.Read(c => c.QueryFirstOrDefaultAsync<string>("select id from record where class = '_Conversation' and owner = @owner", new { owner = Room(find.Name) }))
                 is { } id ? [new(id, find.Name, true)] : []);
-        desk.Changes<MakeRoom, Conversation>((_, make, work) => Make(work, Room(make.Name), make.Name, isTransient: true));
+        desk.Changes<MakeRoom, Conversation>((_, make, work) => Make(work, Room(make.Name), Limits.Check(make.Name, Limits.RoomName, "a room's name"), isTransient: true));
         desk.Changes<MakeConversation, Conversation>(async (who, make, work) =>
         {
+            if (await work.First<int>("select count(*) from record where class = '_User' and id = @With", make) == 0) throw new CloudException(Refused.NotFound, "there is no such player");
             var pair = (string[])[who, make.With];
             Array.Sort(pair, string.CompareOrdinal);
-            var talk = await Make(work, string.Join('&', pair), make.Name, isTransient: false);
+            var talk = await Make(work, string.Join('&', pair), who + "&" + make.With, isTransient: false);
             foreach (var player in pair) await SetRead(work, talk, player, null);
             return talk;
         });
         desk.Answers<JoinRoom, long>(async (who, join) =>
         {
+            const string last = "select revision - 1 from record where class = '_Conversation' and id = @Conversation and owner like 'room:%'";
+            if (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(last, join)) == null) throw NotHere();
             rooms.GetOrAdd(join.Conversation, _ => [])[who] = true;
-            return await database.Read(c => c.QueryFirstOrDefaultAsync<long?>("select revision from record where class = '_Conversation' and id = @Conversation", join)) - 1
-                ?? throw NotHere();
+            return (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(last, join)))!.Value;       // from here on he hears the rest
         });
         desk.Changes<SendMessage, ChatMessage>(Send);
         desk.Answers<ListMessages, ChatMessage[]>(List);
@@ -98,7 +100,8 @@ sealed class Conversations(Database database, Records records, Players players, 
 
     async Task<ChatMessage> Send(string who, SendMessage send, Work work)
     {
-        if (send.Text.Length > LongestText) throw new CloudException(Refused.TooLarge, "a message is shorter");
+        if (send.Text.Length > Limits.Message || send.Text.Contains('\0')) throw new CloudException(Refused.TooLarge, "a message is shorter");
+        if (await IsMuted(work, who)) throw new CloudException(Refused.Forbidden, "this player is muted for a while");
         var talk = await work.First<Numbered>("update record set revision = revision + 1 where class = '_Conversation' and id = @Conversation returning id, revision, data", send)
             ?? throw NotHere();
         var known = Read(talk.Data);
@@ -116,6 +119,11 @@ sealed class Conversations(Database database, Records records, Players players, 
         await players.News.Say(work, new Said(message, members));
         return message;
     }
+
+    /// <summary>The end of a mute is written as the clock shows it in Beijing.</summary>
+    async Task<bool> IsMuted(Work work, string who) =>
+        await work.First<Stored>("select id, owner, created, updated, data from record where class = 'ChatBannedForm' and owner = @who and slot = ''", new { who }) is { } row
+        && new Row(row.In("ChatBannedForm")).Time("endTime") > clock.GetUtcNow().UtcDateTime + Receipts.Beijing;
 
     /// <summary>Each machine knows who of its players is in a room.</summary>
     void Pass(Said said)

@@ -19,19 +19,28 @@ abstract class Database : IAsyncDisposable
     /// <summary>They may have said something that this one hasn't heard.</summary>
     public event Action? Missed;
 
+    /// <summary>Another machine has shown that it is there, or shows nothing any more.</summary>
+    public event Action<string>? Came, Gone;
+
     protected void Hear(string news) => Heard?.Invoke(news);
     protected void Miss() => Missed?.Invoke();
+    protected void Meet(string machine) => Came?.Invoke(machine);
+    protected void Lose(string machine) => Gone?.Invoke(machine);
 
-    /// <summary>Tells all machines when the work is through.</summary>
-    public abstract Task Say(Work work, string news);
+    /// <summary>Tells all machines when the work is through. In the work itself all commits would wait for each other.</summary>
+    public Task Say(Work work, string news)
+    {
+        Check(news);
+        work.AfterCommit(() => Say(news));
+        return Task.CompletedTask;
+    }
 
     /// <summary>Tells them at once.</summary>
-    public virtual Task Say(string news) => Change(async work =>
-    {
-        await Say(work, news);
-        return true;
-    });
+    public abstract Task Say(string news);
 
+    protected virtual void Check(string news) { }
+
+    /// <summary>Whether a machine is still there. While nobody can know, the caller is asked to come back later.</summary>
     public abstract Task<bool> IsRunning(Work work, string machine);
 
     /// <summary>Until the work is through, no other machine does what has the same number.</summary>
@@ -64,7 +73,8 @@ abstract class Database : IAsyncDisposable
     public abstract Task Prepare();
 
     /// <param name="text">a kind of text that is compared letter by letter, by its number</param>
-    protected async Task CreateTables(string json, string text, string before = "") => await Change(work => work.Execute($"""
+    /// <param name="last">how an index puts rows without a value behind the others, as searches want them</param>
+    protected async Task CreateTables(string json, string text, string last = "", string before = "") => await Change(work => work.Execute($"""
         {before}
         create table if not exists record (
             class {text} not null, id {text} not null, owner {text} not null, slot {text} not null, revision bigint not null,
@@ -80,7 +90,8 @@ abstract class Database : IAsyncDisposable
         create index if not exists record_name on record ((data->>'userName')) where class = 'UserForm';
         create index if not exists record_nickname on record ((data->>'nickname')) where class = '_User';
         create unique index if not exists record_code on record ((data->>'shortId')) where class = '_User';
-        create index if not exists record_rank on record (cast(data->>'level' as numeric) desc, cast(data->>'stars' as numeric) desc) where class = 'QualifyingForm';
+        drop index if exists record_rank;
+        create index if not exists record_ladder on record (cast(data->>'level' as numeric) desc{last}, cast(data->>'stars' as numeric) desc{last}, id) where class = 'QualifyingForm';
         """));
 
     public abstract ValueTask DisposeAsync();

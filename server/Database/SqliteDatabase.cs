@@ -85,12 +85,6 @@ sealed class SqliteDatabase : Database
             catch (Exception fault) { change.Fail(fault); }
     }
 
-    public override Task Say(Work work, string news)
-    {
-        work.AfterCommit(() => Hear(news));
-        return Task.CompletedTask;
-    }
-
     public override Task Say(string news)
     {
         Hear(news);

@@ -10,7 +10,9 @@ sealed class Friendships(Database database, Records records, Players players, Pr
     const string Friend = "_Friend", Wish = "_FriendRequest", Block = "_Block";
     const int Most = 100;
 
-    sealed record PresenceChange(string Machine, string Player, SetPresence Change, string[] Friends);
+    readonly SemaphoreSlim telling = new(1);
+
+    sealed record PresenceChange(string Machine, string Player, SetPresence Change);
     sealed record Arrival(string Machine);
 
     public void Open(Desk desk)
@@ -63,6 +65,8 @@ sealed class Friendships(Database database, Records records, Players players, Pr
 
         desk.Answers<SetPresence, bool>(async (who, change) =>
         {
+            if (change.Keys is { } keys && (keys.Count > Limits.PresenceKeys || keys.Any(k => k.Key.Length + (k.Value?.Length ?? 0) > Limits.PresenceText)))
+                throw new CloudException(Refused.TooLarge, "this is too much to tell friends");
             await Say(who, change);
             return true;
         });
@@ -72,32 +76,44 @@ sealed class Friendships(Database database, Records records, Players players, Pr
         };
         players.News.Hear<PresenceChange>(change =>
         {
-            if (change.Machine != database.Machine) Pass(change);
+            if (change.Machine != database.Machine) _ = Pass(change);
         });
         players.News.Hear<Arrival>(arrived =>
         {
             if (arrived.Machine == database.Machine) return;
-            foreach (var player in players.Here)
-                if (presences.Of(player) is (true, var keys)) _ = players.News.Say(new PresenceChange(database.Machine, player, new(true, keys!), []));
+            foreach (var player in presences.At(database.Machine))
+                _ = players.News.Say(new PresenceChange(database.Machine, player, new(true, presences.Of(player).Keys!)));
         });
+        database.Came += _ => Arrive();
+        database.Gone += machine =>
+        {
+            foreach (var player in presences.At(machine)) _ = Pass(new(machine, player, new(Online: false)));
+        };
     }
 
-    /// <summary>A machine that starts asks the others who is online.</summary>
+    /// <summary>A machine that starts, or hears of another one, asks who is online there.</summary>
     public Task Arrive() => players.News.Say(new Arrival(database.Machine));
 
     async Task Say(string who, SetPresence change)
     {
-        var friends = await database.Read(c => c.QueryAsync<string>("select data->>'other' from record where class = '_Friend' and owner = @who", new { who }));
-        var all = new PresenceChange(database.Machine, who, change, [.. friends]);
-        Pass(all);
-        await players.News.Say(all);
+        var said = new PresenceChange(database.Machine, who, change);
+        await Pass(said);
+        await players.News.Say(said);
     }
 
-    /// <summary>Each machine tells those friends who are connected to it.</summary>
-    void Pass(PresenceChange change)
+    /// <summary>Each machine tells those friends who are connected to it, one change after the other.</summary>
+    async Task Pass(PresenceChange change)
     {
-        foreach (var notice in presences.Set(change.Player, change.Change))
-            foreach (var friend in change.Friends) players.TellHere(friend, notice);
+        var notices = presences.Set(change.Machine, change.Player, change.Change);
+        if (notices.Count == 0) return;
+        await telling.WaitAsync();
+        try
+        {
+            foreach (string friend in await database.Read(c => c.QueryAsync<string>("select data->>'other' from record where class = '_Friend' and owner = @Player", change)))
+                foreach (var notice in notices) players.TellHere(friend, notice);
+        }
+        catch (System.Data.Common.DbException) { }              // his friends see it when they look at their list
+        finally { telling.Release(); }
     }
 
     Task<FriendRecord[]> Linked(string kind, string who, int from, int limit) => Users("""

@@ -2,16 +2,25 @@ using System.Collections.Concurrent;
 
 namespace Velmora.Server;
 
-/// <summary>Who is online, and what he tells his friends. It ends with the connection, so no row keeps it.</summary>
+/// <summary>
+/// Who is online, and what he tells his friends. It belongs to the machine that he is connected to and ends with his
+/// connection or with that machine, so no row keeps it.
+/// </summary>
 sealed class Presences
 {
+    /// <summary>Whoever comes back so soon has only lost his connection, and still says what he said.</summary>
+    const long Kept = 600_000;
+
     sealed class State
     {
         public bool IsOnline;
+        public string Machine = "";
+        public long Changed;
         public Dictionary<string, string> Keys = [];
     }
 
     readonly ConcurrentDictionary<string, State> states = [];
+    long forgotten = Environment.TickCount64;
 
     public (bool IsOnline, Dictionary<string, string> Keys) Of(string player)
     {
@@ -20,12 +29,15 @@ sealed class Presences
     }
 
     /// <returns>what his friends have to hear</returns>
-    public List<FriendNotice> Set(string player, SetPresence change)
+    public List<FriendNotice> Set(string machine, string player, SetPresence change)
     {
+        Forget();
         var news = new List<FriendNotice>();
         var state = states.GetOrAdd(player, _ => new());
         lock (state)
         {
+            if (change.Online == false && state.Machine != machine) return news;        // meanwhile he plays elsewhere
+            (state.Machine, state.Changed) = (machine, Environment.TickCount64);
             if (change.Online is { } online && online != state.IsOnline)
             {
                 state.IsOnline = online;
@@ -36,11 +48,23 @@ sealed class Presences
                 var keys = new Dictionary<string, string>(state.Keys);
                 foreach (var (key, value) in change.Keys)
                     if (value == null) keys.Remove(key);
-                    else keys[key] = value;
+                    else if (keys.Count < Limits.PresenceKeys || keys.ContainsKey(key)) keys[key] = value;
                 state.Keys = keys;                                  // others may still read the old one
                 news.Add(new(FriendEvent.Presence, player, keys));
             }
         }
         return news;
+    }
+
+    /// <summary>Who was online at a machine.</summary>
+    public string[] At(string machine) => [.. states.Where(s => s.Value.IsOnline && s.Value.Machine == machine).Select(s => s.Key)];
+
+    void Forget()
+    {
+        long now = Environment.TickCount64;
+        if (now - forgotten < Kept) return;
+        forgotten = now;
+        foreach (var (player, state) in states)
+            if (!state.IsOnline && now - state.Changed > Kept) states.TryRemove(player, out _);
     }
 }

@@ -8,14 +8,18 @@ namespace Velmora.Server;
 sealed partial class Query
 {
     const int Page = 1000;
+    const string Owner = "userId";
 
     readonly string where, order;
 
     public Query(Search search, string who)
     {
+        var rights = Rights.Of(search.Class);
+        if (search.Conditions.Count > Limits.Conditions || search.Orders.Count > Limits.Conditions) throw Bad("these are too many conditions");
+        if (!IsQuick(search, rights)) throw Bad($"every player has rows of {search.Class}: a search says whose userId it means");
         var conditions = new List<string> { "class = @class" };
         Values.Add("class", search.Class);
-        if (Rights.Of(search.Class).IsPrivate)
+        if (rights.IsPrivate)
         {
             conditions.Add("owner = @who");
             Values.Add("who", who);
@@ -23,6 +27,7 @@ sealed partial class Query
         foreach (var condition in search.Conditions) conditions.Add(Text(condition, "p" + conditions.Count));
         where = string.Join(" and ", conditions);
         order = string.Concat(search.Orders.Select(o => $"{Number(o.Field)} {(o.Descending ? "desc nulls last" : "asc nulls last")}, "));
+        if (order.Length == 0) order = "created, ";         // with the id alone a database may go through the whole class in its order
         Values.Add("limit", Math.Clamp(search.Limit ?? Page, 0, Page));
         Values.Add("skip", Math.Max(search.Skip, 0));
     }
@@ -32,13 +37,19 @@ sealed partial class Query
     public string Rows => $"select id, owner, created, updated, data from record where {where} order by {order}id limit @limit offset @skip";
     public string Count => $"select count(*) from record where {where}";
 
+    /// <summary>Nobody makes the database go through all players' rows.</summary>
+    static bool IsQuick(Search search, Rights rights) => rights.IsPrivate || rights.IsGlobal
+        || search.Conditions.Any(c => c.How != Compare.AtLeast && (c.Field is Search.Id or Owner || c.Field == rights.FoundBy))
+        || (rights.Ladder is { } ladder && search.Orders.All(o => o.Descending) && search.Orders.Select(o => o.Field).SequenceEqual(ladder));
+
     string Text(Condition condition, string name)
     {
         var value = condition.Value;
         if (condition.How == Compare.OneOf)
         {
             if (value.ValueKind != JsonValueKind.Array) throw Bad("a list is missing");
-            return $"{Column(condition.Field)} in {List(Values, name, CloudJson.Read<string[]>(value))}";
+            string[] all = CloudJson.Read<string[]>(value);
+            return all.Length <= Limits.Listed ? $"{Column(condition.Field)} in {List(Values, name, all)}" : throw Bad("this list is too long");
         }
         object given = value.ValueKind switch
         {
@@ -75,7 +86,7 @@ sealed partial class Query
         Search.Id => "id",
         Search.CreatedAt => "created",
         Search.UpdatedAt => "updated",
-        "userId" => "owner",
+        Owner => "owner",
         _ => Field().IsMatch(field) ? $"data->>'{field}'" : throw Bad("no field has such a name")
     };
 

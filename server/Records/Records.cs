@@ -1,4 +1,5 @@
 using System.Text.Json;
+using Dapper;
 
 namespace Velmora.Server;
 
@@ -15,8 +16,6 @@ sealed record Stored(string Id, string Owner, long Created, long Updated, string
 /// <summary>The players' records: reads them, and writes them within everybody's rights.</summary>
 sealed class Records(Database database, Ids ids, TimeProvider clock)
 {
-    const int LargestRow = 1 << 20;
-
     /// <summary>What else has to hold for a change of a class, asked with the row before and after it.</summary>
     public Dictionary<string, Func<Work, string, Values, Values, Task>> Checks { get; } = [];
 
@@ -27,27 +26,46 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         desk.Answers<FindRows, RowData[]>(async (who, find) =>
         {
             var query = new Query(find.Search, who);
-            var rows = await database.Read(async c => await Dapper.SqlMapper.QueryAsync<Stored>(c, query.Rows, query.Values));
-            return [.. rows.Select(r => r.In(find.Search.Class))];
+            return await database.Read(async connection =>
+            {
+                var (rows, size) = (new List<RowData>(), 0);
+                await foreach (var row in connection.QueryUnbufferedAsync<Stored>(query.Rows, query.Values))
+                {
+                    if ((size += row.Data.Length) > Limits.LargestAnswer) throw new CloudException(Refused.TooLarge, "these are too many rows for one answer");
+                    rows.Add(row.In(find.Search.Class));
+                }
+                return rows.ToArray();
+            });
         });
         desk.Answers<CountRows, int>((who, count) =>
         {
             var query = new Query(count.Search, who);
-            return database.Read(c => Dapper.SqlMapper.ExecuteScalarAsync<int>(c, query.Count, query.Values));
+            return database.Read(c => c.ExecuteScalarAsync<int>(query.Count, query.Values));
         });
         desk.Changes<SaveRows, RowData?[]>(async (who, save, work) =>
         {
+            if (save.Changes.Length > Limits.Changes) throw new CloudException(Refused.TooLarge, $"a call changes {Limits.Changes} rows at most");
             // Always in the same order, or two calls wait for each other's rows.
             var rows = new RowData?[save.Changes.Length];
-            foreach (int i in Enumerable.Range(0, rows.Length).OrderBy(i => save.Changes[i].Class).ThenBy(i => save.Changes[i].Id ?? save.Changes[i].Of ?? who))
-                rows[i] = await Save(work, who, save.Changes[i]);
+            (string, string)? last = null;
+            foreach (int i in Enumerable.Range(0, rows.Length).OrderBy(i => save.Changes[i].Class, StringComparer.Ordinal).ThenBy(i => Which(save.Changes[i]), StringComparer.Ordinal))
+            {
+                var (change, which) = (save.Changes[i], (save.Changes[i].Class, Which(save.Changes[i])));
+                if (which == last && (change.Id != null || Rights.Of(change.Class).Rows != Rows.Many)) throw new CloudException(Refused.BadRequest, "a call changes each row once");
+                last = which;
+                rows[i] = await Save(work, who, change);
+            }
             return rows;
+
+            string Which(Change change) => change.Id ?? change.Of ?? who;
         });
     }
 
     async Task<RowData?> Save(Work work, string who, Change change)
     {
         var rights = Rights.Of(change.Class);
+        Content.Check(change.First);
+        Content.Check(change.Set);
         string owner = change.Of ?? who;
         await Permit(work, rights, who, owner, change);
         if (change.Id == null && rights.Rows == Rows.Many) return (await Insert(work, change.Class, owner, rights, change.First ?? []))!.In(change.Class);
@@ -85,7 +103,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
 
     public async Task<Stored> Replace(Work work, string className, Stored row, Values fields)
     {
-        row = row with { Data = Text(fields), Updated = Math.Max(Now, row.Updated + 1) };
+        row = row with { Data = Text(className, fields), Updated = Math.Max(Now, row.Updated + 1) };
         await work.Execute($"update record set data = {work.Json("@Data")}, updated = @Updated where class = @className and id = @Id",
             new { row.Data, row.Updated, className, row.Id });
         return row;
@@ -105,12 +123,14 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         foreach (var (name, value) in given) fields[name] = value;
         if (className != "CompetitionInfoForm") fields["userId"] = CloudJson.Write(owner);
         if (Checks.TryGetValue(className, out var check)) await check(work, owner, [], fields);
+        if (rights.Rows == Rows.Many && await work.First<int>("select count(*) from record where class = @className and owner = @owner", new { className, owner }) >= rights.Most)
+            throw new CloudException(Refused.TooLarge, $"a player has {rights.Most} rows of {className} at most");
         return await Insert(work, className, ids.Next(), owner, fields, rights.Rows == Rows.OneEach);
     }
 
     public async Task<Stored?> Insert(Work work, string className, string id, string owner, Values fields, bool isOnly)
     {
-        var row = new Stored(id, owner, Now, Now, Text(fields));
+        var row = new Stored(id, owner, Now, Now, Text(className, fields));
         int made = await work.Execute($"""
             insert into record (class, id, owner, slot, revision, created, updated, data)
             values (@className, @Id, @Owner, @slot, 1, @Created, @Created, {work.Json("@Data")}) on conflict do nothing
@@ -142,9 +162,10 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         await work.First<Stored>("select id, owner, created, updated, data from record where class = 'ChatManageForm'") is { } row
         && row.Fields.TryGetValue("administrators", out var all) && all.ValueKind == JsonValueKind.Array && all.EnumerateArray().Any(a => a.ValueEquals(who));
 
-    static string Text(Values fields)
+    static string Text(string className, Values fields)
     {
         string text = JsonSerializer.Serialize(fields, CloudJson.Options);
-        return text.Length <= LargestRow ? text : throw new CloudException(Refused.TooLarge, "a row holds 1 MB at most");
+        int most = Rights.Find(className)?.Size ?? int.MaxValue;
+        return text.Length <= most ? text : throw new CloudException(Refused.TooLarge, $"a row of {className} holds {most} characters at most");
     }
 }

@@ -18,15 +18,28 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
     /// <summary>Fields that only the server changes.</summary>
     public string[] Fixed { get; init; } = [];
 
+    /// <summary>How many characters a row holds, and how many rows a player.</summary>
+    public int Size { get; init; } = 4 << 10;
+    public int Most { get; init; } = 1000;
+
+    /// <summary>A field that finds rows beside their own and their player's id.</summary>
+    public string? FoundBy { get; init; }
+
+    /// <summary>All rows may be listed, the highest first in these fields.</summary>
+    public string[]? Ladder { get; init; }
+
     /// <summary>When given, the only fields that players change.</summary>
     public string[]? Open { get; init; }
 
-    static readonly Rights oneEach = new(Rows.OneEach), global = new(Rows.Global, Writers.Nobody);
+    public bool IsGlobal => Rows == Rows.Global;
+
+    static readonly Rights oneEach = new(Rows.OneEach), large = new(Rows.OneEach) { Size = 64 << 10 }, global = new(Rows.Global, Writers.Nobody) { Size = int.MaxValue };
 
     static readonly Dictionary<string, Rights> all = new()
     {
-        ["UserForm"] = new(Rows.OneEach)
+        ["UserForm"] = large with
         {
+            FoundBy = "userName",
             Fixed = ["voucher", "freeChangeNameCount"],
             Defaults = Values(new
             {
@@ -34,11 +47,11 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
                 signInDay = 0, signInTime = "", isfirstWeekRewards = true, firstWeekRewardsSignInDay = 0
             })
         },
-        ["QualifyingForm"] = oneEach, ["CustomForm"] = oneEach, ["BattleData"] = oneEach, ["MatchingForm"] = oneEach, ["SuspensionForm"] = oneEach,
+        ["QualifyingForm"] = new(Rows.OneEach) { Ladder = ["level", "stars"] }, ["CustomForm"] = large, ["BattleData"] = oneEach, ["MatchingForm"] = oneEach, ["SuspensionForm"] = oneEach,
         ["CreditScoreForm"] = oneEach, ["PlayerXpForm"] = oneEach, ["ShareForm"] = oneEach, ["UserCustomPermissions"] = oneEach,
-        ["MonthlyCardForm"] = oneEach, ["PetForm"] = oneEach, ["BattlePassForm"] = oneEach,
-        ["InheritForm"] = new(Rows.OneEach) { Defaults = Values(new { keyCount = 0, chestIndex = 0, openChestCount = 0 }) },
-        ["CompetitionInfoForm"] = new(Rows.Many, Writers.Team), ["CompetitionRecordForm"] = new(Rows.Many),
+        ["MonthlyCardForm"] = oneEach, ["PetForm"] = large, ["BattlePassForm"] = large,
+        ["InheritForm"] = large with { Defaults = Values(new { keyCount = 0, chestIndex = 0, openChestCount = 0 }) },
+        ["CompetitionInfoForm"] = new(Rows.Many, Writers.Team) { Size = 16 << 10, Most = 30_000 }, ["CompetitionRecordForm"] = new(Rows.Many) { Most = 30_000 },
         ["MailForm"] = new(Rows.Many, IsPrivate: true) { Defaults = Values(new { type = 0, isReceive = false }) },
         ["RechargeOrderForm"] = new(Rows.Many, IsPrivate: true),
         ["RewardsPersonalForm"] = new(Rows.Many, IsPrivate: true) { Open = ["isReceive"] },
@@ -47,8 +60,11 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
         ["RewardsEveryoneForm"] = global
     };
 
-    public static Rights Of(string className) => all.TryGetValue(className, out var rights) ? rights
-        : throw new CloudException(Refused.NotFound, "there are no records named " + className);
+    /// <summary>Null for what the server keeps for itself.</summary>
+    public static Rights? Find(string className) => all.GetValueOrDefault(className);
+
+    public static Rights Of(string className) => Find(className)
+        ?? throw new CloudException(Refused.NotFound, "there are no records named " + className);
 
     /// <summary>A player's fields of a new row, or changes of one that exists.</summary>
     public void Check(IReadOnlyDictionary<string, JsonElement> fields, bool isNew)

@@ -9,6 +9,8 @@ sealed class Desk(Database database, TimeProvider clock, Action<string> log)
     delegate Task<Answer> Replier(Visitor visitor, Envelope envelope);
 
     readonly Dictionary<string, Replier> replies = [];
+    readonly Pace calls = new(Limits.Calls, clock), strangersCalls = new(Limits.StrangersCalls, clock);
+    readonly Dictionary<string, Pace> slower = Limits.Slower.ToDictionary(s => s.Key, s => new Pace(s.Value, clock));
 
     /// <summary>What anybody may ask, signed in or not. Asked again on the same connection, it gets the same answer.</summary>
     public void Opens<TRequest, TReply>(Func<Visitor, TRequest, Task<TReply>> answer) where TRequest : IRequest<TReply> =>
@@ -25,15 +27,16 @@ sealed class Desk(Database database, TimeProvider clock, Action<string> log)
         replies[typeof(TRequest).Name] = (visitor, envelope) =>
         {
             var request = Read<TRequest>(envelope);
-            var key = new { account = SignedIn(visitor, envelope), request = envelope.Number.ToString("N"), at = clock.GetUtcNow().ToUnixTimeMilliseconds() };
+            var kept = Limits.Paid.Contains(envelope.Name) ? Limits.PaidAnswersKept : Limits.AnswersKept;
+            var key = new { account = SignedIn(visitor, envelope), request = envelope.Number.ToString("N"), until = (clock.GetUtcNow() + kept).ToUnixTimeMilliseconds() };
             return database.Change(async work =>
             {
-                if (await work.Execute("insert into answer (account, request, at) values (@account, @request, @at) on conflict do nothing", key) == 0)
+                if (await work.Execute("insert into answer (account, request, at) values (@account, @request, @until) on conflict do nothing", key) == 0)
                     return JsonSerializer.Deserialize<Answer>((await work.First<string>("select reply from answer where account = @account and request = @request", key))!, CloudJson.Options)!;
                 await work.Execute("savepoint change");
                 Answer answer;
                 try { answer = Result(await change(key.account, request, work)); }
-                catch (CloudException refusal)
+                catch (CloudException refusal) when (refusal.Code != Refused.Later)
                 {
                     await work.Execute("rollback to savepoint change");
                     work.Forget();
@@ -49,10 +52,10 @@ sealed class Desk(Database database, TimeProvider clock, Action<string> log)
 
     async Task<Answer> Reply(Visitor visitor, Envelope envelope)
     {
-        if (visitor.Wait(clock.GetUtcNow()) is { Ticks: > 0 } wait) await Task.Delay(wait);
         long start = Stopwatch.GetTimestamp();
         try
         {
+            if (Wait(visitor, envelope.Name) is { Ticks: > 0 } wait) await Task.Delay(wait);
             return replies.TryGetValue(envelope.Name, out var reply) ? await reply(visitor, envelope)
                 : throw new CloudException(Refused.NotFound, "this server doesn't know " + envelope.Name);
         }
@@ -63,6 +66,13 @@ sealed class Desk(Database database, TimeProvider clock, Action<string> log)
             bool passes = fault is System.Data.Common.DbException { IsTransient: true };
             return Refusal(new(passes ? Refused.Later : Refused.Fault, "the server has failed"));
         }
+    }
+
+    TimeSpan Wait(Visitor visitor, string name)
+    {
+        if (visitor.Account is not { } account) return strangersCalls.Wait(visitor.From);
+        var wait = calls.Wait(account);
+        return slower.TryGetValue(name, out var pace) && pace.Wait(account) is var longer && longer > wait ? longer : wait;
     }
 
     static string SignedIn(Visitor visitor, Envelope envelope) =>

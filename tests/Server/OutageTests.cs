@@ -51,7 +51,7 @@ public sealed class OutageTests
 
         public async Task Talk(Player friend, Func<bool> goesOn)
         {
-            var conversation = await chat.MakeConversation(friend.Connection.SignedIn!.User.Id, "friends");
+            var conversation = await chat.MakeConversation(friend.Connection.SignedIn!.User.Id);
             while (goesOn()) Said.Add((await chat.Send(conversation, "miau")).Number);
         }
 

@@ -82,7 +82,7 @@ public sealed class TapChatAPI
         if (!conversations.TryGetValue(key, out var conversation))
         {
             if (key == World) return;
-            conversations[key] = conversation = await chat.MakeConversation(key, UserManager.Instance.ObjectId + "&" + key);
+            conversations[key] = conversation = await chat.MakeConversation(key);
         }
         var sent = await chat.Send(conversation, content);
         if (key != World) Keep(key, sent);

@@ -78,7 +78,7 @@ public sealed class ChatClient
         return room;
     }
 
-    public Task<Conversation> MakeConversation(string with, string name) => connection.Ask(new MakeConversation(with, name));
+    public Task<Conversation> MakeConversation(string with) => connection.Ask(new MakeConversation(with));
 
     public async Task Join(Conversation room)
     {

@@ -20,7 +20,7 @@ public sealed record FindRooms(string Name) : IRequest<Conversation[]>;
 public sealed record MakeRoom(string Name) : IChange<Conversation>;
 
 /// <summary>The conversation with another player; there is one of each pair.</summary>
-public sealed record MakeConversation(string With, string Name) : IChange<Conversation>;
+public sealed record MakeConversation(string With) : IChange<Conversation>;
 
 /// <summary>Hears a room's messages from now on. The answer is the number of its last one.</summary>
 public sealed record JoinRoom(string Conversation) : IRequest<long>;

@@ -134,7 +134,7 @@ public sealed class TalkTests
             }
         }
 
-        await chat.Send(await chat.MakeConversation(UserManager.Instance.ObjectId, "x"), "<size=90>" + new string('喵', 40));
+        await chat.Send(await chat.MakeConversation(UserManager.Instance.ObjectId), "<size=90>" + new string('喵', 40));
         await Until(() => Find("messageButton").Find("redDot").Visible);
         Assert.Contains($"[好友]{user.Nickname}：", Find("scrollMsg").Kids.OfType<Widget>().Single(line => line.Visible).Text);
         Assert.True(Find("toggleRedDot").Visible);

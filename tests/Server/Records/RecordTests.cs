@@ -45,7 +45,7 @@ public sealed class RecordTests : IAsyncLifetime
         }));
         await Task.WhenAll(writes);
         var row = await Save(mimi, new("CustomForm") { First = Fields(new { first = false }) });
-        Assert.Equal((1, 7, 8, true), (await mimi.Ask(new CountRows(new("CustomForm"))), row.Int("field7"), row.Int("sum"), row.Flag("first")));
+        Assert.Equal((1, 7, 8, true), (await mimi.Ask(new CountRows(new Search("CustomForm").Where("userId", user.Id))), row.Int("field7"), row.Int("sum"), row.Flag("first")));
     }
 
     [Fact]
@@ -80,7 +80,7 @@ public sealed class RecordTests : IAsyncLifetime
     {
         for (int i = 0; i < 12; i++)
             await Save(mimi, new("CompetitionRecordForm") { First = Fields(new { number = i, isFinish = i % 2 == 0, score = i / 2f, kda = "1/2/" + i }) });
-        Search All() => new("CompetitionRecordForm");
+        Search All() => new Search("CompetitionRecordForm").Where("userId", user.Id);
         async Task<int[]> Find(Search search) => [.. (await mimi.Ask(new FindRows(search))).Select(r => new Row(r).Int("number"))];
 
         Assert.Equal((int[])[10, 8, 6], await Find((All() with { Limit = 3 }).Where("isFinish", true).By("number", descending: true)));

@@ -123,7 +123,7 @@ public sealed class SocialTests
         var (other, user) = await device.Server.Enter();
         var otherChat = new ChatClient(other);
         await otherChat.Open();
-        var talk = await otherChat.MakeConversation(Player.ObjectId, "x");
+        var talk = await otherChat.MakeConversation(Player.ObjectId);
         for (int i = 1; i <= 3; i++) await otherChat.Send(talk, $"{i}");
 
         var live = new List<string>();

@@ -1,0 +1,62 @@
+namespace Velmora.Server;
+
+/// <param name="AtOnce">so often without waiting, for who has been quiet before</param>
+/// <param name="LongestWait">seconds; who would wait longer is refused</param>
+readonly record struct Rate(double PerSecond, int AtOnce, double LongestWait = 5);
+
+/// <summary>
+/// What players may ask for and leave here, so that nobody can take the server from the others. Whoever plays stays far below.
+/// What rows of each class may hold stands in <see cref="Rights"/>, what a seat may add to a match in its relay.
+/// </summary>
+static class Limits
+{
+    // ---- calls
+
+    /// <summary>Of an account, over all its connections to a machine.</summary>
+    public static readonly Rate Calls = new(30, 300);
+
+    /// <summary>From one address, by those who aren't signed in; a whole school may come from there.</summary>
+    public static readonly Rate StrangersCalls = new(100, 3000);
+
+    /// <summary>From one address.</summary>
+    public static readonly Rate NewAccounts = new(0.1, 300, LongestWait: 0);
+
+    /// <summary>Calls that have a slower pace of their own, by the account.</summary>
+    public static readonly Dictionary<string, Rate> Slower = new()
+    {
+        [nameof(SendMessage)] = new(2, 50),
+        [nameof(SetPresence)] = new(5, 30),
+        [nameof(AddStatistics)] = new(1 / 60.0, 10, LongestWait: 0),        // one for each match
+        [nameof(EnterMatch)] = new(2, 30),
+        [nameof(MakeRoom)] = new(0.1, 10),
+    };
+
+    /// <summary>How long a change's answer is kept for who asks again. A player who has paid may ask much later.</summary>
+    public static readonly TimeSpan AnswersKept = TimeSpan.FromHours(1), PaidAnswersKept = TimeSpan.FromDays(30);
+
+    public static readonly HashSet<string> Paid = [nameof(RunFunction), nameof(BuyOnTrial)];
+
+    // ---- sizes
+
+    /// <summary>Bytes of a call.</summary>
+    public const int LargestCall = 256 << 10;
+
+    /// <summary>Characters of all rows that one search gives.</summary>
+    public const int LargestAnswer = 8 << 20;
+
+    /// <summary>Of rows in one call.</summary>
+    public const int Changes = 30;
+
+    /// <summary>Conditions and orders of a search, and values in a list of one.</summary>
+    public const int Conditions = 10, Listed = 500;
+
+    // ---- what others see
+
+    public const int Nickname = 31, Avatar = 500, Message = 1000, RoomName = 60;
+    public const int PresenceKeys = 10, PresenceText = 200;
+
+    /// <summary>A text that others see: neither longer nor empty, and without characters that break lines or can't be stored.</summary>
+    public static string Check(string text, int longest, string what) =>
+        text.Length <= longest && !string.IsNullOrWhiteSpace(text) && !text.Any(char.IsControl) ? text
+        : throw new CloudException(Refused.BadRequest, $"{what} has 1 to {longest} characters");
+}

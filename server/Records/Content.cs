@@ -1,0 +1,58 @@
+using System.Text.Json;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// What players write comes back to others, who must be able to read it. JSON allows more than they can: numbers with a
+/// hundred thousand digits, halves of characters.
+/// </summary>
+static class Content
+{
+    const int LongestNumber = 40;
+    const double Smallest = 1e-45, Largest = 3.5e38;        // what a float holds
+
+    public static void Check(Dictionary<string, JsonElement>? fields)
+    {
+        try
+        {
+            foreach (var (name, value) in fields ?? [])
+            {
+                Check(name);
+                Check(value);
+            }
+        }
+        catch (InvalidOperationException) { throw Wrong("half a character stands in a text"); }
+    }
+
+    static void Check(JsonElement value)
+    {
+        switch (value.ValueKind)
+        {
+            case JsonValueKind.Object:
+                foreach (var field in value.EnumerateObject())
+                {
+                    Check(field.Name);
+                    Check(field.Value);
+                }
+                break;
+            case JsonValueKind.Array:
+                foreach (var one in value.EnumerateArray()) Check(one);
+                break;
+            case JsonValueKind.String:
+                Check(value.GetString()!);
+                break;
+            case JsonValueKind.Number:
+                bool isKnown = value.TryGetDouble(out double number) && Math.Abs(number) <= Largest && (number == 0 || Math.Abs(number) >= Smallest);
+                if (!isKnown || value.GetRawText() is var text && (text.Length > LongestNumber || (number == 0 && text.AsSpan().IndexOfAnyInRange('1', '9') >= 0)))
+                    throw Wrong("this number is too large or too long");
+                break;
+        }
+    }
+
+    static void Check(string text)
+    {
+        if (text.Contains('\0')) throw Wrong("a text has no character 0");
+    }
+
+    static CloudException Wrong(string why) => new(Refused.BadRequest, why);
+}

@@ -1,0 +1,73 @@
+using System.Text.Json;
+
+namespace Velmora.Server.Tests;
+
+/// <summary>One player can't take the server from the others, whatever he asks.</summary>
+public sealed class LimitTests
+{
+    static Dictionary<string, JsonElement> Fields(string json) => JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(json)!;
+
+    static async Task Refuses<T>(Connection who, int code, IRequest<T> request) =>
+        Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Ask(request))).Code);
+
+    [Fact]
+    public async Task What_would_hurt_others_is_refused()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, user) = await server.Enter();
+        string mail = (await mimi.Ask(new SaveRows(new Change("MailForm") { First = [] })))[0]!.Id;
+
+        SaveRows Write(string json) => new(new Change("CustomForm") { First = [], Set = Fields(json) });
+        Change read = new("MailForm", mail);
+        await Refuses(mimi, Refused.BadRequest, new SaveRows(read, read));
+        await Refuses(mimi, Refused.TooLarge, new SaveRows([.. Enumerable.Repeat(new Change("MailForm") { First = [] }, Limits.Changes + 1)]));
+        await Refuses(mimi, Refused.TooLarge, Write($$"""{"text":"{{new string('a', 100_000)}}"}"""));
+        foreach (string wrong in (string[])["[1,1e131071]", "1e-16000", "1e300", "\"\\u0000\""])
+            await Refuses(mimi, Refused.BadRequest, Write($$"""{"value":{{wrong}}}"""));
+        await mimi.Ask(Write("""{"value":[0,-0.0,1e-45,3.4028235E+38,9223372036854775807,"猫🐈"]}"""));
+
+        foreach (var change in (Dictionary<string, double>[])[new() { ["score"] = 1e300, ["win"] = 1 }, new() { ["score"] = 7 }, new() { ["score"] = 7, ["fail"] = 1 }, new() { ["score"] = 3, ["win"] = 1, ["fail"] = 1 }])
+            await Refuses(mimi, Refused.BadRequest, new AddStatistics(change));
+        foreach (string name in (string[])["", " ", "a\nb", new('a', 32)]) await Refuses(mimi, Refused.BadRequest, new SaveUser(name, null));
+        await Refuses(mimi, Refused.BadRequest, new SaveUser(null, new('a', 1000)));
+        await Refuses(mimi, Refused.TooLarge, new SetPresence(true, new() { ["status"] = new('a', 1000) }));
+        await Refuses(mimi, Refused.NotFound, new JoinRoom("no such room"));
+        await Refuses(mimi, Refused.NotFound, new MakeConversation("nobody"));
+        await Refuses(mimi, Refused.BadRequest, new FindRows(new Search("CompetitionRecordForm").By("score")));
+        Assert.Equal(user, await mimi.Ask(new SaveUser(null, null)));
+    }
+
+    [Fact]
+    public async Task Who_is_muted_says_nothing_until_it_ends()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, user) = await server.Enter();
+        var room = await mimi.Ask(new MakeRoom("garden"));
+        await server.Grant("ChatBannedForm", user.Id, new { endTime = DateTime.UtcNow.AddHours(8).AddSeconds(-1) });
+        await server.Sql<int>("update record set slot = '' where class = 'ChatBannedForm' returning 1");
+        await mimi.Ask(new SendMessage(room.Id, "miau"));
+        string until = CloudJson.Write(DateTime.UtcNow.AddHours(9)).GetRawText();
+        await server.Sql<int>($$"""update record set data = '{"endTime":{{until}}}' where class = 'ChatBannedForm' returning 1""");
+        await Refuses(mimi, Refused.Forbidden, new SendMessage(room.Id, "miau"));
+    }
+
+    sealed class Clock : TimeProvider
+    {
+        public DateTimeOffset Now = new(2026, 5, 1, 0, 0, 0, TimeSpan.Zero);
+
+        public override DateTimeOffset GetUtcNow() => Now;
+    }
+
+    [Fact]
+    public void Whoever_comes_too_often_waits_and_then_is_refused()
+    {
+        var clock = new Clock();
+        var pace = new Pace(new(PerSecond: 2, AtOnce: 4, LongestWait: 1), clock);
+        double[] waits = [.. Enumerable.Range(0, 6).Select(_ => pace.Wait("mimi").TotalSeconds)];
+        Assert.Equal([0, 0, 0, 0, 0.5, 1], waits);
+        for (int i = 0; i < 2; i++) Assert.Equal(Refused.TooOften, Assert.Throws<CloudException>(() => pace.Wait("mimi")).Code);
+        Assert.Equal(0, pace.Wait("tom").TotalSeconds);
+        clock.Now += TimeSpan.FromSeconds(1.5);
+        Assert.Equal(0, pace.Wait("mimi").TotalSeconds);
+    }
+}
