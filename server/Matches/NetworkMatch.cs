@@ -16,6 +16,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public const int HelloBytes = Pass.Bytes + 4 + RelayPackets.SignatureBytes;
 
     const int Second = RelayPackets.TicksPerSecond, LongestLonely = 120 * Second, LongestAnswer = 3 * Second;
+    const int InputBytes = 4 + 16;
     const int Piece = 2000;     // ticks, for those who come late
     const int LargestCommand = 160, LargestRecord = 2048;       // bytes: a message of 31 characters; a player with all heroes and his picture's address
 
@@ -90,7 +91,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     void Hear(Guest guest, NetDataReader packet)
     {
-        if (guest != witness || relay != null || guest.HasSpoken) return;
+        if (guest != witness || relay != null || guest.HasSpoken || packet.AvailableBytes < RelayPackets.SignatureBytes) return;
         guest.HasSpoken = true;
         byte[] signature = new byte[RelayPackets.SignatureBytes];
         packet.GetBytes(signature, signature.Length);
@@ -143,18 +144,19 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     public void Receive(Guest guest, NetDataReader packet)
     {
-        var kind = (ToRelay)packet.GetByte();
+        var kind = (ToRelay)Next(packet);
         if (kind > ToRelay.History) throw new InvalidDataException("no packet begins so");
         if (kind == ToRelay.History) Hear(guest, packet);
         if (relay == null) return;
         if (kind == ToRelay.Inputs) TakeInputs(guest, packet);
         else if (guest.Slot < 0) return;
-        else if (kind == ToRelay.Command) relay.Command(guest.Slot, Read(packet, rules.Commands[packet.GetByte()](), LargestCommand));
-        else if (kind == ToRelay.Record && packet.GetByte() == 0) relay.Record(guest.Slot, Read(packet, rules.NewRecord(), LargestRecord));
+        else if (kind == ToRelay.Command) relay.Command(guest.Slot, Read(packet, rules.Commands[Next(packet)](), LargestCommand));
+        else if (kind == ToRelay.Record && Next(packet) == 0) relay.Record(guest.Slot, Read(packet, rules.NewRecord(), LargestRecord));
     }
 
     void TakeInputs(Guest guest, NetDataReader packet)
     {
+        if (packet.AvailableBytes % InputBytes != 4) throw new InvalidDataException("this is no list of inputs");
         int has = packet.GetInt();
         if (has <= ticks.Log.Count) guest.Confirmed = Math.Max(guest.Confirmed, has);
         if (guest.Slot < 0) return;
@@ -165,6 +167,9 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
             relay!.Input(guest.Slot, tick, new(high, low));
         }
     }
+
+    /// <summary>The reader itself may go on into what stood there before.</summary>
+    static byte Next(NetDataReader packet) => packet.AvailableBytes > 0 ? packet.GetByte() : throw new InvalidDataException("the packet ends too early");
 
     static IWire Read(NetDataReader packet, IWire thing, int most) => packet.AvailableBytes <= most ? BitStream.Read(thing, packet.GetRemainingBytesSpan())
         : throw new InvalidDataException($"{packet.AvailableBytes} bytes are more than a {thing.GetType().Name} has");
