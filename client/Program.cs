@@ -53,16 +53,22 @@ static class Program
             : asked.Split('x') is [var w, var h] && int.TryParse(w, out int width) && int.TryParse(h, out int height) ? (width, height) : throw new FormatException("--size is written as 1920x1080");
         bool isOnline = !options.ContainsKey("--gallery");
         using var log = isOnline ? new DunmoLog() : null;
-        using var app = new App();
+        // What is tried out in the gallery leaves the player's own things alone.
+        using var app = new App(isOnline ? null : new Preferences(Path.Combine(Path.GetTempPath(), "velmora-gallery.json")));
         app.Texts.Language = Language(options.GetValueOrDefault("--lang"));
         LocalizationUtil.Use(app.Texts);
         if (isOnline) SignIn(app, options.GetValueOrDefault("--server"));
         GameScene.Next = static () => new StartScene(LocalMatch.Play);
         FirstLesson.IsOffered = script == null && !options.ContainsKey("--mode") && !options.ContainsKey("--match");
+        var sample = !isOnline && Live(options) != null ? SampleAccount.Open(app) : null;
         using var window = new GameWindow(app, "Velmora", () => app.Scenes.Load(First(app, options)), script, size);
         window.Run();
         if (isOnline) Cloud.Close();
+        sample?.Close();
     }
+
+    /// <summary>The panel that the gallery is asked for; null: only a drawing of it.</summary>
+    static Panel? Live(Dictionary<string, string> options) => options.ContainsKey("--state") ? null : Panel.OfTable(options["--gallery"]);
 
     /// <summary>What the game speaks: the language asked for at the start, else the system's.</summary>
     static string Language(string? asked) => asked == null ? SystemLanguage.Find()
@@ -84,6 +90,7 @@ static class Program
         if (name == "crowd") return new CrowdScene();
         if (name == "lessons") return new MenuLessonScene();
         if (name == "tutorialeditor") return new TutorialEditorScene();
+        if (Live(options) is { } panel) return PanelScene.Of(panel);
         if (app.Screens.Names.Contains(name)) return new GalleryScene(name, options.GetValueOrDefault("--state"));
         var look = name.Contains('/') ? name : "puppets/" + name;
         return app.Looks.Exists(look) ? new LookScene(look) : throw new InvalidDataException($"There is no screen and no look \"{name}\". Screens: {string.Join(", ", app.Screens.Names)}");

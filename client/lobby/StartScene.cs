@@ -1,6 +1,5 @@
 using Velmora.Client.Phrases;
 using Velmora.Client.Settings;
-using Velmora.Screen.Motion;
 using Velmora.Screen.Puppets;
 using Velmora.Sim;
 
@@ -38,7 +37,7 @@ sealed class StartScene(Action<App, HeroInfo> play) : Scene
         list.OnTap(index => { GUISoundManager.Instance?.PlayHeroChoseClick(); Choose(index); });
         Choose(App.Preferences.GetInt("last-hero"));
 
-        picker.Find<Widget>("phrases").Clicked += CustomView.AddTo(this).SetActive;
+        picker.Find<Widget>("phrases").Clicked += Panel.Of<CustomView>(this).SetActive;
         var button = menu.Find<Widget>("play");
         button.Attach(new ButtonEffect { scaleFactor = .96f });
         button.Clicked += () =>
@@ -51,7 +50,7 @@ sealed class StartScene(Action<App, HeroInfo> play) : Scene
         settings = Root.Attach(new SettingView("settings", menu.Find<Widget>("settings")));
         foreach (string later in (string[])["language", "layoutBtn"]) Root.Find(later).Visible = false;
         Root.Attach(new FirstLesson());
-        App.Tweens.Run(button, .2f, t => button.At.X = 400 * (1 - t) - 24, Ease.OutBack);
+        Root.Attach(new GUIFeedbacksManager { Home = menu });
     }
 
     protected override void OnStart() => settings.Init();

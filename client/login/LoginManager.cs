@@ -30,7 +30,10 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         {
             await Cloud.Connection.Address();                      // a server of our own may need a while
             await SignInPatiently();
-            await InitData(await Insist("UserForm", async () => await Store.GetUserData() ?? await Store.InitUserData(), isNeeded: true));
+            bool isRead = false;
+            var record = await Store.GetUserData(onCompleted: (read, _) => isRead = read);
+            if (!isRead) return;
+            await InitData(record ?? await Store.InitUserData());
             isThere = Player.userData != null;
             await EnterMainMenu();
         });

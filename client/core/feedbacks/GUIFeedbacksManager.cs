@@ -1,3 +1,5 @@
+using Velmora.Screen.Motion;
+
 namespace Velmora.Client.Core;
 
 /// <summary>
@@ -6,6 +8,11 @@ namespace Velmora.Client.Core;
 public sealed class GUIFeedbacksManager : Component
 {
     public static GUIFeedbacksManager? Instance { get; private set; }
+
+    const float Leaving = .2f;
+
+    /// <summary>Its widgets at the edges are the main buttons. While a page is open they are gone, and with them all of it.</summary>
+    public Node? Home { get; init; }
 
     /// <summary>The panels that hide the main buttons while they are shown.</summary>
     public List<Node> views = [];
@@ -53,15 +60,45 @@ public sealed class GUIFeedbacksManager : Component
 
     public void PlayShowMainButtonFeedbacks()
     {
-        if (!IsExistShowView() && Play(ShowMainButtonFeedbacks)) isMainButtonShown = true;
+        if (IsExistShowView()) return;
+        HideMainButtonFeedbacks?.Stop();
+        if (Play(ShowMainButtonFeedbacks)) isMainButtonShown = true;
     }
 
     public void PlayHideMainButtonFeedbacks()
     {
-        if (IsExistShowView() && Play(HideMainButtonFeedbacks)) isMainButtonShown = false;
+        if (!IsExistShowView()) return;
+        ShowMainButtonFeedbacks?.Stop();
+        if (Play(HideMainButtonFeedbacks)) isMainButtonShown = false;
     }
 
-    protected override void OnCreate() => Instance = this;
+    /// <summary>A panel has come, or gone: its own set plays, and the main buttons make room.</summary>
+    public void Shown(Panel panel)
+    {
+        if (panel.IsPage && !views.Contains(panel.Node)) views.Add(panel.Node);
+        PlayOf(panel, "Show");
+        PlayHideMainButtonFeedbacks();
+    }
+
+    public void Hidden(Panel panel)
+    {
+        PlayOf(panel, "Hide");
+        PlayShowMainButtonFeedbacks();
+    }
+
+    void PlayOf(Panel panel, string what)
+    {
+        if (panel.Feedbacks != "") Play((FeedbackPlayer?)typeof(GUIFeedbacksManager).GetField(what + panel.Feedbacks + "Feedbacks")!.GetValue(this));
+    }
+
+    protected override void OnCreate()
+    {
+        Instance = this;
+        if (Home is not { } home) return;
+        var edges = new Edges(home.Kids);
+        ShowMainButtonFeedbacks = new(App, new MotionFeedback(Leaving, t => { home.Visible = true; edges.Shift(1 - t); }, Ease.OutBack));
+        HideMainButtonFeedbacks = new(App, new MotionFeedback(Leaving, t => { edges.Shift(t); home.Visible = t < 1; }));
+    }
 
     protected override void OnStart()
     {

@@ -12,6 +12,9 @@ public class PopUpUI : Component
     Action? confirmAction, cancelAction;
     Widget title = null!, message = null!, confirmLabel = null!, cancelLabel = null!;
 
+    /// <summary>The scene's dialog for whatever a panel asks.</summary>
+    public static PopUpUI Of(Scene scene) => scene.Root.ComponentBelow<PopUpUIText>() ?? AddTo<PopUpUIText>(scene);
+
     /// <summary>Puts a dialog over the widgets of a scene, hidden.</summary>
     public static T AddTo<T>(Scene scene) where T : PopUpUI, new()
     {

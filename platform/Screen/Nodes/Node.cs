@@ -12,6 +12,7 @@ namespace Velmora.Screen.Nodes;
 public class Node
 {
     readonly List<Node> kids = [];
+    string? table;
     List<Component>? components;
 
     /// <summary>The names by which code finds this node; a node may have several.</summary>
@@ -43,6 +44,14 @@ public class Node
     public float Zoom = 1;
 
     public string Name => Ids.Length > 0 ? Ids[0] : "";
+
+    /// <summary>The file that it was made from, for whoever misses something in it.</summary>
+    public string? Table
+    {
+        get => table ?? Parent?.Table;
+        internal set => table = value;
+    }
+
     public Node? Parent { get; private set; }
     public IReadOnlyList<Node> Kids => kids;
     public Scene? Scene { get; internal set; }
@@ -162,9 +171,11 @@ public class Node
         return null;
     }
 
-    public Node Find(string id) => Seek(id) ?? throw new KeyNotFoundException($"\"{Name}\" has no widget \"{id}\"");
+    public Node Find(string id) => Seek(id) ?? throw new KeyNotFoundException($"{Where} has no widget \"{id}\"");
 
-    public T Find<T>(string id) where T : Node => Find(id) as T ?? throw new InvalidCastException($"the widget \"{id}\" in \"{Name}\" is no {typeof(T).Name}");
+    public T Find<T>(string id) where T : Node => Find(id) as T ?? throw new InvalidCastException($"the widget \"{id}\" in {Where} is no {typeof(T).Name}");
+
+    string Where => Table == null ? $"\"{Name}\"" : $"\"{Name}\" in {Table}";
 
     /// <summary>All nodes of this name, in the order of the tree.</summary>
     public List<T> FindAll<T>(string id) where T : Node

@@ -4,7 +4,8 @@ namespace Velmora.Screen.Nodes;
 
 /// <summary>
 /// A list that scrolls by dragging and by the wheel. It holds only the rows in sight; a row keeps its widgets while it is
-/// visible, and <see cref="Refresh"/> fills those again. Set <see cref="Count"/> and <see cref="Bind"/>.
+/// visible, and <see cref="Refresh"/> fills those again. Set <see cref="Count"/> and <see cref="Bind"/>. A list whose entries
+/// stand in one line (no step down) scrolls to the side.
 /// </summary>
 public sealed class Rows : Node
 {
@@ -30,15 +31,22 @@ public sealed class Rows : Node
     public Vector2 Step;
     public int Across = 1, Count;
 
-    /// <summary>How far the list has moved up, in canvas units.</summary>
+    /// <summary>How far the list has moved up, or to the left, in canvas units.</summary>
     public float Offset
     {
         get => offset;
         set => offset = Math.Clamp(value, 0, Longest);
     }
 
-    float RowHeight => Step.Y > 0 ? Step.Y : Size.Y;
-    float Longest => Math.Max(0, (Count + Across - 1) / Across * RowHeight - Place.Height / TotalScale);
+    bool IsSideways => Step.Y == 0 && Step.X > 0;
+    int InLine => IsSideways ? 1 : Across;
+    float Pitch => IsSideways ? Step.X : Step.Y > 0 ? Step.Y : Size.Y;
+
+    // Between the last card and the edge there is no gap.
+    float Length => IsSideways && Kids.Count > 0 ? (Count - 1) * Pitch + Kids[0].Size.X : (Count + InLine - 1) / InLine * Pitch;
+    float Longest => Math.Max(0, Length - Along(Place.Size) / TotalScale);
+
+    float Along(Vector2 way) => IsSideways ? way.X : way.Y;
 
     /// <summary>Fills all rows in sight again.</summary>
     public void Refresh() => isStale = true;
@@ -67,7 +75,7 @@ public sealed class Rows : Node
     {
         offset = Math.Clamp(offset, 0, Longest);
         Solid = Longest > 0;                                // what shows all it has leaves the touches to others
-        int first = (int)(offset / RowHeight) * Across, want = Math.Min(Count, ((int)(size.Y / RowHeight) + 2) * Across);
+        int first = (int)(offset / Pitch) * InLine, want = Math.Min(Count, ((int)(Along(size) / Pitch) + 2) * InLine);
         while (Kids.Count < want) { Add(MakeRow()); shown.Add(-1); }
         for (int i = 0, n = Kids.Count; i < n; i++)
         {
@@ -75,7 +83,8 @@ public sealed class Rows : Node
             var kid = Kids[i];
             if (!(kid.Visible = row < Count)) { shown[i] = -1; continue; }
             if (shown[i] != row || isStale) { shown[i] = row; Bind(kid, row); }
-            (kid.Anchor, kid.Pivot, kid.At) = (Vector2.Zero, Vector2.Zero, new(row % Across * Step.X, row / Across * RowHeight - offset));
+            kid.At = IsSideways ? new(row * Pitch - offset, 0) : new(row % Across * Step.X, row / Across * Pitch - offset);
+            kid.Anchor = kid.Pivot = Vector2.Zero;
             LayKid(kid, size, size);
         }
         isStale = false;
@@ -94,18 +103,18 @@ public sealed class Rows : Node
     /// <summary>By steps of the mouse wheel: each the same way, however high the rows are.</summary>
     public void Wheel(float steps) => Offset -= steps * Notch / TotalScale;
 
-    protected internal override bool Steals(in Touch touch) => Longest > 0 && Math.Abs(touch.At.Y - touch.Start.Y) > DragStart * TotalScale;
+    protected internal override bool Steals(in Touch touch) => Longest > 0 && Math.Abs(Along(touch.At - touch.Start)) > DragStart * TotalScale;
 
     protected internal override void OnTouch(in Touch touch)
     {
-        float y = touch.At.Y / TotalScale;
-        if (touch.Phase == Phase.Down) (finger, last, speed, moved) = (touch.Id, y, 0, 0);
+        float at = Along(touch.At) / TotalScale;
+        if (touch.Phase == Phase.Down) (finger, last, speed, moved) = (touch.Id, at, 0, 0);
         else if (touch.Id != finger) return;
         else if (touch.Phase == Phase.Move)
         {
-            moved += last - y;
-            offset = Math.Clamp(offset + last - y, 0, Longest);
-            last = y;
+            moved += last - at;
+            offset = Math.Clamp(offset + last - at, 0, Longest);
+            last = at;
         }
         else finger = -1;
     }

@@ -26,15 +26,19 @@ public sealed class Screens(string folder, TextTable texts)
     {
         var table = Table(screen);
         var root = Make(table, table.Tree(state, samples, samples), Stage.Design);
-        root.Ids = [screen];
+        (root.Ids, root.Table) = ([screen], FileOf(screen));
         return root;
     }
 
     public Node Part(string screen, string part)
     {
         var table = Table(screen);
-        return Make(table, table.Part(part), Vector2.Zero);
+        var node = Make(table, table.Part(part), Vector2.Zero);
+        node.Table = FileOf(screen);
+        return node;
     }
+
+    static string FileOf(string screen) => $"data/screens/{screen}.json";
 
     ScreenTable Table(string screen) => tables.TryGetValue(screen, out var table) ? table : tables[screen] = new(folder, screen);
 

@@ -12,7 +12,7 @@ public sealed class EditorTests : IDisposable
     public EditorTests()
     {
         UserManager.Instance.unlockEmoticon["比心_8"] = true;
-        view = CustomView.AddTo(test.Scene);
+        view = Panel.Of<CustomView>(test.Scene);
     }
 
     public void Dispose()

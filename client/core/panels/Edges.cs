@@ -1,0 +1,22 @@
+namespace Velmora.Client.Core;
+
+/// <summary>Widgets at the edges of the screen, on their way in from outside. The middle stays, and so does what fills all.</summary>
+public sealed class Edges(IReadOnlyList<Node> nodes)
+{
+    readonly (Node Node, Vector2 Way)[] moving = [.. nodes.Select(static node => (node, WayOut(node))).Where(static way => way.Item2 != Vector2.Zero)];
+    float shifted;
+
+    /// <param name="share">0: each is at its place; 1: outside. Code may move them meanwhile.</param>
+    public void Shift(float share)
+    {
+        foreach (var (node, way) in moving) node.At += way * (share - shifted);
+        shifted = share;
+    }
+
+    static Vector2 WayOut(Node node)
+    {
+        if (node.Grow == Vector2.One) return default;
+        if (node.Anchor.X != .5f && node.Grow.X == 0) return new((node.Size.X + Math.Abs(node.At.X)) * (node.Anchor.X * 2 - 1), 0);
+        return node.Anchor.Y != .5f && node.Grow.Y == 0 ? new(0, (node.Size.Y + Math.Abs(node.At.Y)) * (node.Anchor.Y * 2 - 1)) : default;
+    }
+}

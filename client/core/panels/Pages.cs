@@ -1,0 +1,47 @@
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// Tabs that have a page each: <c>pages = new(Node, ["toggle0", "toggle1"], ["friends", "requests"], Fill)</c>. A page is
+/// filled when it is shown for the first time.
+/// </summary>
+public sealed class Pages
+{
+    readonly Tabs tabs;
+    readonly Node[] pages;
+    readonly bool[] isFilled;
+    readonly Action<int>? fill;
+
+    /// <param name="fill">is told which page is needed now</param>
+    public Pages(Node screen, string[] buttons, string[] pages, Action<int>? fill = null)
+    {
+        this.pages = [.. pages.Select(screen.Find)];
+        (this.fill, isFilled) = (fill, new bool[pages.Length]);
+        tabs = new([.. buttons.Select(screen.Find<Widget>)]);
+        tabs.Changed += page =>
+        {
+            GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
+            Turn(page);
+        };
+    }
+
+    public int Shown => tabs.Chosen;
+    public event Action<int>? Changed;
+
+    /// <summary>Without a sound: what a panel opens with.</summary>
+    public void Show(int page)
+    {
+        tabs.Choose(page, silent: true);
+        Turn(page);
+    }
+
+    void Turn(int page)
+    {
+        for (int i = 0; i < pages.Length; i++) pages[i].Visible = i == page;
+        if (!isFilled[page])
+        {
+            isFilled[page] = true;
+            fill?.Invoke(page);
+        }
+        Changed?.Invoke(page);
+    }
+}

@@ -1,0 +1,131 @@
+using Velmora.Screen.Motion;
+
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// A screen that opens and closes: a page in place of home, a window over it, or a drawer at an edge. Its node is the whole
+/// screen as its table has it, and the steps of its life are those of every component. client/README.md shows one.
+/// </summary>
+/// <param name="table">its table in data/screens; "" for a window in the table of another panel, see <see cref="Inside"/></param>
+/// <param name="popUp">the widget that pops up over the rest; a page has none</param>
+/// <param name="opens">its sounds, unless they are the usual ones</param>
+public abstract class Panel(string table, string popUp = "", Action<GUISoundManager>? opens = null, Action<GUISoundManager>? closes = null) : Component
+{
+    const float Fading = .12f, Moving = .2f;
+
+    static readonly Lazy<Dictionary<string, Type>> kinds = new(FindKinds);
+
+    Node body = null!;
+
+    public string Table => table;
+
+    /// <summary>It takes the place of home.</summary>
+    public bool IsPage => table != "" && popUp == "";
+    public bool IsOpen => Node.Visible;
+
+    /// <summary>Its sets in <see cref="GUIFeedbacksManager"/>, as "Shop".</summary>
+    public string Feedbacks { get; protected init; } = "";
+
+    // ---- how it comes into a scene
+
+    /// <summary>The scene's panel of this kind. It is built when somebody first asks for it, and hidden until it is opened.</summary>
+    public static T Of<T>(Scene scene) where T : Panel, new() => scene.Root.ComponentBelow<T>() ?? AddTo(scene, new T());
+
+    public static T AddTo<T>(Scene scene, T panel) where T : Panel => Put(panel, scene.Root.Add(scene.App.Screens.Build(panel.Table)));
+
+    /// <summary>A window that lies hidden in this panel's own table.</summary>
+    protected T Inside<T>(string id, T window) where T : Panel => Put(window, Node.Find(id));
+
+    /// <summary>The tables that have a panel.</summary>
+    public static IEnumerable<string> Tables => kinds.Value.Keys.Order();
+
+    /// <summary>A panel that is not in a scene yet, by its table; null when that has none.</summary>
+    public static Panel? OfTable(string table) => kinds.Value.TryGetValue(table, out var kind) ? (Panel)Activator.CreateInstance(kind)! : null;
+
+    static Dictionary<string, Type> FindKinds() => typeof(Panel).Assembly.GetTypes()
+        .Where(static kind => kind.IsSubclassOf(typeof(Panel)) && !kind.IsAbstract && kind.GetConstructor(Type.EmptyTypes) != null)
+        .Select(static kind => ((Panel)Activator.CreateInstance(kind)!).Table is var table && table != "" ? (table, kind) : default)
+        .Where(static found => found.kind != null).ToDictionary(static found => found.table, static found => found.kind);
+
+    static T Put<T>(T panel, Node node) where T : Panel
+    {
+        node.Visible = false;
+        panel.Place(node);
+        IdAttribute.Bind(panel, node);
+        node.Attach(panel);
+        node.Attach(new Curtain(panel));
+        if (panel.IsPage) Purse.AddTo(node);
+        node.Scene!.App.Soon.Panel(node);
+        return panel;
+    }
+
+    void Place(Node node)
+    {
+        body = popUp != "" ? node.Find(popUp) : IsPage ? node : node.Kids[^1];
+        // Windows close by their cross, drawers by a tap beside them, too.
+        var wayOut = IsPage ? node.Kids.FirstOrDefault(static kid => kid.Name is "back" or "close" or "closeBtn") : body.Seek("close") ?? body.Seek("closeBtn");
+        if (wayOut is Widget button) button.Clicked += Close;
+        if (IsDrawer && node.Seek("shade") is Widget beside) beside.Clicked += Close;
+    }
+
+    bool IsDrawer => !IsPage && body.Anchor.X != .5f;
+
+    // ---- opening and closing
+
+    /// <summary>Opens it when it is closed, and closes it when it is open: what its button does.</summary>
+    public void SetActive()
+    {
+        if (IsOpen) Close(); else Open();
+    }
+
+    public virtual void Open()
+    {
+        if (IsOpen) return;
+        Play(opens ?? (static sounds => sounds.PlayEnterHeroRoomSound()));
+        Node.Visible = true;
+        Node.ToFront();
+        App.Tweens.Run(Node, Fading, t => Node.Alpha = t);
+        if (IsPage || IsDrawer)
+        {
+            var edges = new Edges(IsPage ? Node.Kids : [body]);
+            App.Tweens.Run(body, Moving, t => edges.Shift(1 - t), Ease.OutBack);
+        }
+        else App.Tweens.Run(body, Moving, t => body.Scale = .92f + .08f * t, Ease.OutBack);
+    }
+
+    public virtual void Close()
+    {
+        if (!IsOpen) return;
+        Play(closes ?? (static sounds => sounds.PlaySwitchAndReturnSound()));
+        Node.Visible = false;
+    }
+
+    /// <summary>Somebody has come in whom nothing may cover, as after an accepted invitation.</summary>
+    public static void CloseAll(Scene scene)
+    {
+        foreach (var node in scene.Root.Kids.ToArray())
+            if (node.Component<Panel>() is { IsOpen: true }) node.Visible = false;
+    }
+
+    static void Play(Action<GUISoundManager> sound)
+    {
+        if (GUISoundManager.Instance is { } sounds) sound(sounds);
+    }
+
+    // ---- what a panel needs again and again
+
+    /// <summary>A short message at the top of the screen.</summary>
+    protected void Say(string text, MessageLevel level = MessageLevel.None) => MessagesUI.AddTo(Scene).AddMessage(text, "", level);
+
+    /// <summary>A question over everything; the first answer does something.</summary>
+    protected void Ask(string title, string question, string yes, Action confirmed, string no = "取消") =>
+        PopUpUI.Of(Scene).ShowPopUp(title, question, yes, no, confirmed);
+
+    /// <summary>Tells the menu when the panel comes and goes, whoever shows or hides it.</summary>
+    sealed class Curtain(Panel panel) : Component
+    {
+        protected override void OnShow() => GUIFeedbacksManager.Instance?.Shown(panel);
+        protected override void OnHide() => GUIFeedbacksManager.Instance?.Hidden(panel);
+        protected override void OnDestroy() => OnHide();
+    }
+}

@@ -1,0 +1,42 @@
+namespace Velmora.Client.Core;
+
+/// <summary>What a player sees while an answer is on its way.</summary>
+public static class Waiting
+{
+    const float Patience = .3f;
+
+    /// <summary>A tap starts something that the server answers. Until then the button is grey, so a second tap does nothing.</summary>
+    public static void OnTap(this Widget button, Func<Task> work) => button.Clicked += () => _ = Cloud.Alone(async () =>
+    {
+        button.Enabled = false;
+        try { await work(); }
+        finally { button.Enabled = true; }
+    });
+
+    /// <summary>Something without which the panel can't go on: after a moment a cat walks over a shade that takes all touches.</summary>
+    public static async Task<T> For<T>(Node panel, Task<T> answer)
+    {
+        var veil = new Node { Size = Stage.Design, Drawn = Stage.Design, Grow = Vector2.One };
+        panel.Scene!.App.Calls.After(veil, Patience, () =>
+        {
+            if (panel.IsDestroyed) return;
+            panel.Add(veil).Add(panel.Scene!.App.Screens.Part("dialogs", "waiting"));
+            Figure.InPlaceOf(veil.Find<Widget>("walker"), panel.Scene.App.Looks.Get("puppets/cat"), "walk");
+        });
+        var app = panel.Scene.App;
+        try { return await answer; }
+        finally
+        {
+            app.Calls.Cancel(veil);
+            veil.Destroy();
+        }
+    }
+
+    public static Task For(Node panel, Task answer) => For(panel, Then(answer));
+
+    static async Task<bool> Then(Task task)
+    {
+        await task;
+        return true;
+    }
+}

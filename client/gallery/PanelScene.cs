@@ -1,0 +1,38 @@
+using Velmora.Client.Match;
+using Velmora.Sim;
+
+namespace Velmora.Client.Gallery;
+
+/// <summary>A panel over a drawing of home, alive, as the sample account's player meets it.</summary>
+sealed class PanelScene(Panel panel) : Scene
+{
+    /// <summary>A panel of a match opens in a practice match.</summary>
+    public static Scene Of(Panel panel)
+    {
+        if (panel.GetType().Namespace != typeof(GameScene).Namespace) return new PanelScene(panel);
+        var match = LocalMatch.Make(GameData.Heroes[0], MatchModeType.Practice, 0, seed: 7);
+        match.Root.Add(new Node()).Attach(new Opening(panel.Table));
+        return match;
+    }
+
+    protected override void OnCreate()
+    {
+        Root.Attach(new MenuManager());
+        Root.Attach(new GUISoundManager());
+        Root.Attach(new GUIFeedbacksManager { Home = Root.Add(App.Screens.Build("menu", samples: true)) });
+        Panel.AddTo(this, panel).Open();
+    }
+
+    /// <summary>Opens the panel as soon as play has begun.</summary>
+    sealed class Opening(string table) : Component
+    {
+        const float Settling = .5f;
+
+        protected override void OnUpdate(float time)
+        {
+            if (MatchSimulation.Verified?.Global is not { Status: GamePlayStatus.Game } global || global.GameTime < (Simulation.Fp)Settling) return;
+            Scene.Root.Kids.First(kid => kid.Name == table).Component<Panel>()!.Open();
+            Node.Destroy();
+        }
+    }
+}

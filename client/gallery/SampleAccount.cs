@@ -1,0 +1,116 @@
+using Velmora.Screen.Storage;
+using Velmora.Server;
+
+namespace Velmora.Client.Gallery;
+
+/// <summary>
+/// A player who has been here for a while, at a server that lives as long as the gallery: friends, some of them there, and two
+/// who would like to be; mails, matches, coins and vouchers, gear, a pet. Whatever a screen reads or buys is real.
+/// </summary>
+public sealed class SampleAccount : IAsyncDisposable
+{
+    // Nickname, rank, stars, and whether he is there.
+    static readonly (string Name, int Rank, int Stars, bool IsThere)[] others =
+        [("月下散步", 22, 3, true), ("橘子汽水", 18, 2, true), ("WhiskersOfDoom", 25, 12, true), ("屋顶邮差", 11, 1, true), ("三花队长", 14, 4, false), ("薄荷糖", 7, 0, false), ("小鱼干", 9, 2, false), ("PurrfectStorm", 16, 5, true)];
+
+    const int Friends = 6, Matches = 7;
+
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora-gallery");
+    readonly List<Connection> people = [];
+    VelmoraServer server = null!;
+
+    static TapDataStorage Store => TapDataStorage.Instance;
+    static UserManager Player => UserManager.Instance;
+
+    /// <summary>For a program with a window: it is signed in when this comes back.</summary>
+    public static SampleAccount Open(App app)
+    {
+        var loop = MainLoop.Install();
+        app.Calls.Every(loop, 0, loop.Update);
+        return MainLoop.Run(() => SignIn(app.Preferences));
+    }
+
+    public void Close() => MainLoop.Run(() => DisposeAsync().AsTask());
+
+    public static async Task<SampleAccount> SignIn(Preferences preferences)
+    {
+        var account = new SampleAccount();
+        account.server = await Task.Run(() => VelmoraServer.Start(new() { Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true }));
+        Cloud.Connection = new(account.server.Address);
+        new LoginManager(new(new Secrets(Path.Combine(account.folder.FullName, "secrets.json"))), preferences).Start();
+        if (!await LoginManager.Record) throw new InvalidOperationException("the sample account can't sign in");
+        await TapFriendsAPI.Instance.UpdateCurrentUser(Player.UserName = "喵小侠");
+        await Store.SaveUserData("喵小侠");
+        await Task.WhenAll(others.Select(account.Come));
+        foreach (var request in (await TapFriendsAPI.Instance.QueryFriendRequestList() ?? []).OrderBy(r => Array.FindIndex(others, o => o.Name == r.From.Nickname)).Take(Friends))
+            await TapFriendsAPI.Instance.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
+        await TapFriendsAPI.Instance.InitFriendInfos();
+        await Task.WhenAll(Own(), Write(), Play());
+        return account;
+    }
+
+    /// <summary>Another player, who asks for friendship.</summary>
+    async Task Come((string Name, int Rank, int Stars, bool IsThere) who)
+    {
+        var road = new Connection(server.Address);
+        lock (people) people.Add(road);
+        var user = await road.SignIn(DeviceKey.Make(), isNew: true);
+        await road.Ask(new SaveUser(who.Name, null));
+        await road.Ask(new SaveRows(
+            new Change("UserForm") { First = new Fields { ["userId"] = user.Id, ["userName"] = who.Name, ["coin"] = 800 } },
+            new Change("QualifyingForm") { First = new Fields { ["userId"] = user.Id, ["userName"] = who.Name, ["userAvatar"] = "", ["level"] = who.Rank, ["maxLevel"] = who.Rank, ["stars"] = who.Stars, ["integral"] = 60, ["consecutiveWins"] = 0 } }));
+        await road.Ask(new SetPresence(who.IsThere));
+        await road.Ask(new AskFriendship(Id: Player.ObjectId));
+    }
+
+    static async Task Own()
+    {
+        await Store.UpdateCoin(12480);
+        foreach (string paid in (string[])["Product2", "Product1"]) await Cloud.Connection.Ask(new BuyOnTrial(paid));
+        await TapCloud.Instance.CollectPaid();
+        // The last third of the heroes is still to be had.
+        for (int i = 0; i < GameData.Heroes.Length; i++) Player.unlockHero[GameData.Heroes[i].HeroName] = i < GameData.Heroes.Length * 2 / 3;
+        await Store.UpdateUnLockHero(Player.unlockHero);
+        Player.inheritInfos = [.. Enumerable.Range(1, 9).Select(id => new InheritInfo { id = id, level = id % 4 + 1, debris = 5 * id })];
+        (Player.keyCount, Player.petInfo.silverfish, Player.petInfo.goldfish) = (12, 265, 1340);
+        await Store.UpdateInheritData(Player.inheritPageInfos, Player.inheritInfos);
+        await Store.UpdateChestData();
+        await Store.UpdatePetData();
+        await Store.SaveQualifyingData(level: 11, maxLevel: 12, stars: 2, consecutiveWins: 1, integral: 85);
+    }
+
+    static async Task Write()
+    {
+        await Store.AddRewardMail("欢迎", "花园欢迎你。这些金币归你了", 1, "500");
+        await Store.AddRewardMail("更新公告", "小鱼干又换了地方", 0, "");
+        await Store.AddRewardMail("补偿", "昨晚停电，抱歉", 1, "200");
+    }
+
+    static async Task Play()
+    {
+        for (int i = 0; i < Matches; i++)
+        {
+            if (await Store.AddCompetitionInfo() is not { } match) return;
+            var team = Enumerable.Range(0, 6).Select(seat => new TapDataStorage.PlayerInfo
+            {
+                userName = seat == 0 ? Player.UserName : others[(seat + i) % others.Length].Name, userId = seat == 0 ? Player.ObjectId : "", heroGuid = Hero(i + seat), kda = $"{seat + i}/{seat}/{9 - seat}",
+                equipmentId = "1301&1304&2302", score = 12 - seat, isMvp = seat == 0, damage = 9000 - 900 * seat, sufferDamage = 7000, coin = 6100 - 300 * seat, level = 12 - seat % 3,
+                damagePercentVal = .3f, sufferDamagePercentVal = .3f, coinPercentVal = .3f
+            }).ToArray();
+            await Store.UpdateCompetitionInfo(match, "23&17", TapDataStorage.PlayerInfo.Join(team[..3]), TapDataStorage.PlayerInfo.Join(team[3..]), i % 2, 780 + 40 * i);
+            if (await Store.AddCompetitionRecord(Player.UserName, match, Hero(i), "快速匹配", 0) is { } record)
+                await Store.UpdateCompetitionRecord(record, Hero(i), isWin: i % 2 == 0, isMvp: i % 3 == 0, team[0].kda, team[0].equipmentId, 780 + 40 * i, 12 - i);
+        }
+
+        static long Hero(int number) => GameData.Heroes[number % GameData.Heroes.Length].Prototype.Id;
+    }
+
+    public async ValueTask DisposeAsync()
+    {
+        await Store.Settled();
+        foreach (var road in people) await road.DisposeAsync();
+        await Cloud.Connection.DisposeAsync();
+        await server.DisposeAsync();
+        folder.Delete(true);
+    }
+}
