@@ -30,10 +30,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         {
             await Cloud.Connection.Address();                      // a server of our own may need a while
             await SignInPatiently();
-            bool isRead = false;
-            var record = await Store.GetUserData(onCompleted: (read, _) => isRead = read);
-            if (!isRead) return;
-            await InitData(record ?? await Store.InitUserData());
+            await InitData(await Insist("UserForm", async () => await Store.GetUserData() ?? await Store.InitUserData(), isNeeded: true));
             isThere = Player.userData != null;
             await EnterMainMenu();
         });

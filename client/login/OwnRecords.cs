@@ -23,13 +23,14 @@ public sealed partial class LoginManager
     /// The player's own row; null when he has none. Asks until it knows: what is taken for a newcomer's would be written over
     /// all that he has.
     /// </summary>
-    static async Task<Row?> Insist(string className, Func<Task<Row?>> read)
+    /// <param name="isNeeded">also asks until there is one</param>
+    static async Task<Row?> Insist(string className, Func<Task<Row?>> read, bool isNeeded = false)
     {
         for (string who = Player.ObjectId; ; await Task.Delay(pause))
         {
             var row = await read();
             if (who != Player.ObjectId) throw new CloudException(Refused.NotSignedIn, "the player has signed out");
-            if (!Store.HasFailed(className)) return row;
+            if (!Store.HasFailed(className) && (row != null || !isNeeded)) return row;
         }
     }
 

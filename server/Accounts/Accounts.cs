@@ -46,11 +46,11 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
             players.Entered(visitor, user.Id, session);
             return user;
         });
-        desk.Opens<SignOut, bool>(async (visitor, _) =>
+        desk.Opens<SignOut, bool>(async (visitor, request) =>
         {
-            string? session = visitor.Session;
-            players.Left(visitor);
-            return session != null && await database.Change(work => work.Execute("delete from record where class = '_Session' and id = @session", new { session })) > 0;
+            string session = Hash(Encoding.UTF8.GetBytes(request.Session));
+            if (visitor.Session == session) players.Left(visitor);
+            return await database.Change(work => work.Execute("delete from record where class = '_Session' and id = @session", new { session })) > 0;
         });
         desk.Changes<SaveUser, User>(async (who, change, work) =>
         {

@@ -7,6 +7,7 @@ namespace Velmora.Client.Core;
 sealed class HeldRows(string className)
 {
     readonly Dictionary<string, Row?> rows = [];
+    readonly PlayersRows others = new(className);
     Task line = Task.CompletedTask;
     int session;
 
@@ -21,9 +22,6 @@ sealed class HeldRows(string className)
     /// <summary>When two reads overlap, the first answer stays.</summary>
     public bool KeepsFirst { get; init; }
 
-    /// <summary>Written with everything that is in memory, so only after it was read.</summary>
-    public bool IsWhole { get; init; }
-
     /// <summary>The last read of the player's row got no answer: perhaps there is one.</summary>
     public bool HasFailed { get; private set; }
 
@@ -32,29 +30,35 @@ sealed class HeldRows(string className)
     public Row? Mine => rows.GetValueOrDefault(Own);
 
     /// <summary>A read row, the held one if there is one. Null: there is none.</summary>
+    /// <param name="player">none or an empty one: who is signed in</param>
     public async Task<Row?> Read(string? player = null, bool isFresh = false)
     {
-        string key = player ?? Own;
+        string key = string.IsNullOrEmpty(player) ? Own : player;
         if (!isFresh && rows.TryGetValue(key, out var held))
         {
             HasFailed &= key != Own;
             return held;
         }
         int asked = session;
-        var search = new Search(className) { Limit = 1 };
-        RowData[] found;
-        try { found = await Cloud.Connection.Ask(new FindRows(IsGlobal ? search : search.Where("userId", key))); }
+        Row? row;
+        try { row = key == Own ? await ReadOwn() : await others.Find(key); }
         catch (CloudException)
         {
             HasFailed |= key == Own;
             throw;
         }
         HasFailed &= key != Own;
-        var row = found.Length > 0 ? new Row(found[0]) : null;
         if (asked != session) return row;
         if (row == null && !HoldsMissing) rows.Remove(key);
         else if (isFresh || !KeepsFirst || !rows.ContainsKey(key)) rows[key] = row;
         return row;
+    }
+
+    async Task<Row?> ReadOwn()
+    {
+        var search = new Search(className) { Limit = 1 };
+        var found = await Cloud.Connection.Ask(new FindRows(IsGlobal ? search : search.Where("userId", Own)));
+        return found.Length > 0 ? new(found[0]) : null;
     }
 
     /// <summary>

@@ -8,6 +8,8 @@ public sealed class SignIn(Secrets secrets)
 {
     const string KeyOf = "key-", Last = "last-account";
 
+    static readonly TimeSpan farewell = TimeSpan.FromSeconds(3);
+
     static string? account;      // the last one here, also after signing out
 
     static UserManager Player => UserManager.Instance;
@@ -49,6 +51,7 @@ public sealed class SignIn(Secrets secrets)
     {
         secrets[KeyOf + user.Id] = key.Secret;
         secrets[Last] = user.Id;
+        TapFriendsAPI.Instance.ForgetRichPresence();
         if (account != null && account != user.Id) Player.ForgetAccount();
         account = user.Id;
         (Player.CurrentUser, Player.UserName, Player.ObjectId, Player.Avatar, Player.ShortId) = (user, user.Nickname, user.Id, user.Avatar, user.ShortId);
@@ -56,15 +59,17 @@ public sealed class SignIn(Secrets secrets)
         await Cloud.Alone(Player.Chat.Open);
     }
 
-    /// <summary>What was written before still arrives; then nobody is signed in.</summary>
+    /// <summary>What was written before still arrives, if the server answers soon; then nobody is signed in, in any case.</summary>
     public async Task Out()
     {
         if (Player.ObjectId.Length == 0) return;
+        var end = Task.Delay(farewell);
         TapFriendsAPI.Instance.RemoveFriendStatusChangedDelegate();
-        await TapDataStorage.Instance.Settled();
+        TapFriendsAPI.Instance.ForgetRichPresence();
+        await Task.WhenAny(end, TapDataStorage.Instance.Settled());
         TapDataStorage.Instance.ClearMemoryData();
-        await Task.WhenAll(TapChatAPI.Instance.RemoveListener(), TapFriendsAPI.Instance.Offline());
-        await Cloud.Alone(Cloud.Connection.SignOut);
+        await Task.WhenAny(end, Task.WhenAll(TapChatAPI.Instance.RemoveListener(), TapFriendsAPI.Instance.Offline()));
+        await Task.WhenAny(end, Cloud.Alone(Cloud.Connection.SignOut));
         Player.friendInfos.Clear();
         Player.recentlyInfos.Clear();
         Player.avatarSprites.Clear();

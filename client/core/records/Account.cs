@@ -3,6 +3,9 @@ namespace Velmora.Client.Core;
 /// <summary>The account: name, balances, what is unlocked, what was received.</summary>
 public partial class TapDataStorage
 {
+    /// <summary>Other players change theirs at any time, so these aren't held.</summary>
+    readonly PlayersRows accounts = new("UserForm");
+
     /// <summary>Makes the account's row. Nothing when the player has one already.</summary>
     public async Task<Row?> InitUserData()
     {
@@ -18,7 +21,7 @@ public partial class TapDataStorage
         }));
     }
 
-    /// <summary>An account's row. Without arguments the player's own is asked for anew; with his id the held one serves.</summary>
+    /// <summary>An account's row. Without arguments, or with empty ones, the player's own is asked for anew; with his id the held one serves.</summary>
     public async Task<Row?> GetUserData(string? objectId = null, string? userId = null, Action<bool, Row?>? onCompleted = null)
     {
         bool isRead = false;
@@ -28,9 +31,10 @@ public partial class TapDataStorage
             try
             {
                 bool isOwn = userId == Player.ObjectId;
-                row = isOwn && userData.Mine is { } held ? held
-                    : objectId != null ? Held(await Find("UserForm", objectId), isOwn)
-                    : Known(isOwn || userId == null ? await userData.Read(isFresh: true) : (await Find(new Search("UserForm") { Limit = 1 }.Where("userId", userId))).FirstOrDefault());
+                row = isOwn && userData.Mine != null ? await userData.Read()
+                    : !string.IsNullOrEmpty(objectId) ? Held(await Find("UserForm", objectId), isOwn)
+                    : isOwn || string.IsNullOrEmpty(userId) ? Known(await userData.Read(isFresh: true))
+                    : await accounts.Find(userId);
                 isRead = true;
             }
             catch (CloudException) { }
@@ -43,10 +47,10 @@ public partial class TapDataStorage
         var fields = new Fields();
         if (name != null) fields["userName"] = name;
         if (recordId != null) fields["recordId"] = recordId;
-        return Set(userData, fields);
+        return Tell(userData, fields);
     }
 
-    public Task SaveAvatar() => Set(userData, new() { ["userAvatar"] = Player.Avatar });
+    public Task SaveAvatar() => Tell(userData, new() { ["userAvatar"] = Player.Avatar });
     public Task SaveChangeNameCount(int changeNameCount) => Set(userData, new() { ["changeNameCount"] = changeNameCount });
     public Task UpdateUnLockHero(Dictionary<string, bool> unlockHero) => Set(userData, new() { ["unlockHero"] = unlockHero });
     public Task UpdateUnLockEmoticon(Dictionary<string, bool> unlockEmoticon) => Set(userData, new() { ["unlockEmoticon"] = unlockEmoticon });
@@ -57,10 +61,10 @@ public partial class TapDataStorage
     public Task UpdateFirstWeekRewardsSignInData(bool isfirstWeekRewards, int signinDay, string time) =>
         Set(userData, new() { ["isfirstWeekRewards"] = isfirstWeekRewards, ["firstWeekRewardsSignInDay"] = signinDay, ["signInTime"] = time });
 
-    public Task CompletedNoviceGuidance() => Set(userData, new() { ["isCompletedNoviceGuidance"] = true });
-    public Task BuyNoviceGiftPack() => Set(userData, new() { ["isBuyNoviceGiftPack"] = true });
+    public Task CompletedNoviceGuidance() => Tell(userData, new() { ["isCompletedNoviceGuidance"] = true });
+    public Task BuyNoviceGiftPack() => Tell(userData, new() { ["isBuyNoviceGiftPack"] = true });
     public Task SetReceivedRewardIds(string receivedRewardIds) => Set(userData, new() { ["receivedRewardIds"] = receivedRewardIds });
-    public Task UpdateDailyGiftPackDate() => Set(userData, new() { ["dailyGiftPackDate"] = DateTimeUtil.ShortDate(DateTimeUtil.GetBeiJingTime()) });
+    public Task UpdateDailyGiftPackDate() => Tell(userData, new() { ["dailyGiftPackDate"] = DateTimeUtil.ShortDate(DateTimeUtil.GetBeiJingTime()) });
 
     /// <summary>Adds coins, or spends them. False when that failed: then nothing has changed.</summary>
     public async Task<bool> UpdateCoin(int addCoin)

@@ -11,7 +11,7 @@ public partial class TapDataStorage
     public Task<Row?> GetMatchingForm() => Get(matchingForm);
 
     public Task SetMatchingForm(string teamingRoomName, bool isTeamMatching, string matchAllPlayerInfo, int modeType) =>
-        Set(matchingForm, Party(teamingRoomName, isTeamMatching, matchAllPlayerInfo, modeType), new() { ["userId"] = Player.ObjectId });
+        Tell(matchingForm, Party(teamingRoomName, isTeamMatching, matchAllPlayerInfo, modeType), new() { ["userId"] = Player.ObjectId });
 
     static Fields Party(string teamingRoomName, bool isTeamMatching, string matchAllPlayerInfo, int modeType) => new()
     {

@@ -7,7 +7,7 @@ public partial class TapDataStorage
 
     public Task InitUserCustomPermissions() => Init(userCustomPermissions, new() { ["userId"] = Player.ObjectId, ["hideRecord"] = false });
     public Task<Row?> GetUserCustomPermissions(string userId) => Get(userCustomPermissions, userId);
-    public Task SetUserCustomPermissions(bool hideRecord) => Set(userCustomPermissions, new() { ["hideRecord"] = hideRecord });
+    public Task SetUserCustomPermissions(bool hideRecord) => Tell(userCustomPermissions, new() { ["hideRecord"] = hideRecord });
 
     public Task<Row?> GetChatManage() => If(() => Find("ChatManageForm", Cloud.Edition.ChatManagers));
     public Task<Row?> GetChatBanned(string userId) => Get(chatBannedData, userId);

@@ -30,20 +30,16 @@ public partial class TapDataStorage
     public Task SetPlayerXpValue(int xpValue) => SetXp("xpValue", xpValue, () => Player.PlayerXP = xpValue);
     public Task SetPlayerXpLevel(int xpLevel) => SetXp("xpLevel", xpLevel, () => Player.PlayerLevel = xpLevel);
 
-    async Task SetXp(string field, int value, Action show)
+    Task SetXp(string field, int value, Action show) => Change(playerXp, async () =>
     {
-        if (!IsSignedIn) return;
-        await Cloud.Alone(() => playerXp.InLine(async () =>
-        {
-            if (await playerXp.Read() == null) return await playerXp.Write(null, FirstXp);
-            show();
-            return await playerXp.Write(new() { [field] = value });
-        }));
-    }
+        if (await playerXp.Read() == null) return await playerXp.Write(null, FirstXp);
+        show();
+        return await playerXp.Write(new() { [field] = value });
+    });
 
     public Task InitShareForm(bool joinDiscord) => Init(shareData, new(Named) { ["joinDiscord"] = joinDiscord });
     public Task<Row?> GetShareForm() => Get(shareData);
 
     public Task UpdateShareForm(bool joinDiscord) =>
-        Set(shareData, new() { ["userName"] = Player.UserName, ["joinDiscord"] = joinDiscord }, Named);
+        Tell(shareData, new() { ["userName"] = Player.UserName, ["joinDiscord"] = joinDiscord }, Named);
 }

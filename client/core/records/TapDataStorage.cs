@@ -2,7 +2,8 @@ namespace Velmora.Client.Core;
 
 /// <summary>
 /// The player's records in the cloud. Get reads a row and keeps it in memory, Init makes the player's row unless there is
-/// one, Set, Update and Save write. Whoever must not start anew after a failed read asks <see cref="HasFailed"/>.
+/// one, Set, Update and Save write. A new class needs a <see cref="HeldRows"/> and these; that nothing is written over a row
+/// whose last read got no answer comes with them. Whoever must not start anew then asks <see cref="HasFailed"/>.
 /// </summary>
 public sealed partial class TapDataStorage
 {
@@ -16,8 +17,8 @@ public sealed partial class TapDataStorage
         creditScoreData = new("CreditScoreForm") { HoldsMissing = true, KeepsFirst = true }, playerXp = new("PlayerXpForm"),
         userCustomPermissions = new("UserCustomPermissions") { HoldsMissing = true, KeepsFirst = true },
         chatBannedData = new("ChatBannedForm") { HoldsMissing = true, KeepsFirst = true },
-        monthlyCardData = new("MonthlyCardForm"), shareData = new("ShareForm"), petData = new("PetForm") { IsWhole = true },
-        battlePassData = new("BattlePassForm") { IsWhole = true }, inheritData = new("InheritForm") { IsWhole = true };
+        monthlyCardData = new("MonthlyCardForm"), shareData = new("ShareForm"), petData = new("PetForm"),
+        battlePassData = new("BattlePassForm"), inheritData = new("InheritForm");
 
     readonly HeldRows[] all;
     List<Row>? qualifyingConfigData;
@@ -60,8 +61,19 @@ public sealed partial class TapDataStorage
     static Task Init(HeldRows rows, Fields fields) => Cloud.Alone(() => rows.InLine(() => rows.Write(null, fields)));
 
     /// <summary>Writes fields of the player's row. A missing one is made when <paramref name="first"/> says what else it has.</summary>
-    static Task Set(HeldRows rows, Fields fields, Fields? first = null) => !IsSignedIn ? Task.CompletedTask : Cloud.Alone(() => rows.InLine(() =>
-        rows is { IsWhole: true, HasFailed: true } ? throw new CloudException(Refused.NoAnswer, $"{rows.Class} was never read, so nothing is written over it") : rows.Write(fields, first)));
+    static Task Set(HeldRows rows, Fields fields, Fields? first = null) => Change(rows, () => rows.Write(fields, first));
+
+    /// <summary>
+    /// Changes the player's row to what comes of what was read before. After a read without an answer that is nobody's state,
+    /// and the row stays as it is.
+    /// </summary>
+    static Task Change(HeldRows rows, Func<Task<Row?>> change) =>
+        rows.HasFailed ? Cloud.Alone(() => throw new CloudException(Refused.NoAnswer, $"{rows.Class} couldn't be read, so nothing is written over it")) : Line(rows, change);
+
+    /// <summary>Writes what is so whatever was there before.</summary>
+    static Task Tell(HeldRows rows, Fields fields, Fields? first = null) => Line(rows, () => rows.Write(fields, first));
+
+    static Task Line(HeldRows rows, Func<Task<Row?>> change) => IsSignedIn ? Cloud.Alone(() => rows.InLine(change)) : Task.CompletedTask;
 
     static async Task<Row?> Add(Change change)
     {

@@ -10,7 +10,7 @@ public partial class TapFriendsAPI
 
     static readonly TimeSpan pause = TimeSpan.FromSeconds(0.5);
 
-    readonly OrderedDictionary<string, string> richPresences = [];
+    OrderedDictionary<string, string> richPresences = [];
     bool isSetRichPresence;
 
     public Task Online() => Change(new SetPresence(Online: true));
@@ -23,21 +23,25 @@ public partial class TapFriendsAPI
             richPresences[key] = value;
             return;
         }
-        while (IsSignedIn)
+        var line = richPresences;
+        while (IsSignedIn && line == richPresences)
         {
             isSetRichPresence = true;
             try
             {
                 await SetRichPresenceAwait(key, value);
-                if (richPresences.Count == 0) return;
+                if (line.Count == 0) return;
                 await Task.Delay(pause, DateTimeUtil.Clock);
             }
             catch (CloudException) { return; }                  // the rest waits for the next write
-            finally { isSetRichPresence = false; }
-            (key, value) = richPresences.GetAt(0);
-            richPresences.RemoveAt(0);
+            finally { isSetRichPresence &= line != richPresences; }
+            (key, value) = line.GetAt(0);
+            line.RemoveAt(0);
         }
     }
+
+    /// <summary>What still waits to be told ends with the account that wanted to tell it.</summary>
+    public void ForgetRichPresence() => (richPresences, isSetRichPresence) = ([], false);
 
     /// <summary>Writes at once, past the line; fails when that fails.</summary>
     public Task SetRichPresenceAwait(string key, string value) => Ask(new SetPresence(Keys: new() { [key] = value, [Latest] = key }));

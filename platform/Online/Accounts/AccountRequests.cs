@@ -18,7 +18,8 @@ public sealed record SignInWithPlatform(string Platform, Dictionary<string, stri
 /// <summary>Takes up a session on a new connection.</summary>
 public sealed record ResumeSession(string Session) : IRequest<User>;
 
-public sealed record SignOut : IRequest<bool>;
+/// <summary>Ends a session, also over another connection than the one that it was used on.</summary>
+public sealed record SignOut(string Session) : IRequest<bool>;
 
 public sealed record SignedIn(string Session, User User);
 

@@ -28,12 +28,15 @@ public static class SigningIn
                 catch (CloudException refusal) when (refusal.Code == Refused.StaleChallenge && attempt < Attempts) { }     // the connection has broken in between
         }
 
-        /// <summary>Ends the session. Whatever is still asked for this account is refused from now on.</summary>
-        public async Task SignOut()
+        /// <summary>
+        /// From this moment on nobody is signed in, and whatever is still asked for this account is refused. The session ends when
+        /// the server hears of it, or by age.
+        /// </summary>
+        public Task SignOut()
         {
-            if (connection.SignedIn == null) return;
-            try { await connection.Ask(new SignOut()); }
-            finally { connection.SignedIn = null; }
+            if (connection.SignedIn is not { } signed) return Task.CompletedTask;
+            connection.SignedIn = null;
+            return connection.Ask(new SignOut(signed.Session));
         }
     }
 }

@@ -77,18 +77,21 @@ public sealed class LoginTests
         Assert.Equal(-1, Player.petInfo.petCatInfos.Single().toyInfo.id);
     });
 
-    [Fact]
-    public void What_he_owns_is_asked_for_until_it_comes() => Device.Run(async device =>
+    [Theory]
+    [InlineData("UserForm")]
+    [InlineData("InheritForm")]
+    public void What_he_owns_is_asked_for_until_it_comes(string lost) => Device.Run(async device =>
     {
         using var scene = new TestScene();
         Assert.True(await SignIn(device, scene));
         await TapDataStorage.Instance.UpdateInheritData([], [new() { id = 7, level = 3 }]);
+        await TapDataStorage.Instance.UpdateUnLockHero(new() { ["圣女"] = true });
         await device.SignIn.Out();
         Player.ForgetAccount();
-        device.Loses = "InheritForm";
+        device.Loses = lost;
         Assert.True(await SignIn(device, scene));
         Assert.Null(device.Loses);
-        Assert.Equal(3, Player.inheritInfos.Single().level);
+        Assert.Equal((3, "圣女"), (Player.inheritInfos.Single().level, Player.unlockHero.Keys.Single()));
     });
 
     [Fact]

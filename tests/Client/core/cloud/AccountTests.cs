@@ -112,6 +112,75 @@ public sealed class AccountTests
         Assert.False(Store.HasFailed("InheritForm"));
     });
 
+    /// <summary>What he owns came from the server; after a read without an answer there is nothing in memory but a newcomer's.</summary>
+    [Fact]
+    public void Nothing_is_written_over_a_row_that_couldnt_be_read() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        await Store.InitUserData();
+        await Store.UpdateUnLockHero(new() { ["小胖"] = true, ["圣女"] = true });
+        await Store.InitQualifyingData("第一赛季", 18, 7, 2, 3);
+        await Store.InitBattleData(90, new() { ["win"] = 50 });
+        await Store.InitPlayerXpInfo();
+        await Store.SetPlayerXpValue(80);
+        Store.ClearMemoryData();
+        device.IsCutOff = true;
+        Assert.Null(await Store.GetUserData());
+        Assert.Null(await Store.GetQualifyingData());
+        Assert.Null(await Store.GetBattleData(Player.ObjectId));
+        Assert.Null(await Store.GetPlayerXpInfo());
+        device.IsCutOff = false;
+
+        await Store.UpdateUnLockHero(new() { ["小胖"] = true });
+        await Store.UpdateSkinsIndex([]);
+        await Store.InitQualifyingData("第一赛季", 1, 0, 0, 0);
+        await Store.SaveQualifyingData(1, 1, 0, 0);
+        await Store.SetBattleData(1, new() { ["win"] = 1 });
+        await Store.SetPlayerXpValue(5);
+        await Store.SaveUserData(recordId: "a match");              // that is so in any case
+        Assert.True(await Store.UpdateCoin(30));
+        var own = (await Store.GetUserData())!;
+        Assert.Equal((2, false, "a match", 30), (own.As<Dictionary<string, bool>>("unlockHero")!.Count, own.Has("skinsIndex"), own.Text("recordId"), own.Int("coin")));
+        Assert.Equal((18, 90, 80), ((await Store.GetQualifyingData())!.Int("level"), (await Store.GetBattleData(Player.ObjectId))!.Int("totalField"), (await Store.GetPlayerXpInfo())!.Int("xpValue")));
+        await Store.UpdateUnLockHero(new() { ["小胖"] = true });
+        Assert.Single((await Store.GetUserData())!.As<Dictionary<string, bool>>("unlockHero")!);
+    });
+
+    [Fact]
+    public void A_list_of_players_is_one_question_and_an_empty_name_is_ones_own() => Device.Run(async device =>
+    {
+        var others = await Task.WhenAll(Enumerable.Range(0, 3).Select(_ => device.Server.Enter()));
+        for (int i = 0; i < 2; i++) await others[i].Item1.Ask(new SaveRows(new Change("UserForm") { First = new Fields { ["coin"] = i } }));
+        await device.SignIn.Anew();
+        await Store.InitUserData();
+        int asked = device.Asked;
+        var rows = await Task.WhenAll(others.Append(others[1]).Select(other => Store.GetUserData(userId: other.Item2.Id)));
+        Assert.Equal([0, 1, -1, 1], rows.Select(row => row?.Int("coin") ?? -1));
+        Assert.Equal(1, device.Asked - asked);
+
+        foreach (var read in (Task<Row?>[])[Store.GetUserData(userId: ""), Store.GetUserData(objectId: ""), Store.GetUserData(objectId: "", userId: "")])
+            Assert.Equal(Player.ObjectId, (await read)!.Text("userId"));
+        await Store.InitQualifyingData("第一赛季", 4, 0, 0, 0);
+        Store.ClearMemoryData();
+        Assert.Equal(4, (await Store.GetQualifyingData(""))!.Int("level"));
+    });
+
+    [Fact]
+    public void Signing_out_waits_for_no_server() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        await Store.InitUserData();
+        await device.Server.Stop();
+        _ = Store.UpdateCoin(5);
+        _ = Store.UpdateCoin(5);
+        _ = Store.SaveUserData("late");
+        await device.SignIn.Out().WaitAsync(TimeSpan.FromSeconds(6));
+        Assert.Equal(("", null), (Player.ObjectId, Cloud.Connection.SignedIn));
+        await device.Server.Restart();
+        await device.SignIn.Anew();
+        Assert.Null(await Store.GetUserData());
+    });
+
     [Fact]
     public void An_answer_after_signing_out_belongs_to_nobody() => Device.Run(async device =>
     {

@@ -60,6 +60,19 @@ public sealed class SocialTests
     });
 
     [Fact]
+    public void The_next_player_tells_nothing_of_the_one_before() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        foreach (var room in (string[])["first", "second", "third"]) _ = Friends.SetRichPresence(room, "room-of-a");
+        await device.SignIn.Out();
+        await device.SignIn.Anew();
+        await Friends.SetRichPresence("status", "here");
+        await Task.Delay(700);
+        var seen = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence!;
+        Assert.Equal(["opType", "status"], seen.Keys.Order());
+    });
+
+    [Fact]
     public void Friends_who_are_free_come_first()
     {
         static FriendRecord Of(string name, bool isOnline, string? status) =>
