@@ -44,11 +44,11 @@ sealed class HeldRows(string className)
         try { row = key == Own ? await ReadOwn() : await others.Find(key); }
         catch (CloudException)
         {
-            HasFailed |= key == Own;
+            HasFailed |= key == Own && asked == session;
             throw;
         }
-        HasFailed &= key != Own;
         if (asked != session) return row;
+        HasFailed &= key != Own;
         if (row == null && !HoldsMissing) rows.Remove(key);
         else if (isFresh || !KeepsFirst || !rows.ContainsKey(key)) rows[key] = row;
         return row;
