@@ -102,7 +102,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             {
                 sent ??= Road(errand.Envelope, () => Send(errand));
                 var answer = await sent.WaitAsync(SilentAfter, end.Token).ConfigureAwait(false);
-                if (answer.Code != Refused.Later || (DateTime.UtcNow >= last && errand.GiveUp())) return answer;
+                if (errand.IsAnsweredWith(answer.Code) || (DateTime.UtcNow >= last && errand.GiveUp())) return answer;
             }
             catch (Exception fault) when (!end.IsCancellationRequested && fault is not CloudException)
             {

@@ -8,14 +8,24 @@ sealed class Errand(Envelope envelope, bool isChange)
 {
     const int AtHome = 0, Out = 1, GivenUp = 2;
 
-    int state = AtHome;
+    /// <summary>Servers remember for an hour what they have done. Asked again after that, they would do it once more.</summary>
+    static readonly TimeSpan longest = TimeSpan.FromMinutes(50);
+
+    readonly DateTime began = DateTime.UtcNow;
+    int state = AtHome, times;
 
     public Envelope Envelope => envelope;
 
+    bool IsForgotten => DateTime.UtcNow - began > longest;
+
     public void SetOut()
     {
-        if (Interlocked.CompareExchange(ref state, Out, AtHome) == GivenUp) throw new OperationCanceledException("nobody waits for it any more");
+        if (IsForgotten || Interlocked.CompareExchange(ref state, Out, AtHome) == GivenUp) throw new OperationCanceledException("nobody waits for it any more");
+        times++;
     }
 
-    public bool GiveUp() => !isChange || Interlocked.CompareExchange(ref state, GivenUp, AtHome) != Out;
+    /// <summary>A server without time for a repeat says nothing about what became of the first.</summary>
+    public bool IsAnsweredWith(int code) => code != Refused.Later && (code != Refused.TooOften || !isChange || times < 2);
+
+    public bool GiveUp() => !isChange || IsForgotten || Interlocked.CompareExchange(ref state, GivenUp, AtHome) != Out;
 }
