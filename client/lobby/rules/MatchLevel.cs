@@ -1,0 +1,21 @@
+namespace Velmora.Client.Lobby;
+
+/// <summary>How far a player has come, from 1 to 4: players of like experience meet. It never falls.</summary>
+public static class MatchLevel
+{
+    public const int Highest = 4;
+    const int WinsInARow = 3;
+
+    public static int Of(int played) => played switch { <= 20 => 1, <= 100 => 2, <= 300 => 3, _ => Highest };
+
+    /// <summary>Counts a match that has been settled: three wins in a row lift a player one level.</summary>
+    public static void Count(Dictionary<string, int> statistics, bool isWon)
+    {
+        int level = Math.Max(Of(statistics.GetValueOrDefault("totalField")), statistics.GetValueOrDefault("level"));
+        int row = isWon ? statistics.GetValueOrDefault("winRepeatedly") + 1 : 0;
+        string result = isWon ? "win" : "fail";
+        statistics[result] = statistics.GetValueOrDefault(result) + 1;
+        statistics["winRepeatedly"] = row;
+        statistics["level"] = Math.Min(Highest, row >= WinsInARow ? level + 1 : level);
+    }
+}

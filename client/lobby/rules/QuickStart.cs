@@ -1,0 +1,36 @@
+namespace Velmora.Client.Lobby;
+
+/// <summary>
+/// How long people wait for people, before bots take the empty seats. Numbers come from outside: whatever is missing there
+/// or makes no sense never stops a search.
+/// </summary>
+public sealed class QuickStart(QuickMatchConfig? config, Random chance)
+{
+    const int TrioEntry = 4, WithoutAnswer = 60;
+
+    /// <summary>0 to 2, by chance; -1: none of the three, so there is no quick start.</summary>
+    public int Mode(int played, int level, int inLobby, int inARow)
+    {
+        if (config == null) return -1;
+        foreach (var row in config.probability.Where(r => played < r.maxMatchCount || level < r.maxLevel))
+        {
+            var weights = row.initProbability.Where(p => inLobby < p.maxPlayerCount).SelectMany(p => p.probability)
+                .Select((weight, i) => Math.Max(0, weight + row.changesPerGame.ElementAtOrDefault(i) * inARow)).ToArray();
+            int sum = weights.Sum();
+            if (sum <= 0) continue;
+            int drawn = chance.Next(sum), index = 0;
+            while (drawn >= weights[index]) drawn -= weights[index++];
+            return index;
+        }
+        return 0;
+    }
+
+    /// <summary>Seconds to wait with so many players there.</summary>
+    public int Time(int mode, int played, int level, int players, bool isTrio)
+    {
+        var times = mode switch { 0 => config?.time.quickModeTime, 1 => config?.time.normalModeTime, 2 => config?.time.liveModeTime, _ => null };
+        if (times?.Find(t => played < t.maxMatchCount || level < t.maxLevel) is not { } item) return WithoutAnswer;
+        int wait = item.minTime < item.maxTime ? chance.Next(item.minTime, item.maxTime) : item.minTime;
+        return wait + item.changeTime.ElementAtOrDefault(isTrio ? TrioEntry : players - 1);
+    }
+}
