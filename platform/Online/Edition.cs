@@ -5,7 +5,7 @@ namespace Velmora.Online;
 /// <summary>What differs between the editions of the game; data/online/edition.json.</summary>
 /// <param name="CommunityPages">Where players meet outside the game.</param>
 /// <param name="LeastVersion">Older versions are turned away with the text <paramref name="TooOld"/>.</param>
-public sealed record Edition(string Channel, string Payment, string Region, string TestUsers, string ChatManagers, string[] CommunityPages, string LeastVersion, string TooOld, bool HasStandIns, GiftCodeService GiftCodes)
+public sealed record Edition(string Channel, string Payment, string Region, string TestUsers, string ChatManagers, string[] CommunityPages, string LeastVersion, string TooOld, bool HasStandIns, GiftCodeService GiftCodes, RoomSettings Rooms)
 {
     public static JsonSerializerOptions Comments { get; } = new(CloudJson.Options) { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
 

@@ -24,8 +24,14 @@ public partial class TapDataStorage
         /// <summary>A team as one text: a plus before each player.</summary>
         public static string Join(IEnumerable<PlayerInfo> team) => string.Concat(team.Select(player => "+" + JsonSerializer.Serialize(player, json)));
 
-        public static List<PlayerInfo> Split(string team) =>
-            [.. team.Split('+', StringSplitOptions.RemoveEmptyEntries).Select(player => JsonSerializer.Deserialize<PlayerInfo>(player, json)!)];
+        /// <summary>Another player's program wrote it: what can't be read is left out.</summary>
+        public static List<PlayerInfo> Split(string team) => [.. team.Split('+', StringSplitOptions.RemoveEmptyEntries).Select(Read).OfType<PlayerInfo>()];
+
+        static PlayerInfo? Read(string player)
+        {
+            try { return JsonSerializer.Deserialize<PlayerInfo>(player, json); }
+            catch (JsonException) { return null; }
+        }
     }
 
     /// <returns>the match's id; null when nobody is signed in</returns>

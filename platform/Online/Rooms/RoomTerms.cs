@@ -2,7 +2,7 @@ namespace Velmora.Online;
 
 /// <param name="AppVersion">Players of different versions never meet.</param>
 /// <param name="FixedRegion">Empty: the nearest.</param>
-public sealed record RoomSettings(string AppId, string AppVersion, string FixedRegion, string Protocol)
+public sealed record RoomSettings(string AppId, string Protocol, string AppVersion = "", string FixedRegion = "")
 {
     /// <summary>How long a dropped player keeps his place, and how long a room waits for its last one to come back.</summary>
     public int PlayerTtl { get; init; } = 60_000;

@@ -1,0 +1,49 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Match;
+using Velmora.Simulation;
+
+namespace Velmora.Client;
+
+/// <summary>What the menu settles when it opens: a match that the player left before its end.</summary>
+public partial class MenuManager
+{
+    enum Settled { Nothing, Won, Lost }
+
+    /// <summary>Ranks are settled by whoever knows them: true for a match that was won.</summary>
+    public static Func<bool, Task>? SettleRank { get; set; }
+
+    async Task Init()
+    {
+        if (!await LoginManager.Record) return;
+        if (Player.UserName.Length > 0) nickname = Player.UserName;
+        await Store.Settled();                         // the last match may still be writing that it is over
+        var result = await GetOfflineResults();
+        if (result != Settled.Nothing)
+        {
+            ClearStatus();
+            MatchLevel.Count(Player.matchData, result == Settled.Won);
+            await Store.SetBattleData(Player.matchData.GetValueOrDefault("totalField"), Player.matchData);
+        }
+        matchLevel = Player.matchData.GetValueOrDefault("level", matchLevel);
+    }
+
+    /// <summary>Books a match whose result this client never saw, once.</summary>
+    async Task<Settled> GetOfflineResults()
+    {
+        if (await Store.GetCompetitionRecord() is not { } record || record.Flag("isFinish")) return Settled.Nothing;
+        string type = record.Text("type"), match = record.Text("competitionInfoId");
+        if (type is not ("Matching" or "LadderMatching" or "Qualifying") || match.Length == 0) return Settled.Nothing;
+        if (await Store.GetCompetitionInfo(match) is not { } info) return Settled.Nothing;
+        int winner = info.Int("winTeam", -1), team = Entry("TeamA") != null ? 0 : 1;
+        if (winner is not (0 or 1) || (Entry("TeamA") ?? Entry("TeamB")) is not { } own) return Settled.Nothing;
+        bool isWon = winner == team;
+        // First of all it is no longer open: whatever breaks now, it isn't booked again.
+        await Store.SaveUserData(recordId: "");
+        if (type == "LadderMatching") TapLeaderboard.Instance.UpdateLeaderboardStatistics(own.score, own.isMvp, isWon, isTeamMatching: false);
+        await Store.UpdateCompetitionRecord(record.Id, own.heroGuid, isWon, isMvp: false, own.kda, own.equipmentId, info.Int("gameDuration"), own.score);
+        if (type == "Qualifying" && SettleRank is { } settle) await settle(isWon);
+        return isWon ? Settled.Won : Settled.Lost;
+
+        TapDataStorage.PlayerInfo? Entry(string side) => TapDataStorage.PlayerInfo.Split(info.Text(side)).Find(p => p.userName == record.Text("userName"));
+    }
+}

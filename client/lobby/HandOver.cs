@@ -1,0 +1,115 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Match;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client;
+
+/// <summary>Out of a room that has started into its match, and the rows that will tell of it.</summary>
+public partial class MenuManager
+{
+    const int ChoosingTime = 30, MostRecent = 10;
+
+    /// <summary>Shows a match that has begun, over the menu. Players without a window do it their own way.</summary>
+    public static Action<App, Session> OpenMatch { get; set; } = static (app, session) => app.Scenes.Add(new GameScene(session));
+
+    /// <summary>What the running match knows of this player; null before there is one.</summary>
+    public PlayerRecords? Records { get; private set; }
+
+    /// <param name="isRejoin">the match runs already: its rows are there</param>
+    void StartMatchSimulation(bool isRejoin)
+    {
+        if (gameHasStarted || Room is not { } room) return;
+        gameHasStarted = true;
+        room.SetProperties(new() { { "GAME_START_TIME", DateTimeUtil.GetTimestamp() } });
+        if (IsTeamMode(modeType)) Player.isCompletedNoviceGuidance = true;
+        if (room.Properties.Has(Player.ObjectId + "_team")) Memory.Team = room.Properties.Int(Player.ObjectId + "_team");
+        Memory.Room = room.Name;
+        Waiting.Close(Localization("游戏加载中"));
+        bool isFirst = IsMaster && !isRejoin;
+        _ = Cloud.Alone(() => EnterMatch(room, isFirst));
+    }
+
+    async Task EnterMatch(Online.Room room, bool isFirst)
+    {
+        var config = ConfigOf(room);
+        bool isAlone = GetPlayerCount() == 1 && room.MaxPlayers == 1;
+        try
+        {
+            var session = isAlone ? new LocalSession(GameData.Content.NewMatch(config), 0)
+                : await ServerMatch.Open("room/" + room.Name, config, room.MaxPlayers, Memory.IsWatching);
+            if (IsDestroyed)
+            {
+                session.Dispose();
+                return;
+            }
+            _reconnectGameStarted = false;
+            Records = new(this, session, App.Preferences);
+            if (!Memory.IsWatching) Records.SendFirst();
+            OpenMatch(App, session);
+            OnMatchSceneLoaded();
+        }
+        catch (Exception refusal) when (refusal is CloudException or InvalidDataException)
+        {
+            Log.Error("The match can't be entered: " + refusal.Message);
+            gameHasStarted = false;
+            GiveUp();
+            Waiting.Hide();
+            Drop();
+            Toast("匹配失败");
+            return;
+        }
+        TapFriendsAPI.Instance.RemoveFriendStatusChangedDelegate();
+        if (isFirst && modeType is not (MatchModeType.Practice or MatchModeType.NoviceGuidance)) await AddCompetitionInfo();
+    }
+
+    /// <summary>The settings of the room's match. The first that reach the server hold for all.</summary>
+    RuntimeConfig ConfigOf(Online.Room room)
+    {
+        var (config, has) = (GameData.Content.NewConfig(), room.Properties);
+        config.LobbyTime = ChoosingTime;
+        config.TeamSize = modeType is MatchModeType.Solo or MatchModeType.Practice or MatchModeType.NoviceGuidance ? 1 : 3;
+        config.TotalField = Player.totalField;
+        config.Seed = has.Has("seed") ? has.Int("seed") : chance.Next(100);
+        config.GameNetMode = room.MaxPlayers == 1 ? GameNetMode.Local : GameNetMode.Multiplayer;
+        config.PlayersCount = room.MaxPlayers;
+        config.LanguagesCode = App.Texts.Language;
+        config.MatchModeType = modeType;
+        config.IsFillAi = modeType != MatchModeType.CreateRoom || has.Int("fillai", isFillAi ? 1 : 0) == 1;
+        config.IsClone = modeType == MatchModeType.CreateRoom && has.Int("isClone", isClone ? 1 : 0) == 1;
+        config.AiPlayerCount = IsTeamMode(modeType) ? room.MaxPlayers - GetPlayerCount() : 0;
+        config.MatchLevel = modeType == MatchModeType.Matching ? has.Int(MATCH_LEVEL) : 0;
+        return config;
+    }
+
+    /// <summary>The match lies over the menu from now on.</summary>
+    void OnMatchSceneLoaded()
+    {
+        Waiting.Hide();
+        foreach (var kid in Scene.Root.Kids) kid.Visible = false;
+        Changed?.Invoke();
+    }
+
+    async Task AddCompetitionInfo()
+    {
+        if (await Store.AddCompetitionInfo() is { } id) Send("AddCompetitionRecord", "competition_info_objectid", id);
+    }
+
+    /// <summary>The player's own row about the match, open until its result is known.</summary>
+    async Task AddCompetitionRecord(string match)
+    {
+        if (await Store.AddCompetitionRecord(nickname, match, 0, modeType.ToString(), TeamID) is { } id) await Store.SaveUserData(recordId: id);
+    }
+
+    /// <summary>Whom the player has met.</summary>
+    public async Task AddRecentlyPlayerInfos()
+    {
+        foreach (var met in Room?.Players.Where(p => !p.IsLocal && p.UserId.Length > 0).ToArray() ?? [])
+        {
+            if (await TapFriendsAPI.Instance.SearchUserById(met.UserId) is not { } player) continue;
+            if (Player.friendInfos.Concat(Player.recentlyInfos).Any(known => known.User.Id == player.User.Id)) continue;
+            if (Player.recentlyInfos.Count == MostRecent) Player.recentlyInfos.RemoveAt(0);
+            Player.recentlyInfos.Add(player);
+        }
+    }
+}

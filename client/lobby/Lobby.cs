@@ -1,0 +1,122 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Match;
+using Velmora.Sim;
+
+namespace Velmora.Client;
+
+/// <summary>What the lobby does when it has reached the room service the next time.</summary>
+public enum ConnectType { Normal, ChangeRoom, Matching, TeamMatching, ReturnTeamRoom }
+
+/// <summary>What of the menu is in front.</summary>
+public enum MenuPage { Home, TeamRoom, RoomList, Room }
+
+/// <summary>
+/// The lobby: one way to the room service, and what follows from all that happens there. It needs no window. Screens show
+/// what stands here, and call what players press.
+/// </summary>
+public partial class MenuManager : IRoomListener
+{
+    const float RejoinEvery = 7;
+
+    static readonly Random chance = Random.Shared;
+
+    static UserManager Player => UserManager.Instance;
+    static TapDataStorage Store => TapDataStorage.Instance;
+    static RoomClient? Client => UIMain.Client;
+
+    /// <summary>Null outside a room.</summary>
+    public static Online.Room? Room => Client is { InRoom: true } client ? client.CurrentRoom : null;
+
+    public static bool IsMaster => Client is { InRoom: true, LocalPlayer.IsMasterClient: true };
+
+    public string nickname = "Player";
+    public MatchModeType modeType;
+    public int TeamSize = 3;
+    public Channel channel;
+
+    /// <summary>From 1 to 4, see <see cref="MatchLevel"/>.</summary>
+    public int matchLevel = 2;
+    public int lobbyPlayerCount;
+
+    public ConnectType connectType;
+    public bool reconnecting, gameHasStarted, isMatching, isLadderMatching;
+    public bool isInvitation;
+    public string invitationRoomName = "", returnTeamRoomName = "", matchingRoomName = "";
+
+    /// <summary>Who didn't confirm the last match: the team room is told when the player is back there.</summary>
+    public List<string> kickPlayers = [];
+    public bool isRematch;
+    public int rematchPlayerCount;
+    public long rematchTime;
+
+    bool isReturnTeamRoom, isReturnRoomList, isFindFriendsJoinRoom, isReconnectAndRejoin, isReconnectWithRejoinerNotFound, isBackgroundActivation;
+    float reconnectionInterval = RejoinEvery;
+    int _rejoinIterations, _recoverIterations, findFriendCount = MostSearches;
+
+    /// <summary>The lobby was loaded anew because a running match was lost.</summary>
+    bool _reconnectGameStarted;
+
+    public LobbyMemory Memory { get; private set; } = null!;
+    public TeamRoom Team { get; private set; } = null!;
+    public Waiting Waiting { get; } = new();
+
+    /// <summary>Something of the lobby has changed that screens show.</summary>
+    public event Action? Changed;
+
+    public MenuPage Page { get; private set; }
+
+    /// <summary>On the way to the room service: nothing else can be pressed.</summary>
+    public bool IsConnecting { get; private set; }
+
+    /// <summary>On the way back into a room.</summary>
+    public bool IsRejoining { get; private set; }
+
+    public int TeamID => Memory.Team;
+
+    /// <summary>The main menu is there. Reads what the lobby needs, and goes back to where the player was.</summary>
+    public void Open()
+    {
+        (Memory, Team) = (new(App.Preferences), new(this));
+        if (Player.UserName.Length > 0) nickname = Player.UserName;
+        _ = Cloud.Alone(Init);
+        if (Memory.Room.Length == 0) return;
+        if (GameManager.isManualDisconnect) Memory.Forget();
+        else Connect(reconnect: true);
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (Memory == null) return;
+        Client?.Service();
+        isBackgroundActivation = false;
+        if (Client is { LocalPlayer: not null } && !gameHasStarted) Wait(time);
+        if (Player.SuspensionTime > 0) Player.SuspensionTime -= time;
+        if ((reconnectionInterval -= time) > 0) return;
+        reconnectionInterval = RejoinEvery;
+        if (Memory.Room.Length > 0 && Client is { InRoom: false, State: RoomClientState.Disconnected or RoomClientState.Master } && !gameHasStarted && !GameManager.isManualDisconnect)
+            Connect(reconnect: true);
+    }
+
+    void Show(MenuPage page)
+    {
+        Page = page;
+        Changed?.Invoke();
+    }
+
+    void Block(bool connecting, bool rejoining)
+    {
+        (IsConnecting, IsRejoining) = (connecting, rejoining);
+        Changed?.Invoke();
+    }
+
+    void Toast(string text) => MessagesUI?.AddMessage(text, "", MessageLevel.None);
+
+    static void Status(string text) => _ = TapFriendsAPI.Instance.SetRichPresence("status", text);
+    static void ClearStatus() => _ = TapFriendsAPI.Instance.ClearRichPresence("status");
+}
+
+/// <summary>The one connection to the room service. It outlives the menu: a match needs it, too.</summary>
+public static class UIMain
+{
+    public static RoomClient? Client { get; set; }
+}

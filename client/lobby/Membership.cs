@@ -1,0 +1,403 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Match;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client;
+
+/// <summary>Rooms of friends, of searches, and those that players open themselves: coming, leaving, coming back.</summary>
+public partial class MenuManager
+{
+    const int TeamRoomSize = 3, MostSearches = 30;
+    const float SearchAgain = 1;
+
+    readonly Dictionary<string, RoomEntry> cachedRoomList = [];
+
+    /// <summary>Rooms that anybody may enter.</summary>
+    public IReadOnlyCollection<RoomEntry> OpenRooms => cachedRoomList.Values;
+
+    static bool IsTeamMode(int mode) => (MatchModeType)mode is MatchModeType.Matching or MatchModeType.Qualifying;
+    static bool IsTeamMode(MatchModeType mode) => IsTeamMode((int)mode);
+
+    public void JoinRoom(string name) => Client!.JoinRoom(name);
+
+    void JoinOrRejoin(string name, bool rejoin)
+    {
+        string how = rejoin ? "rejoin" : "join";
+        Log.Message($"Trying to {how} room '{name}'");
+        if (rejoin ? Client!.RejoinRoom(name) : Client!.JoinRoom(name)) return;
+        Log.Error($"Failed to send {how} room operation");
+        Drop();
+    }
+
+    public void JoinOrCreatePrivateRoom(string name) => Client!.JoinOrCreateRoom(name, new(TeamRoomSize)
+    {
+        IsVisible = false, PlayerTtl = RoomSettings.PlayerTtl, EmptyRoomTtl = RoomSettings.EmptyRoomTtl,
+        Properties = new() { { "ROOM-TYPE", "TeamRoom" }, { START_TYPE, (int)modeType }, { MATCH_LEVEL, modeType == MatchModeType.LadderMatching ? MatchLevel.Highest : matchLevel } }
+    });
+
+    public void OnCreatedRoom() => Log.Message("Created room");
+    public void OnCreateRoomFailed(int code, string message) => Log.Message("Create room failed");
+
+    public void OnJoinedRoom()
+    {
+        var room = Room!;
+        var has = room.Properties;
+        Log.Message("OnJoinedRoom:" + room.Name);
+        (_recoverIterations, _reconnectGameStarted) = (0, false);
+        Block(IsConnecting, rejoining: false);
+        bool isStarted = has.Int(STARTED) == 1;
+        if (!isStarted && (HandleInvitationPlayer() || HandleKickPlayers() || HandleReconnectWithRejoinerNotFound())) return;
+        if (reconnecting)
+        {
+            reconnecting = false;
+            ComeBack(room, isStarted);
+            return;
+        }
+        if (room.Name != returnTeamRoomName && room.Name != Memory.Room && !isReconnectAndRejoin && has.Is("IsStartMatching")) LeaveWith("该房间已开始匹配");
+        else if (!isStarted) Enter(room);
+        else if (isReconnectAndRejoin || isFindFriendsJoinRoom)
+        {
+            isReconnectAndRejoin = isFindFriendsJoinRoom = false;
+            StartMatchSimulation(isRejoin: true);
+        }
+        else
+        {
+            GameEndDisconnect();
+            Toast("该房间已开始游戏");
+        }
+    }
+
+    /// <summary>Back in the room that the device remembered.</summary>
+    void ComeBack(Online.Room room, bool isStarted)
+    {
+        var has = room.Properties;
+        int mode = has.Int(START_TYPE, -1);
+        if (isStarted)
+        {
+            modeType = (MatchModeType)mode;
+            StartMatchSimulation(isRejoin: true);
+        }
+        else if (mode == (int)MatchModeType.LadderMatching)
+        {
+            (modeType, isMatching) = (MatchModeType.LadderMatching, true);
+            Waiting.Show(SearchText(0, 1), CancelLadder);
+            Status("匹配中");
+        }
+        else if (has.Text("ROOM-TYPE") == "TeamRoom")
+        {
+            modeType = (MatchModeType)mode;
+            Team.Open();
+            if (has.Is("IsStartMatching")) Team.StartMatching(isReconnect: true, has.Text("matchAllPlayerInfo"), has.Text("leaderUserId"));
+            Show(MenuPage.TeamRoom);
+        }
+        else if (IsTeamMode(mode))
+        {
+            modeType = (MatchModeType)mode;
+            Team.Open();
+            Team.StartMatching(isReconnect: true, Memory.LineUp, Memory.Leader);
+            Show(MenuPage.TeamRoom);
+        }
+    }
+
+    /// <summary>A room that hasn't started, entered anew.</summary>
+    void Enter(Online.Room room)
+    {
+        switch (modeType)
+        {
+            case MatchModeType.Matching or MatchModeType.Qualifying:
+                if (!EnterSearch(room)) return;
+                break;
+            case MatchModeType.CreateRoom or MatchModeType.Solo:
+                Show(MenuPage.Room);
+                break;
+            case MatchModeType.AIMatching:
+                isMatching = true;
+                break;
+            case MatchModeType.LadderMatching:
+                isMatching = true;
+                Memory.Room = room.Name;
+                Client!.LocalPlayer.SetProperties(new() { { "ladder_score", Player.LadderScore }, { "properties_ready", "1" }, { Message, None } });
+                break;
+        }
+        isReconnectAndRejoin = false;
+        if (modeType is MatchModeType.CreateRoom or MatchModeType.Solo) InitPlayerTeamId(ObserverTeamId, TeamSelectEntrance.OnJoin);
+        SendRoomProperties();
+        Changed?.Invoke();
+    }
+
+    /// <summary>The own team room, or one where a match is looked for.</summary>
+    bool EnterSearch(Online.Room room)
+    {
+        var has = room.Properties;
+        if (has.Is("IsStartMatching") && !Ids(has.Text("matchAllPlayerInfo")).Contains(Player.ObjectId))
+        {
+            connectType = ConnectType.Normal;
+            LeaveWith("该房间已开始匹配");
+            return false;
+        }
+        if (!isMatching)
+        {
+            Team.Open();
+            Show(MenuPage.TeamRoom);
+        }
+        PublishMyself();
+        if (OpensToAll(has)) room.SetProperties(new() { { IS_GAMUT_MATCH, 1 } });
+        SetPlayerIndex(Player.ObjectId);
+        var changes = new Properties();
+        if (isReturnTeamRoom)
+        {
+            isReturnTeamRoom = false;
+            if (!isReconnectAndRejoin)
+            {
+                changes["IsStartMatching"] = has["IsStartMatching"] = false;
+                changes["matchAllPlayerInfo"] = "";
+            }
+            if (kickPlayers.Count > 0) changes["kickPlayers"] = string.Join('&', kickPlayers);
+            kickPlayers = [];
+        }
+        if (has.Is("IsStartMatching")) Team.StartMatching(isReconnect: true, has.Text("matchAllPlayerInfo"), has.Text("leaderUserId"));
+        if (isMatching && !IsStillOurs(room)) return false;
+        if (has.Int(ANCHOR_ROOM) == 0 && has.Has(ANCHOR_ROOM) && Player.isAnchor) changes[ANCHOR_ROOM] = 1;
+        if (changes.Count > 0) room.SetProperties(changes);
+        Memory.Room = room.Name;
+        return true;
+    }
+
+    void PublishMyself()
+    {
+        var own = new Properties
+        {
+            { MATCH_LEVEL, matchLevel }, { "avatr_url", Player.Avatar }, { "is_confirm_start_game", false },
+            { "total_field", Player.totalField }, { "qualifying_level", Player.qualifyingLevel }, { "properties_ready", "1" }, { Message, None }
+        };
+        if (Team.IsTeamMatchingAndHomeowner && Team.expectedUsers.Length > 0)
+        {
+            own["expected_users"] = string.Join('/', Team.expectedUsers);
+            own["players_qualifying_level"] = string.Join('&', Team.playerQualifyingLevel);
+        }
+        Client!.LocalPlayer.SetProperties(own);
+        Log.Message("---OnJoinedRoom isAnchor:" + Player.isAnchor);
+    }
+
+    /// <summary>After a break: is this the room of before, and does the team still search?</summary>
+    bool IsStillOurs(Online.Room room)
+    {
+        if (!isReconnectAndRejoin)
+        {
+            matchingRoomName = room.Name;
+            return true;
+        }
+        if (matchingRoomName.Length > 0 && matchingRoomName != room.Name && Team.leaderUserId.Length == 0)
+        {
+            LeaveWith("房间不存在");
+            return false;
+        }
+        string cancelled = "cancel_" + (Team.leaderUserId.Length > 0 ? Team.leaderUserId : Player.ObjectId);
+        if (!room.Properties.Has(cancelled)) return true;
+        if (room.Players.Count(p => Team.matchAllPlayerInfos.Contains(p.UserId)) <= 1) room.Properties[cancelled] = null;
+        LeaveWith("组队房间已被取消");
+        return false;
+    }
+
+    /// <summary>The team searches: out of its room, and on from the master server.</summary>
+    internal void LeaveForSearch()
+    {
+        (matchTime, findFriendCount, connectType) = (0, MostSearches, ConnectType.TeamMatching);
+        Client!.LeaveRoom();
+    }
+
+    internal void BeginRejoin() => isReconnectAndRejoin = true;
+
+    internal void LeaveTeamRoom()
+    {
+        ClearStatus();
+        if (Client is { InRoom: true }) Client.LeaveRoom();
+        else if (Client is { IsConnected: true }) Drop();
+        Show(MenuPage.Home);
+    }
+
+    internal void LeaveWith(string why)
+    {
+        Client!.LeaveRoom();
+        Toast(why);
+    }
+
+    /// <summary>No place was kept: the room is only ours if the search there is.</summary>
+    bool HandleReconnectWithRejoinerNotFound()
+    {
+        if (!isReconnectWithRejoinerNotFound) return false;
+        isReconnectWithRejoinerNotFound = false;
+        if (Ids(Room!.Properties.Text("matchAllPlayerInfo")).Contains(Player.ObjectId)) return false;
+        (connectType, reconnecting) = (ConnectType.Normal, false);
+        Client!.LeaveRoom();
+        return true;
+    }
+
+    public void OnJoinRoomFailed(JoinFailure code, string message)
+    {
+        Log.Message($"OnJoinRoomFailed:{(int)code}---{message}");
+        Block(IsConnecting, rejoining: false);
+        switch (code)
+        {
+            case JoinFailure.JoinFailedFoundActiveJoiner when ++_rejoinIterations <= MostTries:
+                Block(IsConnecting, rejoining: true);
+                Log.Message($"Rejoining failed, player is still marked active in the room. Trying again ({_rejoinIterations}/{MostTries})");
+                break;
+            case JoinFailure.JoinFailedWithRejoinerNotFound:
+                (isReconnectAndRejoin, isReconnectWithRejoinerNotFound) = (false, true);
+                JoinOrRejoin(Memory.Room, rejoin: false);
+                break;
+            case JoinFailure.JoinFailedFoundInactiveJoiner:
+                isReconnectAndRejoin = Client!.ReconnectAndRejoin();
+                break;
+            case JoinFailure.AlreadyJoined:
+                isReconnectAndRejoin = false;
+                JoinOrRejoin(Memory.Room, rejoin: false);
+                break;
+            case JoinFailure.GameDoesNotExist when Team.leaderUserId.Length > 0:
+                Status("匹配中");
+                Client!.FindFriends(Team.leaderUserId);
+                break;
+            case JoinFailure.GameDoesNotExist:
+                GiveUp();
+                if (Client is { IsConnected: true }) Drop();
+                break;
+            default:
+                Toast(code switch
+                {
+                    JoinFailure.GameClosed => "该房间已关闭",
+                    JoinFailure.InvalidOperation => "服务器繁忙，请稍后再试",
+                    _ => "加入房间失败:" + (int)code,
+                });
+                GiveUp();
+                break;
+        }
+    }
+
+    void GiveUp()
+    {
+        Memory.Forget();
+        kickPlayers = [];
+        isInvitation = isReconnectAndRejoin = _reconnectGameStarted = false;
+        Team.IsShown = false;
+        ClearStatus();
+        Show(MenuPage.Home);
+    }
+
+    public void OnJoinRandomFailed(int code, string message)
+    {
+        Block(IsConnecting, rejoining: false);
+        Show(MenuPage.Home);
+        Log.Message($"OnJoinRandomFailed code：{code}; message:{message} ");
+    }
+
+    public void OnLeftRoom()
+    {
+        Log.Message("Left room");
+        if (isBackgroundActivation || reconnecting || gameHasStarted) return;
+        Memory.Room = "";
+        findFriendCount = MostSearches;
+        if (connectType != ConnectType.Normal) Client!.Disconnect();
+        else if (isReturnRoomList)
+        {
+            isReturnRoomList = false;
+            PlayGame((int)MatchModeType.CreateRoom);
+        }
+        else
+        {
+            (isInvitation, matchingRoomName, kickPlayers) = (false, "", []);
+            Show(MenuPage.Home);
+            Disconnect();
+        }
+    }
+
+    /// <summary>Out of a room that players have opened themselves.</summary>
+    public void LeftRoom()
+    {
+        isReturnRoomList = modeType == MatchModeType.CreateRoom;
+        Client?.LeaveRoom();
+    }
+
+    public void OnPlayerEnteredRoom(RoomPlayer player)
+    {
+        Log.Message("OnPlayerEnteredRoom:" + player.NickName);
+        SetPlayerIndex(player.UserId);
+        if (IsMaster && Room!.Properties.Has(TEAMS_COUNT)) Room.SetProperties(new() { { TEAMS_COUNT, GetTeamsCount() } });
+        Changed?.Invoke();
+        if (!isMatching || gameHasStarted) return;
+        if (IsTeamMode(modeType)) App.Calls.After(Node, 1, () => { if (isMatching && IsMaster) QuickStartGame(); });
+        if (modeType == MatchModeType.AIMatching && IsMaster && Room!.PlayerCount == Room.MaxPlayers) StartGame();
+    }
+
+    public void OnPlayerLeftRoom(RoomPlayer player)
+    {
+        Log.Message("OnPlayerLeftRoom");
+        if (IsMaster && !gameHasStarted && IsTeamMode(modeType)) KeepBooks(player);
+        Changed?.Invoke();
+    }
+
+    /// <summary>What the room says of itself has to fit those who are left.</summary>
+    void KeepBooks(RoomPlayer gone)
+    {
+        var room = Room!;
+        var has = room.Properties;
+        var changes = new Properties();
+        if (room.Player(gone.UserId) == null)
+            foreach (string seat in seats.Where(s => gone.UserId.Length > 0 && has.Text(s) == gone.UserId)) changes[seat] = "";
+        if (IsTeamMode(has.Int(START_TYPE, -1)) && has.Has(IS_GAMUT_MATCH))
+        {
+            bool isLow = has.Int(MATCH_LEVEL) <= 2;
+            bool isMixed = room.Players.Any(p => LeadsTeam(p) || isLow && p.Properties.Int(MATCH_LEVEL) > 2);
+            changes[IS_GAMUT_MATCH] = isMixed ? 1 : 0;
+            if (gone.Properties.Has("expected_users")) changes[TEAMS_COUNT] = GetTeamsCount();
+            int anchor = room.Players.Any(p => Player.anchors.Contains(p.UserId)) ? 1 : 0;
+            if (anchor != has.Int(ANCHOR_ROOM)) changes[ANCHOR_ROOM] = anchor;
+        }
+        if (changes.Count > 0) room.SetProperties(changes);
+    }
+
+    /// <summary>Where the leader of the team is. The others follow him into the room that he has found.</summary>
+    public void OnFriendListUpdate(IReadOnlyList<FoundPlayer> players)
+    {
+        if (players.FirstOrDefault(p => p.UserId == Team.leaderUserId && p.Room.Length > 0) is { } leader && leader.Room != Team.roomName)
+        {
+            isFindFriendsJoinRoom = true;
+            Memory.TeamRoom = Team.roomName;
+            JoinRoom(leader.Room);
+        }
+        else if (findFriendCount-- > 0) App.Calls.After(Node, SearchAgain, () => { if (Client is { IsConnected: true, InRoom: false } && isMatching) Client.FindFriends(Team.leaderUserId); });
+        else
+        {
+            ClearStatus();
+            Toast("该房间已解散");
+            Disconnect();
+        }
+    }
+
+    public void OnJoinedLobby()
+    {
+        cachedRoomList.Clear();
+        if (modeType == MatchModeType.CreateRoom) Show(MenuPage.RoomList);
+    }
+
+    public void OnLeftLobby() => cachedRoomList.Clear();
+
+    public void OnRoomListUpdate(IReadOnlyList<RoomEntry> rooms)
+    {
+        foreach (var room in rooms)
+            if (room.IsRemoved) cachedRoomList.Remove(room.Name);
+            else if (room.Properties.Int(START_TYPE) == (int)MatchModeType.CreateRoom && room.Properties.Int(CHANNEL) == (int)channel && room.Properties.Text(VERSION) == matchVersion)
+                cachedRoomList[room.Name] = room;
+        Changed?.Invoke();
+    }
+
+    public void OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies)
+    {
+        lobbyPlayerCount = lobbies.Sum(l => l.PlayerCount);
+        Log.Message("---lobbyPlayerCount:" + lobbyPlayerCount);
+    }
+
+    /// <summary>A list of players, as rooms write it.</summary>
+    static string[] Ids(string joined) => joined.Split('&', StringSplitOptions.RemoveEmptyEntries);
+}

@@ -1,0 +1,106 @@
+using Velmora.Client.Heroes;
+using Velmora.Screen.Storage;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>
+/// What the player tells the match of himself: who he is, that he is ready, his hero with look and heirlooms. Whoever sends
+/// it sees it here at once; the match's own copy follows with the next closed tick.
+/// </summary>
+public sealed class PlayerRecords(MenuManager lobby, Session session, Preferences preferences)
+{
+    readonly Dictionary<int, RuntimePlayer> sent = [];
+
+    static UserManager Player => UserManager.Instance;
+
+    /// <summary>The player's record of a slot as he knows it.</summary>
+    public RuntimePlayer? Of(int slot)
+    {
+        var held = session.Verified.GetPlayerData(slot);
+        if (!sent.TryGetValue(slot, out var own)) return held;
+        // The match decides on turns.
+        return held == null ? own : own with { IsBanPick = held.IsBanPick, BanPickTime = held.BanPickTime, Lock = own.Lock || held.Lock };
+    }
+
+    /// <summary>As soon as the match runs. Who comes back has his hero still.</summary>
+    public void SendFirst()
+    {
+        int hero = MenuManager.Room?.Properties.Int("bp-" + Player.ObjectId, -1) ?? -1;
+        foreach (int slot in session.LocalSlots)
+            Send(slot, session.Verified.GetPlayerData(slot) is { } held ? held : WithHero(New(), hero, skin: 0, isLock: hero >= 0));
+    }
+
+    /// <summary>The player is ready for this match.</summary>
+    public void Confirm()
+    {
+        foreach (int slot in session.LocalSlots)
+            if (Of(slot) is { IsConfirmStartGame: false } player) Send(slot, player with { IsConfirmStartGame = true });
+    }
+
+    /// <summary>Which heroes he may take.</summary>
+    public void Offer(int[] heroes) => Each(player => player with { UnLockHero = heroes });
+
+    /// <param name="hero">-1: the one that he has already</param>
+    /// <param name="skin">0: the one that he wears</param>
+    public void Choose(int hero, bool isLock, int skin = 0)
+    {
+        foreach (int slot in session.LocalSlots)
+        {
+            var player = Of(slot) ?? New();
+            int chosen = hero == -1 ? player.HeroIndex : hero;
+            if (player.Lock && chosen != player.HeroIndex) return;
+            if (chosen != -1) MenuManager.Room?.SetProperties(new() { { "bp-" + Player.ObjectId, chosen } });
+            Send(slot, WithHero(player, chosen, skin, isLock));
+        }
+    }
+
+    public int PageOf(string hero) => Math.Clamp(preferences.GetInt("inherit-" + hero), 0, Math.Max(0, Player.inheritPageInfos.Count - 1));
+
+    /// <summary>The hero wears another set from now on.</summary>
+    public void UsePage(string hero, int page)
+    {
+        preferences.SetInt("inherit-" + hero, page);
+        Each(player => Wear(player, hero));
+    }
+
+    void Each(Func<RuntimePlayer, RuntimePlayer> change)
+    {
+        foreach (int slot in session.LocalSlots)
+            if (Of(slot) is { } player) Send(slot, change(player));
+    }
+
+    RuntimePlayer New() => new()
+    {
+        Nickname = lobby.nickname, UserId = Player.ObjectId.Length > 0 ? Player.ObjectId : LobbySystem.BotUserId, TeamID = lobby.TeamID, AvatrUrl = Player.Avatar
+    };
+
+    RuntimePlayer WithHero(RuntimePlayer player, int index, int skin, bool isLock)
+    {
+        player = player with { AvatrUrl = Player.Avatar, Lock = isLock, IsConfirmStartGame = false };
+        if (index < 0 || index >= GameData.Heroes.Length) return player;
+        var hero = GameData.Heroes[index];
+        return Wear(player with { HeroIndex = index, HeroName = hero.HeroName, HeroPrototype = Look(hero, skin) }, hero.HeroName);
+    }
+
+    static AssetRef<EntityPrototype> Look(HeroInfo hero, int skin)
+    {
+        if (skin == 0) skin = Player.skinSelectedIndex.GetValueOrDefault(hero.HeroName);
+        bool isOwned = skin >= 1 && skin <= hero.Skins.Length && Player.unlockSkin.GetValueOrDefault($"{hero.HeroName}_{skin}");
+        return isOwned ? hero.Skins[skin - 1].Prototype : hero.Prototype;
+    }
+
+    RuntimePlayer Wear(RuntimePlayer player, string hero)
+    {
+        List<AttributeInfo> totals = [];
+        if (Player.inheritPageInfos.Count > 0) GearPage.GetInheritPageInfo(Player.inheritPageInfos[PageOf(hero)].ids, out totals);
+        return GearPage.Wear(player, totals);
+    }
+
+    void Send(int slot, RuntimePlayer player)
+    {
+        sent[slot] = player;
+        session.SendRecord(slot, player);
+    }
+}

@@ -1,0 +1,222 @@
+using Velmora.Client.Core;
+using Velmora.Client.Lobby;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client;
+
+/// <summary>The ways into a match, one for each mode: who may, what is looked for, and out of it again.</summary>
+public partial class MenuManager
+{
+    const int LadderHeroes = 6, LadderCash = 100;
+    const float LadderGrace = 3;
+
+    /// <summary>Has hardly played yet: he meets nobody but bots.</summary>
+    static bool IsNew => !Player.isCompletedNoviceGuidance || Player.totalField < 3;
+
+    /// <summary>Three friends in a ranked match meet only others like them.</summary>
+    bool IsTrio => modeType == MatchModeType.Qualifying && Team.matchAllPlayerInfos.Count == 3 && !Player.isAnchor;
+
+    Searcher Searcher => new(modeType, matchLevel, Team.IsTeamMatching, IsTrio, lobbyPlayerCount);
+
+    /// <summary>He is suspended, and for how many seconds.</summary>
+    public event Action<float>? Suspended;
+
+    public static int LeastCredit(MatchModeType mode) => mode switch { MatchModeType.Matching => 60, MatchModeType.Qualifying => 80, MatchModeType.LadderMatching => 95, _ => 0 };
+
+    public void PlayGame(int mode)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        modeType = (MatchModeType)mode;
+        Play();
+    }
+
+    /// <summary>The mode that the player has chosen last.</summary>
+    public void Play()
+    {
+        if (modeType == MatchModeType.Matching)
+        {
+            if (IsSuspended() || !HasCredit("信誉分小于60分，无法进行匹配")) return;
+            isInvitation = false;
+            Status("房间中");
+        }
+        else if (modeType is not (MatchModeType.CreateRoom or MatchModeType.Solo or MatchModeType.Practice)) return;
+        TeamSize = modeType is MatchModeType.Solo or MatchModeType.Practice ? 1 : 3;
+        Connect(reconnect: false);
+    }
+
+    public void PlayQualifying()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        var before = modeType;
+        modeType = MatchModeType.Qualifying;
+        if (IsSuspended() || !HasCredit("信誉分小于80分，无法进行排位赛"))
+        {
+            modeType = before;
+            return;
+        }
+        (isInvitation, TeamSize) = (false, 3);
+        Connect(reconnect: false);
+        maxMatchingTime = chance.Next(18, 30);
+    }
+
+    public void AIMatchPlay()
+    {
+        (modeType, TeamSize) = (MatchModeType.AIMatching, 3);
+        Connect(reconnect: false);
+        (maxMatchingTime, expectMatchingTime) = (chance.Next(5, 8), chance.Next(5, 8));
+        matchTime = 0;
+        Waiting.Show(BotSearchText(0), OnMatchCancelClick);
+        Status("匹配中");
+    }
+
+    public void LadderMatching()
+    {
+        if (isLadderMatching) return;
+        if (LadderHeroes - GetUnlockHeroCount() is > 0 and var missing)
+        {
+            MessagesUI?.AddMessageRaw(string.Format(Localization("还需要解锁{0}个新英雄开启天梯赛"), missing), "", MessageLevel.None);
+            return;
+        }
+        if (Player.Cash < LadderCash)
+        {
+            Toast("现金不足，无法进行天梯赛");
+            return;
+        }
+        var before = modeType;
+        modeType = MatchModeType.LadderMatching;
+        if (!HasCredit("信誉分小于95分，无法进行天梯赛") || IsSuspended())
+        {
+            modeType = before;
+            return;
+        }
+        (isLadderMatching, TeamSize) = (true, 3);
+        Connect(reconnect: false);
+        (gameStartTimeout, matchTime) = (LadderGrace, 0);
+        Waiting.Show(SearchText(0, 1), CancelLadder);
+        Status("匹配中");
+    }
+
+    public void NoviceGuidance()
+    {
+        (modeType, TeamSize) = (MatchModeType.NoviceGuidance, 1);
+        Connect(reconnect: false);
+    }
+
+    public static int GetUnlockHeroCount() => Player.unlockHero.Values.Count(unlocked => unlocked);
+
+    bool IsSuspended()
+    {
+        if (Player.SuspensionTime <= 0) return false;
+        Suspended?.Invoke(Player.SuspensionTime);
+        return true;
+    }
+
+    bool HasCredit(string refusal)
+    {
+        if (Player.CreditScore >= LeastCredit(modeType)) return true;
+        Toast(refusal);
+        return false;
+    }
+
+    static int MostPlayers(MatchModeType mode, bool isKeyed) => mode switch
+    {
+        MatchModeType.CreateRoom => 10,
+        MatchModeType.Solo => 5,
+        MatchModeType.Practice or MatchModeType.NoviceGuidance => 1,
+        MatchModeType.AIMatching when !isKeyed => 3,
+        _ => 6,
+    };
+
+    /// <param name="filter">null: by the player's level and company</param>
+    /// <param name="expectedUsers">friends who follow: their seats are kept</param>
+    public void JoinRandomOrCreateRoom(string? filter, string[]? expectedUsers)
+    {
+        if (Memory.Room.Length > 0)
+        {
+            JoinRoom(Memory.Room);
+            return;
+        }
+        var search = new RoomSearch(MostPlayers(modeType, isKeyed: false), ExpectedUsers: expectedUsers is { Length: > 0 } ? expectedUsers : null);
+        string trio = RoomFilters.Flag(IsTrio);
+        search = IsTeamMode(modeType) ? search with { Filter = filter ?? RoomFilters.Of(Searcher) } : search with
+        {
+            Expected = new() { { START_TYPE, (int)modeType }, { CHANNEL, (int)channel }, { ROOM_KEY, "0" }, { VERSION, matchVersion }, { STARTED, 0 }, { THREE_ROWS, trio }, { ANCHOR_ROOM, 0 } }
+        };
+        if (modeType is MatchModeType.Solo or MatchModeType.LadderMatching) matchLevel = MatchLevel.Highest;
+        var properties = NewRoom("0");
+        properties.Take(new() { { MATCH_LEVEL, matchLevel }, { IS_GAMUT_MATCH, 0 }, { TEAMS_COUNT, 0 }, { THREE_ROWS, trio }, { ANCHOR_ROOM, Player.isAnchor ? 1 : 0 } });
+        var options = new RoomOptions(search.MaxPlayers)
+        {
+            IsVisible = !IsNew, PlayerTtl = RoomSettings.PlayerTtl, Properties = properties,
+            LobbyProperties = [.. listed, MATCH_LEVEL, IS_GAMUT_MATCH, TEAMS_COUNT, THREE_ROWS, ANCHOR_ROOM]
+        };
+        Log.Message("Starting random matchmaking");
+        if (IsNew ? Client!.CreateRoom(null, options) : Client!.JoinRandomOrCreateRoom(search, options)) return;
+        Drop();
+        Log.Error("Failed to send join random operation");
+    }
+
+    static readonly string[] listed = [START_TYPE, CHANNEL, "ROOM_NAME", ROOM_KEY, VERSION, "GAME_START_TIME", STARTED];
+
+    Properties NewRoom(string key) => new()
+    {
+        { "HIDE-ROOM", false }, { "MAP-INDEX", 0 }, { START_TYPE, (int)modeType }, { CHANNEL, (int)channel }, { "ROOM_NAME", nickname },
+        { ROOM_KEY, key }, { VERSION, matchVersion }, { "GAME_START_TIME", 0L }, { STARTED, 0 }
+    };
+
+    public void OnCreateRoomClick()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        CreateRoom("0");
+    }
+
+    /// <param name="roomKey">six digits; "0": anybody may enter</param>
+    public void CreateRoom(string roomKey)
+    {
+        if (Memory.Room.Length > 0)
+        {
+            JoinRoom(Memory.Room);
+            return;
+        }
+        var options = new RoomOptions(MostPlayers(modeType, isKeyed: true)) { PublishUserId = false, PlayerTtl = RoomSettings.PlayerTtl, Properties = NewRoom(roomKey), LobbyProperties = listed };
+        Log.Message("Starting random matchmaking");
+        if (Client!.CreateRoom(null, options)) return;
+        Drop();
+        Log.Error("Failed to send create room operation");
+    }
+
+    /// <summary>Any open room will do.</summary>
+    public void OnQuicklyJoinRoomClick()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        JoinRandomOrCreateRoom(null, null);
+    }
+
+    void CancelLadder()
+    {
+        isLadderMatching = false;
+        OnMatchCancelClick();
+    }
+
+    /// <summary>Out of the search, with the whole team.</summary>
+    public void OnMatchCancelClick()
+    {
+        GUISoundManager.Instance?.PlayCancelMatchingSound();
+        if (Room is not { } room || room.Properties.Int(STARTED) == 1) return;
+        if (IsTeamMode(modeType))
+        {
+            (matchTime, isMatching) = (0, false);
+            Client!.LocalPlayer.SetProperties(new() { { "cancel_name", nickname }, { "cancel_playerInfo", string.Join('&', Team.matchAllPlayerInfos) }, { Message, "MatchCancel" } });
+            if (Team.IsTeamMatching) room.SetProperties(new() { { "cancel_" + (Team.leaderUserId.Length > 0 ? Team.leaderUserId : Player.ObjectId), 1 } });
+        }
+        else
+        {
+            isMatching = false;
+            Waiting.Hide();
+            Client!.LeaveRoom();
+            Memory.Forget();
+        }
+        ClearStatus();
+    }
+}

@@ -1,0 +1,119 @@
+using Velmora.Sim;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>
+/// Up to three friends who play together: who they are, and how they get from their room into the same match. What it looks
+/// like is a screen's business.
+/// </summary>
+public sealed class TeamRoom(MenuManager lobby)
+{
+    static UserManager Player => UserManager.Instance;
+
+    /// <summary>More than one of them searches; this player leads them.</summary>
+    public bool IsTeamMatching { get; private set; }
+    public bool IsTeamMatchingAndHomeowner { get; private set; }
+
+    /// <summary>They are looking for a match.</summary>
+    public bool isMatching { get; private set; }
+
+    /// <summary>The room that they come back to.</summary>
+    public string roomName { get; private set; } = "";
+
+    /// <summary>All who search together, and whom they follow; empty for the leader himself.</summary>
+    public List<string> matchAllPlayerInfos { get; private set; } = [];
+    public string leaderUserId { get; private set; } = "";
+
+    /// <summary>The others and their ranks, for whom the leader keeps seats.</summary>
+    public string[] expectedUsers { get; private set; } = [];
+    public int[] playerQualifyingLevel { get; private set; } = [];
+
+    /// <summary>Players of the last match who aren't back yet.</summary>
+    public List<string> previousMatchAllPlayerInfos { get; } = [];
+
+    public bool IsShown { get; set; }
+
+    /// <summary>Somebody in the room says something.</summary>
+    public event Action<string, string>? Talk;
+
+    internal void Heard(string userId, string line) => Talk?.Invoke(userId, line);
+
+    /// <summary>In a room that isn't searching.</summary>
+    public void Open()
+    {
+        IsShown = true;
+        isMatching = IsTeamMatching = IsTeamMatchingAndHomeowner = false;
+        (leaderUserId, expectedUsers, playerQualifyingLevel) = ("", [], []);
+        lobby.Waiting.Hide();
+    }
+
+    /// <summary>The leader's wish: all members hear it and begin.</summary>
+    public void OnStartMatching()
+    {
+        if (MenuManager.Room is not { } room || !MenuManager.IsMaster) return;
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        lobby.Send("StartMatching");
+        matchAllPlayerInfos = [.. room.Players.Select(p => p.UserId)];
+        room.SetProperties(new() { { "IsStartMatching", true }, { "matchAllPlayerInfo", string.Join('&', matchAllPlayerInfos) }, { "leaderUserId", Player.ObjectId } });
+    }
+
+    /// <summary>Out of this room and into the search.</summary>
+    /// <param name="isReconnect">the others search already, as the given line-up</param>
+    public void StartMatching(bool isReconnect, string lineUp, string leader)
+    {
+        if (isMatching || MenuManager.Room is not { } room) return;
+        isMatching = true;
+        if (isReconnect)
+        {
+            matchAllPlayerInfos = [.. lineUp.Split('&', StringSplitOptions.RemoveEmptyEntries)];
+            if (!matchAllPlayerInfos.Contains(Player.ObjectId))
+            {
+                isMatching = false;
+                lobby.LeaveWith("该房间已开始匹配");
+                return;
+            }
+            (IsTeamMatching, IsTeamMatchingAndHomeowner, leaderUserId) = (true, false, leader == Player.ObjectId ? "" : leader);
+            lobby.BeginRejoin();
+            roomName = lobby.Memory.TeamRoom is { Length: > 0 } known ? known : room.Name;
+        }
+        else
+        {
+            var others = room.Players.Where(p => !p.IsLocal).ToArray();
+            matchAllPlayerInfos = [.. room.Players.Select(p => p.UserId)];
+            (IsTeamMatching, IsTeamMatchingAndHomeowner) = (others.Length > 0, others.Length > 0 && MenuManager.IsMaster);
+            leaderUserId = MenuManager.IsMaster ? "" : room.Master?.UserId ?? "";
+            if (MenuManager.IsMaster) (expectedUsers, playerQualifyingLevel) = ([.. others.Select(p => p.UserId)], [.. others.Select(p => p.Properties.Int("qualifying_level"))]);
+            roomName = room.Name;
+        }
+        string all = string.Join('&', matchAllPlayerInfos);
+        (lobby.Memory.TeamRoom, lobby.Memory.LineUp, lobby.Memory.Leader) = (roomName, all, leaderUserId);
+        lobby.LeaveForSearch();
+        _ = Cloud.Alone(() => TapDataStorage.Instance.SetMatchingForm(roomName, IsTeamMatching, all, (int)lobby.modeType));
+        lobby.Waiting.Show(lobby.SearchText(0, 1), OnMatchCancel, canCancel: false);
+    }
+
+    public void OnMatchCancel()
+    {
+        isMatching = false;
+        lobby.Waiting.Hide();
+        lobby.OnMatchCancelClick();
+    }
+
+    /// <summary>The player goes home.</summary>
+    public void Close()
+    {
+        IsShown = false;
+        previousMatchAllPlayerInfos.Clear();
+        (leaderUserId, expectedUsers, playerQualifyingLevel) = ("", [], []);
+        lobby.LeaveTeamRoom();
+    }
+
+    /// <summary>To a friend, who may join then.</summary>
+    public void Invite(string friend)
+    {
+        if (MenuManager.Room is not { } room) return;
+        string kicked = room.Properties.Text("kickPlayers");
+        if (kicked.Length > 0) room.SetProperties(new() { { "kickPlayers", string.Join('&', kicked.Split('&').Where(id => id != friend)) } });
+        _ = TapFriendsAPI.Instance.SetRichPresence("inviteable", $"{room.Name}/{friend}/{(int)lobby.modeType}");
+    }
+}

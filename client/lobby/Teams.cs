@@ -1,0 +1,54 @@
+using Velmora.Client.Lobby;
+using Velmora.Sim;
+
+namespace Velmora.Client;
+
+/// <summary>The master divides the players, and says it to the room.</summary>
+public partial class MenuManager
+{
+    const int FirstLadderScore = 400;
+
+    public void MatchingAssignTeams()
+    {
+        if (Room is not { } room) return;
+        var players = room.Players.Select((p, i) => new Drawn(p.UserId, Score(p, i + 1))).ToList();
+        var teams = modeType == MatchModeType.LadderMatching ? TeamDraw.Ladder(players, chance)
+            : GetTeamsCount() == 0 && IsNew ? new() { [Player.ObjectId] = 0 }
+            : TeamDraw.Match(players, AddFriends(room, players), GetPlayerCount(), chance);
+        foreach (var player in room.Players)
+            if (teams.TryGetValue(player.UserId, out int team)) player.SetProperties(new() { { "team", team }, { Message, "SetLocalTeamId" } });
+        var changes = new Properties { { "playerCountTeamA", teams.Count(t => t.Value == 0) }, { "playerCountTeamB", teams.Count(t => t.Value == 1) } };
+        foreach (var (id, team) in teams) changes[id + "_team"] = team;
+        room.SetProperties(changes);
+    }
+
+    double Score(RoomPlayer player, int place) => modeType switch
+    {
+        MatchModeType.LadderMatching => player.Properties.Int("ladder_score", FirstLadderScore),
+        MatchModeType.Qualifying => player.Properties.Int("qualifying_level") * 10 + place,
+        _ => player.Properties.Int("total_field"),
+    };
+
+    /// <summary>Groups of friends, and those of them who are still on their way, with the scores that their leaders give.</summary>
+    static List<string[]> AddFriends(Online.Room room, List<Drawn> players)
+    {
+        var groups = new List<string[]>();
+        foreach (var leader in room.Players.Where(LeadsTeam).Take(2))
+        {
+            string[] friends = leader.Properties.Text("expected_users").Split('/'), levels = leader.Properties.Text("players_qualifying_level").Split('&');
+            for (int i = 0; i < friends.Length; i++)
+                if (players.TrueForAll(p => p.Id != friends[i])) players.Add(new(friends[i], int.TryParse(levels.ElementAtOrDefault(i), out int level) ? level : 0, IsHere: false));
+            groups.Add([.. friends, leader.UserId]);
+        }
+        return groups;
+    }
+
+    /// <summary>A place in the room's order; who has one keeps it.</summary>
+    public void SetPlayerIndex(string userId)
+    {
+        if (Room is not { } room || userId.Length == 0) return;
+        var has = room.Properties;
+        string? seat = Array.Find(seats, s => has.Text(s) == userId) ?? Array.Find(seats, s => has.Text(s).Length == 0);
+        if (seat != null) room.SetProperties(new() { { seat, userId } });
+    }
+}

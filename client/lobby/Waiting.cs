@@ -1,0 +1,38 @@
+namespace Velmora.Client.Lobby;
+
+/// <summary>What a player sees while he waits for a match, and what he can press then.</summary>
+public sealed class Waiting
+{
+    const float CancelAfter = 5;
+
+    public bool IsShown { get; private set; }
+    public string Content { get; private set; } = "";
+
+    /// <summary>Seconds he has waited.</summary>
+    public float Time { get; private set; }
+    public bool CanCancel { get; private set; }
+
+    public bool HasCancel, HasLobbyReturn, HasRoomReturn;
+    public Action? Cancel, ToLobby, ToRoom;
+
+    /// <summary>Shown anew: tips begin from the start.</summary>
+    public event Action? Opened;
+
+    public void Show(string content, Action cancel, bool canCancel = true)
+    {
+        (IsShown, Content, Cancel, CanCancel, Time) = (true, content, cancel, canCancel, 0);
+        (HasCancel, HasLobbyReturn, HasRoomReturn, ToLobby, ToRoom) = (true, false, false, null, null);
+        Opened?.Invoke();
+    }
+
+    public void Update(string content, float time)
+    {
+        (Content, Time) = (content, time);
+        if (time > CancelAfter) CanCancel = true;
+    }
+
+    /// <summary>The match is there: nothing can be called off any more.</summary>
+    public void Close(string content) => (Content, HasCancel, HasLobbyReturn, HasRoomReturn) = (content, false, false, false);
+
+    public void Hide() => IsShown = false;
+}

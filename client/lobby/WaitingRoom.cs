@@ -1,0 +1,164 @@
+using Velmora.Client.Lobby;
+using Velmora.Sim;
+
+namespace Velmora.Client;
+
+/// <summary>From picture to picture while a match is looked for: is it time to begin, to open the room, to let bots in?</summary>
+public partial class MenuManager
+{
+    const int FewInLobby = 150, Full = 6;
+    const float TesterTime = 10;
+
+    public float matchTime = 1;
+    int maxMatchingTime = 100, expectMatchingTime, quickStartCount, quickMatchMode = -1;
+    float gameStartTimeout = LadderGrace;
+    int shownSecond = -1;
+
+    void Wait(float time)
+    {
+        if (!isMatching)
+        {
+            if (modeType is MatchModeType.Practice or MatchModeType.NoviceGuidance) StartGame();
+            return;
+        }
+        matchTime += time;
+        int players = GetPlayerCount();
+        if (Room != null && Player.isForceStartMatch && IsMaster && matchTime > TesterTime) StartGame();
+        if ((int)matchTime != shownSecond)
+        {
+            shownSecond = (int)matchTime;
+            Waiting.Update(modeType == MatchModeType.AIMatching ? BotSearchText(shownSecond) : SearchText(shownSecond, players), matchTime);
+        }
+        switch (modeType)
+        {
+            case MatchModeType.Matching or MatchModeType.Qualifying when Room != null: WaitForOthers(players); break;
+            case MatchModeType.AIMatching when matchTime > maxMatchingTime: StartGame(); break;
+            case MatchModeType.LadderMatching when players >= Full:
+                if (gameStartTimeout > 0) gameStartTimeout -= time;
+                if (CheckPlayerPropertiesReady() || gameStartTimeout < 0) StartGame();
+                break;
+        }
+    }
+
+    void WaitForOthers(int players)
+    {
+        if (!Player.isCompletedNoviceGuidance || Room!.PlayerCount == 1 && Player.totalField <= 2)
+        {
+            StartGame();
+            return;
+        }
+        var has = Room!.Properties;
+        int level = has.Int(MATCH_LEVEL, 1), open = has.Int(IS_GAMUT_MATCH);
+        bool isOver = matchTime > maxMatchingTime;
+        if (players >= Full && CheckPlayerPropertiesReady()) StartGame();
+        else if (level <= 2)
+        {
+            if (players == 5 && isOver) OpenRoom(1);
+            else if (isOver && open != 1 && (level == 1 || players == 4) && CheckPlayerPropertiesReady()) StartGame();
+            else if (players == 3 && open == 0) OpenRoom(2);
+        }
+        if (matchTime <= quickStartCount || !isMatching) return;
+        quickStartCount++;
+        QuickStartGame();
+    }
+
+    void OpenRoom(int how)
+    {
+        if (IsMaster && Room!.Properties.Int(IS_GAMUT_MATCH) != how) Room.SetProperties(new() { { IS_GAMUT_MATCH, how } });
+    }
+
+    /// <summary>Whoever comes here lets players of other levels in, too.</summary>
+    bool OpensToAll(Properties room) => room.Has(MATCH_LEVEL) && room.Has(IS_GAMUT_MATCH) && room.Int(IS_GAMUT_MATCH) != 1
+        && (matchLevel >= 3 && room.Int(MATCH_LEVEL) <= 2 || Team.IsTeamMatchingAndHomeowner);
+
+    /// <summary>A search has begun, in a team or alone.</summary>
+    public void Matching()
+    {
+        isMatching = true;
+        if (matchTime != 0) return;
+        maxMatchingTime = matchLevel switch { 2 => chance.Next(26, 30), 1 => chance.Next(5, 8), _ => maxMatchingTime };
+    }
+
+    /// <summary>All members begin when the room says so; only its master can make it say that.</summary>
+    public void StartGame(bool playSound = false)
+    {
+        if (playSound) GUISoundManager.Instance?.PlayCommonButtonClick();
+        if (!IsMaster || Room!.Properties.Int(STARTED) == 1) return;
+        if (modeType == MatchModeType.CreateRoom && (CountTeam(0) != TeamSize || CountTeam(1) != TeamSize))
+        {
+            Unbalanced?.Invoke(Begin);
+            return;
+        }
+        var local = Client!.LocalPlayer;
+        if (modeType is MatchModeType.Practice or MatchModeType.NoviceGuidance)
+        {
+            Memory.Team = 0;
+            local.SetProperties(new() { { "team", 0 }, { Message, None } });
+        }
+        if (modeType is MatchModeType.Matching or MatchModeType.Qualifying or MatchModeType.LadderMatching) MatchingAssignTeams();
+        if (modeType == MatchModeType.AIMatching)
+            foreach (var player in Room.Players) player.SetProperties(new() { { "team", 0 }, { Message, "SetLocalTeamId" } });
+        Begin();
+    }
+
+    /// <summary>A custom room isn't full: its master is asked whether to begin all the same, which the given call does.</summary>
+    public event Action<Action>? Unbalanced;
+
+    void Begin()
+    {
+        if (!IsMaster) return;
+        isMatching = false;
+        Room!.SetProperties(new() { { STARTED, 1 } });
+        Room.Properties[STARTED] = 1;                 // until the echo comes, nothing is started twice
+        if (IsTeamMode(modeType) || modeType is MatchModeType.AIMatching or MatchModeType.LadderMatching) Room.Show(false);
+    }
+
+    /// <summary>Few players are about: bots take the empty seats after a while.</summary>
+    public void QuickStartGame()
+    {
+        if (lobbyPlayerCount > FewInLobby || !IsMaster) return;
+        int players = GetPlayerCount(), played = Player.totalField, level = Player.qualifyingLevel;
+        bool isTrio = Room!.Players.LastOrDefault(LeadsTeam)?.Properties.Text("expected_users").Split('/').Length == 2;
+        var quick = new QuickStart(Player.quickMatchConfig, chance);
+        if (quickMatchMode == -1) quickMatchMode = quick.Mode(played, level, lobbyPlayerCount, Player.quickMatchNumber);
+        if (quickMatchMode is < 0 or > 2) return;
+        int wait = quick.Time(quickMatchMode, played, level, players, isTrio);
+        if (players == 4 ? modeType == MatchModeType.Matching && isTrio || matchTime <= wait : matchTime < wait) return;
+        (Player.quickMatchMode, Player.quickMatchNumber) = (quickMatchMode, Player.quickMatchMode == quickMatchMode ? Player.quickMatchNumber + 1 : 0);
+        StartGame();
+    }
+
+    /// <summary>Those in the room, and friends who are still on their way.</summary>
+    public int GetPlayerCount()
+    {
+        if (Room is not { } room) return 1;
+        int coming = 0;
+        foreach (var player in room.Players)
+            if (LeadsTeam(player))
+                foreach (var id in player.Properties.Text("expected_users").AsSpan().Split('/'))
+                    if (!IsHere(room, player.Properties.Text("expected_users").AsSpan()[id])) coming++;
+        return room.PlayerCount + coming;
+
+        static bool IsHere(Online.Room room, ReadOnlySpan<char> id)
+        {
+            foreach (var player in room.Players)
+                if (id.SequenceEqual(player.UserId)) return true;
+            return false;
+        }
+    }
+
+    public int GetTeamsCount() => Room?.Players.Count(LeadsTeam) ?? 0;
+
+    static bool LeadsTeam(RoomPlayer player) => player.Properties.Text("expected_users").Length > 0;
+
+    public bool CheckPlayerPropertiesReady() => Room is { } room && room.Players.All(p => p.Properties.Has("properties_ready"));
+
+    internal string SearchText(int second, int players)
+    {
+        string dots = (second % 3) switch { 0 => ".      ", 1 => "..     ", _ => "...    " }, clock = $"{second / 60:D2}:{second % 60:D2}";
+        bool hasCount = lobbyPlayerCount > FewInLobby || modeType == MatchModeType.LadderMatching;
+        return Localization("匹配中") + dots + $"\n<size=30>{clock}" + (hasCount ? $"  {players}/{Full}" : "") + "</size>";
+    }
+
+    string BotSearchText(int second) => $"<size=27>{Localization("预计匹配时间")}  00:{expectMatchingTime:D2}</size>\n{second / 60:D2}:{second % 60:D2}";
+}
