@@ -17,8 +17,9 @@ static class Program
                 "check" => CheckCommand.Run(rest),
                 "sound" => Sound.SoundCommand.Run(rest),
                 "balance" => BalanceCommand.Run(rest),
+                "players" => PlayersCommand.Run(rest),
                 null or "help" or "--help" => Help(),
-                var other => throw new UsageException($"velmora can't {other}; it can match, balance, bench, fields, check, sound"),
+                var other => throw new UsageException($"velmora can't {other}; it can match, balance, players, bench, fields, check, sound"),
             };
             return code;
         }
@@ -47,6 +48,8 @@ static class Program
                                      runs a lobby by a script until play begins; one of the clients is started anew on the way
             velmora balance [--matches N] [--seed N]
                                      lets bots play, prints how each hero did, and says whether they are fair
+            velmora players N [--server ADDRESS] [--mode NAME] [--team SIZE] [--seed N] [--rounds N] [--seconds S]
+                                     lets N players go the whole road, each without a window; after S seconds team 1 gives up
             velmora bench [match|window|server]
                                      measures what has to be fast
             velmora fields RECORD    prints the order in which a record goes over the wire

@@ -1,0 +1,85 @@
+using System.Collections.Concurrent;
+using System.Diagnostics;
+using Velmora.Online;
+using Velmora.Server;
+using Velmora.Sim;
+
+namespace Velmora.Tools;
+
+/// <summary>
+/// Fills a lobby: players without a window go the whole road with the game's own classes, each in a program of his own. Says
+/// where each one is.
+/// </summary>
+static class PlayersCommand
+{
+    const int Most = 60;
+
+    /// <summary>All players of a match have seen the same one, to the last number.</summary>
+    static readonly ConcurrentDictionary<string, string> ends = [];
+    static bool areApart;
+
+    public static int Run(Options options)
+    {
+        if (options.Flag("alone")) return Player(options);
+        int count = int.TryParse(options.Word(), out int asked) && asked is >= 1 and <= Most ? asked : throw new UsageException($"velmora players takes their number, 1 to {Most}");
+        string? server = options.Text("server");
+        var mode = Mode(options);
+        int team = options.Number("team", 1, 1, 3), seed = options.Number("seed", 1), rounds = options.Number("rounds", 1, 1), seconds = options.Number("seconds", 0);
+        options.End();
+        return MainLoop.Run(async () =>
+        {
+            var folder = Directory.CreateTempSubdirectory("velmora-players");
+            await using var own = server == null ? await VelmoraServer.Start(new() { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true }) : null;
+            string address = server ?? own!.Address.ToString();
+            var players = new List<Process>();
+            for (int i = 0; i < count; i++)
+                players.Add(Start(folder.FullName, i + 1, $"--server {address} --mode {mode} --seed {seed + i} --rounds {rounds} --seconds {seconds}", team, players));
+            await Task.WhenAll(players.Select(p => p.WaitForExitAsync()));
+            int failed = players.Count(p => p.ExitCode != 0);
+            folder.Delete(true);
+            Console.WriteLine(failed == 0 ? $"all {count} have come home" : $"{failed} of {count} have not come home");
+            return failed == 0 && !areApart ? 0 : 1;
+        });
+    }
+
+    /// <summary>The first of each team opens a room and tells its name, the others are sent there.</summary>
+    static Process Start(string folder, int number, string options, int team, List<Process> before)
+    {
+        int leader = (number - 1) / team * team;
+        string role = team == 1 ? "" : number - 1 == leader ? $" --leads {team}" : " --follows";
+        var start = new ProcessStartInfo(Environment.ProcessPath!, $"players --alone {options}{role}") { RedirectStandardOutput = true, RedirectStandardInput = true };
+        start.Environment["XDG_CONFIG_HOME"] = Path.Combine(folder, number.ToString());
+        var player = Process.Start(start)!;
+        player.OutputDataReceived += (_, e) =>
+        {
+            if (e.Data is not { } line) return;
+            if (line.StartsWith(PlayerWithoutWindow.RoomMark))
+                lock (before)
+                    for (int mate = leader + 1; mate < leader + team && mate < before.Count; mate++) before[mate].StandardInput.WriteLine(line[PlayerWithoutWindow.RoomMark.Length..]);
+            else if (line.StartsWith(PlayerWithoutWindow.EndMark) && line.Split(' ') is [_, var match, var sum])
+            {
+                if (ends.GetOrAdd(match, sum) == sum) return;
+                areApart = true;
+                Console.WriteLine($"{number,3}  saw another end than the others");
+            }
+            else Console.WriteLine($"{number,3}  {line}");
+        };
+        player.BeginOutputReadLine();
+        return player;
+    }
+
+    static int Player(Options options)
+    {
+        var player = new PlayerWithoutWindow(Mode(options), options.Number("seed", 1))
+        {
+            Team = options.Number("leads", 1), Follows = options.Flag("follows"), Rounds = options.Number("rounds", 1), Seconds = options.Number("seconds", 0)
+        };
+        string server = options.Text("server")!;
+        options.End();
+        return player.Run(ServerAddress.ReadAll(server));
+    }
+
+    static MatchModeType Mode(Options options) =>
+        Enum.TryParse(options.Text("mode") ?? "Matching", ignoreCase: true, out MatchModeType mode) && Enum.IsDefined(mode) ? mode
+        : throw new UsageException($"--mode is one of {string.Join(", ", Enum.GetNames<MatchModeType>())}");
+}
