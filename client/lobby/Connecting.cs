@@ -50,7 +50,7 @@ public partial class MenuManager
         {
             Drop();
             Team.IsShown = false;
-            Waiting.Hide();
+            PopUp.Hide();
         }
         chat.Clear();
         ResetRoomState();
@@ -154,7 +154,7 @@ public partial class MenuManager
             isMatching = false;
             if (!reconnecting)
             {
-                Waiting.Hide();
+                PopUp.Hide();
                 Block(false, false);
             }
             cachedRoomList.Clear();

@@ -25,7 +25,7 @@ public partial class MenuManager
         if (IsTeamMode(modeType)) Player.isCompletedNoviceGuidance = true;
         if (room.Properties.Has(Player.ObjectId + "_team")) Memory.Team = room.Properties.Int(Player.ObjectId + "_team");
         Memory.Room = room.Name;
-        Waiting.Close(Localization("游戏加载中"));
+        PopUp.Close(Localization("游戏加载中"));
         bool isFirst = IsMaster && !isRejoin;
         _ = Cloud.Alone(() => EnterMatch(room, isFirst));
     }
@@ -54,7 +54,7 @@ public partial class MenuManager
             Log.Error("The match can't be entered: " + refusal.Message);
             gameHasStarted = false;
             GiveUp();
-            Waiting.Hide();
+            PopUp.Hide();
             Drop();
             Toast("匹配失败");
             return;
@@ -85,7 +85,7 @@ public partial class MenuManager
     /// <summary>The match lies over the menu from now on.</summary>
     void OnMatchSceneLoaded()
     {
-        Waiting.Hide();
+        PopUp.Hide();
         foreach (var kid in Scene.Root.Kids) kid.Visible = false;
         Changed?.Invoke();
     }

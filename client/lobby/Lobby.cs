@@ -58,7 +58,7 @@ public partial class MenuManager : IRoomListener
 
     public LobbyMemory Memory { get; private set; } = null!;
     public TeamRoom Team { get; private set; } = null!;
-    public Waiting Waiting { get; } = new();
+    public MatchingPopUp PopUp { get; } = new();
 
     /// <summary>Something of the lobby has changed that screens show.</summary>
     public event Action? Changed;

@@ -81,7 +81,7 @@ public partial class MenuManager
         else if (mode == (int)MatchModeType.LadderMatching)
         {
             (modeType, isMatching) = (MatchModeType.LadderMatching, true);
-            Waiting.Show(SearchText(0, 1), CancelLadder);
+            PopUp.Show(SearchText(0, 1), CancelLadder);
             Status("匹配中");
         }
         else if (has.Text("ROOM-TYPE") == "TeamRoom")

@@ -82,7 +82,7 @@ public partial class MenuManager
         if (!Ids(player.Properties.Text("cancel_playerInfo")).Contains(Player.ObjectId)) return;
         if (name != nickname) MessagesUI?.AddMessageRaw($"[{RichText.Plain(name)}] " + Localization("取消匹配"), "", MessageLevel.None);
         (isMatching, connectType, returnTeamRoomName) = (false, ConnectType.ReturnTeamRoom, Team.roomName);
-        Waiting.Hide();
+        PopUp.Hide();
         Client!.LeaveRoom();
     }
 

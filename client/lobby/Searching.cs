@@ -66,7 +66,7 @@ public partial class MenuManager
         Connect(reconnect: false);
         (maxMatchingTime, expectMatchingTime) = (chance.Next(5, 8), chance.Next(5, 8));
         matchTime = 0;
-        Waiting.Show(BotSearchText(0), OnMatchCancelClick);
+        PopUp.Show(BotSearchText(0), OnMatchCancelClick);
         Status("匹配中");
     }
 
@@ -93,7 +93,7 @@ public partial class MenuManager
         (isLadderMatching, TeamSize) = (true, 3);
         Connect(reconnect: false);
         (gameStartTimeout, matchTime) = (LadderGrace, 0);
-        Waiting.Show(SearchText(0, 1), CancelLadder);
+        PopUp.Show(SearchText(0, 1), CancelLadder);
         Status("匹配中");
     }
 
@@ -213,7 +213,7 @@ public partial class MenuManager
         else
         {
             isMatching = false;
-            Waiting.Hide();
+            PopUp.Hide();
             Client!.LeaveRoom();
             Memory.Forget();
         }

@@ -44,7 +44,7 @@ public sealed class TeamRoom(MenuManager lobby)
         IsShown = true;
         isMatching = IsTeamMatching = IsTeamMatchingAndHomeowner = false;
         (leaderUserId, expectedUsers, playerQualifyingLevel) = ("", [], []);
-        lobby.Waiting.Hide();
+        lobby.PopUp.Hide();
     }
 
     /// <summary>The leader's wish: all members hear it and begin.</summary>
@@ -89,13 +89,13 @@ public sealed class TeamRoom(MenuManager lobby)
         (lobby.Memory.TeamRoom, lobby.Memory.LineUp, lobby.Memory.Leader) = (roomName, all, leaderUserId);
         lobby.LeaveForSearch();
         _ = Cloud.Alone(() => TapDataStorage.Instance.SetMatchingForm(roomName, IsTeamMatching, all, (int)lobby.modeType));
-        lobby.Waiting.Show(lobby.SearchText(0, 1), OnMatchCancel, canCancel: false);
+        lobby.PopUp.Show(lobby.SearchText(0, 1), OnMatchCancel, canCancel: false);
     }
 
     public void OnMatchCancel()
     {
         isMatching = false;
-        lobby.Waiting.Hide();
+        lobby.PopUp.Hide();
         lobby.OnMatchCancelClick();
     }
 

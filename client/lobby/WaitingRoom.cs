@@ -27,7 +27,7 @@ public partial class MenuManager
         if ((int)matchTime != shownSecond)
         {
             shownSecond = (int)matchTime;
-            Waiting.Update(modeType == MatchModeType.AIMatching ? BotSearchText(shownSecond) : SearchText(shownSecond, players), matchTime);
+            PopUp.Update(modeType == MatchModeType.AIMatching ? BotSearchText(shownSecond) : SearchText(shownSecond, players), matchTime);
         }
         switch (modeType)
         {

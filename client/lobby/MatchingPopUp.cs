@@ -1,7 +1,7 @@
 namespace Velmora.Client.Lobby;
 
 /// <summary>What a player sees while he waits for a match, and what he can press then.</summary>
-public sealed class Waiting
+public sealed class MatchingPopUp
 {
     const float CancelAfter = 5;
 
