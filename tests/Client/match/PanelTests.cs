@@ -43,6 +43,43 @@ public sealed class PanelTests : IDisposable
         Assert.False(match.Scene.Root.Find("sellBtn").Visible);
     }
 
+    [Theory]
+    [InlineData("mainViewShopItem1")]
+    [InlineData("purchaseBtn")]
+    public void A_double_click_buys_once(string button)
+    {
+        Me.Coins = 9000;
+        if (button == "purchaseBtn") match.App.Stage.Tap("shopBtn");
+        match.Run(.3f);
+        foreach (float gap in (float[])[0, .15f, .3f, .6f])
+        {
+            match.App.Stage.Tap(button);
+            match.Run(gap);
+        }
+        Assert.Equal((true, -1), (Slot(0) > 0, Slot(1)));
+        match.App.Stage.Tap(button);
+        match.Run(.1f);
+        Assert.True(Slot(1) > 0);
+    }
+
+    [Theory]
+    [InlineData(.2f, true, 1101, 1101)]
+    [InlineData(.2f, false, 1101, 1102)]
+    [InlineData(.2f, false, 1101, 1102, 1101)]
+    [InlineData(.6f, false, 1101, 1101)]
+    public void Only_two_quick_taps_on_one_piece_plan_it(float gap, bool isPlanned, params int[] pieces)
+    {
+        match.App.Stage.Tap("shopBtn");
+        match.App.Stage.Tap("physicsToggle");
+        match.Run(1);
+        foreach (int piece in pieces)
+        {
+            match.App.Stage.Tap(match.Scene.Root.FindAll<Widget>("commodityItem").Find(b => b.Component<ShopItem>() is { Slot: < 0 } item && item.Index == piece)!);
+            match.Run(gap);
+        }
+        Assert.Equal(isPlanned ? "取消预购" : "预购", Text("preOrderTxt"));
+    }
+
     [Fact]
     public void What_was_planned_and_bought_can_be_planned_again()
     {
@@ -138,7 +175,7 @@ public sealed class BuildTests
             void Buy(int button)
             {
                 match.App.Stage.Tap("mainViewShopItem" + button);
-                match.Run(.1f);
+                match.Run(.6f);
             }
 
             match.Frame.Get<CharacterData>(match.Me).Coins = 5000;

@@ -32,7 +32,7 @@ public sealed unsafe partial class Shop
             var button = Node.Find<Widget>("mainViewShopItem" + (i + 1));
             var item = mainViewShopItems[i] = button.Attach(new ShopItem(button));
             button.Attach(new ButtonEffect());
-            button.Clicked += () => Purchase(item.Index);
+            button.Clicked += () => Buy(item.Index);
         }
         HideQuickBuy();
         var parent = Node.Find("equipSkillCdParent");
@@ -161,7 +161,7 @@ public sealed unsafe partial class Shop
     void Offer(int button, CommodityInfo info)
     {
         var item = mainViewShopItems[button];
-        item.Node.Visible = true;
+        (item.Node.Visible, item.Node.Alpha) = (true, isResting ? Resting : 1);
         if (item.Index == info.Index) return;
         item.SetIcon(info.Index);
         item.SetDetailTxt(CommodityTexts.GetEquipDetails(info, IsChinese));

@@ -13,6 +13,7 @@ namespace Velmora.Client.Match;
 public sealed unsafe partial class Shop : Component
 {
     const int Slots = Inventory.MAX_ITEMS, RowHeight = 150, ShelfHeight = 40;
+    const float LongestAnswer = 1, Resting = .5f;
 
     static readonly string[] groups = ["physics", "magic", "defense", "move"];
 
@@ -30,6 +31,10 @@ public sealed unsafe partial class Shop : Component
 
     /// <summary>What was shown last may no longer hold.</summary>
     bool isStale = true;
+
+    /// <summary>Until then nothing more is bought: a double click buys once, and not what has just taken the place of the first.</summary>
+    double restsUntil;
+    bool isResting;
 
     static Frame? f => MatchSimulation.Verified;
     bool IsChinese => !App.Texts.IsLatin;
@@ -175,8 +180,15 @@ public sealed unsafe partial class Shop : Component
         return coins >= price && HasRoom(info, price);
     }
 
+    /// <summary>A click on one of the buttons that buy.</summary>
+    void Buy(int commodity)
+    {
+        if (App.Time >= restsUntil) Purchase(commodity);
+    }
+
     void Purchase(int commodity)
     {
+        restsUntil = App.Time + LongestAnswer;
         GUISoundManager.Instance?.PlayEquipmentClickSound();
         firstItemClicked = 0;
         if (commodity == preOrderCommodityIndex && ItemOf(commodity) is { } item) item.IsPlanned = false;
@@ -195,6 +207,7 @@ public sealed unsafe partial class Shop : Component
         if (e.Owner != localEntity || f is not { } frame) return;
         UpdatePurchased(frame);
         if (e.ActionType != InventoryActionType.Purchase) return;
+        restsUntil = App.Time + DoubleTap;
         if (e.ItemIndex == manualPreOrderCommodityIndex)
         {
             if (ItemOf(e.ItemIndex) is { } item) item.IsPlanned = false;
@@ -215,6 +228,7 @@ public sealed unsafe partial class Shop : Component
             foreach (var label in coinsTxts) label.Show(now);
         }
         UpdateCooldowns(frame);
+        if (isResting != App.Time < restsUntil) (isResting, isStale) = (!isResting, true);
         if (!isStale) return;
         isStale = false;
         UpdateQuickBuy(frame);

@@ -15,7 +15,7 @@ public sealed partial class Shop
     Widget detailsTxt = null!, preOrderTxt = null!, purchasePriceTxt = null!, sellPriceTxt = null!, preOrderBtn = null!, purchaseBtn = null!, sellBtn = null!;
     CommodityInfo? detailsCommodityInfo;
     double firstItemClicked;
-    int detailsSlot = -1;
+    int detailsSlot = -1, tappedCommodity;
 
     void FindDetails()
     {
@@ -23,7 +23,7 @@ public sealed partial class Shop
         (detailsTxt, preOrderTxt, purchasePriceTxt, sellPriceTxt) = (Find("detailsTxt"), Find("preOrderTxt"), Find("purchasePriceTxt"), Find("sellPriceTxt"));
         (preOrderBtn, purchaseBtn, sellBtn) = (Find("preOrderBtn"), Find("purchaseBtn"), Find("sellBtn"));
         preOrderBtn.Clicked += () => PreOrder(detailsCommodityInfo!.Index);
-        purchaseBtn.Clicked += () => Purchase(detailsCommodityInfo!.Index);
+        purchaseBtn.Clicked += () => Buy(detailsCommodityInfo!.Index);
         sellBtn.Clicked += () => Sell(detailsSlot, detailsCommodityInfo!.Index);
         HideDetails();
     }
@@ -57,8 +57,9 @@ public sealed partial class Shop
     void Tapped(ShopItem item)
     {
         ShowDetails(item.Index, item.Slot, item.Slot < 0, item);
-        if (App.Time - firstItemClicked < DoubleTap) PreOrder(item.Index);
-        else firstItemClicked = App.Time;
+        bool isSecond = item.Index == tappedCommodity && App.Time - firstItemClicked < DoubleTap;
+        (tappedCommodity, firstItemClicked) = (item.Index, isSecond ? 0 : App.Time);
+        if (isSecond) PreOrder(item.Index);
     }
 
     /// <summary>Whoever opens the shop first sees what comes next in his build.</summary>
@@ -75,7 +76,7 @@ public sealed partial class Shop
     void UpdatePurchaseButton(Frame frame)
     {
         if (detailsCommodityInfo is not { } info || !purchaseBtn.Visible) return;
-        purchaseBtn.Enabled = MayBuy(frame, info);
+        purchaseBtn.Enabled = !isResting && MayBuy(frame, info);
         purchasePriceTxt.Text = Numbers.Of(PriceOf(frame, info)) + " " + MenuManager.Localization("购买");
         purchasePriceTxt.Alpha = purchaseBtn.Enabled ? 1 : .5f;
     }
