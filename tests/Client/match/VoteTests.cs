@@ -23,7 +23,7 @@ public sealed class VoteTests
         match.App.Stage.Tap("surrenderBtn");
         match.Run(.1f);
         Assert.False(root.Find("settingContent").Visible);
-        Assert.True(root.Find("waitTxt").IsShown);
+        Assert.True(root.Find("resultCountDown").IsShown);
         Assert.Equal([green, null, null], Marks(root, "resultVote"));
         Assert.Matches(@"\(59\)$", root.Find<Widget>("surrenderLabel").Text);
         match.RunUntil(() => root.Seek("defeat") != null);                      // bots agree
@@ -49,9 +49,14 @@ public sealed class VoteTests
         match.Tell(new EventSurrender { Owner = match.Heroes[0], TeamID = 0 });
         match.Run(.1f);
         Assert.Equal([red, null, null], Marks(root, "initiateVote"));
+        foreach (string button in (string[])["shopBtn", "magicToggle", "closeBtn", "messageButton", "toggle0", "toggle1", "messageButton", "settingBtn", "layoutBtn", "determine"])
+        {
+            match.App.Stage.Tap(button);                                        // no panel lies under the question
+            match.Run(.3f);
+        }
         match.App.Stage.Tap("agree");
         match.Run(.1f);
-        Assert.True(root.Find("waitTxt").IsShown);
+        Assert.True(root.Find("resultCountDown").IsShown);
         Assert.Equal(2, Marks(root, "resultVote").Count(mark => mark != null));
         match.RunUntil(() => !root.Find("surrenderView").IsShown);
         Assert.Equal(GamePlayStatus.Game, match.Frame.Global.Status);

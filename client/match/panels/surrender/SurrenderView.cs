@@ -22,7 +22,7 @@ public sealed class SurrenderView : Component
 
     protected override void OnCreate()
     {
-        panel = Scene.Root.Add(App.Screens.Build("surrender"));
+        panel = Node.Find("hangUpPrompt").AddBehind(App.Screens.Build("surrender"));            // so it covers no panel that is open
         panel.Visible = false;
         (initiate, result) = (panel.Find("initiate"), panel.Find("result"));
         (initiateCountDown, resultCountDown) = (panel.Find<Widget>("initiateCountDown"), panel.Find<Widget>("resultCountDown"));
@@ -56,7 +56,6 @@ public sealed class SurrenderView : Component
     public void InitiateSurrender(Frame frame, int team, int player)
     {
         ref var vote = ref GameManager.SurrenderOf(frame, team);
-        if (!panel.Visible) panel.ToFront();
         panel.Visible = true;
         // The whole team waits, whoever has asked.
         if (MatchRoom.Current is { } room && MatchSimulation.ModeType != MatchModeType.Practice)
