@@ -55,6 +55,29 @@ public sealed class LayoutTests
     }
 
     [Fact]
+    public void A_control_under_the_panel_or_at_the_edge_can_be_taken_again()
+    {
+        using var match = new TestMatch();
+        var root = match.Scene.Root;
+        Open(match);
+        Drag(match, Middle(match, "Skill1"), new(3000, 3000));
+        Drag(match, root.Find("customLayout").Find("slider").Find("knob").Place.Middle, new(500, 0));
+        Assert.Equal(new(1920 - 120, 1080 - 120), Middle(match, "Skill1"));
+        Drag(match, Middle(match, "Atk0"), new Vector2(960, 300) - Middle(match, "Atk0"));
+        match.App.Stage.Tap("determine");
+        match.Run(.1f);
+
+        match.App.Stage.Tap("settingBtn");
+        match.App.Stage.Tap("layoutBtn");
+        match.Run(.1f);
+        Assert.Throws<InvalidOperationException>(() => match.App.Stage.Tap("Atk0"));
+        Drag(match, root.Find("customLayout").Place.At + new Vector2(20, 20), new(-2000, 2000));
+        Drag(match, Middle(match, "Atk0"), new(300, 0));
+        Assert.Equal(new(1260, 300), Middle(match, "Atk0"));
+        match.App.Stage.Tap("cancel");
+    }
+
+    [Fact]
     public void The_stick_works_where_it_was_put_and_keeps_to_its_quarter()
     {
         using var match = new TestMatch();

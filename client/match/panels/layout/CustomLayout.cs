@@ -4,7 +4,7 @@ namespace Velmora.Client.Match;
 public sealed class CustomLayout : Component
 {
     const string ChangeKey = "LAST-CHANGE-CUSTOM-LAYOUT";
-    const float Smallest = .5f, Largest = 1.5f, SizeStep = .05f, StickMargin = 150;
+    const float Smallest = .5f, Largest = 1.5f, SizeStep = .05f, StickMargin = 150, Pale = .25f;
 
     // Gone while controls are placed, so that nothing but them is in sight.
     static readonly string[] covered = ["canvas", "CanvasHealthBar", "cameraCornerMove", "cameraCornerMove2", "PracticeSettingView"];
@@ -15,13 +15,15 @@ public sealed class CustomLayout : Component
     LayoutStore store = null!;
     AnalogStick stick = null!;
     Node panel = null!, shade = null!;
-    Widget circleHighlight = null!;
+    Widget body = null!, circleHighlight = null!;
     SliderRow slider = null!, slider2 = null!;
     LayoutElement? currentSelection;
-    Vector2 grip;
+    Vector2 grip, bodyGrip;
 
     /// <summary>The editor is open: no control steers.</summary>
     public static bool isCustomLayout { get; private set; }
+
+    Vector2 Window => App.Stage.Root.Size;
 
     protected override void OnCreate()
     {
@@ -42,11 +44,13 @@ public sealed class CustomLayout : Component
     void BuildEditor()
     {
         panel = Scene.Root.Add(App.Screens.Build("layout"));
+        body = panel.Find<Widget>("customLayout");
+        body.Touched += MoveAside;
         shade = Node.Insert(0, panel.Find("layoutShade"));
         circleHighlight = Node.Add(panel.Find<Widget>("circleHighlight"));
         circleHighlight.Pivot = new(.5f);
         (slider, slider2) = (new(panel.Find("slider"), Smallest, Largest, step: SizeStep), new(panel.Find("slider2")));
-        slider.Changed += size => { if (currentSelection != null) currentSelection.Size = circleHighlight.Zoom = size; };
+        slider.Changed += Resize;
         slider2.Changed += opacity => { if (currentSelection?.Group is { } group) group.Alpha = opacity; };
         panel.Find<Widget>("determine").Clicked += DetermineCustomLayout;
         panel.Find<Widget>("cancel").Clicked += CancelCustomLayout;
@@ -67,7 +71,7 @@ public sealed class CustomLayout : Component
     /// <summary>A layout of another device whose first control would lie outside this window gives way to the game's own.</summary>
     void Load()
     {
-        var reach = App.Stage.Root.Size * 2 / 3;
+        var reach = Window * 2 / 3;
         if (controls.Read(store.Read(LayoutStore.Current))?.Controls[0].Place is { } first && (Math.Abs(first.X) > reach.X || Math.Abs(first.Y) > reach.Y))
             store.Save(LayoutStore.Current, store.Read(LayoutStore.Factory)!);
         SetPos(store.Read(LayoutStore.Current));
@@ -78,6 +82,7 @@ public sealed class CustomLayout : Component
     void SetPos(string? text)
     {
         if (controls.Read(text) is { } record) controls.Lay(record);
+        foreach (var element in controls.All) element.KeepIn(Window);
         stick.initialPos = stick.aimer!.At;
     }
 
@@ -137,9 +142,18 @@ public sealed class CustomLayout : Component
 
     void Mark(LayoutElement element) => (circleHighlight.Anchor, circleHighlight.At) = (element.Control.Anchor, element.Control.At);
 
+    void Resize(float size)
+    {
+        if (currentSelection == null) return;
+        currentSelection.Size = circleHighlight.Zoom = size;
+        currentSelection.KeepIn(Window);
+        Mark(currentSelection);
+    }
+
     void Touch(LayoutElement element, Touch touch)
     {
         if (!isCustomLayout) return;
+        body.Alpha = touch.Phase == Phase.Move ? Pale : 1;          // what is dragged under the panel stays in sight
         if (touch.Phase == Phase.Down)
         {
             Select(element);
@@ -147,12 +161,18 @@ public sealed class CustomLayout : Component
         }
         else if (touch.Phase == Phase.Move && element == currentSelection)
         {
-            var (window, at) = (App.Stage.Root.Size, touch.At + grip);
+            var at = touch.At + grip;
             // The stick needs room round it, and stays in the left thumb's quarter.
-            bool isStick = element.Control == stick.dpadInner;
-            at = isStick ? Vector2.Clamp(at, new(StickMargin, window.Y / 2), new(window.X / 2, window.Y - StickMargin)) : Vector2.Clamp(at, Vector2.Zero, window);
-            element.MoveTo(at, window);
+            if (element.Control == stick.dpadInner) at = Vector2.Clamp(at, new(StickMargin, Window.Y / 2), new(Window.X / 2, Window.Y - StickMargin));
+            element.MoveTo(at, Window);
             Mark(element);
         }
+    }
+
+    /// <summary>The panel itself can be dragged off what lies under it.</summary>
+    void MoveAside(Touch touch)
+    {
+        if (touch.Phase == Phase.Down) bodyGrip = body.Place.Middle - touch.At;
+        else if (touch.Phase == Phase.Move) body.At = Vector2.Clamp(touch.At + bodyGrip, body.Size / 2, Window - body.Size / 2) - Window * body.Anchor;
     }
 }

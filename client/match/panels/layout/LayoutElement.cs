@@ -30,8 +30,14 @@ sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? grou
         set => Put(value * new Vector2(1, -1) - Stage.Design * (control.Anchor - new Vector2(.5f)));
     }
 
-    /// <param name="at">a point of the window</param>
-    public void MoveTo(Vector2 at, Vector2 window) => Put(at - window * control.Anchor);
+    /// <summary>As near to this point of the window as it can be without leaving it.</summary>
+    public void MoveTo(Vector2 at, Vector2 window)
+    {
+        var half = control.Size * Size / 2;
+        Put(Vector2.Clamp(at, half, window - half) - window * control.Anchor);
+    }
+
+    public void KeepIn(Vector2 window) => MoveTo(control.At + window * control.Anchor, window);
 
     void Put(Vector2 at)
     {
