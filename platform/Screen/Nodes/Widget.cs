@@ -102,6 +102,9 @@ public class Widget : Node
         return block.Fits;
     }
 
+    /// <summary>How small its text is printed, in canvas units; only known once it was drawn or measured.</summary>
+    public float Print => block.Smallest * TotalZoom;
+
     /// <summary>How large it has to be for its text, if it may be as large as this.</summary>
     public Vector2 SizeFor(Vector2 most)
     {

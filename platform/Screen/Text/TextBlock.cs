@@ -33,6 +33,9 @@ public sealed class TextBlock
 
     public int Lines => lines.Count;
 
+    /// <summary>The size of its smallest letters, in canvas units.</summary>
+    public float Smallest => letters.Count == 0 ? float.MaxValue : letters.Min(static l => l.Size) * style!.Size * scale;
+
     /// <param name="shrinks">false: the text keeps its size, and only breaks</param>
     public void Set(string text, TextStyle style, Vector2 box, bool shrinks = true)
     {

@@ -12,6 +12,9 @@ public sealed class ScreensTests : IDisposable
           "close": { "id": "close", "at": [0, 0, 90, 90], "look": "btn_round_dark", "tap": "closes", "kids": [ { "at": [20, 20, 50, 50], "look": "close" } ] } }
         """;
 
+    /// <summary>12 pixels in the window as it opens.</summary>
+    const float Smallest = 18;
+
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory();
     readonly Stage stage = new();
     readonly Screens screens;
@@ -110,7 +113,11 @@ public sealed class ScreensTests : IDisposable
     static void Check(Node node, string where, List<string> narrow)
     {
         if (!node.Visible) return;
-        if (node is Widget { Text.Length: > 0 } widget && !widget.Measure()) narrow.Add($"{where}: {widget.Name} has no room for \"{widget.Text}\"");
+        if (node is Widget { Text.Length: > 0 } widget)
+        {
+            if (!widget.Measure()) narrow.Add($"{where}: {widget.Name} has no room for \"{widget.Text}\"");
+            else if (widget.Print < Smallest) narrow.Add($"{where}: {widget.Name} is printed too small, {widget.Print:0.#}: \"{widget.Text}\"");
+        }
         foreach (var kid in node.Kids) Check(kid, where, narrow);
     }
 }
