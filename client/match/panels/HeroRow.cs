@@ -13,6 +13,7 @@ public abstract unsafe class HeroRow
     readonly NumberLabel deathCD, level;
     readonly Toggle estoppelToggle;
     EntityRef entityRef;
+    bool isOwn;
 
     protected HeroRow(Node widgets)
     {
@@ -38,7 +39,8 @@ public abstract unsafe class HeroRow
     /// <param name="isFinish">after the match everybody has his name again</param>
     protected void Show(Frame frame, int localTeamID, in CharacterProxy hero, bool isFinish = false)
     {
-        if (entityRef != hero.Entity) Init(frame, localTeamID, hero, isFinish);
+        bool isFollowed = GameManager.IsLocalPlayer(hero.Entity, true);                // who watches goes from hero to hero
+        if (entityRef != hero.Entity || isOwn != isFollowed) Init(frame, localTeamID, hero, isFollowed, isFinish);
         ref readonly var unit = ref *hero.CharacterData;
         estoppelToggle.Set(GameManager.Instance?.Estoppel.Contains(entityRef) == true, silent: true);
         deathMask.Visible = unit.IsDead;
@@ -47,10 +49,10 @@ public abstract unsafe class HeroRow
         level.Show(unit.Level + 1);
     }
 
-    void Init(Frame frame, int localTeamID, in CharacterProxy hero, bool isFinish)
+    void Init(Frame frame, int localTeamID, in CharacterProxy hero, bool isFollowed, bool isFinish)
     {
-        entityRef = hero.Entity;
-        bool isMate = hero.CharacterData->TeamID == localTeamID, isOwn = GameManager.IsLocalPlayer(entityRef, true);
+        (entityRef, isOwn) = (hero.Entity, isFollowed);
+        bool isMate = hero.CharacterData->TeamID == localTeamID;
         (Widgets.Find("blueImg").Visible, Widgets.Find("redImage").Visible) = (isMate, !isMate);
         (Widgets.Find("ownerBg").Visible, Widgets.Find("estoppelToggle").Visible) = (isOwn, !isOwn);
         var icon = Widgets.Find<Widget>("heroIcon");

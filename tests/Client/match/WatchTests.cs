@@ -33,6 +33,19 @@ public sealed class WatchTests
             test.Run(.1f, 1 / 60f);
         }
         Assert.Equal([0, 1, 2, 3, 4, 5, 0, 1], followed);
+        string free = root.Find<Widget>("screenView").Look;
+        test.App.Stage.Tap("screenView");
+        Assert.NotEqual(free, root.Find<Widget>("screenView").Look);
+        test.App.Stage.Tap("screenView");
+        Assert.Equal(free, root.Find<Widget>("screenView").Look);
+        foreach (string button in (string[])["statisticsBtn", "close", "changePlayer", "statisticsBtn", "close"])
+        {
+            test.App.Stage.Tap(button);
+            test.Run(.3f, 1 / 60f);
+            if (button != "statisticsBtn") continue;
+            var framed = Assert.Single(root.FindAll<Node>("ownerBg"), row => row.IsShown).Parent!;
+            Assert.Equal(GameManager.HeroNameOf(MatchSimulation.Verified!, GameManager.GetLocalPlayer()), framed.Find<Widget>("heroName").Text);
+        }
         Assert.False(root.Find("shopBtn").IsShown || root.Find("attackSignal").IsShown);
         Assert.Equal(0, root.Find("MobileController").Alpha);
         test.App.Stage.Tap("messageButton");

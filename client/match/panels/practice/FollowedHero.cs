@@ -15,7 +15,8 @@ public sealed partial class Setting
         follow = Node.Find("follow");
         follow.Visible = MatchSimulation.IsWatching;
         follow.Find<Widget>("changePlayer").Clicked += OnChangePlayer;
-        follow.Find<Widget>("screenView").Clicked += ChangeScreenViewToggle;
+        var free = follow.Find<Widget>("screenView");
+        new Toggle(free, free, on: "btn_gold_selected", off: free.Look).Changed += _ => ChangeScreenViewToggle();
     }
 
     protected override void OnUpdate(float time)
