@@ -60,9 +60,9 @@ public sealed class LayoutTests
         using var match = new TestMatch();
         var root = match.Scene.Root;
         Open(match);
-        Drag(match, Middle(match, "Skill1"), new(3000, 3000));
+        Drag(match, Middle(match, "Skill1"), new(3000, -3000));
         Drag(match, root.Find("customLayout").Find("slider").Find("knob").Place.Middle, new(500, 0));
-        Assert.Equal(new(1920 - 120, 1080 - 120), Middle(match, "Skill1"));
+        Assert.Equal(new(1920 - 120, 120 + 120), Middle(match, "Skill1"));
         Drag(match, Middle(match, "Atk0"), new Vector2(960, 300) - Middle(match, "Atk0"));
         match.App.Stage.Tap("determine");
         match.Run(.1f);

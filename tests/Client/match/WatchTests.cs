@@ -40,7 +40,7 @@ public sealed class WatchTests
         Assert.Equal(free, root.Find<Widget>("screenView").Look);
         foreach (string button in (string[])["statisticsBtn", "close", "changePlayer", "statisticsBtn", "close"])
         {
-            test.App.Stage.Tap(button);
+            test.App.Stage.Tap(root.FindAll<Node>(button).Find(node => node.IsShown)!);
             test.Run(.3f, 1 / 60f);
             if (button != "statisticsBtn") continue;
             var framed = Assert.Single(root.FindAll<Node>("ownerBg"), row => row.IsShown).Parent!;

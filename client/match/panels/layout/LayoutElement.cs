@@ -7,6 +7,8 @@ namespace Velmora.Client.Match;
 /// <param name="ring">how wide the mark round it is</param>
 sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? group, int ring)
 {
+    const float SettingsCorner = 120;
+
     public Widget Control => control;
     public Node? Group => group;
     public int Ring => ring;
@@ -30,11 +32,13 @@ sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? grou
         set => Put(value * new Vector2(1, -1) - Stage.Design * (control.Anchor - new Vector2(.5f)));
     }
 
-    /// <summary>As near to this point of the window as it can be without leaving it.</summary>
+    /// <summary>As near to this point as it can be without leaving the window, or lying on the button that leads back to the editor.</summary>
     public void MoveTo(Vector2 at, Vector2 window)
     {
         var half = control.Size * Size / 2;
-        Put(Vector2.Clamp(at, half, window - half) - window * control.Anchor);
+        at = Vector2.Clamp(at, half, window - half);
+        if (at.X + half.X > window.X - SettingsCorner) at.Y = Math.Max(at.Y, SettingsCorner + half.Y);
+        Put(at - window * control.Anchor);
     }
 
     public void KeepIn(Vector2 window) => MoveTo(control.At + window * control.Anchor, window);
