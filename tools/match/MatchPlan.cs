@@ -19,13 +19,13 @@ sealed class MatchPlan
 
     public MatchSetup Setup(Content content) => content.NewMatch(Config);
 
-    /// <summary>Six bots, or as many as asked for, on both sides; with heroes given, exactly those.</summary>
+    /// <summary>Six bots, or as many as asked for, on both sides alike; with heroes given, exactly those.</summary>
     public static MatchPlan OfBots(Content content, int seed, int bots, MatchModeType mode, int level, int[]? heroes)
     {
         var config = content.NewConfig();
         (config.Seed, config.MatchModeType, config.MatchLevel) = (seed, mode, level);
         (config.TeamSize, config.PlayersCount, config.AiPlayerCount) = ((bots + 1) / 2, bots, bots);
-        (config.IsFillAi, config.GameNetMode, config.TotalField, config.LobbyTime) = (true, GameNetMode.Local, 3, 1);
+        (config.IsFillAi, config.GameNetMode, config.TotalField, config.LobbyTime) = (heroes == null, GameNetMode.Local, 3, 1);
         var plan = new MatchPlan { Config = config, AreAbsent = heroes != null };
         for (int i = 0; i < heroes?.Length; i++)
             plan.Records[i] = new()

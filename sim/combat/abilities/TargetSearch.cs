@@ -51,6 +51,14 @@ public unsafe partial struct Ability
         return EntityRef.None;
     }
 
+    /// <summary>How far away the ability may be aimed.</summary>
+    internal readonly Fp Reach => Data.Field switch
+    {
+        AbilityData.SKILLSHOT => Data.SkillShot.AttackRange,
+        AbilityData.RANGESKILL => Data.RangeSkill.AttackRange,
+        _ => 0,
+    };
+
     /// <summary>Hands the player's aim to the way this ability finds its target.</summary>
     public void SetInputData(Frame frame, in FpVec2 direction, EntityRef owner, EntityRef target, int teamID, in FpVec2 abilityPosition)
     {

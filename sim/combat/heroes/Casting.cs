@@ -63,7 +63,9 @@ readonly unsafe ref partial struct Hero
 
         var aim = input.abilityDirection;
         var direction = aim.SqrLength > 1 ? aim.Normalized : aim;
-        ability->SetInputData(frame, direction, Entity, target, Unit.TeamID, aim * input.AbilityDistance);
+        // A changed client may ask for any distance.
+        Fp distance = FpMath.Max(0, FpMath.Min(input.AbilityDistance, ability->Reach));
+        ability->SetInputData(frame, direction, Entity, target, Unit.TeamID, aim * distance);
     }
 
     bool IsReady(int button, Ability* ability, Ability* form) => button switch

@@ -1,0 +1,53 @@
+using System.Runtime.CompilerServices;
+using Velmora.Simulation;
+
+namespace Velmora.Sim.Tests;
+
+public class ReachTests
+{
+    const byte Right = 136;
+
+    /// <summary>The real heroes: a changed client asks them to strike somebody at the other end of the garden.</summary>
+    [Theory]
+    [InlineData(85)]
+    [InlineData(1L << 36)]
+    public void Nobody_reaches_farther_than_his_skills_do(long distance)
+    {
+        var content = Content.Load(ContentCheckTests.Data);
+        using var frame = content.NewMatch(content.NewConfig()).FirstFrame();
+        frame.Disable<LobbySystem>();
+        frame.Enable<GameplaySystems>();
+        frame.Global.Status = GamePlayStatus.Game;
+        var input = new TickInput();
+        var wrong = new List<string>();
+        foreach (var hero in content.Heroes)
+            for (byte skill = 1; skill <= 3; skill++)
+            {
+                foreach (var entity in frame.All()) frame.Destroy(entity);
+                EntityRef caster = Place(hero, 0, new(-45, 5)), foe = Place(content.Heroes[0], 1, new(40, 5));
+                ref var unit = ref frame.Get<CharacterData>(caster);
+                unit.InputInfo.Skill1Level = unit.InputInfo.Skill2Level = unit.InputInfo.Skill3Level = 1;
+                Fp health = frame.Get<CharacterData>(foe).BaseStats.Health.Value;
+                for (int tick = 0; tick < 150; tick++)
+                {
+                    input.Slots[0].Input = tick < 5 || tick > 10 ? 0
+                        : Unsafe.BitCast<Input, UInt128>(new Input { skillId = skill, AbilityDirection = Right, AbilityDistance = Fp.FromRaw(distance << Fp.Bits) });
+                    frame.Step(input, verified: true);
+                }
+                Fp way = frame.Get<Transform2D>(caster).Position.X + 45;
+                if (way > 14 || frame.Get<CharacterData>(foe).BaseStats.Health.Value < health) wrong.Add($"{hero.Folder} with skill {skill}, who went {way}");
+            }
+        Assert.Empty(wrong);
+
+        EntityRef Place(HeroInfo hero, int slot, FpVec2 place)
+        {
+            var entity = frame.Create(hero.Prototype);
+            frame.Remove<AiConfig>(entity);
+            frame.Remove<HFSMAgent>(entity);
+            frame.Get<PlayerData>(entity).Player = PlayerRef.Of(slot);
+            frame.Get<Transform2D>(entity).Position = place;
+            frame.Get<CharacterData>(entity).TeamID = slot;
+            return entity;
+        }
+    }
+}
