@@ -28,7 +28,7 @@ public sealed class OutageTests
         {
             var connection = new Connection(servers) { Patience = TimeSpan.FromSeconds(20), SilentAfter = TimeSpan.FromSeconds(1) };
             await connection.SignIn(DeviceKey.Make(), isNew: true);
-            var link = await NetworkLink.Enter(connection, new("outage", new([], Players, Wait: 10)), new MatchRules());
+            var link = await NetworkLink.Enter(connection, new("outage", new(Sim.Content.Load().NewConfig().ToByteArray(), Players, Wait: 10)), new MatchRules());
             var chat = new ChatClient(connection);
             await chat.Open();
             var player = new Player(connection, link, chat);

@@ -1,6 +1,7 @@
 using System.Diagnostics;
 using Velmora.Online;
 using Velmora.Server;
+using Velmora.Sim;
 
 namespace Velmora.Tools;
 
@@ -106,7 +107,7 @@ static class ServerBench
     static async Task<double> Carried(Process server, Uri address)
     {
         var players = await Task.WhenAll(Enumerable.Range(0, PlayersOfMatch).Select(_ => Enter(address)));
-        var start = new NewMatch([], PlayersOfMatch, Wait: 0);
+        var start = new NewMatch(Content.Load().NewConfig().ToByteArray(), PlayersOfMatch, Wait: 0);
         var tickets = await Task.WhenAll(players.Select(async player =>
         {
             var own = new List<MatchTicket>();

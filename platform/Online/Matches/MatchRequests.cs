@@ -8,7 +8,7 @@ namespace Velmora.Online;
 /// <param name="Watches">Sees everything and does nothing.</param>
 public sealed record EnterMatch(string Name, NewMatch? New = null, bool Watches = false) : IRequest<MatchTicket>;
 
-/// <param name="Config">What the players' programs need to know; the server doesn't read it.</param>
+/// <param name="Config">The settings that all players' programs start from. The server refuses those that no match can be played with.</param>
 /// <param name="Wait">The first tick waits so many seconds for players who aren't there yet.</param>
 public sealed record NewMatch(byte[] Config, int Players, double Wait);
 

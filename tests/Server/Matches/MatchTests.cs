@@ -34,7 +34,8 @@ public sealed class MatchTests
         public void Dispose() => link.Dispose();
     }
 
-    static readonly NewMatch start = new([1, 2, 3], Players, Wait: 5);
+    static readonly RuntimeConfig settings = Sim.Content.Load().NewConfig();
+    static readonly NewMatch start = new(settings.ToByteArray(), Players, Wait: 5);
 
     static async Task<Player> Enter(Connection connection, string name, bool watches = false) =>
         new(await NetworkLink.Enter(connection, new(name, start, watches), new MatchRules()));
@@ -87,11 +88,26 @@ public sealed class MatchTests
     }));
 
     [Fact]
+    public Task Whoever_brings_broken_settings_is_in_nobodys_way() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, tom) = ((await server.Enter()).Item1, (await server.Enter()).Item1);
+        var noMap = new RuntimeConfig { BotPrototypes = settings.BotPrototypes, BotName = settings.BotName };
+        foreach (byte[] broken in (byte[][])[[1, 2, 3], noMap.ToByteArray()])
+        {
+            var refusal = await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new EnterMatch("garden", start with { Config = broken })));
+            Assert.Equal(Refused.BadRequest, refusal.Code);
+        }
+        Assert.Equal(start.Config, (await tom.Ask(new EnterMatch("garden", start))).Config);
+        Assert.Equal(start.Config, (await mimi.Ask(new EnterMatch("garden", start with { Config = [] }))).Config);     // his don't count
+    }));
+
+    [Fact]
     public Task Packets_that_mean_nothing_stop_nobody() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var (mimi, tom) = ((await server.Enter()).Item1, (await server.Enter()).Item1);
-        var open = new EnterMatch("garden", new([], 2, Wait: 0));
+        var open = new EnterMatch("garden", start with { Players = 2, Wait = 0 });
         using var player = new Player(await NetworkLink.Enter(mimi, open, new MatchRules()));
         await Play([player], () => player.Link.Log.Count > 30);
 
