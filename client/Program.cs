@@ -58,7 +58,7 @@ static class Program
         app.Texts.Language = Language(options.GetValueOrDefault("--lang"));
         LocalizationUtil.Use(app.Texts);
         if (isOnline) SignIn(app, options.GetValueOrDefault("--server"));
-        GameScene.Next = static () => new StartScene(LocalMatch.Play);
+        GameScene.Next = static () => new MainMenu();
         FirstLesson.IsOffered = script == null && !options.ContainsKey("--mode") && !options.ContainsKey("--match");
         var sample = !isOnline && Live(options) != null ? SampleAccount.Open(app) : null;
         using var window = new GameWindow(app, "Velmora", () => app.Scenes.Load(First(app, options)), script, size);

@@ -23,7 +23,7 @@ sealed class TestScene : IDisposable
     }
 
     [ModuleInitializer]
-    internal static void LeadMatchesHome() => GameScene.Next = static () => new StartScene(LocalMatch.Play);
+    internal static void LeadMatchesHome() => GameScene.Next = static () => new MainMenu();
 
     public App App { get; }
     public Scene Scene { get; }

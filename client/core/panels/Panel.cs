@@ -31,6 +31,10 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     /// <summary>The scene's panel of this kind. It is built when somebody first asks for it, and hidden until it is opened.</summary>
     public static T Of<T>(Scene scene) where T : Panel, new() => scene.Root.ComponentBelow<T>() ?? AddTo(scene, new T());
 
+    /// <summary>The same by its table; null when that has no panel.</summary>
+    public static Panel? Of(Scene scene, string table) =>
+        scene.Root.Kids.Select(static node => node.Component<Panel>()).FirstOrDefault(panel => panel?.Table == table) ?? (OfTable(table) is { } made ? AddTo(scene, made) : null);
+
     public static T AddTo<T>(Scene scene, T panel) where T : Panel => Put(panel, scene.Root.Add(scene.App.Screens.Build(panel.Table)));
 
     /// <summary>A window that lies hidden in this panel's own table.</summary>

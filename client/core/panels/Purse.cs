@@ -43,8 +43,7 @@ public sealed class Purse : Component
     {
         foreach (var (label, amount) in balances)
             if (Node.Seek(label) is Widget widget) shown.Add(new(new(widget), amount));
-        if (Node.Seek("vouchers") is Widget more && Panel.OfTable("topup") is { } topUp)
-            more.Clicked += () => (Scene.Root.Seek("topup")?.Component<Panel>() ?? Panel.AddTo(Scene, topUp)).Open();
+        if (Node.Seek("vouchers") is Widget more) more.Clicked += () => Panel.Of(Scene, "topup")?.Open();
     }
 
     protected override void OnShow()

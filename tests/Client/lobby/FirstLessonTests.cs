@@ -13,7 +13,7 @@ public sealed class FirstLessonTests
         using var scene = new TestScene();
         Assert.True(await SignIn(device, scene));
         FirstLesson.IsOffered = true;
-        scene.App.Scenes.Load(new StartScene((_, _) => { }));
+        scene.App.Scenes.Load(new MainMenu());
         scene.Run(2, 1 / 30f);
         Assert.Equal((MatchModeType.NoviceGuidance, 1), (MatchSimulation.ModeType, MatchSimulation.Verified!.Config.TeamSize));
 
@@ -28,9 +28,9 @@ public sealed class FirstLessonTests
         Assert.True(await SignIn(device, other));
         Assert.True(UserManager.Instance.isCompletedNoviceGuidanceGame);
         FirstLesson.IsOffered = true;
-        other.App.Scenes.Load(new StartScene((_, _) => { }));
+        other.App.Scenes.Load(new MainMenu());
         other.Run(2, 1 / 30f);
-        Assert.NotNull(other.App.Scenes.Find<StartScene>());
+        Assert.NotNull(other.App.Scenes.Find<MainMenu>());
         FirstLesson.IsOffered = false;
     });
 

@@ -155,7 +155,7 @@ public sealed class PanelTests : IDisposable
         match.RunUntil(() => match.Told("sound").Any(s => s.EndsWith("announce_" + screen)));
         match.App.Stage.Tap("backButton");
         match.Run(.1f);
-        Assert.Equal("StartScene", Assert.Single(match.App.Scenes.All).Name);
+        Assert.Equal("MainMenu", Assert.Single(match.App.Scenes.All).Name);
         Assert.Null(MatchSimulation.Session);
     }
 }

@@ -56,6 +56,6 @@ public sealed class WatchTests
         Assert.False(root.Find("surrenderBtn").Visible);
         test.App.Stage.Tap("disconnectBtn");
         test.Run(.1f);
-        Assert.Equal("StartScene", Assert.Single(test.App.Scenes.All).Name);
+        Assert.Equal("MainMenu", Assert.Single(test.App.Scenes.All).Name);
     }
 }
