@@ -33,11 +33,11 @@ public sealed class WatchTests
             test.Run(.1f, 1 / 60f);
         }
         Assert.Equal([0, 1, 2, 3, 4, 5, 0, 1], followed);
-        string free = root.Find<Widget>("screenView").Look;
-        test.App.Stage.Tap("screenView");
-        Assert.NotEqual(free, root.Find<Widget>("screenView").Look);
-        test.App.Stage.Tap("screenView");
-        Assert.Equal(free, root.Find<Widget>("screenView").Look);
+        foreach (string look in (string[])["toggle_on", "toggle_off"])
+        {
+            test.App.Stage.Tap("screenView");
+            Assert.Equal(look, root.Find<Widget>("isScreenView").Look);
+        }
         foreach (string button in (string[])["statisticsBtn", "close", "changePlayer", "statisticsBtn", "close"])
         {
             test.App.Stage.Tap(root.FindAll<Node>(button).Find(node => node.IsShown)!);

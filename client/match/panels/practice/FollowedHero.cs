@@ -15,8 +15,7 @@ public sealed partial class Setting
         follow = Node.Find("follow");
         follow.Visible = MatchSimulation.IsWatching;
         follow.Find<Widget>("changePlayer").Clicked += OnChangePlayer;
-        var free = follow.Find<Widget>("screenView");
-        new Toggle(free, free, on: "btn_gold_selected", off: free.Look).Changed += _ => ChangeScreenViewToggle();
+        new Toggle(follow.Find<Widget>("screenView"), follow.Find<Widget>("isScreenView")).Changed += _ => ChangeScreenViewToggle();
     }
 
     protected override void OnUpdate(float time)
