@@ -6,10 +6,13 @@ namespace Velmora.Client.Core;
 /// </summary>
 sealed class HeldRows(string className)
 {
+    static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
+
     readonly Dictionary<string, Row?> rows = [];
     readonly PlayersRows others = new(className);
     Task line = Task.CompletedTask;
     int session;
+    bool wasRead;
 
     public string Class => className;
 
@@ -44,14 +47,30 @@ sealed class HeldRows(string className)
         try { row = key == Own ? await ReadOwn() : await others.Find(key); }
         catch (CloudException)
         {
-            HasFailed |= key == Own && asked == session;
+            if (key == Own && asked == session && !HasFailed) _ = Fail();
             throw;
         }
         if (asked != session) return row;
-        HasFailed &= key != Own;
+        if (key == Own) (HasFailed, wasRead) = (false, true);
         if (row == null && !HoldsMissing) rows.Remove(key);
         else if (isFresh || !KeepsFirst || !rows.ContainsKey(key)) rows[key] = row;
         return row;
+    }
+
+    /// <summary>
+    /// What is in memory from an earlier read is good again as soon as the server answers: otherwise a hero that is paid for
+    /// much later wouldn't be written down. Without one, whoever needs the row has to read it.
+    /// </summary>
+    async Task Fail()
+    {
+        HasFailed = true;
+        for (int asked = session; wasRead && HasFailed && asked == session;)
+            try
+            {
+                await Task.Delay(pause);
+                if (HasFailed && asked == session) await Read(isFresh: true);
+            }
+            catch (CloudException) { }
     }
 
     async Task<Row?> ReadOwn()
@@ -99,7 +118,7 @@ sealed class HeldRows(string className)
     public void Clear()
     {
         rows.Clear();
-        HasFailed = false;
+        HasFailed = wasRead = false;
         session++;
     }
 }

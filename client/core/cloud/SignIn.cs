@@ -11,6 +11,7 @@ public sealed class SignIn(Secrets secrets)
     static readonly TimeSpan farewell = TimeSpan.FromSeconds(3);
 
     static string? account;      // the last one here, also after signing out
+    static Task leaving = Task.CompletedTask;
 
     static UserManager Player => UserManager.Instance;
 
@@ -60,9 +61,10 @@ public sealed class SignIn(Secrets secrets)
     }
 
     /// <summary>What was written before still arrives, if the server answers soon; then nobody is signed in, in any case.</summary>
-    public async Task Out()
+    public Task Out() => !leaving.IsCompleted || Player.ObjectId.Length == 0 ? leaving : leaving = Leave();
+
+    static async Task Leave()
     {
-        if (Player.ObjectId.Length == 0) return;
         var end = Task.Delay(farewell);
         TapFriendsAPI.Instance.RemoveFriendStatusChangedDelegate();
         TapFriendsAPI.Instance.ForgetRichPresence();

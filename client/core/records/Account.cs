@@ -30,11 +30,12 @@ public partial class TapDataStorage
         else
             try
             {
-                bool isOwn = userId == Player.ObjectId;
+                if (objectId == "") objectId = null;
+                if (userId == "") userId = null;
+                bool isOwn = userId == Player.ObjectId, isFresh = objectId == null ? userId == null : objectId == Player.userDataObjectId;
                 row = isOwn && userData.Mine != null ? await userData.Read()
-                    : !string.IsNullOrEmpty(objectId) ? Held(await Find("UserForm", objectId), isOwn)
-                    : isOwn || string.IsNullOrEmpty(userId) ? Known(await userData.Read(isFresh: true))
-                    : await accounts.Find(userId);
+                    : isOwn || isFresh ? Known(await userData.Read(isFresh: true))
+                    : objectId != null ? await Find("UserForm", objectId) : await accounts.Find(userId!);
                 isRead = true;
             }
             catch (CloudException) { }
@@ -100,12 +101,6 @@ public partial class TapDataStorage
 
     public async Task<bool> IsDuplicateName(string name) =>
         IsSignedIn && await Cloud.Connection.Ask(new CountRows(new Search("UserForm").Where("userName", name))) > 0;
-
-    Row? Held(Row? row, bool isOwn)
-    {
-        if (isOwn && row != null) userData.Hold(Player.ObjectId, Known(row));
-        return row;
-    }
 
     static Row? Known(Row? row)
     {

@@ -142,6 +142,13 @@ public sealed class AccountTests
         var own = (await Store.GetUserData())!;
         Assert.Equal((2, false, "a match", 30), (own.As<Dictionary<string, bool>>("unlockHero")!.Count, own.Has("skinsIndex"), own.Text("recordId"), own.Int("coin")));
         Assert.Equal((18, 90, 80), ((await Store.GetQualifyingData())!.Int("level"), (await Store.GetBattleData(Player.ObjectId))!.Int("totalField"), (await Store.GetPlayerXpInfo())!.Int("xpValue")));
+
+        // What was read before the way broke is good again soon after it stands.
+        device.IsCutOff = true;
+        Assert.Null(await Store.GetUserData());
+        device.IsCutOff = false;
+        Assert.True(Store.HasFailed("UserForm"));
+        await Device.Until(() => !Store.HasFailed("UserForm"));
         await Store.UpdateUnLockHero(new() { ["小胖"] = true });
         Assert.Single((await Store.GetUserData())!.As<Dictionary<string, bool>>("unlockHero")!);
     });
