@@ -53,6 +53,19 @@ sealed unsafe class MatchBench
         yield return new($"copying a frame of {most} entities, times a plain copy", Copying(setup, fullest), 1.2, "x");
         yield return new($"a late input: {LateTicks} ticks of that fight taken back and run again", LateInput(setup, fullest), 4, " ms");
         foreach (var kept in calm) kept.Dispose();
+        yield return new("jumping over ten minutes of a replay", Jump(setup), 3, " s");
+    }
+
+    /// <summary>As the window does it, picture by picture.</summary>
+    double Jump(MatchSetup setup)
+    {
+        var log = new TickLog(setup.Rules);
+        for (int tick = 0; tick < 10 * 60 * setup.TickRate; tick++) log.Add(nobody);
+        using var replay = new ReplaySession(setup, log);
+        replay.JumpTo(1);
+        var watch = Stopwatch.StartNew();
+        while (!replay.IsOver) replay.Update(0);
+        return watch.Elapsed.TotalSeconds;
     }
 
     double Copying(MatchSetup setup, Frame full)
