@@ -1,12 +1,13 @@
 using DunmoTools;
 using Velmora.Client.Gallery;
-using Velmora.Client.Match;
 using Velmora.Client.Lobby;
+using Velmora.Client.Match;
 using Velmora.Screen.Pictures;
 using Velmora.Screen.Storage;
 using Velmora.Screen.Text;
 using Velmora.Screen.Window;
 using Velmora.Sim;
+using Velmora.Simulation;
 
 namespace Velmora.Client;
 
@@ -36,7 +37,7 @@ static class Program
             else Open(options);
             return 0;
         }
-        catch (Exception e) when (e is IOException or InvalidDataException or FormatException or InvalidOperationException) { return Fail(e.Message); }
+        catch (Exception e) when (e is DataException or IOException or InvalidDataException or FormatException or InvalidOperationException) { return Fail(e.Message); }
     }
 
     static int Fail(string why)
@@ -53,6 +54,8 @@ static class Program
             : asked.Split('x') is [var w, var h] && int.TryParse(w, out int width) && int.TryParse(h, out int height) ? (width, height) : throw new FormatException("--size is written as 1920x1080");
         bool isOnline = !options.ContainsKey("--gallery");
         using var log = isOnline ? new DunmoLog() : null;
+        Faults.Heard = Log.Error;
+        MainLoop.Faulted = static fault => Log.Error(fault.ToString());
         // What is tried out in the gallery leaves the player's own things alone.
         using var app = new App(isOnline ? null : new Preferences(Path.Combine(Path.GetTempPath(), "velmora-gallery.json")));
         app.Texts.Language = Language(options.GetValueOrDefault("--lang"));

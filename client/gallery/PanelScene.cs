@@ -31,7 +31,7 @@ sealed class PanelScene(Panel panel) : Scene
         protected override void OnUpdate(float time)
         {
             if (MatchSimulation.Verified?.Global is not { Status: GamePlayStatus.Game } global || global.GameTime < (Simulation.Fp)Settling) return;
-            Scene.Root.Kids.First(kid => kid.Name == table).Component<Panel>()!.Open();
+            Panel.In(Scene, table)!.Open();
             Node.Destroy();
         }
     }

@@ -10,6 +10,9 @@ public sealed class MainLoop : SynchronizationContext
 {
     readonly ConcurrentQueue<(SendOrPostCallback Call, object? State)> waiting = new();
 
+    /// <summary>Writes down what an answer does wrong, and the others still arrive. Where nobody does, as in tests, it is thrown on.</summary>
+    public static Action<Exception>? Faulted { get; set; }
+
     /// <summary>Makes this the way back for everything that the current thread asks.</summary>
     public static MainLoop Install()
     {
@@ -25,7 +28,9 @@ public sealed class MainLoop : SynchronizationContext
     /// <summary>Runs what has arrived; what that brings about waits for the next time.</summary>
     public void Update()
     {
-        for (int n = waiting.Count; n > 0 && waiting.TryDequeue(out var next); n--) next.Call(next.State);
+        for (int n = waiting.Count; n > 0 && waiting.TryDequeue(out var next); n--)
+            try { next.Call(next.State); }
+            catch (Exception fault) when (Faulted != null) { Faulted(fault); }
     }
 
     /// <summary>Keeps the loop turning until the work is done: for programs without pictures, their ends, and tests.</summary>

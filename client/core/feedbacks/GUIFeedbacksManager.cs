@@ -75,7 +75,7 @@ public sealed class GUIFeedbacksManager : Component
     /// <summary>A panel has come, or gone: its own set plays, and the main buttons make room.</summary>
     public void Shown(Panel panel)
     {
-        if (panel.IsPage && !views.Contains(panel.Node)) views.Add(panel.Node);
+        if (panel.IsPage && !views.Contains(panel.Widgets)) views.Add(panel.Widgets);
         PlayOf(panel, "Show");
         PlayHideMainButtonFeedbacks();
     }

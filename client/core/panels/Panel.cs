@@ -21,7 +21,10 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 
     /// <summary>It takes the place of home.</summary>
     public bool IsPage => table != "" && popUp == "";
-    public bool IsOpen => Node.Visible;
+    public bool IsOpen => Widgets.Visible;
+
+    /// <summary>All that it shows, as its table has it.</summary>
+    public Node Widgets { get; private set; } = null!;
 
     /// <summary>Its sets in <see cref="GUIFeedbacksManager"/>, as "Shop".</summary>
     public string Feedbacks { get; protected init; } = "";
@@ -32,13 +35,13 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     public static T Of<T>(Scene scene) where T : Panel, new() => scene.Root.ComponentBelow<T>() ?? AddTo(scene, new T());
 
     /// <summary>The same by its table; null when that has no panel.</summary>
-    public static Panel? Of(Scene scene, string table) =>
-        scene.Root.Kids.Select(static node => node.Component<Panel>()).FirstOrDefault(panel => panel?.Table == table) ?? (OfTable(table) is { } made ? AddTo(scene, made) : null);
+    public static Panel? Of(Scene scene, string table) => In(scene, table) ?? (OfTable(table) is { } made ? AddTo(scene, made) : null);
 
-    public static T AddTo<T>(Scene scene, T panel) where T : Panel => Put(panel, scene.Root.Add(scene.App.Screens.Build(panel.Table)));
+    /// <param name="host">where it lives instead, when it has something to do while it is closed</param>
+    public static T AddTo<T>(Scene scene, T panel, Node? host = null) where T : Panel => Put(panel, scene.Root.Add(scene.App.Screens.Build(panel.Table)), host);
 
     /// <summary>A window that lies hidden in this panel's own table.</summary>
-    protected T Inside<T>(string id, T window) where T : Panel => Put(window, Node.Find(id));
+    protected T Inside<T>(string id, T window) where T : Panel => Put(window, Widgets.Find(id));
 
     /// <summary>The tables that have a panel.</summary>
     public static IEnumerable<string> Tables => kinds.Value.Keys.Order();
@@ -51,12 +54,24 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         .Select(static kind => ((Panel)Activator.CreateInstance(kind)!).Table is var table && table != "" ? (table, kind) : default)
         .Where(static found => found.kind != null).ToDictionary(static found => found.table, static found => found.kind);
 
-    static T Put<T>(T panel, Node node) where T : Panel
+    /// <summary>The scene's panel of this table.</summary>
+    public static Panel? In(Scene scene, string table) =>
+        scene.Root.Kids.Select(static kid => kid.Component<Curtain>()?.Panel).FirstOrDefault(panel => panel?.Table == table);
+
+    static T Put<T>(T panel, Node node, Node? host = null) where T : Panel
     {
-        node.Visible = false;
-        panel.Place(node);
-        IdAttribute.Bind(panel, node);
-        node.Attach(panel);
+        (panel.Widgets, node.Visible) = (node, false);
+        try
+        {
+            panel.Place(node);
+            IdAttribute.Bind(panel, node);
+        }
+        catch
+        {
+            node.Destroy();
+            throw;
+        }
+        (host ?? node).Attach(panel);
         node.Attach(new Curtain(panel));
         if (panel.IsPage) Purse.AddTo(node);
         node.Scene!.App.Soon.Panel(node);
@@ -86,12 +101,12 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     {
         if (IsOpen) return;
         Play(opens ?? (static sounds => sounds.PlayEnterHeroRoomSound()));
-        Node.Visible = true;
-        Node.ToFront();
-        App.Tweens.Run(Node, Fading, t => Node.Alpha = t);
+        Widgets.Visible = true;
+        Widgets.ToFront();
+        App.Tweens.Run(Widgets, Fading, t => Widgets.Alpha = t);
         if (IsPage || IsDrawer)
         {
-            var edges = new Edges(IsPage ? Node.Kids : [body]);
+            var edges = new Edges(IsPage ? Widgets.Kids : [body]);
             App.Tweens.Run(body, Moving, t => edges.Shift(1 - t), Ease.OutBack);
         }
         else App.Tweens.Run(body, Moving, t => body.Scale = .92f + .08f * t, Ease.OutBack);
@@ -101,14 +116,14 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     {
         if (!IsOpen) return;
         Play(closes ?? (static sounds => sounds.PlaySwitchAndReturnSound()));
-        Node.Visible = false;
+        Widgets.Visible = false;
     }
 
     /// <summary>Somebody has come in whom nothing may cover, as after an accepted invitation.</summary>
     public static void CloseAll(Scene scene)
     {
         foreach (var node in scene.Root.Kids.ToArray())
-            if (node.Component<Panel>() is { IsOpen: true }) node.Visible = false;
+            if (node.Component<Curtain>() != null) node.Visible = false;
     }
 
     static void Play(Action<GUISoundManager> sound)
@@ -128,6 +143,8 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     /// <summary>Tells the menu when the panel comes and goes, whoever shows or hides it.</summary>
     sealed class Curtain(Panel panel) : Component
     {
+        public Panel Panel => panel;
+
         protected override void OnShow() => GUIFeedbacksManager.Instance?.Shown(panel);
         protected override void OnHide() => GUIFeedbacksManager.Instance?.Hidden(panel);
         protected override void OnDestroy() => OnHide();

@@ -27,7 +27,8 @@ public sealed class Calls
             var c = waiting[i];
             if (c.Gone || (c.Left -= time) > 0) continue;
             if (c.Every > 0) c.Left += c.Every; else c.Gone = true;
-            c.Action();
+            try { c.Action(); }
+            catch (Exception fault) when (Faults.Bear($"a call of {c.Owner}", fault)) { c.Gone = true; }
         }
         waiting.RemoveAll(static c => c.Gone);
     }

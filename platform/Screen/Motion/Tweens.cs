@@ -30,7 +30,8 @@ public sealed class Tweens
         int kept = 0;
         for (int i = 0; i < running.Count; i++)
         {
-            running[i].Advance(time);
+            try { running[i].Advance(time); }
+            catch (Exception fault) when (Faults.Bear($"a tween of {running[i].Owner}", fault)) { running[i].Kill(); }
             if (running[i].IsRunning) running[kept++] = running[i];
         }
         running.RemoveRange(kept, running.Count - kept);

@@ -151,7 +151,7 @@ public class Node
     /// <summary>The first component of this kind on this node.</summary>
     public T? Component<T>() where T : class
     {
-        if (components != null) foreach (var c in components) if (c is T found) return found;
+        if (components != null) foreach (var c in components) if (c is T found && !c.HasLeft) return found;
         return null;
     }
 
@@ -175,7 +175,7 @@ public class Node
 
     public T Find<T>(string id) where T : Node => Find(id) as T ?? throw new InvalidCastException($"the widget \"{id}\" in {Where} is no {typeof(T).Name}");
 
-    string Where => Table == null ? $"\"{Name}\"" : $"\"{Name}\" in {Table}";
+    internal string Where => Table == null ? $"\"{Name}\"" : $"\"{Name}\" in {Table}";
 
     /// <summary>All nodes of this name, in the order of the tree.</summary>
     public List<T> FindAll<T>(string id) where T : Node
@@ -236,7 +236,8 @@ public class Node
     public virtual void DrawAll(Painter painter)
     {
         if (TotalAlpha <= .003f || !painter.Sees(Place) && Clip) return;
-        Draw(painter);
+        try { Draw(painter); }
+        catch (Exception fault) when (Faults.Bear($"the picture of {Where}", fault)) { }
         if (kids.Count == 0) return;
         if (Clip) painter.PushClip(Place);
         for (int i = 0; i < kids.Count; i++) if (kids[i].Visible) kids[i].DrawAll(painter);

@@ -82,7 +82,12 @@ public sealed class Rows : Node
             int row = first + (i - first % n + n) % n;
             var kid = Kids[i];
             if (!(kid.Visible = row < Count)) { shown[i] = -1; continue; }
-            if (shown[i] != row || isStale) { shown[i] = row; Bind(kid, row); }
+            if (shown[i] != row || isStale)
+            {
+                shown[i] = row;
+                try { Bind(kid, row); }
+                catch (Exception fault) when (Faults.Bear($"row {row} of {Where}", fault)) { }
+            }
             kid.At = IsSideways ? new(row * Pitch - offset, 0) : new(row % Across * Step.X, row / Across * Pitch - offset);
             kid.Anchor = kid.Pivot = Vector2.Zero;
             LayKid(kid, size, size);

@@ -41,7 +41,7 @@ public sealed class Stage
         if (Focus == next) return;
         var old = Focus;
         Focus = next;
-        old?.FocusChanged(false);
+        if (old != null) Faults.Spare(old.Node.Where, () => old.FocusChanged(false));
         next?.FocusChanged(true);
     }
 
@@ -58,7 +58,7 @@ public sealed class Stage
             Pressed?.Invoke(hit);
             if (hit == null) return;
             held[id] = (hit, at);
-            hit.OnTouch(new(id, phase, at, at));
+            Tell(hit, new(id, phase, at, at));
             return;
         }
         if (!held.TryGetValue(id, out var h)) return;
@@ -69,13 +69,19 @@ public sealed class Stage
             for (var p = h.Node.Parent; p != null; p = p.Parent)
                 if (p.Steals(touch))
                 {
-                    h.Node.OnTouch(touch with { Phase = Phase.Cancel });
+                    Tell(h.Node, touch with { Phase = Phase.Cancel });
                     held[id] = h = (p, h.Start);
-                    p.OnTouch(touch with { Phase = Phase.Down });
+                    Tell(p, touch with { Phase = Phase.Down });
                     break;
                 }
         if (phase is Phase.Up or Phase.Cancel) held.Remove(id);
-        h.Node.OnTouch(touch);
+        Tell(h.Node, touch);
+    }
+
+    static void Tell(Node node, in Touch touch)
+    {
+        try { node.OnTouch(touch); }
+        catch (Exception fault) when (Faults.Bear($"a tap on {node.Where}", fault)) { }
     }
 
     /// <summary>Turns the list under the mouse.</summary>

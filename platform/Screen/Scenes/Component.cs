@@ -6,11 +6,14 @@ namespace Velmora.Screen.Scenes;
 /// Behaviour on a node of a scene. Steps in order: <see cref="OnCreate"/> when its node comes into a scene,
 /// <see cref="OnStart"/> before its first update, then <see cref="OnUpdate"/> and <see cref="OnLateUpdate"/> for every
 /// picture while the node is shown, <see cref="OnShow"/> and <see cref="OnHide"/> when that changes,
-/// <see cref="OnDestroy"/> once at the end.
+/// <see cref="OnDestroy"/> once at the end. One with a fault leaves, and the others go on.
 /// </summary>
 public abstract class Component
 {
     bool created, started, shown, ended;
+
+    /// <summary>It had a fault: nobody finds it any more.</summary>
+    internal bool HasLeft { get; private set; }
 
     public Node Node { get; internal set; } = null!;
     public Scene Scene => Node.Scene!;
@@ -29,10 +32,23 @@ public abstract class Component
     {
         if (created) return;
         created = true;
-        OnCreate();
+        try { OnCreate(); }
+        catch (Exception fault) when (Faults.Bear(this, fault)) { Leave(); }
+    }
+
+    void Leave()
+    {
+        HasLeft = true;
+        End();
     }
 
     internal void Update(float time)
+    {
+        try { Step(time); }
+        catch (Exception fault) when (Faults.Bear(this, fault)) { Leave(); }
+    }
+
+    void Step(float time)
     {
         bool now = Node.IsShown;
         if (now != shown)
@@ -46,13 +62,17 @@ public abstract class Component
 
     internal void LateUpdate(float time)
     {
-        if (shown && !ended) OnLateUpdate(time);
+        if (!shown || ended) return;
+        try { OnLateUpdate(time); }
+        catch (Exception fault) when (Faults.Bear(this, fault)) { Leave(); }
     }
 
     internal void End()
     {
         if (ended) return;
         ended = true;
-        if (created) OnDestroy();
+        if (!created) return;
+        try { OnDestroy(); }
+        catch (Exception fault) when (Faults.Bear(this, fault)) { }
     }
 }

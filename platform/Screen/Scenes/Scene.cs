@@ -35,7 +35,7 @@ public abstract class Scene
         Root.Size = app.Stage.Root.Size;
         app.Stage.Root.Add(Root);
         Root.Enter(this);
-        OnCreate();
+        Faults.Spare(this, OnCreate);
     }
 
     internal void Adopt(Component component)
@@ -48,8 +48,9 @@ public abstract class Scene
     internal void Update(float time)
     {
         Root.Size = App.Stage.Root.Size;
-        if (!started) { started = true; OnStart(); }
-        OnUpdate(time);
+        if (!started) { started = true; Faults.Spare(this, OnStart); }
+        try { OnUpdate(time); }
+        catch (Exception fault) when (Faults.Bear(this, fault)) { }
         for (int i = 0; i < components.Count && IsLoaded; i++)
         {
             var c = components[i];
@@ -61,15 +62,20 @@ public abstract class Scene
     internal void LateUpdate(float time)
     {
         for (int i = 0; i < components.Count; i++) components[i].LateUpdate(time);
-        OnLateUpdate(time);
+        try { OnLateUpdate(time); }
+        catch (Exception fault) when (Faults.Bear(this, fault)) { }
     }
 
-    internal void Draw(Painter painter) => OnDraw(painter);
+    internal void Draw(Painter painter)
+    {
+        try { OnDraw(painter); }
+        catch (Exception fault) when (Faults.Bear(this, fault)) { }
+    }
 
     internal void End()
     {
         if (!IsLoaded) return;
-        OnDestroy();
+        Faults.Spare(this, OnDestroy);
         Root.Destroy();
         App.Tweens.Kill(this);
         App.Calls.Cancel(this);

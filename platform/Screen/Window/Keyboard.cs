@@ -25,7 +25,7 @@ public sealed class Keyboard(Stage stage)
     internal void Down(Key key)
     {
         bool isCommand = key is Key.LeftControl or Key.RightControl || HasControl && key is >= Key.A and <= Key.Z;
-        if (IsTyping && !isCommand) { stage.Focus!.KeyDown(key); return; }
+        if (IsTyping && !isCommand) { Tell(field => field.KeyDown(key)); return; }
         if (held.Add(key)) pressed.Add(key);
     }
 
@@ -36,7 +36,13 @@ public sealed class Keyboard(Stage stage)
 
     internal void Type(string text)
     {
-        if (IsTyping) stage.Focus!.Typed(text);
+        if (IsTyping) Tell(field => field.Typed(text));
+    }
+
+    void Tell(Action<IFocus> what)
+    {
+        var field = stage.Focus!;
+        Faults.Spare(field.Node.Where, () => what(field));
     }
 
     internal void ReleaseAll()

@@ -41,10 +41,10 @@ public sealed class PanelSceneTests
         {
             Assert.True(i < 1000, table + " never opens");
             await Pass(test);
-            panel = scene.Root.Kids.FirstOrDefault(kid => kid.Name == table)?.Component<Panel>();
+            panel = Panel.In(scene, table);
         }
         var tapped = new HashSet<Node>();
-        while (test.App.Scenes.All.Contains(scene) && Next(test.App.Stage, panel.Node, tapped) is { } button)
+        while (test.App.Scenes.All.Contains(scene) && Next(test.App.Stage, panel.Widgets, tapped) is { } button)
         {
             tells(button.Name);
             test.App.Stage.Tap(button);
@@ -54,7 +54,7 @@ public sealed class PanelSceneTests
         tells("close");
         panel.Close();
         await Pass(test);
-        Assert.False(panel.Node.IsShown);
+        Assert.False(panel.Widgets.IsShown);
     }
 
     /// <summary>The next button that a finger reaches and hasn't tapped yet. Of a list's rows one is enough.</summary>
