@@ -13,6 +13,7 @@ static class MatchParts
         scene.Canvas.Attach(new InputManager());
         scene.Canvas.Attach(new LocalInputNew());
         scene.Canvas.Find("CanvasHealthBar").Attach(new FloatingNumbers());
+        scene.Canvas.Find("CanvasHealthBar").Attach(new BarSpacing());
         scene.Canvas.Find("UI").Attach(new CountdownUI());
         scene.Canvas.Attach(new AnnounceManager());
         scene.Canvas.Attach(new LoopPlaybackClip { LobbyBgmClips = [] });

@@ -20,6 +20,8 @@ static unsafe class TextureMemory
     static readonly delegate* unmanaged<uint, int, int, int, int, int, uint, uint, void*, void> fill =
         (delegate* unmanaged<uint, int, int, int, int, int, uint, uint, void*, void>)Find("glTexSubImage2D\0"u8);
 
+    static readonly delegate* unmanaged<void> finish = (delegate* unmanaged<void>)Find("glFinish\0"u8);
+
     [UnsafeAccessor(UnsafeAccessorKind.Field, Name = "glTexture")] static extern ref int Id(Texture texture);
     [DllImport("SDL2")] static extern nint SDL_GL_GetProcAddress(byte* name);
 
@@ -50,6 +52,9 @@ static unsafe class TextureMemory
         Make(texture, width, height);
         return texture;
     }
+
+    /// <summary>Waits until everything is drawn. What no window ever shows, the driver otherwise keeps to do later, without end.</summary>
+    public static void Finish() => finish();
 
     static void Make(Texture texture, int width, int height)
     {

@@ -17,6 +17,9 @@ public sealed class GameWindow : Game
 {
     const float Step = 1 / 60f;
 
+    /// <summary>So many pictures may wait for the driver when there is no window.</summary>
+    const int Unfinished = 8;
+
     [DllImport("SDL2")] static extern nint SDL_GetCurrentVideoDriver();
 
     readonly App app;
@@ -30,7 +33,7 @@ public sealed class GameWindow : Game
     RenderTarget2D? sheet;
     Pace pace = null!;
     float drawnFor, saved;
-    int still;
+    int still, unseen;
     bool isUnseen;
 
     /// <param name="size">draws in this size whatever the window has: for pictures of a run</param>
@@ -145,6 +148,7 @@ public sealed class GameWindow : Game
         painter.End();
         if (!aside) return;
         GraphicsDevice.SetRenderTarget(null);
+        if (isUnseen && ++unseen % Unfinished == 0) TextureMemory.Finish();
         if (script?.Shot is { } file) { Save(file); script.Shot = null; }
     }
 

@@ -1,3 +1,4 @@
+using System.Linq.Expressions;
 using System.Reflection;
 using System.Runtime.CompilerServices;
 
@@ -11,6 +12,7 @@ public static class Rehearsal
 {
     const int Ticks = 3000;
     const int MemberReferences = 0x0A000000, GenericMethods = 0x2B000000;     // tables of an assembly
+    const BindingFlags Own = BindingFlags.DeclaredOnly | BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.Static | BindingFlags.Instance;
 
     static int begun;
 
@@ -26,6 +28,12 @@ public static class Rehearsal
             PrepareGenerics(assembly.ManifestModule, GenericMethods);
         }
         using var frame = setup.FirstFrame();
+        foreach (var system in frame.AllSystems) CompileReceivers(system);
+        foreach (var kind in frame.Kinds)
+        {
+            CompileReceivers(kind);
+            CompileFor(typeof(Frame), kind.Type);
+        }
         var nobody = new TickInput();
         for (int i = 0; i < Ticks; i++) frame.Step(nobody, verified: i % 2 == 0);
     }
@@ -34,15 +42,58 @@ public static class Rehearsal
     {
         Compile(type);
         RuntimeHelpers.RunClassConstructor(type.TypeHandle);
-        if (type.IsValueType && typeof(IRecord).IsAssignableFrom(type)) Shape.Of(type).Prepare();
+        if (!type.IsValueType || !typeof(IRecord).IsAssignableFrom(type)) return;
+        var shape = Shape.Of(type);
+        shape.Prepare();
+        foreach (var member in shape.Members) CompileLists(member.Shape.Type);
+        if (!typeof(IFrameEvent).IsAssignableFrom(type)) return;
+        CompileFor(typeof(EventBuffer), type);
+        CompileFor(typeof(Shape), type);
     }
 
     /// <summary>The methods of a type, without running any of them.</summary>
     public static void Compile(Type type)
     {
-        const BindingFlags own = BindingFlags.DeclaredOnly | BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.Static | BindingFlags.Instance;
-        foreach (var method in (MethodBase[])[.. type.GetMethods(own), .. type.GetConstructors(own)])
-            if (!method.IsAbstract && !method.ContainsGenericParameters) RuntimeHelpers.PrepareMethod(method.MethodHandle);
+        foreach (var method in (MethodBase[])[.. type.GetMethods(Own), .. type.GetConstructors(Own)])
+            if (!method.IsAbstract && !method.ContainsGenericParameters) Compile(method);
+    }
+
+    static void Compile(MethodBase method)
+    {
+        Type[] types = [.. method.DeclaringType?.GetGenericArguments() ?? [], .. method.IsGenericMethod ? method.GetGenericArguments() : []];
+        if (types.Length == 0) RuntimeHelpers.PrepareMethod(method.MethodHandle);
+        else RuntimeHelpers.PrepareMethod(method.MethodHandle, [.. types.Select(t => t.TypeHandle)]);
+    }
+
+    /// <summary>What a type does for any other, done for this one.</summary>
+    static void CompileFor(Type type, Type argument)
+    {
+        foreach (var method in type.GetMethods(Own))
+            if (method.IsGenericMethodDefinition && method.GetGenericArguments().Length == 1)
+                try { Compile(method.MakeGenericMethod(argument)); }
+                catch (ArgumentException) { }       // it is for others only
+    }
+
+    /// <summary>A record names its lists; the rules open and change them.</summary>
+    static void CompileLists(Type type)
+    {
+        if (!type.IsGenericType) return;
+        var items = type.GetGenericArguments();
+        var whole = type.GetGenericTypeDefinition();
+        if (whole == typeof(MapOf<,>)) Compile(typeof(MapView<,>).MakeGenericType(items));
+        else if (whole != typeof(ListOf<>)) return;
+        Compile(type);
+        var item = items is [var only] ? only : typeof(Pair<,>).MakeGenericType(items);
+        Compile(typeof(ListView<>).MakeGenericType(item));
+        Compile(typeof(ListView<>.Enumerator).MakeGenericType(item));
+    }
+
+    /// <summary>What is called through an interface or a base class is only compiled for a delegate.</summary>
+    static void CompileReceivers(object receiver)
+    {
+        foreach (var method in receiver.GetType().GetMethods(Own))
+            if (method is { IsVirtual: true, IsAbstract: false, ContainsGenericParameters: false })
+                RuntimeHelpers.PrepareDelegate(method.CreateDelegate(Expression.GetDelegateType([.. method.GetParameters().Select(p => p.ParameterType), method.ReturnType]), receiver));
     }
 
     /// <summary>Generic code exists only as it is used: the assembly lists that.</summary>
@@ -51,9 +102,8 @@ public static class Rehearsal
         for (int row = 1; ; row++)
             try
             {
-                if (module.ResolveMember(table + row) is not MethodBase { IsAbstract: false, ContainsGenericParameters: false } method) continue;
-                Type[] types = [.. method.DeclaringType?.GetGenericArguments() ?? [], .. method.IsGenericMethod ? method.GetGenericArguments() : []];
-                if (types.Length > 0) RuntimeHelpers.PrepareMethod(method.MethodHandle, [.. types.Select(t => t.TypeHandle)]);
+                if (module.ResolveMember(table + row) is MethodBase { IsAbstract: false, ContainsGenericParameters: false } method
+                    && (method.IsGenericMethod || method.DeclaringType is { IsGenericType: true })) Compile(method);
             }
             catch (ArgumentOutOfRangeException) { return; }
             catch (ArgumentException) { }       // it depends on whoever calls it

@@ -32,6 +32,9 @@ public sealed class CharacterUIMain : Component
         events.ToAll<CharacterUIMain, EventGameEnded>((me, _) => me.ProcessGameEndedEvent());
     }
 
+    /// <summary>Null while nothing hangs there.</summary>
+    internal Node? Bar => healthBar?.Widgets;
+
     /// <summary>How high above the ground its bar hangs at rest, in canvas units.</summary>
     public float Offset => head + Gap + View.BarLift;
 
@@ -94,7 +97,7 @@ public sealed class CharacterUIMain : Component
         MeasureHead();
         foreach (var observer in observers)
             if (observer.Widgets.Visible || !observer.IsBar) observer.UpdateData(unit, UISettings.Default, passed);
-        float height = head * View.World.Unit / PixelsOfUnit + Gap + View.BarLift;
+        float height = head * View.World.Unit / PixelsOfUnit + Gap + View.BarLift + View.BarRoom;
         View.Top = height + (healthBar?.Widgets.Size.Y ?? 0);
         healthBar?.RepositionHealthBar(View.World.ToCanvas(View.Ground, View.Height) - new Vector2(0, height));
     }

@@ -1,4 +1,5 @@
 using Velmora.Screen.Drawing;
+using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Match;
 
@@ -7,12 +8,16 @@ public enum FloatingNumberType { Damage, Health, Coin, Immunity, PhysicalDamage,
 /// <summary>The numbers that fly up from units: the size of a blow, its kind by the colour.</summary>
 public sealed class FloatingNumbers : Component
 {
-    const float Life = .85f, Rise = 60, Pop = .12f, Fade = .25f;
+    const float Life = .85f, Rise = 60, Pop = .12f, Fade = .25f, High = .8f, Gap = 14;
 
     static readonly Color[] colours = [.. ((string[])["#FF9A8A", "#A8F08A", "#FFE27A", "#E6DAFF", "#FFB27A", "#D6B4FF", "#FFFFFF"]).Select(Colours.Parse)];
 
     /// <summary>Where the first, second, … number begins that flies over a unit, in units of the ground.</summary>
     static readonly Vector2[] startPositions = [new(0, .2f), new(-.2f, 0), new(.1f, -.2f), new(.2f, 0), new(-1, -2)];
+
+    /// <summary>Where a number goes that would cover another one, the nearest first, in widths and heights of its own.</summary>
+    static readonly Vector2[] places =
+        [Vector2.Zero, new(-1, 0), new(1, 0), new(0, -1), new(-1, -1), new(1, -1), new(0, 1), new(-1, 1), new(1, 1), new(-2, 0), new(2, 0), new(0, -2)];
 
     static readonly Random chance = new();
 
@@ -24,6 +29,9 @@ public sealed class FloatingNumbers : Component
         public Widget Label;
         public EntityView View;
         public Vector2 From, Ground;
+
+        /// <summary>Canvas units: what it takes, and how far beside its beginning it flies.</summary>
+        public Vector2 Room, Aside;
         public float Age, Size;
     }
 
@@ -42,7 +50,7 @@ public sealed class FloatingNumbers : Component
         if (Instance == this) Instance = null;
     }
 
-    /// <summary>Numbers that fly over one unit at a time don't cover each other.</summary>
+    /// <summary>Numbers don't all begin in one point.</summary>
     public Vector2 Scatter(EntityView view)
     {
         int k = 0;
@@ -63,8 +71,31 @@ public sealed class FloatingNumbers : Component
         label.Style = label.Style with { Colour = colours[(int)type] };
         (label.Anchor, label.Pivot) = (Vector2.Zero, new(.5f));
         label.ToFront();
-        playing.Add(new() { Label = label, View = view, From = from, Ground = view.Ground, Size = size });
+        Vector2 room = new((label.SizeFor(label.Size).X + Gap) * size, label.Style.Size * size * High);
+        playing.Add(FindPlace(new() { Label = label, View = view, From = from, Ground = view.Ground, Size = size, Room = room }));
         if (Screen.Trace.IsOn) Screen.Trace.Line($"number {type} {value}");
+    }
+
+    Flying FindPlace(Flying number)
+    {
+        foreach (var place in places)
+        {
+            number.Aside = place * number.Room;
+            if (!IsTaken(number)) return number;
+        }
+        number.Aside = default;
+        return number;
+    }
+
+    /// <summary>All rise alike, so they never meet who begin apart; one that fades soon is out of the way by then.</summary>
+    bool IsTaken(in Flying number)
+    {
+        foreach (var other in playing)
+        {
+            var apart = Vector2.Abs(Beginning(other) + other.Aside - Beginning(number) - number.Aside) - (other.Room + number.Room) / 2;
+            if (other.Age < Life - Fade && apart is { X: < 0, Y: < 0 }) return true;
+        }
+        return false;
     }
 
     protected override void OnLateUpdate(float time)
@@ -85,11 +116,13 @@ public sealed class FloatingNumbers : Component
         }
     }
 
+    static Vector2 Beginning(in Flying number) =>
+        EntityViews.Instance?.Node is World world ? world.ToCanvas(number.Ground, number.From.Y) + new Vector2(number.From.X * world.Unit, 0) : default;
+
     void Place(in Flying number)
     {
-        if (EntityViews.Instance?.Node is not World world) return;
         float risen = 1 - MathF.Pow(1 - number.Age / Life, 3);
-        number.Label.At = world.ToCanvas(number.Ground, number.From.Y) + new Vector2(number.From.X * world.Unit, -risen * Rise);
+        number.Label.At = Beginning(number) + number.Aside * Ease.Out.At(Math.Min(1, number.Age / Pop)) - new Vector2(0, risen * Rise);
         number.Label.Scale = number.Size * (1 + .5f * Math.Max(0, 1 - number.Age / Pop));
         number.Label.Alpha = Math.Min(1, (Life - number.Age) / Fade);
     }
