@@ -17,7 +17,7 @@ readonly record struct Bar(string What, double? Measured, double Limit, string U
     }
 }
 
-/// <summary>Measures everything that has to be fast and prints it beside its bar. Run it in a release build on a quiet machine.</summary>
+/// <summary>Measures everything that has to be fast and prints it beside its bar. Run it in a release build, best on a quiet machine.</summary>
 static class BenchCommand
 {
     public static int Run(Options options)
@@ -39,11 +39,15 @@ static class BenchCommand
             "server" => ServerBench.Run(),
             _ => throw new UsageException($"there is no bench {part}; there are match, window, server"),
         };
+        Neighbours.Look();
         foreach (var bar in all)
         {
             Console.WriteLine(bar);
             bars.Add(bar);
+            Neighbours.Look();
         }
+        if (Neighbours.Delay > Neighbours.Busy)
+            Console.WriteLine(string.Create(CultureInfo.InvariantCulture, $"The machine was busy: things took {Neighbours.Delay:0.0} times as long as alone. What falls short here may hold on a quiet one."));
         return bars.All(b => b.Holds) ? 0 : 1;
     }
 }

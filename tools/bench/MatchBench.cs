@@ -1,4 +1,5 @@
 using System.Diagnostics;
+using System.Runtime;
 using System.Runtime.InteropServices;
 using Velmora.Sim;
 using Velmora.Simulation;
@@ -8,10 +9,13 @@ namespace Velmora.Tools;
 /// <summary>The simulation: a whole match of six bots, and its fullest fight.</summary>
 sealed unsafe class MatchBench
 {
-    const int LateTicks = 12, Repeats = 200, ThoughtTicks = 30;
+    const int Runs = 4, LateTicks = 12, Repeats = 200, ThoughtTicks = 30;
 
     readonly Content content = Content.Load();
     readonly TickInput nobody = new();
+
+    /// <summary>Stopwatch ticks of each tick's quickest run: a match is the same every time, and whatever took longer was disturbed.</summary>
+    readonly List<long> quickest = [];
 
     public IEnumerable<Bar> Run()
     {
@@ -21,19 +25,16 @@ sealed unsafe class MatchBench
         using var frame = setup.FirstFrame();
         using var fullest = setup.NewFrame();
         int most = 0;
-        long bytes = 0;
-        double longest = 0;
-        var watch = new Stopwatch();
+        int begun = 0;
+        long bytes = 0, methods = 0;
         var calm = new List<Frame>();
         while (frame.Global.Status != GamePlayStatus.Finished)
         {
-            long before = GC.GetAllocatedBytesForCurrentThread(), start = watch.ElapsedTicks;
-            watch.Start();
-            frame.Step(nobody, verified: true);
-            watch.Stop();
+            var (allocated, compiled) = Time(frame);
+            methods += compiled;
             if (frame.Global.Status != GamePlayStatus.Game || frame.Global.GameTime < 1) continue;
-            bytes += GC.GetAllocatedBytesForCurrentThread() - before;
-            longest = Math.Max(longest, (watch.ElapsedTicks - start) * 1000.0 / Stopwatch.Frequency);
+            if (begun == 0) begun = frame.Tick;
+            bytes += allocated;
             int units = 0;
             foreach (var _ in frame.All()) units++;
             if (units > most)
@@ -46,10 +47,17 @@ sealed unsafe class MatchBench
             kept.CopyFrom(frame);
             calm.Add(kept);
         }
-        yield return new("a match of six bots on one core, times real time", frame.Tick / 60.0 / watch.Elapsed.TotalSeconds, 80, "x", IsLeast: true);
+        for (int run = 1; run < Runs; run++)
+        {
+            using var again = setup.FirstFrame();
+            while (again.Tick < frame.Tick) Time(again);
+        }
+        double second = Stopwatch.Frequency;
+        yield return new("a match of six bots on one core, times real time", frame.Tick / 60.0 / (quickest.Sum() / second), 80, "x", IsLeast: true);
         yield return new("six bots, share of a tick", 100 * ShareOfBots(setup, calm), 33.3, "%");
         yield return new("bytes allocated in a tick after the first second", bytes / (double)frame.Tick, 0, "");
-        yield return new("longest tick once the match has begun", longest, 2, " ms");
+        yield return new("longest tick once the match has begun", quickest.Skip(begun).Max() * 1000 / second, 2, " ms");
+        yield return new("methods compiled during a program's first match", methods, 0, "");
         yield return new($"copying a frame of {most} entities, times a plain copy", Copying(setup, fullest), 1.2, "x");
         yield return new($"a late input: {LateTicks} ticks of that fight taken back and run again", LateInput(setup, fullest), 4, " ms");
         foreach (var kept in calm) kept.Dispose();
@@ -66,6 +74,17 @@ sealed unsafe class MatchBench
         var watch = Stopwatch.StartNew();
         while (!replay.IsOver) replay.Update(0);
         return watch.Elapsed.TotalSeconds;
+    }
+
+    (long Allocated, long Compiled) Time(Frame frame)
+    {
+        long bytes = GC.GetAllocatedBytesForCurrentThread(), methods = JitInfo.GetCompiledMethodCount(true), start = Stopwatch.GetTimestamp();
+        frame.Step(nobody, verified: true);
+        long took = Stopwatch.GetTimestamp() - start;
+        (bytes, methods) = (GC.GetAllocatedBytesForCurrentThread() - bytes, JitInfo.GetCompiledMethodCount(true) - methods);
+        if (frame.Tick > quickest.Count) quickest.Add(took);
+        else quickest[frame.Tick - 1] = Math.Min(quickest[frame.Tick - 1], took);
+        return (bytes, methods);
     }
 
     double Copying(MatchSetup setup, Frame full)

@@ -1,0 +1,41 @@
+using System.Diagnostics;
+
+namespace Velmora.Tools;
+
+/// <summary>
+/// How much else the machine has to do: the same little piece of work again and again takes longer whenever others get in
+/// its way.
+/// </summary>
+static class Neighbours
+{
+    const int Pieces = 400, Steps = 200_000;
+
+    /// <summary>More than this, and times say little about the program.</summary>
+    public const double Busy = 1.25;
+
+    static double sum;
+    static int looks;
+
+    /// <summary>How many times longer than alone things took, over all looks.</summary>
+    public static double Delay => sum / Math.Max(1, looks);
+
+    public static void Look()
+    {
+        double all = 0, least = double.MaxValue;
+        for (int i = 0; i < Pieces; i++)
+        {
+            long start = Stopwatch.GetTimestamp();
+            Work();
+            double took = Stopwatch.GetElapsedTime(start).TotalMilliseconds;
+            (all, least) = (all + took, Math.Min(least, took));
+        }
+        (sum, looks) = (sum + all / Pieces / least, looks + 1);
+    }
+
+    static void Work()
+    {
+        uint x = 1;
+        for (int i = 0; i < Steps; i++) x = x * 1664525 + 1013904223;
+        if (x == 0) throw new UnreachableException();
+    }
+}
