@@ -115,26 +115,20 @@ public sealed class Preparation : Component
         var found = new List<(string, float)>();
         foreach (var hero in heroes) found.Add(("puppets/" + hero.Look, .3f));
         found.AddRange(common);
-        foreach (var hero in heroes)
-            foreach (var prototype in assets.All<EntityPrototype>())
-            {
-                string look = "fx/" + prototype.Note("Look");
-                if (prototype.Name.StartsWith($"heroes/{HeroLooks.WithoutSkin(hero.Look)}/", StringComparison.Ordinal) && look.Length > 3 && looks.Exists(look))
-                    found.Add((hero.IsFoe ? look + "!" : look, ScaleOf(looks.Get(look), prototype)));
-            }
+        foreach (var prototype in assets.All<EntityPrototype>())
+        {
+            string look = "fx/" + prototype.Note("Look");
+            if (look.Length == 3 || !looks.Exists(look)) continue;
+            foreach (bool isFoe in (bool[])[false, true])
+                // Everybody may buy any equipment.
+                if (prototype.Name.StartsWith("equipment/", StringComparison.Ordinal)
+                    || heroes.Exists(h => h.IsFoe == isFoe && prototype.Name.StartsWith($"heroes/{HeroLooks.WithoutSkin(h.Look)}/", StringComparison.Ordinal)))
+                    foreach (float scale in EffectSizes.Of(looks.Get(look), prototype)) found.Add((isFoe ? look + "!" : look, scale));
+        }
         // What they leave behind comes with them.
         for (int i = 0; i < found.Count; i++)
             foreach (var component in LookComponent.Of(looks.Get(found[i].Item1)))
                 if (component.Shows is { } shown && !found.Contains(("fx/" + shown, .5f))) found.Add(("fx/" + shown, .5f));
         return found;
-    }
-
-    static unsafe float ScaleOf(Puppet look, EntityPrototype prototype)
-    {
-        var body = prototype.Find<PhysicsCollider2D>();
-        return PooledEntityView.KindOf(look) switch
-        {
-            EffectKind.Area when body != null => body->Radius.ToFloat() * PixelsOfUnit / PooledEntityView.AreaRadius, EffectKind.OnUnit or EffectKind.Mark => .3f, _ => .5f,
-        };
     }
 }

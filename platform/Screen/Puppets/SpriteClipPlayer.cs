@@ -122,6 +122,7 @@ public sealed class SpriteClipPlayer
         {
             var box = part.Part.Bounds;
             if (box.IsEmpty || layer != Layer.All && layer == Layer.Above != part.Part.IsAbove) continue;
+            if (pictures[part.Index] == null && Trace.IsOn) Trace.Line($"paints {look.Name} {part.Part.Id}");       // it had better be prepared
             var picture = pictures[part.Index] ?? painter.Parts.Draw(pictures, part, pixels);
             var place = new Matrix3x2(box.Width, 0, 0, box.Height, box.X, box.Y) * part.To * to;
             painter.Picture(picture, place, Tint * (part.Alpha * alpha));

@@ -5,8 +5,11 @@ namespace Velmora.Client.Match;
 /// <summary>Is as large as what its object touches, and grows with it. All areas are; other looks ask for it.</summary>
 public sealed class ScaleWithCollider : LookComponent
 {
-    /// <summary>Scale of the drawing for a radius of one map unit; the rim of areas is drawn for this one.</summary>
-    public float Factor = 62 / PooledEntityView.AreaRadius;
+    /// <summary>The rim of areas is drawn for this one.</summary>
+    public const float OfArea = 62 / PooledEntityView.AreaRadius;
+
+    /// <summary>Scale of the drawing for a radius of one map unit.</summary>
+    public float Factor = OfArea;
 
     protected override void Begin() => Read();
     protected override void OnUpdate(float time) => Read();

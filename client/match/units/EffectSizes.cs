@@ -1,0 +1,35 @@
+using Velmora.Screen.Puppets;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>The sizes in which the effect of a skill object will be seen, before there is one.</summary>
+static unsafe class EffectSizes
+{
+    /// <summary>Pictures for a size are good enough for one that is so many times larger.</summary>
+    const float Step = 1.2f;
+
+    public static List<float> Of(Puppet look, EntityPrototype prototype)
+    {
+        var kind = PooledEntityView.KindOf(look);
+        var body = prototype.Find<PhysicsCollider2D>();
+        float? factor = LookComponent.Of(look).OfType<ScaleWithCollider>().FirstOrDefault()?.Factor ?? (kind == EffectKind.Area ? ScaleWithCollider.OfArea : null);
+        if (factor is not { } scale || body == null) return [kind is EffectKind.OnUnit or EffectKind.Mark ? .3f : .5f];
+        float radius = body->Radius.ToFloat(), most = radius + Growth(prototype);
+        var sizes = new List<float> { most * scale };
+        for (; radius < most; radius *= Step) sizes.Add(radius * scale);
+        return sizes;
+    }
+
+    /// <summary>By how much its radius grows in its life.</summary>
+    static float Growth(EntityPrototype prototype)
+    {
+        var growing = prototype.Find<GrowCollider>();
+        var item = prototype.Find<ItemData>();
+        if (growing == null || item == null) return 0;
+        foreach (ref var behavior in prototype.Open(item->BehaviorData))
+            if (behavior.Field == BehaviorData.TIMEDDESTROY) return (growing->GrowthRate * behavior.TimedDestroy.Timeout).ToFloat();
+        return 0;
+    }
+}
