@@ -5,15 +5,39 @@ namespace Velmora.Client.Lobby;
 /// <summary>Whoever has never played goes from the start screen straight into his first match.</summary>
 sealed class FirstLesson : Component
 {
-    const float Greeting = 1.5f;
+    const float Greeting = 1.5f, Patience = 10;
 
     /// <summary>Once in a run of the game: who leaves his lesson isn't called back at once. Scripted runs do what their script says.</summary>
     public static bool IsOffered;
 
+    Action? play;
+    bool isComing;
+
+    /// <summary>Who presses "Play" before his account has been read waits for it, unless this device knows that he has been taught.</summary>
+    public void Before(Action match)
+    {
+        if (isComing || IsOffered && !UserManager.Instance.isCompletedNoviceGuidanceGame) return;
+        play = match;
+        if (!IsOffered || LoginManager.Record.IsCompleted || App.Preferences.Has(LoginManager.GuidanceDone)) Play();
+        else App.Calls.After(Node, Patience, Play);
+    }
+
+    void Play()
+    {
+        var match = play;
+        play = null;
+        match?.Invoke();
+    }
+
     protected override void OnUpdate(float time)
     {
-        if (!IsOffered || UserManager.Instance.isCompletedNoviceGuidanceGame) return;
-        IsOffered = false;
+        if (!IsOffered) return;
+        if (UserManager.Instance.isCompletedNoviceGuidanceGame)
+        {
+            if (LoginManager.Record.IsCompleted) Play();
+            return;
+        }
+        (IsOffered, isComing, play) = (false, true, null);
         NoviceGuidanceView.AddTo(Scene).ShowLoadPopUp();
         App.Calls.After(Node, Greeting, () => LocalMatch.Teach(App));
     }

@@ -45,6 +45,11 @@ public sealed class MainMenu : Scene
     void Play()
     {
         GUISoundManager.Instance?.PlayEnterMatchingStageSound();
+        Root.Component<FirstLesson>()!.Before(ChooseMode);
+    }
+
+    void ChooseMode()
+    {
         if (Panel.Of(this, "modes") is { } modes) modes.SetActive();
         else LocalMatch.Play(App, GameData.Heroes[App.Preferences.GetInt("last-hero")]);
     }

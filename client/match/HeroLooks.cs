@@ -26,6 +26,9 @@ public static class HeroLooks
     /// <summary>Voice and skills are the same in every skin.</summary>
     public static string WithoutSkin(string folder) => folder.Split('_')[0];
 
+    /// <summary>What ends the names of effects that look different in the skin of whose they are.</summary>
+    public static string SkinOf(string folder) => folder.IndexOf('_') is > 0 and var at ? folder[at..] : "";
+
     /// <summary>What the game tells of this hero and his skills, whatever he wears.</summary>
     public static HeroInfo? InfoOf(EntityRef hero)
     {

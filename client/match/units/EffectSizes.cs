@@ -10,9 +10,13 @@ static unsafe class EffectSizes
     /// <summary>Pictures for a size are good enough for one that is so many times larger.</summary>
     const float Step = 1.2f;
 
-    public static List<float> Of(Puppet look, EntityPrototype prototype)
+    /// <summary>A line is drawn as long as the way between two units.</summary>
+    public static readonly float[] Line = [.3f, .37f, .45f, .55f, .66f, .8f, 1, 1.2f];
+
+    public static IReadOnlyList<float> Of(Puppet look, EntityPrototype prototype)
     {
         var kind = PooledEntityView.KindOf(look);
+        if (kind == EffectKind.Line) return Line;
         var body = prototype.Find<PhysicsCollider2D>();
         float? factor = LookComponent.Of(look).OfType<ScaleWithCollider>().FirstOrDefault()?.Factor ?? (kind == EffectKind.Area ? ScaleWithCollider.OfArea : null);
         if (factor is not { } scale || body == null) return [kind is EffectKind.OnUnit or EffectKind.Mark ? .3f : .5f];

@@ -18,7 +18,7 @@ public sealed class Preparation : Component
         ("battle/tower", .5f), ("battle/tower!", .5f), ("puppets/neutral_hedgehog", .3f), ("puppets/neutral_beetle", .3f), ("puppets/neutral_frog", .3f),
         ("puppets/minion_soldier", .26f), ("puppets/minion_soldier!", .26f), ("puppets/minion_mage", .26f), ("puppets/minion_mage!", .26f), ("puppets/minion_tank", .26f), ("puppets/minion_tank!", .26f),
         ("fx/tower_shot", .5f), ("fx/tower_shot!", .5f), ("fx/match_shot", .5f), ("fx/match_shot!", .5f), ("fx/hit_physical", .26f), ("fx/hit_physical", .3f), ("fx/hit_magic", .3f), ("fx/hit_heavy", .3f),
-        ("fx/hit_physical", .5f), ("fx/slow", .5f), ("fx/lob_shadow", .17f), ("battle/fruit", .34f), ("battle/honey", .34f), ("battle/feather", .34f), ("battle/gate", .5f),
+        ("fx/hit_physical", .5f), ("fx/slow", .5f), ("fx/lob_shadow", .17f), ("fx/lob_shadow", .3f), ("fx/frozen", .3f), ("battle/fruit", .34f), ("battle/honey", .34f), ("battle/feather", .34f), ("battle/gate", .5f),
         ("fx/gold_burst", .18f), ("fx/gold_burst", .3f), ("fx/death_puff", .3f), ("fx/respawn", .3f), ("fx/level_up", .3f), ("fx/recall", .3f), ("fx/heal", .3f),
         ("fx/slow", .3f), ("fx/speed", .3f), ("fx/stun", .3f), ("fx/root", .3f), ("fx/knock_up", .3f), ("fx/silence", .3f),
     ];
@@ -119,12 +119,16 @@ public sealed class Preparation : Component
         {
             string look = "fx/" + prototype.Note("Look");
             if (look.Length == 3 || !looks.Exists(look)) continue;
-            foreach (bool isFoe in (bool[])[false, true])
-                // Everybody may buy any equipment.
-                if (prototype.Name.StartsWith("equipment/", StringComparison.Ordinal)
-                    || heroes.Exists(h => h.IsFoe == isFoe && prototype.Name.StartsWith($"heroes/{HeroLooks.WithoutSkin(h.Look)}/", StringComparison.Ordinal)))
-                    foreach (float scale in EffectSizes.Of(looks.Get(look), prototype)) found.Add((isFoe ? look + "!" : look, scale));
+            var sizes = EffectSizes.Of(looks.Get(look), prototype);
+            void Add(string name) => found.AddRange(sizes.Select(size => (name, size)));
+
+            // Everybody may buy any equipment.
+            if (prototype.Name.StartsWith("equipment/", StringComparison.Ordinal)) { Add(look); Add(look + "!"); }
+            foreach (var hero in heroes)
+                if (prototype.Name.StartsWith($"heroes/{HeroLooks.WithoutSkin(hero.Look)}/", StringComparison.Ordinal))
+                    Add((looks.Exists(look + HeroLooks.SkinOf(hero.Look)) ? look + HeroLooks.SkinOf(hero.Look) : look) + (hero.IsFoe ? "!" : ""));
         }
+        foreach (string line in ChainItem.Lines) found.AddRange(EffectSizes.Line.Select(size => ("fx/" + line, size)));
         // What they leave behind comes with them.
         for (int i = 0; i < found.Count; i++)
             foreach (var component in LookComponent.Of(looks.Get(found[i].Item1)))

@@ -27,7 +27,7 @@ public sealed class StateEffects : Component
     {
         if (Views.Find(hit.Item) != null || View.Frame?.Assets.Find(hit.Prototype) is not { } prototype) return;
         string look = prototype.Note("Look");
-        if (look.Length > 0 && View.LookAlpha > 0) Views.ShowEffect(look, View, 0);
+        if (look.Length > 0 && View.LookAlpha > 0) Views.ShowEffect(Views.InSkin(look, striker), View, 0);
     }
 
     protected override void OnCreate() => View.Gone += End;

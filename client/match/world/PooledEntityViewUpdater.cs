@@ -125,6 +125,11 @@ public sealed class PooledEntityViewUpdater : EntityViews
         if (look.Length == 0) return "";
         if (frame.Has<CharacterData>(entity))
             return frame.Get<CharacterData>(entity).Type switch { UnitType.Tower => "battle/tower", UnitType.Base => "battle/base", _ => "puppets/" + look };
-        return App.Looks.Exists("fx/" + look) ? "fx/" + look : "battle/" + look;
+        var owner = frame.Has<ItemData>(entity) ? frame.Get<ItemData>(entity).Owner : EntityRef.None;
+        return App.Looks.Exists("fx/" + look) ? "fx/" + InSkin(look, owner) : "battle/" + look;
     }
+
+    /// <summary>An effect as it goes with what its owner wears.</summary>
+    public string InSkin(string effect, EntityRef owner) =>
+        HeroLooks.SkinOf(HeroLooks.FolderOf(owner)) is { Length: > 0 } skin && App.Looks.Exists("fx/" + effect + skin) ? effect + skin : effect;
 }

@@ -23,6 +23,7 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
     readonly ConcurrentDictionary<string, Lazy<Artwork>> read = new();
     readonly ArtStore store = new(kept);
     readonly Dictionary<string, string> ofHeroes = heroes == null ? [] : FindOwn(heroes);
+    readonly SkinColours skins = new(heroes);
 
     /// <summary>What was drawn by nobody here.</summary>
     public Photos Photos { get; } = new();
@@ -37,9 +38,9 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
     public void PrepareAll()
     {
         var shared = Directory.GetFiles(art, "*.svg", SearchOption.AllDirectories).Select(file => Path.GetRelativePath(art, file)[..^4].Replace('\\', '/'));
-        Parallel.ForEach([.. shared, .. ofHeroes.Keys], half, name =>
+        Parallel.ForEach([.. shared, .. ofHeroes.Keys, .. skins.Names], half, name =>
         {
-            var text = File.ReadAllText(PathOf(name, ".svg"));
+            var text = InSkin(name, File.ReadAllText(PathOf(name, ".svg")));
             bool apart = text.Contains("data-pivot") || text.Contains("data-rect");
             if (!store.Has(ArtStore.Key(text, !apart))) Read(name, !apart, false);
             if (apart && foe.Keys.Any(text.Contains)) Read(name, false, true);
@@ -50,7 +51,8 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
     public bool HasSides(string name) => foe.Keys.Any(File.ReadAllText(PathOf(name, ".svg")).Contains);
 
     public bool Exists(string name) => File.Exists(PathOf(name, ".svg"));
-    internal string PathOf(string name, string ending) => (ofHeroes.GetValueOrDefault(name) ?? Path.Combine(art, name)) + ending;
+    internal string PathOf(string name, string ending) => PathOf(skins.EffectOf(name)) + ending;
+    string PathOf(string name) => ofHeroes.GetValueOrDefault(name) ?? Path.Combine(art, name);
 
     // "puppets/lizi_1" is look_1 in the folder of lizi, "icons/lizi_2" is icon_2, "fx/nut" is fx/nut.
     static Dictionary<string, string> FindOwn(string heroes)
@@ -69,12 +71,16 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
     {
         var text = File.ReadAllText(PathOf(name, ".svg"));
         if (ofFoe) text = Colours().Replace(text, static m => foe.GetValueOrDefault(m.Value, m.Value));
+        text = InSkin(name, text);
         var key = ArtStore.Key(text, whole);
         if (store.Load(key) is { } known) return known;
         var artwork = whole ? Whole(text, name) : Apart(text, name);
         store.Save(key, artwork);
         return artwork;
     }
+
+    string InSkin(string name, string text) =>
+        skins.ColoursOf(name) is { } colours ? Colours().Replace(text, m => colours.GetValueOrDefault(m.Value, m.Value)) : text;
 
     static Artwork Whole(string text, string name)
     {

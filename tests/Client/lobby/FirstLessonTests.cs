@@ -34,6 +34,21 @@ public sealed class FirstLessonTests
         FirstLesson.IsOffered = false;
     });
 
+    [Fact]
+    public void Play_pressed_before_the_account_is_known_leads_there_too() => Device.Run(async device =>
+    {
+        using var scene = new TestScene();
+        UserManager.Instance.isCompletedNoviceGuidanceGame = FirstLesson.IsOffered = true;
+        var record = SignIn(device, scene);
+        scene.App.Scenes.Load(new MainMenu());
+        scene.Run(.5f, 1 / 30f);
+        scene.App.Stage.Tap("play");
+        Assert.NotNull(scene.App.Scenes.Find<MainMenu>());
+        Assert.True(await record);
+        scene.Run(2, 1 / 30f);
+        Assert.Equal(MatchModeType.NoviceGuidance, MatchSimulation.ModeType);
+    });
+
     static async Task<bool> SignIn(Device device, TestScene scene)
     {
         new LoginManager(device.SignIn, scene.App.Preferences).Start();

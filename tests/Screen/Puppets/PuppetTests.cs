@@ -88,22 +88,36 @@ public sealed class PuppetTests : IDisposable
     }
 
     [Fact]
+    public void What_a_hero_throws_has_the_colours_of_his_skin()
+    {
+        string fx = Directory.CreateDirectory(Path.Combine(folder.FullName, "heroes", "tom", "fx")).FullName;
+        File.Copy(Path.Combine(folder.FullName, "puppets", "cat.svg"), Path.Combine(fx, "ball.svg"));
+        File.Copy(Path.Combine(folder.FullName, "puppets", "cat.json"), Path.Combine(fx, "ball.json"));
+        File.WriteAllText(Path.Combine(fx, "skin_1.json"), """{ "effects": ["ball"], "colours": { "#3C93FF": "#00FF00" } }""");
+        var art = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "kept"), Path.Combine(folder.FullName, "heroes"));
+        Assert.Equal((true, false), (art.Exists("fx/ball_1"), art.Exists("fx/ball_2")));
+        Assert.True(new PuppetFiles(art).Get("fx/ball_1").Has("attack"));
+        Assert.Equal(["#ff3c93ff", "#ff00ff00"], [Middle(art.Apart("fx/ball").Parts[0]), Middle(art.Apart("fx/ball_1").Parts[0])]);
+    }
+
+    static string Middle(Part part)
+    {
+        using var bitmap = new SkiaSharp.SKBitmap(100, 100);
+        using var canvas = new SkiaSharp.SKCanvas(bitmap);
+        canvas.DrawPicture(part.Picture);
+        return bitmap.GetPixel(50, 50).ToString();
+    }
+
+    [Fact]
     public void A_skin_moves_like_its_hero_and_foes_have_their_own_colours()
     {
         File.Copy(Path.Combine(folder.FullName, "puppets", "cat.svg"), Path.Combine(folder.FullName, "puppets", "cat_1.svg"));
         Assert.True(files.Get("puppets/cat_1").Has("attack"));
-        static SkiaSharp.SKColor Middle(Part part)
-        {
-            using var bitmap = new SkiaSharp.SKBitmap(100, 100);
-            using var canvas = new SkiaSharp.SKCanvas(bitmap);
-            canvas.DrawPicture(part.Picture);
-            return bitmap.GetPixel(50, 50);
-        }
         for (int start = 0; start < 2; start++)                           // worked out, then read back
         {
             var again = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "kept"));
-            Assert.Equal("#ff3c93ff", Middle(again.Apart("puppets/cat").Parts[0]).ToString());
-            Assert.Equal("#ffff5a48", Middle(again.Apart("puppets/cat", ofFoe: true).Parts[0]).ToString());
+            Assert.Equal("#ff3c93ff", Middle(again.Apart("puppets/cat").Parts[0]));
+            Assert.Equal("#ffff5a48", Middle(again.Apart("puppets/cat", ofFoe: true).Parts[0]));
         }
     }
 }

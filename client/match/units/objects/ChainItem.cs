@@ -6,6 +6,9 @@ namespace Velmora.Client.Match;
 /// <summary>What ties an object to others: lightning from victim to victim, a leash, the line of a grapple.</summary>
 public sealed unsafe class ChainItem : Component
 {
+    /// <summary>The looks that it adds by itself.</summary>
+    internal static readonly string[] Lines = ["tether", "leap_line"];
+
     PooledEntityView? line;
 
     PooledEntityView View => (PooledEntityView)Node;
@@ -22,10 +25,10 @@ public sealed unsafe class ChainItem : Component
 
     void Bind()
     {
-        string look = View.Prototype?.Note("Look") switch { "tighten" => "tether", "grapple" => "leap_line", _ => "" };
+        string look = View.Prototype?.Note("Look") switch { "tighten" => Lines[0], "grapple" => Lines[1], _ => "" };
         if (look == "" || View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
         if (GameManager.GetEntityTransform(item->Owner) is not { } owner) return;
-        line = PooledEntityViewUpdater.Instance!.ShowEffect(look, owner);
+        line = PooledEntityViewUpdater.Instance!.ShowEffect(PooledEntityViewUpdater.Instance.InSkin(look, item->Owner), owner);
         line.Ends.Add(View);
     }
 

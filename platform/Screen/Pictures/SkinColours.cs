@@ -1,0 +1,36 @@
+using System.Text.Json;
+
+namespace Velmora.Screen.Pictures;
+
+/// <summary>
+/// What a hero throws goes with what he wears: "skin_1.json" in his folder says which of his effects have other colours in
+/// his first skin. Their names end like the skin's: "fx/furball_1" is "fx/furball" in them.
+/// </summary>
+sealed class SkinColours(string? heroes)
+{
+    readonly Lazy<Dictionary<string, (string Effect, Dictionary<string, string> Colours)>> all = new(() => Read(heroes));
+
+    public IEnumerable<string> Names => all.Value.Keys;
+
+    /// <summary>The drawing behind a name.</summary>
+    public string EffectOf(string name) => Find(name)?.Effect ?? name;
+
+    public Dictionary<string, string>? ColoursOf(string name) => Find(name)?.Colours;
+
+    (string Effect, Dictionary<string, string> Colours)? Find(string name) =>
+        name.StartsWith("fx/", StringComparison.Ordinal) && char.IsAsciiDigit(name[^1]) && all.Value.TryGetValue(name, out var found) ? found : null;
+
+    static Dictionary<string, (string, Dictionary<string, string>)> Read(string? heroes)
+    {
+        var found = new Dictionary<string, (string, Dictionary<string, string>)>();
+        if (heroes == null) return found;
+        foreach (var file in Directory.GetFiles(heroes, "skin_*.json", SearchOption.AllDirectories))
+        {
+            using var skin = JsonDocument.Parse(File.ReadAllText(file));
+            var colours = skin.RootElement.GetProperty("colours").EnumerateObject().ToDictionary(c => c.Name, c => c.Value.GetString()!);
+            string number = Path.GetFileNameWithoutExtension(file)["skin".Length..];
+            foreach (string effect in skin.RootElement.GetProperty("effects").EnumerateArray().Select(e => e.GetString()!)) found[$"fx/{effect}{number}"] = ("fx/" + effect, colours);
+        }
+        return found;
+    }
+}
