@@ -6,14 +6,34 @@ namespace Velmora.Server;
 /// Takes credit from players who spoil matches. The clients say what they saw; only people of the caller's newest match can
 /// be judged, by the system once a match, by each reporter once.
 /// </summary>
-sealed class CreditScores(Records records, Ids ids)
+sealed class CreditScores(Records records, Ids ids, TimeProvider clock)
 {
     const int FirstScore = 100, Idle = 10, Feeding = 5, Swearing = 2, MostForReport = 12;
+    const int MostForMatch = 3, MostForWaiting = 90;
+
+    /// <summary>
+    /// Players write down themselves what they regain: a point for each minute of a match, 3 at most, or one for two quiet hours, up to 90.
+    /// </summary>
+    public async Task Check(Work work, string player, Dictionary<string, JsonElement> before, Dictionary<string, JsonElement> after)
+    {
+        int old = Score(before, FirstScore), score = Score(after, 0);
+        if (score <= old) return;
+        long now = clock.GetUtcNow().ToUnixTimeMilliseconds();
+        long raised = before.TryGetValue("raised", out var last) ? last.GetInt64() : 0;
+        long written = await work.First<long>("select updated from record where class = 'CreditScoreForm' and owner = @player and slot = ''", new { player });
+        bool isOfMatch = score <= FirstScore && score - old <= Math.Min(MostForMatch, (now - raised) / 60_000);
+        bool isOfWaiting = score <= MostForWaiting && score - old <= (now - written) / 3_600_000 / 2;
+        if (!isOfMatch && !isOfWaiting) throw new CloudException(Refused.Forbidden, "nobody regains so much credit at once");
+        after["raised"] = CloudJson.Write(now);
+
+        static int Score(Dictionary<string, JsonElement> fields, int unlessWritten) => !fields.TryGetValue("creditScore", out var value) ? unlessWritten
+            : value.TryGetInt32(out int score) ? score : throw new CloudException(Refused.BadRequest, "credit is a whole number");
+    }
 
     public async Task<object> Judge(string who, JsonElement parameters, Work work)
     {
         var infos = CloudJson.Read<SystemReport>(parameters).infos;
-        var (match, players) = await NewestMatch(work, who);
+        var (match, players) = await Seats.Newest(work, who);
         if (match == null || await records.Insert(work, "_Judged", match, who, [], isOnly: false) == null) return false;
         foreach (var player in infos.Where(i => players.Contains(i.userId)).DistinctBy(i => i.userId).OrderBy(i => i.userId))
         {
@@ -32,7 +52,7 @@ sealed class CreditScores(Records records, Ids ids)
     {
         var report = CloudJson.Read<PlayerReport>(parameters);
         if (report.owner.userId != who) throw new CloudException(Refused.Forbidden, "everybody reports in his own name");
-        var (match, players) = await NewestMatch(work, who);
+        var (match, players) = await Seats.Newest(work, who);
         string target = report.target.userId;
         if (match == null || target == who || !players.Contains(target)) return false;
         if (await records.Insert(work, "_Report", $"{match}:{target}:{who}", target, [], isOnly: false) == null) return false;
@@ -50,15 +70,6 @@ sealed class CreditScores(Records records, Ids ids)
         await Write(work, target, "举报反馈1", report.mode, reasons, null, cut, total);
         await Write(work, who, "举报反馈3", report.mode, reasons, report.target.nickname, cut, total);
         return true;
-    }
-
-    /// <summary>The match that a player entered last, and everybody who was in it.</summary>
-    static async Task<(string?, string[])> NewestMatch(Work work, string who)
-    {
-        string? match = await work.First<string>("""
-            select data->>'competitionInfoId' from record where class = 'CompetitionRecordForm' and owner = @who order by created desc, id desc limit 1
-            """, new { who });
-        return (match, match == null ? [] : await work.All<string>("select owner from record where class = 'CompetitionRecordForm' and data->>'competitionInfoId' = @match", new { match }));
     }
 
     /// <returns>what was taken, and all that was ever taken</returns>

@@ -1,5 +1,6 @@
 using System.Security.Cryptography;
 using System.Text.Json;
+using Dapper;
 
 namespace Velmora.Server;
 
@@ -7,7 +8,7 @@ namespace Velmora.Server;
 /// Who plays which match, and where it runs: on the machine that was asked for it first. When that one is gone, the next
 /// machine that a player asks goes on with it.
 /// </summary>
-sealed class Matches(Database database, Records records, Ids ids, TimeProvider clock, Relays relays, string host, Lazy<Sim.Content> content)
+sealed class Matches(Database database, Records records, News news, Ids ids, TimeProvider clock, Relays relays, string host, Lazy<Sim.Content> content)
 {
     const string Match = "_Match";
     const int MostSeats = 10, KeyBytes = 32, LongestName = 200;
@@ -17,8 +18,16 @@ sealed class Matches(Database database, Records records, Ids ids, TimeProvider c
     /// <param name="Seats">The accounts by their slots.</param>
     sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, int Players, double Wait, string[] Seats);
 
+    /// <summary>A match goes on elsewhere.</summary>
+    sealed record Moved(string Match, string Machine);
+
     public void Open(Desk desk)
     {
+        news.Hear<Moved>(moved =>
+        {
+            if (moved.Machine != database.Machine) relays.Leave(moved.Match);
+        });
+        database.Missed += () => _ = LeaveLost();
         relays.Ended += id => _ = database.Change(work => work.Execute("delete from record where class = '_Match' and id = @id and data->>'Machine' = @machine", new { id, machine = database.Machine }));
         desk.Answers<EnterMatch, MatchTicket>((who, enter) =>
         {
@@ -45,8 +54,13 @@ sealed class Matches(Database database, Records records, Ids ids, TimeProvider c
             if (match.Seats.Length == match.Players) throw new CloudException(Refused.Forbidden, "this match is full");
             slot = match.Seats.Length;
             match = match with { Seats = [.. match.Seats, who] };
+            await Seats.Take(work, records, row.Id, who);
         }
-        if (!await database.IsRunning(work, match.Machine)) match = match with { Machine = database.Machine, Host = host, Port = relays.Port };
+        if (!await database.IsRunning(work, match.Machine))
+        {
+            match = match with { Machine = database.Machine, Host = host, Port = relays.Port };
+            await news.Say(work, new Moved(row.Id, database.Machine));
+        }
         if (match.Machine == database.Machine) Host(work, row.Id, match, isMoved: !isNew);
         await records.Replace(work, Match, row, Fields(match));
         return new(match.Machine == database.Machine ? "" : match.Host, match.Port, new Pass(row.Id, slot, (clock.GetUtcNow() + passServes).ToUnixTimeMilliseconds()).Write(match.Key), slot, match.Players, match.Config);
@@ -67,6 +81,18 @@ sealed class Matches(Database database, Records records, Ids ids, TimeProvider c
     {
         double wait = isMoved ? 2 : Math.Clamp(match.Wait, 0, 120);
         work.AfterCommit(() => relays.Host(new(id, match.Key, match.Players, (int)(wait * RelayPackets.TicksPerSecond), isMoved, relays.Do)));
+    }
+
+    /// <summary>While the database was away, others may have taken matches for lost that run here.</summary>
+    async Task LeaveLost()
+    {
+        var here = await relays.Running();
+        try
+        {
+            var own = await database.Read(c => c.QueryAsync<string>("select id from record where class = '_Match' and data->>'Machine' = @Machine", new { database.Machine }));
+            foreach (string match in here.Except(own)) relays.Leave(match);
+        }
+        catch (System.Data.Common.DbException) { }              // it is away again, and so comes back
     }
 
     static Dictionary<string, JsonElement> Fields(Running match) => CloudJson.Write(match).EnumerateObject().ToDictionary(p => p.Name, p => p.Value);

@@ -59,6 +59,12 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         if (guests.Remove(guest) && isForGood) expected.Remove(guest.Slot);
     }
 
+    public void Close()
+    {
+        foreach (var guest in guests) guest.Peer.Disconnect();
+        guests.Clear();
+    }
+
     public void Tick()
     {
         lonely = guests.Count == 0 ? lonely + 1 : 0;

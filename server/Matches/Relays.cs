@@ -58,6 +58,19 @@ sealed class Relays : IDisposable
 
     public void Host(NetworkMatch match) => Do(() => matches.TryAdd(match.Id, match));
 
+    /// <summary>It goes on elsewhere: its players ask where.</summary>
+    public void Leave(string match) => Do(() =>
+    {
+        if (matches.Remove(match, out var left)) left.Close();
+    });
+
+    public Task<string[]> Running()
+    {
+        var running = new TaskCompletionSource<string[]>(TaskCreationOptions.RunContinuationsAsynchronously);
+        Do(() => running.SetResult([.. matches.Keys]));
+        return running.Task;
+    }
+
     void Run()
     {
         long start = clock.GetTimestamp(), updated = start;

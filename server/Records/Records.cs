@@ -145,18 +145,12 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         bool may = rights.Writers switch
         {
             Writers.Owner => owner == who,
-            Writers.Team => change.Id == null || await Played(work, who, change.Id),
+            Writers.Team => change.Id == null || await Seats.Had(work, who, change.Id),
             Writers.Administrators => await IsAdministrator(work, who),
             _ => false
         };
         if (!may) throw new CloudException(Refused.Forbidden, "this player doesn't write " + change.Class);
     }
-
-    /// <summary>A match's row is filled in by those who were there.</summary>
-    static async Task<bool> Played(Work work, string who, string match) => await work.First<int>("""
-        select count(*) from record where (class = 'CompetitionInfoForm' and id = @match and owner = @who)
-            or (class = 'CompetitionRecordForm' and owner = @who and data->>'competitionInfoId' = @match)
-        """, new { who, match }) > 0;
 
     static async Task<bool> IsAdministrator(Work work, string who) =>
         await work.First<Stored>("select id, owner, created, updated, data from record where class = 'ChatManageForm'") is { } row

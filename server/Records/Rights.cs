@@ -48,7 +48,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
             })
         },
         ["QualifyingForm"] = new(Rows.OneEach) { Ladder = ["level", "stars"] }, ["CustomForm"] = large, ["BattleData"] = oneEach, ["MatchingForm"] = oneEach, ["SuspensionForm"] = oneEach,
-        ["CreditScoreForm"] = oneEach, ["PlayerXpForm"] = oneEach, ["ShareForm"] = oneEach, ["UserCustomPermissions"] = oneEach,
+        ["CreditScoreForm"] = new(Rows.OneEach) { Fixed = ["deducted", "raised"] }, ["PlayerXpForm"] = oneEach, ["ShareForm"] = oneEach, ["UserCustomPermissions"] = oneEach,
         ["MonthlyCardForm"] = oneEach, ["PetForm"] = large, ["BattlePassForm"] = large,
         ["InheritForm"] = large with { Defaults = Values(new { keyCount = 0, chestIndex = 0, openChestCount = 0 }) },
         ["CompetitionInfoForm"] = new(Rows.Many, Writers.Team) { Size = 16 << 10, Most = 30_000 }, ["CompetitionRecordForm"] = new(Rows.Many) { Most = 30_000 },
@@ -71,7 +71,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
     {
         foreach (var (name, value) in fields)
         {
-            bool isOpen = Open == null ? !Fixed.Contains(name) || (isNew && JsonElement.DeepEquals(value, Defaults[name])) : !isNew && Open.Contains(name);
+            bool isOpen = Open == null ? !Fixed.Contains(name) || (isNew && Defaults.TryGetValue(name, out var first) && JsonElement.DeepEquals(value, first)) : !isNew && Open.Contains(name);
             if (!isOpen) throw new CloudException(Refused.Forbidden, $"players don't write {name}");
         }
     }

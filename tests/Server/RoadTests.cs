@@ -87,6 +87,34 @@ public sealed class RoadTests
     }
 
     [Fact]
+    public async Task Nobody_is_signed_out_because_the_database_fails_for_a_moment()
+    {
+        await using var server = await TestServer.Start();
+        Connection[] players = [(await server.Enter()).Item1, (await server.Enter()).Item1];
+        // From now on only one session can be taken up: the database refuses the others.
+        long now = DateTimeOffset.UtcNow.ToUnixTimeMilliseconds();
+        await server.Sql<int>($"create unique index trouble on record (class) where class = '_Session' and updated > {now}");
+        await server.Restart();
+        var asked = players.Select(p => p.Ask(new CountRows(new("MailForm")))).ToArray();
+        await Task.Delay(1000);
+        _ = Assert.Single(asked, a => a.IsCompletedSuccessfully);
+        await server.Sql<int>("drop index trouble");
+        await Task.WhenAll(asked);
+    }
+
+    [Fact]
+    public async Task Who_has_been_away_for_long_is_signed_in_anew_by_his_device()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, user) = await server.Enter();
+        await server.Sql<int>("delete from record where class = '_Session' returning 1");
+        await server.Restart();
+        await mimi.Ask(new SaveRows(new Change("MailForm") { First = [] }));
+        Assert.Equal(user, mimi.SignedIn!.User);
+        Assert.Equal(1, await mimi.Ask(new CountRows(new("MailForm"))));
+    }
+
+    [Fact]
     public async Task Old_sessions_and_answers_go_with_the_next_start()
     {
         await using var server = await TestServer.Start();

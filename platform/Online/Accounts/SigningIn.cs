@@ -23,6 +23,7 @@ public static class SigningIn
                     string challenge = await connection.Ask(new AskChallenge());
                     var signed = await connection.Ask(ask(key.Sign(challenge, await connection.Address())));
                     connection.SignedIn = signed;
+                    connection.Key = DeviceKey.Read(key.Secret);            // the caller's may not last
                     return signed.User;
                 }
                 catch (CloudException refusal) when (refusal.Code == Refused.StaleChallenge && attempt < Attempts) { }     // the connection has broken in between

@@ -76,7 +76,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
             }
             catch (CloudException refusal)
             {
-                if (refusal.Code != Refused.NoAnswer)
+                if (refusal.Code is Refused.NotFound or Refused.Forbidden || server.SignedIn == null)      // it is over, or not his
                 {
                     Lost = refusal.Message;
                     return;

@@ -48,6 +48,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// <summary>Who is signed in; null: nobody.</summary>
     public SignedIn? SignedIn { get; internal set; }
 
+    /// <summary>What the player signed in with: it serves again when his session has ended by itself.</summary>
+    internal DeviceKey? Key { get; set; }
+
     /// <summary>A broken connection stands again.</summary>
     public event Action? Resumed;
 
@@ -144,20 +147,41 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             {
                 if (listeners.TryGetValue(notice.Name, out var listener)) listener(notice.Body);
             });
-            made.Closed += _ => KeepOpen();
             using var patience = CancellationTokenSource.CreateLinkedTokenSource(end.Token);
             if ((await servers.ConfigureAwait(false)).Length > 1) patience.CancelAfter(silence);
-            try { await made.StartAsync(patience.Token).ConfigureAwait(false); }
+            try
+            {
+                await made.StartAsync(patience.Token).ConfigureAwait(false);
+                if (SignedIn is { } signed) await TakeUp(signed, made).ConfigureAwait(false);
+            }
             catch (Exception)
             {
                 current++;
+                await made.DisposeAsync().ConfigureAwait(false);
                 throw;
             }
-            if (SignedIn is { } signed)
-                await made.InvokeAsync<Answer>("Call", new Envelope(nameof(ResumeSession), Guid.NewGuid(), null, CloudJson.Write(new ResumeSession(signed.Session))), end.Token).ConfigureAwait(false);
+            made.Closed += _ => KeepOpen();
             return hub = made;
         }
         finally { opening.Release(); }
+    }
+
+    /// <summary>A connection only stands once the server knows again who is signed in. Perhaps another server is better off.</summary>
+    async Task TakeUp(SignedIn signed, HubConnection made)
+    {
+        var answer = await Call(new ResumeSession(signed.Session)).ConfigureAwait(false);
+        if (answer.Code == Refused.NotSignedIn && Key is { } key)
+        {
+            answer = await Call(new AskChallenge()).ConfigureAwait(false);
+            if (answer.Code == 0)
+                answer = await Call(new SignInWithKey(key.Public, key.Sign(CloudJson.Read<string>(answer.Result), await Address().ConfigureAwait(false)), IsNew: false)).ConfigureAwait(false);
+            if (answer.Code == 0 && SignedIn == signed) SignedIn = CloudJson.Read<SignedIn>(answer.Result);
+        }
+        bool isDecided = answer.Code is 0 or Refused.NotSignedIn or Refused.NotFound or Refused.Forbidden;
+        if (!isDecided) throw new IOException("the server can't take up the session now: " + answer.Message);
+
+        Task<Answer> Call<T>(T request) =>
+            made.InvokeAsync<Answer>("Call", new Envelope(typeof(T).Name, Guid.NewGuid(), null, CloudJson.Write(request)), end.Token).WaitAsync(Patience);
     }
 
     static HubConnection Build(Uri address) => new HubConnectionBuilder()
@@ -197,5 +221,6 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         SignedIn = null;
         await end.CancelAsync().ConfigureAwait(false);
         if (hub != null) await hub.DisposeAsync().ConfigureAwait(false);
+        Key?.Dispose();
     }
 }

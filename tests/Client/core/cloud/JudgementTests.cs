@@ -15,9 +15,7 @@ public sealed class JudgementTests
         await device.SignIn.Anew();
         var (mate, user) = await device.Server.Enter();
         var (_, stranger) = await device.Server.Enter();
-        string match = (await Store.AddCompetitionInfo())!;
-        await Store.AddCompetitionRecord("me", match, 0, "Matching", 0);
-        await mate.Ask(new SaveRows(new Change("CompetitionRecordForm") { First = new Fields { ["competitionInfoId"] = match } }));
+        foreach (var player in (Connection[])[Cloud.Connection, mate]) await player.Ask(new EnterMatch("garden", new([], 2, 0)));
 
         Task Report(string whom) => TapCloud.Instance.AccusationDeductsCreditScore("room", "匹配模式", new() { userId = whom, nickname = "x" },
             [new() { content = "挂机", isDeductsCreditScore = true, singleAccusationScore = -6, multipleAccusationScores = -4 }]);
@@ -41,6 +39,22 @@ public sealed class JudgementTests
         var mails = (await mate.Ask(new FindRows(new("MailForm")))).Select(mail => new Row(mail)).ToArray();
         Assert.Equal([("举报反馈1", 6), ("举报反馈4", 2)], mails.Select(mail => (mail.Text("key"), mail.Int("deductScore"))));
         Assert.Equal("举报反馈3", (await Store.GetMail(isNewMail: true))!.Single().Text("key"));
+    });
+
+    [Fact]
+    public void Credit_comes_back_as_slowly_as_it_is_earned() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        var (thief, user) = await device.Server.Enter();
+        SaveRows Write(int score) => new(new Change("CreditScoreForm") { First = [], Set = new Fields { ["creditScore"] = score } });
+        await Assert.ThrowsAsync<CloudException>(() => thief.Ask(Write(101)));
+        await thief.Ask(Write(40));
+        await Assert.ThrowsAsync<CloudException>(() => thief.Ask(Write(100)));
+        await thief.Ask(Write(43));                                                     // a match
+        await Assert.ThrowsAsync<CloudException>(() => thief.Ask(Write(44)));           // the next one can't be over yet
+        await device.Server.Sql<int>("update record set updated = updated - 36000000 where class = 'CreditScoreForm' returning 1");
+        await Assert.ThrowsAsync<CloudException>(() => thief.Ask(Write(49)));
+        await thief.Ask(Write(48));                                                     // ten quiet hours
     });
 
     [Theory]
