@@ -23,6 +23,9 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// <summary>Where this machine's players find it.</summary>
     public Uri Address { get; private set; } = null!;
 
+    /// <summary>What players kept here was damaged, and this came in its place; null: all is well.</summary>
+    public Damage? Damage => database.Damage;
+
     /// <summary>Tables, web and answers get ready beside each other: the game waits for them.</summary>
     public static async Task<VelmoraServer> Start(ServerOptions options)
     {
@@ -47,6 +50,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         await tables;
         await web.StartAsync();
         await friendships.Arrive();
+        if (database.Damage is { } damage) options.Log($"The database was damaged and lies at {damage.Aside}; " + (damage.From is { } from ? $"a copy from {from:g} serves." : "a new one serves."));
         _ = rooms.Run(options.Log, web.Lifetime.ApplicationStopping);
         _ = Cleaning.Run(database, options.Clock, options.Log, web.Lifetime.ApplicationStopping);
         var address = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First();

@@ -34,6 +34,15 @@ public sealed class MainMenu : Scene
     {
         Root.Component<SettingView>()!.Init();
         MenuManager.Instance!.Open();
+        _ = Cloud.Alone(TellOfDamage);
+    }
+
+    static async Task TellOfDamage()
+    {
+        if (await Cloud.Damage() is not { } damage) return;
+        string text = damage.From is { } from ? string.Format(MenuManager.Localization("你的存档损坏了，已换上{0}的备份"), from.ToString("yyyy-MM-dd HH:mm"))
+            : MenuManager.Localization("你的存档损坏了，只能重新开始，旧文件还留着");
+        MenuManager.Instance?.popUp?.ShowPopUp("提示", text, "确定", "");
     }
 
     void Lead(Widget button, string table)

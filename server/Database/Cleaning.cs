@@ -18,6 +18,8 @@ static class Cleaning
                     + await work.Execute("delete from record where class in ('_Session', '_Seat') and updated < @then", new { then }));
             }
             catch (DbException fault) { log("Old answers and sessions stay a while longer: " + fault.Message); }
+            try { await database.Copy(); }
+            catch (Exception fault) when (fault is DbException or IOException or UnauthorizedAccessException) { log("There is no new copy of the database: " + fault.Message); }
             await Task.Delay(pause, clock, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
         }
     }

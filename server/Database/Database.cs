@@ -72,6 +72,12 @@ abstract class Database : IAsyncDisposable
     /// <summary>Makes what is missing.</summary>
     public abstract Task Prepare();
 
+    /// <summary>What was wrong with what lay there; null: nothing.</summary>
+    public Damage? Damage { get; protected set; }
+
+    /// <summary>Keeps a copy, where nobody else does.</summary>
+    public virtual Task Copy() => Task.CompletedTask;
+
     /// <param name="text">a kind of text that is compared letter by letter, by its number</param>
     /// <param name="last">how an index puts rows without a value behind the others, as searches want them</param>
     protected async Task CreateTables(string json, string text, string last = "", string before = "") => await Change(work => work.Execute($"""
@@ -91,7 +97,7 @@ abstract class Database : IAsyncDisposable
         create index if not exists record_nickname on record ((data->>'nickname')) where class = '_User';
         create unique index if not exists record_code on record ((data->>'shortId')) where class = '_User';
         drop index if exists record_rank;
-        create index if not exists record_ladder on record (cast(data->>'level' as numeric) desc{last}, cast(data->>'stars' as numeric) desc{last}, id) where class = 'QualifyingForm';
+        create index if not exists record_ladder on record (class, cast(data->>'level' as numeric) desc{last}, cast(data->>'stars' as numeric) desc{last}, id) where class = 'QualifyingForm';
         """));
 
     public abstract ValueTask DisposeAsync();

@@ -11,11 +11,13 @@ sealed class SqliteDatabase : Database
     readonly SemaphoreSlim writer = new(1);
     readonly ConcurrentQueue<Waiting> waiting = [];
     readonly string place;
+    readonly SavedFile saved;
 
     public SqliteDatabase(string file)
     {
         if (Path.GetDirectoryName(Path.GetFullPath(file)) is { } folder) Directory.CreateDirectory(folder);
         place = new SqliteConnectionStringBuilder { DataSource = file, DefaultTimeout = 10 }.ToString();
+        saved = new(Path.GetFullPath(file), place);
     }
 
     public override string Json(string parameter) => parameter;
@@ -98,9 +100,12 @@ sealed class SqliteDatabase : Database
 
     public override async Task Prepare()
     {
+        Damage = await saved.Mend();
         await Read(c => c.ExecuteAsync("pragma journal_mode = wal"));
         await CreateTables("text", "text");
     }
+
+    public override Task Copy() => saved.Copy();
 
     public override ValueTask DisposeAsync()
     {

@@ -17,8 +17,8 @@ sealed partial class Query
         var rights = Rights.Of(search.Class);
         if (search.Conditions.Count > Limits.Conditions || search.Orders.Count > Limits.Conditions) throw Bad("these are too many conditions");
         if (!IsQuick(search, rights)) throw Bad($"every player has rows of {search.Class}: a search says whose userId it means");
-        var conditions = new List<string> { "class = @class" };
-        Values.Add("class", search.Class);
+        // It is one of our own names. As a parameter it would hide from the database which indexes fit.
+        var conditions = new List<string> { $"class = '{search.Class}'" };
         if (rights.IsPrivate)
         {
             conditions.Add("owner = @who");

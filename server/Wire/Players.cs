@@ -34,18 +34,20 @@ sealed class Players
     {
         Left(visitor);
         (visitor.Account, visitor.Session) = (account, session);
-        connections.GetOrAdd(account, _ => [])[visitor.Connection] = visitor;
+        lock (connections) connections.GetOrAdd(account, _ => [])[visitor.Connection] = visitor;
     }
 
     public void Left(Visitor visitor)
     {
         if (visitor.Account is not { } account) return;
         (visitor.Account, visitor.Session) = (null, null);
-        if (!connections.TryGetValue(account, out var all) || !all.TryRemove(visitor.Connection, out _) || !all.IsEmpty) return;
+        lock (connections)
+        {
+            if (!connections.TryGetValue(account, out var all) || !all.TryRemove(visitor.Connection, out _) || !all.IsEmpty) return;
+            connections.TryRemove(account, out _);
+        }
         Gone?.Invoke(account);
     }
-
-    public IEnumerable<string> Here => connections.Where(c => !c.Value.IsEmpty).Select(c => c.Key);
 
     /// <summary>Tells a player when the work is through.</summary>
     public Task Tell<T>(Work work, string account, T what) => News.Say(work, new ToPlayer(account, new(typeof(T).Name, CloudJson.Write(what))));

@@ -21,6 +21,13 @@ sealed class Machine(string database, int port) : IDisposable
         Assert.Contains("listens", await process.StandardOutput.ReadLineAsync());
     }
 
+    /// <summary>Its connections stand, and it says nothing.</summary>
+    public void Hang(bool hangs)
+    {
+        using var kill = Process.Start("kill", [hangs ? "-STOP" : "-CONT", $"{process!.Id}"]);
+        kill.WaitForExit();
+    }
+
     public void Dispose()
     {
         process?.Kill();            // like kill -9: it gets no time to say goodbye
@@ -45,6 +52,13 @@ sealed class Machines : IAsyncDisposable
         machines.All = [.. Enumerable.Range(0, machines.storage.Database.Contains('=') ? 2 : 1).Select(i => new Machine(machines.storage.Database, port + i))];
         foreach (var machine in machines.All) await machine.Start();
         return machines;
+    }
+
+    /// <summary>All connections to the database break at the same moment.</summary>
+    public async Task LoseDatabase()
+    {
+        try { await storage.Sql<bool>("select pg_terminate_backend(pid) from pg_stat_activity where datname = current_database() and pid <> pg_backend_pid()"); }
+        catch (Npgsql.NpgsqlException) { }
     }
 
     /// <summary>All addresses; players with different numbers begin at different ones.</summary>

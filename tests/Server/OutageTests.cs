@@ -80,11 +80,18 @@ public sealed class OutageTests
             machine.Dispose();
             await Play(isShared ? 2 : 0.5);
             await During(machine.Start());
-            int before = Ticks();
-            for (var watch = Stopwatch.StartNew(); Ticks() < before + 60;)
+            await GoOn();
+        }
+        if (isShared)
+        {
+            await running.LoseDatabase();
+            await GoOn();
+            foreach (var machine in machines)
             {
-                Assert.True(watch.Elapsed.TotalSeconds < 30, "the match doesn't go on");
-                await Play(0.1);
+                machine.Hang(true);
+                await GoOn();
+                machine.Hang(false);
+                await GoOn();
             }
         }
         goesOn = false;
@@ -111,6 +118,16 @@ public sealed class OutageTests
         }
 
         int Ticks() => players.Min(p => p.Link.Log.Count);
+
+        async Task GoOn()
+        {
+            int before = Ticks();
+            for (var watch = Stopwatch.StartNew(); Ticks() < before + 120;)
+            {
+                Assert.True(watch.Elapsed.TotalSeconds < 30, "the match doesn't go on");
+                await Play(0.1);
+            }
+        }
 
         async Task During(Task task)
         {

@@ -47,6 +47,17 @@ public static class Cloud
 
     static async Task<Uri[]> OwnAddress() => [(await own!).Address];
 
+    /// <summary>What was wrong with the file of our own server, told once.</summary>
+    public static async Task<Damage?> Damage()
+    {
+        if (own == null || isToldOfDamage) return null;
+        var damage = (await own).Damage;
+        isToldOfDamage = true;
+        return damage;
+    }
+
+    static bool isToldOfDamage;
+
     /// <summary>Where and how this build is sold.</summary>
     public static Edition Edition { get; } = Edition.Read(DataPath.Root);
 

@@ -5,6 +5,30 @@ namespace Velmora.Server.Tests;
 public sealed class DatabaseTests
 {
     [Fact]
+    public async Task A_damaged_file_is_set_aside_and_its_copy_serves()
+    {
+        string folder = Directory.CreateTempSubdirectory("velmora").FullName, file = Path.Combine(folder, "test.db");
+        await using (var first = Server.Database.At(file))
+        {
+            await first.Prepare();
+            await first.Read(c => c.ExecuteAsync("create table kept (number int)"));
+            await first.Copy();
+        }
+        foreach (bool hasCopy in (bool[])[true, false])
+        {
+            File.WriteAllText(file, new string('x', 20_000));
+            if (!hasCopy) File.Delete(file + ".copy");
+            await using var next = Server.Database.At(file);
+            await next.Prepare();
+            Assert.Equal(hasCopy, next.Damage!.From != null);
+            Assert.Equal('x', (char)File.ReadAllBytes(next.Damage.Aside)[0]);
+            File.Delete(next.Damage.Aside);
+            Assert.Equal(hasCopy ? 1 : 0, await next.Read(c => c.ExecuteScalarAsync<int>("select count(*) from sqlite_master where name = 'kept'")));
+        }
+        Directory.Delete(folder, true);
+    }
+
+    [Fact]
     public async Task Of_changes_at_the_same_time_only_the_failed_ones_are_undone()
     {
         await using var server = await TestServer.Start();

@@ -1,0 +1,57 @@
+using Dapper;
+using Microsoft.Data.Sqlite;
+
+namespace Velmora.Server;
+
+/// <summary>What a damaged file was replaced with.</summary>
+/// <param name="Aside">where it lies now</param>
+/// <param name="From">when the copy was made that serves now; null: there was none, and everybody starts anew</param>
+public sealed record Damage(string Aside, DateTime? From);
+
+/// <summary>A file with all that players have, and a copy beside it for the day on which it can't be read any more.</summary>
+sealed class SavedFile(string file, string place)
+{
+    const int Corrupt = 11, NoDatabase = 26;
+
+    static readonly TimeSpan copyAfter = TimeSpan.FromHours(6);
+
+    string Copied => file + ".copy";
+
+    /// <summary>Puts a damaged file aside and the copy in its place.</summary>
+    public async Task<Damage?> Mend()
+    {
+        if (!File.Exists(file) || await IsWhole(place)) return null;
+        SqliteConnection.ClearAllPools();
+        string aside = $"{file}.damaged-{DateTime.Now:yyyyMMdd-HHmmss}";
+        File.Move(file, aside);
+        foreach (string rest in (string[])["-wal", "-shm"])
+            if (File.Exists(file + rest)) File.Move(file + rest, aside + rest);
+        if (!File.Exists(Copied) || !await IsWhole(new SqliteConnectionStringBuilder { DataSource = Copied, Pooling = false }.ToString())) return new(aside, null);
+        var from = File.GetLastWriteTime(Copied);
+        File.Copy(Copied, file);
+        return new(aside, from);
+    }
+
+    static async Task<bool> IsWhole(string place)
+    {
+        try
+        {
+            await using var connection = new SqliteConnection(place);
+            await connection.OpenAsync();
+            return await connection.ExecuteScalarAsync<string>("pragma quick_check(1)") == "ok";
+        }
+        catch (SqliteException fault) when (fault.SqliteErrorCode is Corrupt or NoDatabase) { return false; }
+    }
+
+    /// <summary>A copy that breaks off leaves the earlier one.</summary>
+    public async Task Copy()
+    {
+        if (File.Exists(Copied) && DateTime.UtcNow - File.GetLastWriteTimeUtc(Copied) < copyAfter) return;
+        string next = Copied + ".next";
+        File.Delete(next);
+        await using var connection = new SqliteConnection(place);
+        await connection.OpenAsync();
+        await connection.ExecuteAsync("vacuum into @next", new { next });
+        File.Move(next, Copied, overwrite: true);
+    }
+}

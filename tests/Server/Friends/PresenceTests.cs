@@ -1,0 +1,52 @@
+namespace Velmora.Server.Tests.Friends;
+
+public sealed class PresenceTests
+{
+    [Fact]
+    public async Task A_friend_is_online_wherever_he_plays_until_he_has_gone()
+    {
+        await using var machines = await Machines.Start();
+        var (here, there) = (machines.All[^1], machines.All[0]);
+        await using var mimi = new Connection(here.Address);
+        await using var tom = new Connection(here.Address);
+        var user = await mimi.SignIn(DeviceKey.Make(), isNew: true);
+        using var key = DeviceKey.Make();
+        var earlier = new Connection(there.Address);
+        var friend = await earlier.SignIn(key, isNew: true);
+        await earlier.Ask(new AskFriendship(user.Id));
+        await mimi.Ask(new AnswerFriendRequest((await mimi.Ask(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
+        var heard = new List<FriendEvent>();
+        mimi.Hear<FriendNotice>(notice =>
+        {
+            if (notice.Event is FriendEvent.Online or FriendEvent.Offline) heard.Add(notice.Event);
+        });
+
+        await earlier.Ask(new SetPresence(true));
+        await Until(true);
+        // He goes on over another connection; the end of the old one means nothing.
+        await tom.SignIn(key);
+        await tom.Ask(new SetPresence(true));
+        await earlier.DisposeAsync();
+        await Task.Delay(500);
+        Assert.Equal([FriendEvent.Online], heard);
+
+        if (here == there) await tom.DisposeAsync();
+        else
+        {
+            await using var again = new Connection(there.Address);
+            await again.SignIn(key);
+            await again.Ask(new SetPresence(true));
+            await tom.DisposeAsync();
+            there.Dispose();
+        }
+        await Until(false);
+        Assert.Equal([FriendEvent.Online, FriendEvent.Offline], heard);
+
+        async Task Until(bool isOnline)
+        {
+            for (int i = 0; i < 200; i++, await Task.Delay(50))
+                if ((await mimi.Ask(new ListFriends(0, 10))).Single().Online == isOnline && heard.Count > 0 && heard[^1] == (isOnline ? FriendEvent.Online : FriendEvent.Offline)) return;
+            Assert.Fail($"{friend.Nickname} isn't {(isOnline ? "online" : "offline")}");
+        }
+    }
+}
