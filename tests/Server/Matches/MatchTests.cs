@@ -26,7 +26,7 @@ public sealed class MatchTests
             if (slot >= 0)
             {
                 for (tick = Math.Max(tick, link.Next); tick < link.Next + 4; tick++) link.SendInput(slot, tick, (UInt128)tick);
-                if (Random.Shared.Next(10) == 0) link.SendCommand(slot, new ShopCommand { CommodityIndex = ++Sent });
+                if (Random.Shared.Next(60) == 0) link.SendCommand(slot, new ShopCommand { CommodityIndex = ++Sent });
             }
             link.Flush();
         }
