@@ -27,6 +27,7 @@ public sealed class RecordRuleTests
 
         foreach (var (add, most, score) in ((int, int, int)[])[(5, 100, 100), (-20, 100, 80), (3, 90, 83), (9, 90, 90), (1, 60, 60)])
         {
+            await device.Server.Sql<int>("update record set updated = updated - 72000000 where class = 'CreditScoreForm' returning 1");       // twenty quiet hours
             await Store.SetCreditScore(add, most);
             Assert.Equal(score, (await Store.GetCreditScore(Player.ObjectId))!.Int("creditScore"));
         }
