@@ -69,7 +69,7 @@ sealed class RoomCat : IRoomListener
 
     public void Connect(string region = "eu", string version = "1.3.0")
     {
-        Assert.True(Client.Connect(new("velmora", version, region, "web"), Name));
+        Assert.True(Client.Connect(new("velmora", "web", version, region), Name));
         Client.UserId = Id;
     }
 

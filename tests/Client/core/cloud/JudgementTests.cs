@@ -15,7 +15,7 @@ public sealed class JudgementTests
         await device.SignIn.Anew();
         var (mate, user) = await device.Server.Enter();
         var (_, stranger) = await device.Server.Enter();
-        foreach (var player in (Connection[])[Cloud.Connection, mate]) await player.Ask(new EnterMatch("garden", new([], 2, 0)));
+        foreach (var player in (Connection[])[Cloud.Connection, mate]) await player.Ask(new EnterMatch("garden", new(Sim.Content.Load().NewConfig().ToByteArray(), 2, 0)));
 
         Task Report(string whom) => TapCloud.Instance.AccusationDeductsCreditScore("room", "匹配模式", new() { userId = whom, nickname = "x" },
             [new() { content = "挂机", isDeductsCreditScore = true, singleAccusationScore = -6, multipleAccusationScores = -4 }]);
