@@ -40,7 +40,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder)
         string name = Key(url).ToString(CultureInfo.InvariantCulture), file = Path.Combine(folder, name + ".png");
         var photos = scene.App.Art.Photos;
         if (photos.Has(name)) Show("photo/" + name);
-        else if (loadFailUrls.Contains(url)) Show(DefaultAvatar);
+        else if (url == "" || loadFailUrls.Contains(url)) Show(DefaultAvatar);
         else
             try
             {

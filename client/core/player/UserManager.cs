@@ -81,9 +81,9 @@ public sealed partial class UserManager
     public Dictionary<string, Row> friendRankData = [];
     public List<string> friendBlockList = [];
 
-    /// <summary>Looks of players and ranks, ready to be shown.</summary>
+    /// <summary>Looks of players, and of ranks, the lowest first: ready to be shown.</summary>
     public Dictionary<string, string> avatarSprites = [];
-    public List<string> rankingSmallIcons = [];
+    public List<string> rankingSmallIcons = [.. "1112223333444455555666667".Select(static badge => "rank/" + badge)];
     public bool isChatAdministrators, hideRecord, isForceStartMatch, isAnchor;
     public DateTime endChatBannedTime;
     public List<string> anchors = [];

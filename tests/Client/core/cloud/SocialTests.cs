@@ -82,6 +82,28 @@ public sealed class SocialTests
         Assert.Equal(0, Friends.SortLogic(Of("x", false, "-"), friends[1]));
     }
 
+    [Theory]
+    [InlineData(false, "匹配中", "<color=#C4C4C4>离线</color>", false)]
+    [InlineData(true, null, "<color=#0AC600>在线</color>", true)]
+    [InlineData(true, "房间中", "<color=#FFFF00>房间中</color>", true)]
+    [InlineData(true, "匹配中", "<color=#FFFF00>匹配中</color>", false)]
+    [InlineData(true, "匹配&1000", "<color=#FFFF00>1分钟</color>", false)]
+    [InlineData(true, "排位&970", "<color=#FFFF00>2分钟</color>", false)]
+    [InlineData(true, "排位&2000", "<color=#FFFF00>1分钟</color>", false)]
+    [InlineData(true, "匹配&", "匹配&", false)]
+    [InlineData(true, "a&b&c", "a&b&c", false)]
+    public void Friends_read_what_one_does_whatever_he_writes(bool isOnline, string? status, string said, bool canBeInvited)
+    {
+        using var scene = new TestScene();
+        DateTimeUtil.Clock = new DateTimeTests.Fixed("1970-01-01T00:17:10Z");
+        try
+        {
+            var friend = new FriendRecord(new("a", "a", "", "", "", false), isOnline, status == null ? [] : new() { ["status"] = status });
+            Assert.Equal((said, canBeInvited), (FriendStatus.Of(friend), FriendStatus.CanBeInvited(friend)));
+        }
+        finally { DateTimeUtil.Clock = TimeProvider.System; }
+    }
+
     [Fact]
     public void Everybody_hears_the_world_room_and_pages_back() => Device.Run(async device =>
     {

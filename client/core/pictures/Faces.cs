@@ -1,0 +1,50 @@
+using System.Runtime.CompilerServices;
+
+namespace Velmora.Client.Core;
+
+/// <summary>Who stands in a row: his face, and the badge of his rank. Rows may be filled again at any time; nothing flickers.</summary>
+public static class Faces
+{
+    const string Nobody = "avatar/cat";
+
+    static readonly ConditionalWeakTable<Widget, string> faces = [], ranks = [];
+
+    /// <param name="avatar">the address of his picture; without one he is a cat like any other</param>
+    public static void ShowFace(this Widget image, string avatar)
+    {
+        if (faces.TryGetValue(image, out var last) && last == avatar) return;
+        faces.AddOrUpdate(image, avatar);
+        image.Look = Nobody;
+        AsyncImageDownload.Instance.SetAsyncImage(avatar, image);
+    }
+
+    /// <param name="level">0: he has no rank</param>
+    /// <param name="beside">a text that takes the badge's place when there is none</param>
+    public static void ShowRank(this Widget badge, int level, Widget? beside = null)
+    {
+        var badges = UserManager.Instance.rankingSmallIcons;
+        badge.Visible = level > 0 && badges.Count > 0;
+        if (badge.Visible) badge.Look = badges[Math.Min(level, badges.Count) - 1];
+        if (beside != null) beside.Pad = new(badge.Visible ? 0 : Left(badge) - Left(beside), 0, 0, 0);
+    }
+
+    /// <summary>The same for a player whose rank has to be asked for first.</summary>
+    public static async void ShowRankOf(this Widget badge, string player, Widget? beside = null)
+    {
+        int known = Known(player);
+        bool isSame = ranks.TryGetValue(badge, out var last) && last == player;
+        if (known > 0 || !isSame) badge.ShowRank(known, beside);
+        if (isSame) return;
+        ranks.AddOrUpdate(badge, player);
+        int level = await Rank(player);
+        if (!badge.IsDestroyed && ranks.TryGetValue(badge, out last) && last == player) badge.ShowRank(level, beside);
+    }
+
+    /// <summary>0: he has none, or nobody knows.</summary>
+    public static async Task<int> Rank(string player) =>
+        Known(player) is > 0 and var known ? known : (await Cloud.OrNone(() => TapDataStorage.Instance.GetQualifyingData(player)))?.Int("level") ?? 0;
+
+    static int Known(string player) => UserManager.Instance.friendRankData.GetValueOrDefault(player)?.Int("level") ?? 0;
+
+    static float Left(Node node) => node.At.X - node.Size.X * node.Pivot.X;
+}

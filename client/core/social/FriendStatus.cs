@@ -1,0 +1,29 @@
+using System.Globalization;
+using Velmora.Screen.Text;
+
+namespace Velmora.Client.Core;
+
+/// <summary>What a friend does right now, in the words that every list of friends has for it.</summary>
+public static class FriendStatus
+{
+    const string Waiting = "房间中", Grey = "#C4C4C4", Green = "#0AC600", Yellow = "#FFFF00";
+
+    public static string Of(FriendRecord friend)
+    {
+        if (!friend.Online) return In(Grey, "离线");
+        if (Word(friend) is not { } status) return In(Green, "在线");
+        if (!status.Contains('&')) return In(Yellow, status);
+        return status.Split('&') is ["匹配" or "排位", var start] && long.TryParse(start, NumberStyles.None, CultureInfo.InvariantCulture, out long since)
+            ? $"<color={Yellow}>{Math.Max(0, DateTimeUtil.GetSecondsTimestamp() - since) / 60 + 1}{MenuManager.Localization("分钟")}</color>" : RichText.Plain(status);
+    }
+
+    /// <summary>He has nothing better to do, or waits in a team room.</summary>
+    public static bool CanBeInvited(FriendRecord friend) => friend.Online && Word(friend) is (null or Waiting);
+
+    /// <summary>A name as lists show it: grey when its cat isn't there.</summary>
+    public static string Name(FriendRecord friend) => friend.Online ? RichText.Plain(friend.User.Nickname) : $"<color=#8E8A96>{RichText.Plain(friend.User.Nickname)}</color>";
+
+    static string? Word(FriendRecord friend) => friend.RichPresence?.GetValueOrDefault("status");
+
+    static string In(string colour, string word) => $"<color={colour}>{RichText.Plain(MenuManager.Localization(word))}</color>";
+}
