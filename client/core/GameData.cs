@@ -10,4 +10,8 @@ public static class GameData
     public static Content Content => content ??= Content.Load();
 
     public static HeroInfo[] Heroes => Content.Heroes;
+
+    /// <summary>What heroes buy in a match, in the shop's order.</summary>
+    public static IEnumerable<CommodityInfo> Goods =>
+        Content.Assets.Find(Content.NewConfig().ShopInfo)!.ShopInfos.Select(Content.Assets.Find).OfType<CommodityInfo>();
 }

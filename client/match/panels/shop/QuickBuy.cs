@@ -80,7 +80,7 @@ public sealed unsafe partial class Shop
         preOrderCommodityIndexs.AddRange(build);
     }
 
-    CommodityInfo? InfoOf(int commodity) => f is { } frame ? InventorySystem.GetCommodityInfo(frame, commodity) : null;
+    CommodityInfo? InfoOf(int commodity) => cabinets.InfoOf(commodity);
 
     public void OnChangepPreOrder(int value)
     {
@@ -93,9 +93,9 @@ public sealed unsafe partial class Shop
     public void PreOrder(int commodity)
     {
         GUISoundManager.Instance?.PlayPreorderInStoreSound();
-        if (ItemOf(manualPreOrderCommodityIndex) is { } old) old.IsPlanned = false;
+        if (cabinets.ItemOf(manualPreOrderCommodityIndex) is { } old) old.IsPlanned = false;
         bool isCancelled = commodity == manualPreOrderCommodityIndex;
-        if (!isCancelled && ItemOf(commodity) is { } item) item.IsPlanned = true;
+        if (!isCancelled && cabinets.ItemOf(commodity) is { } item) item.IsPlanned = true;
         manualPreOrderCommodityIndex = preOrderCommodityIndex = isCancelled ? Recompute : commodity;
         ShowPreOrder();
         isStale = true;

@@ -12,20 +12,15 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed unsafe partial class Shop : Component
 {
-    const int Slots = Inventory.MAX_ITEMS, RowHeight = 150, ShelfHeight = 40;
+    const int Slots = Inventory.MAX_ITEMS;
     const float LongestAnswer = 1, Resting = .5f;
 
-    static readonly string[] groups = ["physics", "magic", "defense", "move"];
-
     readonly GameObjectPoolData pool = new();
-    readonly List<CommodityInfo> shopInfo = [];
-    readonly List<ShopItem> shopItems = [];
     readonly ShopItem?[] purchased = new ShopItem?[Slots];
     readonly int[] purchasedIndexs = new int[Slots];
     readonly List<NumberLabel> coinsTxts = [];
     Node content = null!;
-    Node[] scrolls = [];
-    Tabs toggles = null!;
+    Cabinets cabinets = null!;
     EntityRef localEntity;
     int coins = -1;
 
@@ -49,7 +44,12 @@ public sealed unsafe partial class Shop : Component
             foreach (var label in root.FindAll<Widget>("coinsTxts")) coinsTxts.Add(new(label));
         FindDetails();
         FindQuickBuy();
-        BuildShop(f!);
+        var tabs = new Tabs([.. ((string[])["physics", "magic", "defense", "move"]).Select(group => content.Find<Widget>(group + "Toggle"))]);
+        cabinets = new(content.Find<Rows>("scroll"), tabs, first: new(84, 30), column: 320, Tapped, content.Find("cabinet"));
+        content.Find<Rows>("gaps").Count = Slots;
+        var basket = content.Find("purchasedContent");
+        foreach (var sample in basket.Kids.ToArray()) sample.Destroy();
+        pool.Init(() => cabinets.Make().Node, basket, 2);
         App.Soon.Panel(content);
     }
 
@@ -63,73 +63,6 @@ public sealed unsafe partial class Shop : Component
     }
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
-
-    // ---- cabinets
-
-    void BuildShop(Frame frame)
-    {
-        foreach (var reference in frame.Assets.Find(frame.Config.ShopInfo)!.ShopInfos)
-            if (frame.Assets.Find(reference) is { } info) shopInfo.Add(info);
-        scrolls = [.. groups.Select(g => content.Find(g + "Scroll"))];
-        for (int i = 0; i < scrolls.Length; i++) FillCabinet(scrolls[i], (CommodityType)i);
-        toggles = new([.. groups.Select(g => content.Find<Widget>(g + "Toggle"))]);
-        toggles.Changed += ChangeToggle;
-        content.Find<Rows>("gaps").Count = Slots;
-        var basket = content.Find("purchasedContent");
-        foreach (var sample in basket.Kids.ToArray()) sample.Destroy();
-        pool.Init(() => MakeItem().Node, basket, 2);
-    }
-
-    /// <summary>A cabinet is a list with one long row, so it scrolls as all lists do.</summary>
-    void FillCabinet(Node scroll, CommodityType type)
-    {
-        foreach (var sample in scroll.Kids.ToArray()) sample.Destroy();
-        var page = new Node { Size = new(scroll.Size.X, 0) };
-        var cabinet = page.Add(App.Screens.Part("matchshop", "cabinet"));
-        var shelves = cabinet.Kids.ToArray();
-        int rows = 0;
-        foreach (var info in shopInfo)
-        {
-            if (info.Type != type) continue;
-            var item = MakeItem();
-            int column = info.Index / 100 % 10, row = info.Index % 100;
-            (item.Node.Anchor, item.Node.Pivot, item.Node.At) = (Vector2.Zero, new(.5f), new(320 * column - 220, RowHeight * row - 50));
-            cabinet.Add(item.Node);
-            item.SetIcon(info.Index);
-            item.SetName(MenuManager.Localization(info.Name), info.Price);
-            shopItems.Add(item);
-            rows = Math.Max(rows, row);
-        }
-        foreach (var empty in shelves.Skip(rows)) empty.Destroy();
-        page.Size.Y = rows * RowHeight + ShelfHeight;
-        scroll.Add(new Rows { Size = scroll.Size, Count = 1, Step = new(0, page.Size.Y), Make = () => page });
-    }
-
-    ShopItem MakeItem()
-    {
-        var button = (Widget)App.Screens.Part("matchshop", "ware");
-        var item = button.Attach(new ShopItem(button));
-        button.Clicked += () => Tapped(item);
-        return item;
-    }
-
-    ShopItem? ItemOf(int commodity)
-    {
-        foreach (var item in shopItems) if (item.Index == commodity) return item;
-        return null;
-    }
-
-    public void ChangeToggle(int value)
-    {
-        GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
-        HideSynthesisLines();
-        ShowCabinet(value);
-    }
-
-    void ShowCabinet(int group)
-    {
-        for (int i = 0; i < scrolls.Length; i++) scrolls[i].Visible = i == group;
-    }
 
     public void ChangeActive()
     {
@@ -191,7 +124,7 @@ public sealed unsafe partial class Shop : Component
         restsUntil = App.Time + LongestAnswer;
         GUISoundManager.Instance?.PlayEquipmentClickSound();
         firstItemClicked = 0;
-        if (commodity == preOrderCommodityIndex && ItemOf(commodity) is { } item) item.IsPlanned = false;
+        if (commodity == preOrderCommodityIndex && cabinets.ItemOf(commodity) is { } item) item.IsPlanned = false;
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PURCHASE_EQUIPMENT, new FloatData(commodity)), this);
     }
 
@@ -210,7 +143,7 @@ public sealed unsafe partial class Shop : Component
         restsUntil = App.Time + DoubleTap;
         if (e.ItemIndex == manualPreOrderCommodityIndex)
         {
-            if (ItemOf(e.ItemIndex) is { } item) item.IsPlanned = false;
+            if (cabinets.ItemOf(e.ItemIndex) is { } item) item.IsPlanned = false;
             manualPreOrderCommodityIndex = preOrderCommodityIndex = Recompute;
             ShowPreOrder();
         }

@@ -4,7 +4,7 @@ using Velmora.Simulation;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The chosen commodity: its text, what can be done with it, and the yarn that ties it to its parts.</summary>
+/// <summary>The chosen commodity: its text, and what can be done with it.</summary>
 public sealed partial class Shop
 {
     const double DoubleTap = .5;
@@ -40,16 +40,16 @@ public sealed partial class Shop
         if (InfoOf(commodity) is not { } info || f is not { } frame) return;
         (detailsCommodityInfo, detailsSlot) = (info, slot);
         detailsTxt.Text = CommodityTexts.Details(info, IsChinese);
-        foreach (var item in shopItems) item.IsChosen = item == button;
+        cabinets.Choose(button);
         foreach (var item in purchased) if (item != null) item.IsChosen = item == button;
-        HideSynthesisLines();
+        cabinets.HideLines();
         preOrderBtn.Visible = purchaseBtn.Visible = isPurchase;
         sellBtn.Visible = !isPurchase;
         if (isPurchase)
         {
             ShowPreOrder();
             UpdatePurchaseButton(frame);
-            ShowSynthesisLine(info);
+            cabinets.ShowLines(info);
         }
         else sellPriceTxt.Text = Numbers.Of((info.Price * refund).FloorToInt) + " " + MenuManager.Localization("出售");
     }
@@ -65,9 +65,8 @@ public sealed partial class Shop
     /// <summary>Whoever opens the shop first sees what comes next in his build.</summary>
     void ShowPlanned()
     {
-        if (ItemOf(preOrderCommodityIndex) is not { } item) return;
-        toggles.Choose(item.Index / 1000 - 1, silent: true);
-        ShowCabinet(toggles.Chosen);
+        if (cabinets.ItemOf(preOrderCommodityIndex) is not { } item) return;
+        cabinets.TurnTo(item.Index);
         ShowDetails(item.Index, -1, true, item);
     }
 
@@ -79,45 +78,5 @@ public sealed partial class Shop
         purchaseBtn.Enabled = !isResting && MayBuy(frame, info);
         purchasePriceTxt.Text = Numbers.Of(PriceOf(frame, info)) + " " + MenuManager.Localization("购买");
         purchasePriceTxt.Alpha = purchaseBtn.Enabled ? 1 : .5f;
-    }
-
-    // ---- the yarn
-
-    void HideSynthesisLines()
-    {
-        foreach (var item in shopItems) item.HideLines();
-    }
-
-    void ShowSynthesisLine(CommodityInfo target)
-    {
-        foreach (int part in target.SynthesisIndexs)
-            if (InfoOf(part) is { } info)
-            {
-                Tie(part, target.Index);
-                ShowSynthesisLine(info);
-            }
-    }
-
-    /// <summary>From a part to what it becomes, when that stands in the next column: a stub at each, and between their rows a run.</summary>
-    void Tie(int part, int target)
-    {
-        if (part / 1000 != target / 1000 || target / 100 != part / 100 + 1) return;
-        Show(part, 1);
-        Show(target, 4);
-        int from = part % 100, to = target % 100;
-        if (to < from)
-            for (int row = from; row >= to; row--)
-            {
-                if (row != to) Show(part - from + row, 2);
-                if (row != from) Show(part - from + row, 3);
-            }
-        else
-            for (int row = to; row >= from; row--)
-            {
-                if (row != from) Show(target - to + row, 5);
-                if (row != to) Show(target - to + row, 6);
-            }
-
-        void Show(int commodity, int piece) => ItemOf(commodity)?.ShowLine(piece);
     }
 }
