@@ -31,7 +31,7 @@ sealed class PanelScene(Panel panel) : Scene
         protected override void OnUpdate(float time)
         {
             if (MatchSimulation.Verified?.Global is not { Status: GamePlayStatus.Game } global || global.GameTime < (Simulation.Fp)Settling) return;
-            Panel.In(Scene, table)!.Open();
+            Panel.Of(Scene, table)!.Open();
             Node.Destroy();
         }
     }

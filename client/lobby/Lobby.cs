@@ -79,9 +79,12 @@ public partial class MenuManager : IRoomListener
         (Memory, Team) = (new(App.Preferences), new(this));
         if (Player.UserName.Length > 0) nickname = Player.UserName;
         _ = Cloud.Alone(Init);
-        if (Memory.Room.Length == 0) return;
-        if (GameManager.isManualDisconnect) Memory.Forget();
-        else Connect(reconnect: true);
+        if (Memory.Room.Length > 0 && !GameManager.isManualDisconnect) Connect(reconnect: true);
+        else
+        {
+            if (Memory.Room.Length > 0) Memory.Forget();
+            GoBack();
+        }
     }
 
     protected override void OnUpdate(float time)
@@ -91,6 +94,11 @@ public partial class MenuManager : IRoomListener
         isBackgroundActivation = false;
         if (Client is { LocalPlayer: not null } && !gameHasStarted) Wait(time);
         if (Player.SuspensionTime > 0) Player.SuspensionTime -= time;
+        if (isRematch && DateTimeUtil.GetSecondsTimestamp() - rematchTime >= RematchTime)
+        {
+            isRematch = false;
+            Tell();
+        }
         if ((reconnectionInterval -= time) > 0) return;
         reconnectionInterval = RejoinEvery;
         if (Memory.Room.Length > 0 && Client is { InRoom: false, State: RoomClientState.Disconnected or RoomClientState.Master } && !gameHasStarted && !GameManager.isManualDisconnect)
@@ -108,6 +116,9 @@ public partial class MenuManager : IRoomListener
         (IsConnecting, IsRejoining) = (connecting, rejoining);
         Changed?.Invoke();
     }
+
+    /// <summary>All who show something of the lobby look again.</summary>
+    internal void Tell() => Changed?.Invoke();
 
     void Toast(string text) => MessagesUI?.AddMessage(text, "", MessageLevel.None);
 

@@ -27,6 +27,7 @@ public sealed class MainMenu : Scene
         Root.Attach(new SettingView("settings", home.Find<Widget>("settings")));
         Root.Attach(new GUIFeedbacksManager { Home = home });
         Root.Attach(new MenuManager { MessagesUI = MessagesUI.AddTo(this), popUp = PopUpUI.Of(this) });
+        Root.Attach(new LobbyPages());
         Root.Attach(new FirstLesson());
     }
 

@@ -9,7 +9,7 @@ public partial class MenuManager
 {
     const string Message = "callbackMethod", None = "-1";
 
-    static readonly string[] seats = ["player1", "player2", "player3"];
+    internal static readonly string[] seats = ["player1", "player2", "player3"];
 
     /// <summary>The master has agreed to this player's hero, or has chosen for him.</summary>
     public Action<int, bool>? ChoseHeroEvent;

@@ -27,9 +27,18 @@ public partial class MenuManager
     public void PlayGame(int mode)
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        modeType = (MatchModeType)mode;
-        Play();
+        WhenKnown(() =>
+        {
+            modeType = (MatchModeType)mode;
+            Play();
+        });
     }
+
+    /// <summary>Whether a player may search stands in his account, which comes a moment after the menu.</summary>
+    void WhenKnown(Action then) => _ = Cloud.Alone(async () =>
+    {
+        if (await Waiting.For(Node, LoginManager.Record) && !IsDestroyed) then();
+    });
 
     /// <summary>The mode that the player has chosen last.</summary>
     public void Play()
@@ -48,6 +57,11 @@ public partial class MenuManager
     public void PlayQualifying()
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
+        WhenKnown(SearchRanked);
+    }
+
+    void SearchRanked()
+    {
         var before = modeType;
         modeType = MatchModeType.Qualifying;
         if (IsSuspended() || !HasCredit("信誉分小于80分，无法进行排位赛"))

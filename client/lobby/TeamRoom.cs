@@ -1,3 +1,4 @@
+using Velmora.Client.Core;
 using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
@@ -45,12 +46,59 @@ public sealed class TeamRoom(MenuManager lobby)
         isMatching = IsTeamMatching = IsTeamMatchingAndHomeowner = false;
         (leaderUserId, expectedUsers, playerQualifyingLevel) = ("", [], []);
         lobby.PopUp.Hide();
+        Array.Clear(Seats);
     }
+
+    // ---- who sits where
+
+    /// <param name="IsBack">false: he comes from the last match, but hasn't arrived yet</param>
+    public sealed record Member(string UserId, string Name, bool IsMaster, bool IsBack);
+
+    /// <summary>Null: the seat is free.</summary>
+    public Member?[] Seats { get; } = new Member?[3];
+
+    /// <summary>He has the button; while a team finds itself again after a match that was called off, nobody has.</summary>
+    public bool Leads => MenuManager.IsMaster && !isMatching && !lobby.isRematch;
+    public bool CanStart => Leads && previousMatchAllPlayerInfos.Count == 0;
+
+    /// <summary>After each change of the room. While they search, all stay where they sat.</summary>
+    internal void Seat()
+    {
+        if (isMatching)
+        {
+            if (Array.TrueForAll(Seats, static seat => seat == null))
+                for (int i = 0; i < Seats.Length && i < matchAllPlayerInfos.Count; i++) Seats[i] = new(matchAllPlayerInfos[i], "", matchAllPlayerInfos[i] == leaderUserId, true);
+            return;
+        }
+        if (MenuManager.Room is not { } room) return;
+        for (int i = 0; i < Seats.Length; i++)
+        {
+            var member = room.Player(room.Properties.Text(MenuManager.seats[i]));
+            Seats[i] = member == null ? null : new(member.UserId, member.NickName, member.IsMasterClient, true);
+            if (member != null) previousMatchAllPlayerInfos.Remove(member.UserId);
+        }
+        foreach (string late in previousMatchAllPlayerInfos)
+            if (Array.IndexOf(Seats, null) is >= 0 and var free) Seats[free] = new(late, "", false, false);
+    }
+
+    /// <summary>Friends who do nothing any more don't come back; nobody waits for them.</summary>
+    public void ForgetLate()
+    {
+        if (previousMatchAllPlayerInfos.RemoveAll(static id => TapFriendsAPI.Instance.GetFriendInfo(id) is { } friend && friend.RichPresence?.ContainsKey("status") != true) > 0) lobby.Tell();
+    }
+
+    public static bool IsFriend(string userId) => TapFriendsAPI.Instance.GetFriendInfo(userId) != null;
+
+    /// <summary>Whoever it is; null when nobody can say.</summary>
+    public static async Task<FriendRecord?> GetFriendUserInfo(string userId) =>
+        TapFriendsAPI.Instance.GetFriendInfo(userId) ?? Player.recentlyInfos.Find(met => met.User.Id == userId) ?? await Cloud.OrNone(() => TapFriendsAPI.Instance.SearchUserById(userId));
+
+    // ---- into the search, and out of it
 
     /// <summary>The leader's wish: all members hear it and begin.</summary>
     public void OnStartMatching()
     {
-        if (MenuManager.Room is not { } room || !MenuManager.IsMaster) return;
+        if (MenuManager.Room is not { } room || !CanStart) return;
         GUISoundManager.Instance?.PlayCommonButtonClick();
         lobby.Send("StartMatching");
         matchAllPlayerInfos = [.. room.Players.Select(p => p.UserId)];
@@ -90,7 +138,12 @@ public sealed class TeamRoom(MenuManager lobby)
         lobby.LeaveForSearch();
         _ = Cloud.Alone(() => TapDataStorage.Instance.SetMatchingForm(roomName, IsTeamMatching, all, (int)lobby.modeType));
         lobby.PopUp.Show(lobby.SearchText(0, 1), OnMatchCancel, canCancel: false);
+        (lobby.PopUp.ToLobby, lobby.PopUp.ToRoom) = (() => Look(atRoom: false), () => Look(atRoom: true));
+        Look(atRoom: true);
     }
+
+    /// <summary>While the search goes on the player may look round the menu, and come back.</summary>
+    void Look(bool atRoom) => (IsShown, lobby.PopUp.HasLobbyReturn, lobby.PopUp.HasRoomReturn) = (atRoom, atRoom, !atRoom);
 
     public void OnMatchCancel()
     {

@@ -38,6 +38,7 @@ static class MatchParts
         scene.World.Attach(new ResultUI(scene));
         scene.World.Attach(new Ear());
         scene.World.Attach(new Preparation());
+        MatchSucceededView.OpenFor(scene);
         if (MatchSimulation.ModeType == MatchModeType.NoviceGuidance) NoviceGuidanceGameView.AddTo(scene);
     }
 

@@ -75,6 +75,7 @@ public sealed class GUIFeedbacksManager : Component
     /// <summary>A panel has come, or gone: its own set plays, and the main buttons make room.</summary>
     public void Shown(Panel panel)
     {
+        if (IsAway(panel)) return;
         if (panel.IsPage && !views.Contains(panel.Widgets)) views.Add(panel.Widgets);
         PlayOf(panel, "Show");
         PlayHideMainButtonFeedbacks();
@@ -82,9 +83,13 @@ public sealed class GUIFeedbacksManager : Component
 
     public void Hidden(Panel panel)
     {
+        if (IsAway(panel)) return;
         PlayOf(panel, "Hide");
         PlayShowMainButtonFeedbacks();
     }
+
+    /// <summary>A match lies over the menu: whatever happens there or below, the main buttons stay hidden.</summary>
+    bool IsAway(Panel panel) => panel.Node.Scene != Node.Scene || RunningMatches.Current != null;
 
     void PlayOf(Panel panel, string what)
     {

@@ -1,0 +1,72 @@
+using Velmora.Client.Core;
+using Velmora.Screen.Drawing;
+using Velmora.Screen.Text;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>A place in the team room: a cat on a stage, or an empty one that waits for a friend.</summary>
+public sealed class MatchingPlayer
+{
+    static readonly Color own = Colours.Parse("#FFD800");
+
+    [Id] readonly Widget stage = null!, avatrImg = null!, nameTxt = null!, addFriendBtn = null!, homeownerIcon = null!, rankIcon = null!, rankName = null!, glow = null!;
+    readonly Node canvasGroup;
+    readonly TextStyle style;
+
+    public MatchingPlayer(Node seat, Action<string> befriend)
+    {
+        IdAttribute.Bind(this, canvasGroup = seat);
+        style = nameTxt.Style with { Colour = Color.White };
+        addFriendBtn.Clicked += () =>
+        {
+            befriend(userId);
+            addFriendBtn.Visible = false;
+        };
+        ClearUserInfo();
+    }
+
+    /// <summary>Empty: nobody sits here.</summary>
+    public string userId { get; private set; } = "";
+
+    public void ClearUserInfo() => Show("", "", 0);
+
+    /// <param name="nickname">as the room has it; his own row tells more, and comes when it comes</param>
+    /// <param name="alpha">less for somebody who isn't back yet</param>
+    public async void SetUserInfo(string id, string nickname, bool isMasterClient, float alpha)
+    {
+        (homeownerIcon.Visible, canvasGroup.Alpha) = (isMasterClient, alpha);
+        if (id == userId) return;
+        Show(id, nickname, 0);
+        var player = UserManager.Instance;
+        if (id == player.ObjectId)
+        {
+            (nameTxt.Text, nameTxt.Style) = (RichText.Plain(player.UserName), style with { Colour = own });
+            avatrImg.ShowFace(player.Avatar);
+        }
+        else if (await TeamRoom.GetFriendUserInfo(id) is { } found && id == userId)
+        {
+            nameTxt.Text = RichText.Plain(found.User.Nickname);
+            avatrImg.ShowFace(found.User.Avatar);
+            addFriendBtn.Visible = !TeamRoom.IsFriend(id);
+        }
+        int level = await Faces.Rank(id);
+        if (id == userId) ShowRank(level);
+    }
+
+    void Show(string id, string nickname, int level)
+    {
+        userId = id;
+        bool isTaken = id != "";
+        (stage.Look, avatrImg.Visible, glow.Visible, addFriendBtn.Visible) = (isTaken ? "stage" : "seat", isTaken, isTaken, false);
+        (nameTxt.Text, nameTxt.Style) = (RichText.Plain(nickname), style);
+        avatrImg.ShowFace("");
+        ShowRank(level);
+        if (!isTaken) (homeownerIcon.Visible, canvasGroup.Alpha) = (false, 1);
+    }
+
+    void ShowRank(int level)
+    {
+        rankIcon.ShowRank(level);
+        rankName.Text = level == 0 ? "" : UserManager.Instance.GetQualifyingLevelName(level - 1, isHomePage: false);
+    }
+}

@@ -1,0 +1,56 @@
+using Velmora.Client.Core;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>The lantern of a search: how long it has lasted, and the ways out. The menu stays open around it.</summary>
+public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView", opens: static sounds => sounds.PlayEnterMatchingStageSound(), closes: static _ => { })
+{
+    const float Reading = 3, LineHeight = 60, Share = .1f, Pictures = 60;
+
+    [Id] readonly Widget contentTxt = null!, matchCancelBtn = null!, lobbyReturnBtn = null!, roomReturnBtn = null!, tipTxt_0 = null!, tipTxt_1 = null!;
+    [Id] readonly Node ticker = null!;
+    readonly Tips tips = new(Random.Shared);
+    MatchingPopUp search = null!;
+    Widget shown = null!, coming = null!;
+    float tipsCD;
+
+    protected override void OnCreate()
+    {
+        search = MenuManager.Instance!.PopUp;
+        matchCancelBtn.Clicked += () => search.Cancel?.Invoke();
+        lobbyReturnBtn.Clicked += () => search.ToLobby?.Invoke();
+        roomReturnBtn.Clicked += () => search.ToRoom?.Invoke();
+    }
+
+    protected override void OnShow()
+    {
+        tips.Begin();
+        (shown, coming) = (tipTxt_0, tipTxt_1);
+        shown.Text = Tip();
+        Rest();
+    }
+
+    string Tip() => tips.Next(MenuManager.Instance!.lobbyPlayerCount);
+
+    /// <summary>One line stands still, the next waits below.</summary>
+    void Rest()
+    {
+        tipsCD = Reading;
+        (shown.Visible, coming.Visible, coming.Text) = (true, true, Tip());
+        (shown.At, coming.At) = (shown.At with { Y = 0 }, coming.At with { Y = LineHeight });
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        contentTxt.Text = search.Content;
+        (matchCancelBtn.Visible, matchCancelBtn.Enabled) = (search.HasCancel, search.CanCancel);
+        (lobbyReturnBtn.Visible, roomReturnBtn.Visible) = (search.HasLobbyReturn, search.HasRoomReturn);
+        ticker.Visible = GUIFeedbacksManager.Instance?.IsExistShowView() != true;
+        if (!ticker.Visible || (tipsCD -= time) > 0) return;
+        float left = coming.At.Y * MathF.Pow(1 - Share, time * Pictures);
+        (shown.At, coming.At) = (shown.At with { Y = left - LineHeight }, coming.At with { Y = left });
+        if (left > 1) return;
+        (shown, coming) = (coming, shown);
+        Rest();
+    }
+}

@@ -1,0 +1,118 @@
+using Velmora.Client.Core;
+using Velmora.Client.Match;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>
+/// All who were found for a match say that they are there. If somebody doesn't, the match is called off: he has to wait before
+/// his next search, the others go back to where they came from.
+/// </summary>
+public sealed class ReadyCheck(MenuManager lobby, Session session)
+{
+    const int FirstSuspension = 60, LongerEachTime = 120, TeamSize = 3;
+
+    /// <param name="UserId">empty: a bot's seat</param>
+    public readonly record struct Seat(string UserId, string Avatar, bool IsReady);
+
+    static UserManager Player => UserManager.Instance;
+
+    readonly string[] strangers = [.. Enumerable.Range(0, 2 * TeamSize).Select(_ => RandomAvatarData.GetRandomAvatar())];
+
+    Frame Frame => session.Verified;
+
+    public bool IsOn => !IsOver && Frame.Global.Status == GamePlayStatus.ConfirmStartGame;
+    public Fp Left => Frame.Config.ConfirmTime - Frame.Global.GameTime;
+
+    /// <summary>Bots are always ready.</summary>
+    public int Ready => (int)Frame.Config.AiPlayerCount + Frame.Global.ConfirmStartGameCount;
+    public int Players => (int)Frame.Config.PlayersCount;
+
+    /// <summary>The match has heard of this player: now he can confirm.</summary>
+    public bool CanConfirm => !HasConfirmed && Own != null;
+    public bool HasConfirmed { get; private set; }
+
+    /// <summary>Time ran out, and the player has left the match.</summary>
+    public bool IsOver { get; private set; }
+
+    /// <summary>Three of one team, then three of the other.</summary>
+    public Seat[] Seats { get; } = new Seat[2 * TeamSize];
+
+    RuntimePlayer? Own => session.LocalSlots.Count == 0 ? null : Frame.GetPlayerData(session.LocalSlots[0]);
+
+    public void Confirm()
+    {
+        if (!CanConfirm) return;
+        HasConfirmed = true;
+        lobby.Records?.Confirm();
+    }
+
+    /// <returns>somebody has come, or has confirmed</returns>
+    public bool Update()
+    {
+        bool isNew = Fill();
+        HasConfirmed |= IsThere(Own);
+        if (IsOn && Left <= 0) Leave();
+        return isNew;
+    }
+
+    bool Fill()
+    {
+        Span<int> taken = [0, 0];
+        bool isNew = false;
+        if (MenuManager.Room is { } room)
+            foreach (var member in room.Players)
+            {
+                var record = RecordOf(member.UserId);
+                int team = record?.TeamID ?? member.Properties.Int("team", -1);
+                if (team is 0 or 1 && taken[team] < TeamSize)
+                    isNew |= Set(team * TeamSize + taken[team]++, new(member.UserId, record?.AvatrUrl ?? member.Properties.Text("avatr_url"), IsThere(record)));
+            }
+        for (int team = 0; team < 2; team++)
+        {
+            // Who is still on his way has his seat already.
+            int people = Math.Max(taken[team], MenuManager.Room?.Properties.Int(team == 0 ? "playerCountTeamA" : "playerCountTeamB") ?? 0);
+            for (int i = taken[team]; i < TeamSize; i++) isNew |= Set(team * TeamSize + i, i < people ? default : new("", strangers[team * TeamSize + i], true));
+        }
+        return isNew;
+    }
+
+    bool Set(int seat, Seat now)
+    {
+        if (Seats[seat] == now) return false;
+        Seats[seat] = now;
+        return true;
+    }
+
+    RuntimePlayer? RecordOf(string userId)
+    {
+        for (int slot = 0; slot < Frame.PlayerCount; slot++)
+            if (userId.Length > 0 && Frame.GetPlayerData(slot) is { } player && player.UserId == userId) return player;
+        return null;
+    }
+
+    static bool IsThere(RuntimePlayer? player) => player is { IsConfirmStartGame: true };
+
+    /// <summary>Once: the scene may take a moment to go.</summary>
+    void Leave()
+    {
+        IsOver = true;
+        if (IsThere(Own))
+        {
+            string[] late = !lobby.Team.IsTeamMatching ? [] : [.. lobby.Team.matchAllPlayerInfos.Where(id => !IsThere(RecordOf(id)))];
+            MenuManager.Back = lobby.WayFromHere(late, searchesAgain: late.Length == 0);
+        }
+        else Suspend();
+        lobby.GameEndDisconnect();
+        _ = TapFriendsAPI.Instance.ClearRichPresence("status");
+    }
+
+    /// <summary>Longer each time.</summary>
+    static void Suspend()
+    {
+        int seconds = Player.SuspensioncCount++ * LongerEachTime + FirstSuspension;
+        Player.SuspensionTime = seconds;
+        _ = Cloud.Alone(() => TapDataStorage.Instance.SetSuspensionForm(DateTimeUtil.GetBeiJingSecondsTimestamp() + seconds, Player.SuspensioncCount));
+    }
+}

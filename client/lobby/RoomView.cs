@@ -1,0 +1,52 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>The team room: who plays together, who could, and the button that sends them all into a search.</summary>
+public sealed class RoomView() : Panel("team", opens: static sounds => sounds.PlayBackReturnSound(), closes: static sounds => sounds.PlayBackReturnSound())
+{
+    [Id] readonly Widget titleTxt = null!, closeBtn = null!, startMatchingBnt = null!;
+    MatchingPlayer[] players = [];
+    MenuManager lobby = null!;
+
+    protected override void OnCreate()
+    {
+        lobby = MenuManager.Instance!;
+        lobby.matchingRoomView = Widgets;
+        players = [.. Enumerable.Range(0, 3).Select(i => new MatchingPlayer(Widgets.Find("player" + i), Befriend))];
+        startMatchingBnt.Attach(new ButtonEffect { scaleFactor = .96f });
+        startMatchingBnt.Clicked += () => lobby.Team?.OnStartMatching();
+        foreach (var sample in Widgets.Find("chatItemParent").Kids.ToArray()) sample.Destroy();
+        lobby.Changed += Refresh;
+        Refresh();
+    }
+
+    protected override void OnDestroy() => lobby.Changed -= Refresh;
+
+    /// <summary>By the player's wish: he leaves his friends. While they search nobody leaves.</summary>
+    public override void Close()
+    {
+        if (lobby.Team is { isMatching: true }) return;
+        base.Close();
+        lobby.Team?.Close();
+    }
+
+    void Befriend(string userId)
+    {
+        _ = TapFriendsAPI.Instance.AddFriend(userId);
+        Say("已发送好友申请");
+    }
+
+    void Refresh()
+    {
+        titleTxt.Text = MenuManager.Localization(lobby.modeType == MatchModeType.Qualifying ? "排位赛" : "快速匹配");
+        if (lobby.Team is not { } team) return;
+        closeBtn.Enabled = !team.isMatching;
+        (startMatchingBnt.Visible, startMatchingBnt.Enabled) = (team.Leads, team.CanStart);
+        team.Seat();
+        for (int i = 0; i < players.Length; i++)
+            if (team.Seats[i] is { } member) players[i].SetUserInfo(member.UserId, member.Name, member.IsMaster, member.IsBack ? 1 : .5f);
+            else players[i].ClearUserInfo();
+    }
+}

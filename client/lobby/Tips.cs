@@ -1,0 +1,31 @@
+namespace Velmora.Client.Lobby;
+
+/// <summary>What a waiting player reads: the lobby's line first, then advice in another order each time.</summary>
+public sealed class Tips(Random chance)
+{
+    const int FewInLobby = 150;
+
+    static readonly string[] all =
+    [
+        "注意分散站位", "尽量不要独享兵线", "英雄位移过程中免疫控制", "法师普攻附带法术攻击50%的伤害", "攻击速度上限为200", "冷却缩减上限为40",
+        "等待队友一起清理兵线，最大化团队收益", "装备同名被动不可叠加", "抢升2级是第一波团战胜利的关键", "尽量避免少人时进行团战", "根据阵容搭配选择合适的出装",
+        "没有兵线等待清理时，建议及时回城补满状态", "坦克英雄团战时注意保护后排", "发起进攻前，先观察队友位置是否能跟上", "刺客英雄建议等待队友开团后再切入",
+        "刺客英雄优先攻击敌方输出英雄", "优先集火秒掉一人，可以建立多打少的优势"
+    ];
+
+    readonly string[] order = [.. all];
+    int next;
+
+    public void Begin()
+    {
+        next = 0;
+        chance.Shuffle(order);
+    }
+
+    public string Next(int inLobby)
+    {
+        int now = next++ % (order.Length + 1);
+        return now > 0 ? MenuManager.Localization(order[now - 1])
+            : inLobby <= FewInLobby ? MenuManager.Localization("对战小贴士") : $"{MenuManager.Localization("当前大厅人数")}：{inLobby}";
+    }
+}

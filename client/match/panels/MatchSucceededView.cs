@@ -1,0 +1,82 @@
+using Velmora.Client.Core;
+using Velmora.Client.Lobby;
+using Velmora.Sim;
+
+namespace Velmora.Client.Match;
+
+/// <summary>A match is found: who is there, how long the others still have, and the button that says "me, too".</summary>
+public sealed class MatchSucceededView() : Panel("ready", opens: static sounds => sounds.PlayEnterConfirmationSound(), closes: static sounds => sounds.PlayEnterGameRoomSound())
+{
+    const int LastSeconds = 12;
+    const string Stranger = "avatar/cat";
+    const float Asleep = .47f;
+
+    [Id] readonly Rows players = null!;
+    [Id] readonly Widget timeTxt = null!, readyTxt = null!, confirmBtn = null!;
+    ReadyCheck? check;
+    int shownTime = -1, shownReady = -1;
+    float tempTime;
+    bool isAsking;
+
+    /// <summary>Only matches with people in them ask whether all are there.</summary>
+    public static void OpenFor(GameScene scene)
+    {
+        if (MatchSimulation.Verified?.Global.Status == GamePlayStatus.ConfirmStartGame && !MatchSimulation.IsWatching) Of<MatchSucceededView>(scene).Open();
+    }
+
+    protected override void OnCreate()
+    {
+        if (MenuManager.Instance is { } lobby && MatchSimulation.Session is { } session) check = new(lobby, session);
+        bool isLadder = MatchSimulation.ModeType == MatchModeType.LadderMatching;
+        players.Count = check?.Seats.Length ?? 0;
+        players.Bind = (row, i) =>
+        {
+            var seat = check!.Seats[i];
+            var face = row.Find<Widget>("avatrImg");
+            if (isLadder) face.Look = Stranger;
+            else if (seat.UserId == "" && seat.IsReady) face.Look = seat.Avatar;
+            else face.ShowFace(seat.Avatar ?? "");
+            face.Alpha = seat.IsReady ? 1 : Asleep;
+            row.Find("ready").Visible = seat.IsReady;
+        };
+        confirmBtn.Clicked += OnConfirmStartGame;
+        confirmBtn.Enabled = false;
+    }
+
+    protected override void OnShow() => isAsking = check is { IsOn: true };
+
+    void OnConfirmStartGame()
+    {
+        GUISoundManager.Instance?.PlayAcceptConfirmSound();
+        check?.Confirm();
+    }
+
+    void ShowButton()
+    {
+        confirmBtn.Enabled = check!.CanConfirm;
+        confirmBtn.Text = MenuManager.Localization(check.HasConfirmed ? "已确定" : "确定");
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (check == null || check.IsOver) return;
+        if (check.Update()) players.Refresh();
+        if (check.IsOver)
+        {
+            App.Scenes.Load(GameScene.Next());
+            return;
+        }
+        if (isAsking && !check.IsOn)
+        {
+            Close();
+            return;
+        }
+        ShowButton();
+        if (check.Ready != shownReady) readyTxt.Text = $"{MenuManager.Localization("已就绪")}  {shownReady = check.Ready}/{check.Players}";
+        int left = Math.Max(0, (int)check.Left);
+        if (left != shownTime) timeTxt.Text = Numbers.Of(shownTime = left);
+        if (left >= LastSeconds || (tempTime += time) < 1) return;
+        tempTime = 0;
+        GUISoundManager.Instance?.PlayCountDownSound();
+    }
+}
