@@ -42,7 +42,7 @@ sealed class Doorkeeper(RoomBook book, Attendance attendance, string machine)
     {
         var filter = search.Filter == null ? null : new RoomFilter(search.Filter);
         var open = book.Rooms.Where(r => r.IsOpen && r.Place == place && r.IsFiltered == (filter != null) && (search.MaxPlayers == 0 || r.Options.MaxPlayers == search.MaxPlayers)
-            && r.Find(who) == null && r.HasSeats(who, friends));
+            && r.HasSeats(who, friends) && r.Find(who) == null);
         return filter != null ? filter.Find(open) : open.FirstOrDefault(r => search.Expected is not { } expected || expected.All(e => Equals(r.Listed[e.Key], e.Value)));
     }
 

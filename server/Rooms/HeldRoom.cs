@@ -1,3 +1,4 @@
+using System.Text.Json;
 using System.Text.Json.Serialization;
 
 namespace Velmora.Server;
@@ -5,8 +6,8 @@ namespace Velmora.Server;
 /// <summary>A room with all that is in it, as it is stored. Whatever happens in it gets a number.</summary>
 sealed class HeldRoom
 {
-    /// <summary>Changes that somebody may still ask for whose connection was broken.</summary>
-    const int Kept = 100;
+    /// <summary>Somebody whose connection was broken may still ask for changes: for so many, and for so many milliseconds.</summary>
+    const int Kept = 100, KeptFor = 20_000;
 
     public required string Name { get; init; }
 
@@ -27,6 +28,10 @@ sealed class HeldRoom
     public int Master { get; set; }
     public long Number { get; set; }
 
+    /// <summary>The number that the room had a while ago, and when that was.</summary>
+    public long Old { get; set; }
+    public long OldSince { get; set; }
+
     /// <summary>Since when nobody has a place in it.</summary>
     public long EmptySince { get; set; }
 
@@ -46,13 +51,24 @@ sealed class HeldRoom
     [JsonIgnore] public IEnumerable<Member> Present => Members.Where(m => m.Away == 0);
     [JsonIgnore] public bool IsOpen => IsVisible && Master != 0;
 
-    public Member? Find(string user) => Members.Find(m => m.User == user);
-
-    public bool HasSeats(string user, IReadOnlyCollection<string> friends)
+    public Member? Find(string user)
     {
-        int wanted = friends.Append(user).Distinct().Count(u => !Reserved.ContainsKey(u) && Find(u) == null);
-        return Members.Count + Reserved.Count + wanted <= Options.MaxPlayers;
+        foreach (var member in Members)
+            if (member.User == user) return member;
+        return null;
     }
+
+    /// <summary>For a player together with friends, some of whom may be there, or expected.</summary>
+    public bool HasSeats(string user, string[] friends)
+    {
+        int free = Options.MaxPlayers - Members.Count - Reserved.Count;
+        if (free > friends.Length) return true;
+        foreach (var friend in friends)
+            if (IsAwaited(friend)) free++;
+        return free >= friends.Length + (IsAwaited(user) ? 0 : 1);
+    }
+
+    bool IsAwaited(string user) => Reserved.ContainsKey(user) || Find(user) != null;
 
     public void Reserve(Member by, IEnumerable<string> friends)
     {
@@ -118,6 +134,17 @@ sealed class HeldRoom
         Changes.Add(change with { Number = ++Number });
         if (Changes.Count > Kept) Changes.RemoveRange(0, Changes.Count - Kept);
         IsChanged = true;
+    }
+
+    /// <summary>As it is stored: without what nobody asks for any more.</summary>
+    public string Write(long now)
+    {
+        if (now - OldSince > KeptFor)
+        {
+            Changes.RemoveAll(c => c.Number <= Math.Min(Old, Told));
+            (Old, OldSince) = (Number, now);
+        }
+        return JsonSerializer.Serialize(this, CloudJson.Options);
     }
 
     /// <summary>What came after a number; null: that is too long ago.</summary>

@@ -154,7 +154,7 @@ sealed class RoomBook(Database database, TimeProvider clock)
 
     async Task Store(Work work)
     {
-        var rows = rooms.Values.Where(r => r.IsChanged).Select(r => new Row(r.Key, Now, JsonSerializer.Serialize(r, CloudJson.Options)))
+        var rows = rooms.Values.Where(r => r.IsChanged).Select(r => new Row(r.Key, Now, r.Write(Now)))
             .Concat(closed.Where(key => !rooms.ContainsKey(key)).Distinct().Select(key => new Row(key, Now, null))).ToList();
         closed.Clear();
         if (rows.Count == 0 && rooms.Count > 0 && Now - known > Heartbeat)

@@ -122,7 +122,11 @@ sealed class Rooms
     {
         var lost = new HashSet<string>();
         foreach (var machine in book.Rooms.SelectMany(r => r.Present).Select(m => m.Machine).Distinct().ToArray())
-            if (!await database.IsRunning(work, machine)) lost.Add(machine);
+            try
+            {
+                if (!await database.IsRunning(work, machine)) lost.Add(machine);
+            }
+            catch (CloudException) { }              // nobody can say yet
         foreach (var room in book.Rooms.ToArray())
         {
             foreach (var member in room.Members.ToArray())

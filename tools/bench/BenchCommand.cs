@@ -33,11 +33,12 @@ static class BenchCommand
         var bars = new List<Bar>();
         IEnumerable<Bar> all = part switch
         {
-            null => new MatchBench().Run().Concat(WindowBench.Run()).Concat(ServerBench.Run()),
+            null => new MatchBench().Run().Concat(WindowBench.Run()).Concat(ServerBench.Run()).Concat(RoomBench.Run()),
             "match" => new MatchBench().Run(),
             "window" => WindowBench.Run(),
             "server" => ServerBench.Run(),
-            _ => throw new UsageException($"there is no bench {part}; there are match, window, server"),
+            "rooms" => RoomBench.Run(),
+            _ => throw new UsageException($"there is no bench {part}; there are match, window, server, rooms"),
         };
         Neighbours.Look();
         foreach (var bar in all)

@@ -50,7 +50,7 @@ static class ServerBench
         async Task<Uri[]> Address() => [(await starting).Address];
     }
 
-    static Process Start(string database, out Uri address)
+    public static Process Start(string database, out Uri address)
     {
         string program = Path.Combine(AppContext.BaseDirectory, OperatingSystem.IsWindows() ? "velmora-server.exe" : "velmora-server");
         var server = Process.Start(new ProcessStartInfo(program, ["--port", "0", "--database", database]) { RedirectStandardOutput = true })!;
@@ -58,7 +58,7 @@ static class ServerBench
         return server;
     }
 
-    static async Task<Connection> Enter(Uri server)
+    public static async Task<Connection> Enter(Uri server)
     {
         var connection = new Connection(server);
         using var key = DeviceKey.Make();

@@ -36,17 +36,18 @@ public sealed partial class RoomClient
         State = RoomClientState.Joining;
         lastRoom = name ?? "";
         early.Clear();
-        talk!.Ask(new SeekRoom(talk.Guest, ++asked, how, name, search, options), Enter, refusal =>
+        talk!.Ask(new SeekRoom(talk.Guest, ++asked, how, name, search, options), room => Enter(room, wasListing: before == RoomClientState.InLobby), refusal =>
         {
-            if (refusal.Code is Refused.NoAnswer or Refused.NotSignedIn or Refused.Fault or Refused.Later)
+            if (IsLost(refusal))
             {
                 End(Cause(refusal, DisconnectCause.ClientTimeout));
                 return;
             }
             State = before;
-            if (how == Seeking.Create) listener.OnCreateRoomFailed(refusal.Code, refusal.Message);
-            else if (search != null) listener.OnJoinRandomFailed(refusal.Code, refusal.Message);
-            else listener.OnJoinRoomFailed((JoinFailure)refusal.Code, refusal.Message);
+            var why = Enum.IsDefined((JoinFailure)refusal.Code) ? (JoinFailure)refusal.Code : JoinFailure.InvalidOperation;
+            if (how == Seeking.Create) listener.OnCreateRoomFailed((int)why, refusal.Message);
+            else if (search != null) listener.OnJoinRandomFailed((int)why, refusal.Message);
+            else listener.OnJoinRoomFailed(why, refusal.Message);
         });
         return true;
     }
@@ -86,7 +87,7 @@ public sealed partial class RoomClient
 
     void Send(RoomWrite write) => talk!.Write(CurrentRoom!.Name, write, (lost, refusal) =>
     {
-        if (refusal.Code == Refused.NoAnswer) End(DisconnectCause.ClientTimeout);
+        if (IsLost(refusal)) End(Cause(refusal, DisconnectCause.ClientTimeout));
         foreach (var (key, number) in own.ToArray())
             if (number <= lost[^1].Number) own.Remove(key);
     });

@@ -26,7 +26,8 @@ public sealed partial class RoomClient
 
     void Refuse(HearRooms question, CloudException refusal)
     {
-        if (question.Room == null || (InRoom && question.Room == CurrentRoom!.Name) || refusal.Code != Refused.Gone) End(Cause(refusal, DisconnectCause.ClientTimeout));
+        bool isOut = refusal.Code == Refused.Gone && InRoom && question.Room == CurrentRoom!.Name;
+        if (isOut || IsLost(refusal)) End(Cause(refusal, DisconnectCause.ClientTimeout));
     }
 
     void Take(HearRooms question, RoomNews news)
@@ -56,10 +57,9 @@ public sealed partial class RoomClient
         if (changed.Length > 0) listener.OnRoomListUpdate(changed);
     }
 
-    void Enter(RoomState state)
+    void Enter(RoomState state, bool wasListing)
     {
         int entered = run;
-        bool wasInLobby = entries.Count > 0 || list > 0;
         entries.Clear();
         list = 0;
         own.Clear();
@@ -69,7 +69,7 @@ public sealed partial class RoomClient
         foreach (var player in state.Players) Seat(room, player);
         (State, CurrentRoom, LocalPlayer, lastRoom) = (RoomClientState.InRoom, room, room.Members.Find(p => p.Number == state.You)!, state.Name);
         LocalPlayer.UserId = UserId;
-        if (wasInLobby) listener.OnLeftLobby();
+        if (wasListing) listener.OnLeftLobby();
         if (state.IsNew && run == entered) listener.OnCreatedRoom();
         if (run == entered && InRoom) listener.OnJoinedRoom();
         var notices = early.ToArray();

@@ -174,6 +174,9 @@ public sealed partial class RoomClient
         }, refusal => End(Cause(refusal, DisconnectCause.ExceptionOnConnect)));
     }
 
+    /// <summary>Not this question alone has failed: the next one would, too.</summary>
+    static bool IsLost(CloudException fault) => fault.Code is Refused.NoAnswer or Refused.NotSignedIn or Refused.Fault or Refused.Later;
+
     static DisconnectCause Cause(CloudException fault, DisconnectCause silence) => fault.Code switch
     {
         Refused.NoAnswer => silence,

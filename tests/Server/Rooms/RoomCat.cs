@@ -12,17 +12,16 @@ sealed class RoomCats : IAsyncDisposable
     /// <summary>Rooms that got their name from the server are called by their number.</summary>
     public List<string> Rooms { get; } = [];
 
-    public Task<RoomCat> Enter(string name, params Uri[] servers) => Enter(name, DeviceKey.Make(), servers);
+    public Task<RoomCat> Enter(string name, params Uri[] servers) => Enter(name, DeviceKey.Make(), new Connection(servers));
 
     /// <summary>The same player has started the game again.</summary>
-    public Task<RoomCat> Again(RoomCat cat) => Enter(cat.Name, cat.Key, cat.Servers);
+    public Task<RoomCat> Again(RoomCat cat, params Uri[] servers) => Enter(cat.Name, cat.Key, new Connection(servers));
 
-    async Task<RoomCat> Enter(string name, DeviceKey key, Uri[] servers)
+    public async Task<RoomCat> Enter(string name, DeviceKey key, Connection connection)
     {
-        var connection = new Connection(servers);
         var user = await connection.SignIn(key, isNew: true);
-        var cat = new RoomCat(this, name, connection, user.Id) { Key = key, Servers = servers };
-        all.Add(cat);
+        var cat = new RoomCat(this, name, connection, user.Id) { Key = key };
+        lock (all) all.Add(cat);
         return cat;
     }
 
@@ -58,7 +57,6 @@ sealed class RoomCat : IRoomListener
 
     public string Name { get; }
     public required DeviceKey Key { get; init; }
-    public required Uri[] Servers { get; init; }
     public Connection Connection { get; }
     public string Id { get; }
     public RoomClient Client { get; }

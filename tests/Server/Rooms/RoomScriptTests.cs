@@ -58,7 +58,7 @@ public sealed class RoomScriptTests
         await luna.Connection.DisposeAsync();
         await Step(() => { }, "Mimi: Luna drops out", "Tom: Luna drops out");
         await Kill();
-        luna = await cats.Again(luna);
+        luna = await cats.Again(luna, servers.From(1));
         await Step(() => luna.Connect(), "Luna: ready");
         await Step(() => luna.Client.JoinRoom(room), "Luna: can't join, JoinFailedFoundInactiveJoiner");
         await Step(() => luna.Client.RejoinRoom(room), "Mimi: Luna comes", "Tom: Luna comes", "Luna: is in room 4 with Mimi! Tom Luna");

@@ -30,4 +30,113 @@ public sealed class RoomTests
         Assert.Equal(Heard("Mimi"), Heard("Tom"));
         Assert.Equal(Enumerable.Range(0, 50).Select(i => $"Tom n={i}"), Heard("Mimi").Where(l => l.StartsWith("Tom")));
     }
+
+    [Fact]
+    public async Task Those_who_search_at_once_share_rooms()
+    {
+        await using var server = await TestServer.Start();
+        await using var cats = new RoomCats();
+        var all = await Task.WhenAll(Enumerable.Range(0, 12).Select(i => cats.Enter("cat" + i, server.Address)));
+        foreach (var cat in all) cat.Connect(version: cat == all[0] ? "1.2.9" : "1.3.0");
+        await cats.Until(() => all.All(c => c.Client.IsConnected));
+        foreach (var cat in all) cat.Client.JoinRandomOrCreateRoom(new(6, Expected: new() { { "C0", 5 } }), new(6) { Properties = new() { { "C0", 5 } }, LobbyProperties = ["C0"] });
+        await cats.Until(() => all.All(c => c.Client.InRoom));
+        Assert.Equal([1, 5, 6], all.GroupBy(c => c.Room.Name).Select(r => r.Count()).Order());
+        Assert.Single(all, c => c.Room.Name == all[0].Room.Name);
+    }
+
+    [Fact]
+    public async Task Rooms_are_seen_from_outside()
+    {
+        await using var server = await TestServer.Start();
+        await using var cats = new RoomCats();
+        var (mimi, tom) = (await cats.Enter("Mimi", server.Address), await cats.Enter("Tom", server.Address));
+        mimi.Connect("");
+        tom.Connect("asia");
+        await cats.Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
+        Assert.Contains("Mimi: regions asia eu us sa cn", cats.Log);
+        tom.Client.JoinLobby();
+        var options = new RoomOptions(10) { Properties = new() { { "C0", 1 }, { "seed", 3 } }, LobbyProperties = ["C0"], PublishUserId = false };
+        mimi.Client.CreateRoom("garden", options);
+        await cats.Until(() => cats.Log.Contains("Tom: list: garden 1/10 C0=1"));
+        tom.Client.FindFriends(mimi.Id, tom.Id, "nobody");
+        await cats.Until(() => tom.Found.Count > 0 && tom.PlayersInAll == 1);
+        Assert.Equal([new(mimi.Id, true, "garden"), new(tom.Id, false, ""), new("nobody", false, "")], tom.Found);
+        mimi.Room.Show(false);
+        await cats.Until(() => cats.Log.Contains("Tom: list: garden is gone"));
+        tom.Client.JoinRoom("garden");
+        await cats.Until(() => tom.Client.InRoom);
+        Assert.Equal(["", tom.Id], tom.Room.Players.Select(p => p.UserId));
+        Assert.Contains("Tom: looks away", cats.Log);
+    }
+
+    [Fact]
+    public async Task A_place_is_kept_for_a_while_and_properties_end_with_it()
+    {
+        await using var server = await TestServer.Start();
+        await using var cats = new RoomCats();
+        var (mimi, tom) = (await cats.Enter("Mimi", server.Address), await cats.Enter("Tom", server.Address));
+        mimi.Connect();
+        tom.Connect();
+        await cats.Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
+        mimi.Client.JoinOrCreateRoom("team", new(3) { PlayerTtl = 100 });
+        await cats.Until(() => mimi.Client.InRoom);
+        tom.Client.JoinOrCreateRoom("team", new(3));
+        await cats.Until(() => tom.Client.InRoom);
+        tom.Client.LocalPlayer.SetProperties(new() { { "lock", true } });
+        await cats.Until(() => cats.Log.Contains("Mimi: Tom lock=True"));
+        tom.Client.LeaveRoom(comesBack: true);
+        await cats.Until(() => cats.Log.Contains("Mimi: Tom goes"));
+        Assert.Contains("Mimi: Tom drops out", cats.Log);
+        Assert.Equal(0, tom.Client.LocalPlayer.Properties.Count);
+        Assert.False(tom.Client.LocalPlayer.SetProperties(new() { { "team", 1 } }));
+        tom.Client.RejoinRoom("team");
+        await cats.Until(() => cats.Log.Contains("Tom: can't join, JoinFailedWithRejoinerNotFound"));
+        tom.Client.JoinRoom("team");
+        await cats.Until(() => tom.Client.InRoom);
+        Assert.False(tom.Client.LocalPlayer.Properties.Has("lock"));
+        mimi.Client.LeaveRoom();
+        tom.Client.LeaveRoom();
+        await cats.Until(() => mimi.Room == null && tom.Room == null);
+        tom.Client.JoinRoom("team");
+        await cats.Until(() => cats.Log.Contains("Tom: can't join, GameDoesNotExist"));
+    }
+
+    [Fact]
+    public async Task What_is_lost_or_doubled_on_the_way_happens_once()
+    {
+        await using var server = await TestServer.Start();
+        await using var cats = new RoomCats();
+        int sent = 0;
+        var mimi = await cats.Enter("Mimi", server.Address);
+        var tom = await cats.Enter("Tom", DeviceKey.Make(), new Connection(server.Address)
+        {
+            SilentAfter = TimeSpan.FromMilliseconds(200),
+            Road = async (_, send) =>
+            {
+                switch (Interlocked.Increment(ref sent) % 6)
+                {
+                    case 0: throw new IOException("the request is lost");
+                    case 2: await send(); throw new IOException("the answer is lost");
+                    case 4: return (await Task.WhenAll(send(), send()))[1];
+                    default: return await send();
+                }
+            }
+        });
+        mimi.Connect();
+        tom.Connect();
+        await cats.Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
+        mimi.Client.CreateRoom("box", new(2));
+        await cats.Until(() => mimi.Client.InRoom);
+        for (int i = 0; i < 10; i++)
+        {
+            tom.Client.JoinRoom("box");
+            await cats.Until(() => tom.Client.InRoom);
+            tom.Room.SetProperties(new() { { "n", i } });
+            tom.Client.LeaveRoom();
+            await cats.Until(() => tom.Room == null);
+        }
+        await cats.Until(() => cats.Log.Count(l => l == "Mimi: Tom goes") == 10);
+        Assert.Equal(Enumerable.Range(0, 10).SelectMany(i => (string[])["Mimi: Tom comes", $"Mimi: room n={i}", "Mimi: Tom goes"]), cats.Log.Where(l => l.StartsWith("Mimi: Tom") || l.StartsWith("Mimi: room")));
+    }
 }
