@@ -29,6 +29,8 @@ static class Limits
         [nameof(AddStatistics)] = new(1 / 60.0, 10, LongestWait: 0),        // one for each match
         [nameof(EnterMatch)] = new(2, 30),
         [nameof(MakeRoom)] = new(0.1, 10),
+        [nameof(SeekRoom)] = new(5, 30),
+        [nameof(WriteRoom)] = new(10, 100),
     };
 
     /// <summary>How long a change's answer is kept for who asks again. A player who has paid may ask much later.</summary>
@@ -49,6 +51,16 @@ static class Limits
 
     /// <summary>Conditions and orders of a search, and values in a list of one.</summary>
     public const int Conditions = 10, Listed = 500;
+
+    // ---- rooms; how much they hold stands in Properties
+
+    /// <summary>Players in a room, those whom one of them expects, and rooms in which one keeps a place.</summary>
+    public const int Players = 20, Expected = 10, Places = 5;
+
+    /// <summary>Milliseconds that a room waits for players who have gone.</summary>
+    public const int Wait = 600_000;
+
+    public const int Writes = 50, Sought = 50, RoomKey = 100;
 
     // ---- what others see
 

@@ -3,20 +3,17 @@ namespace Velmora.Server;
 /// <summary>Who gets into which room, and how he leaves it. To be asked in the book's line only.</summary>
 sealed class Doorkeeper(RoomBook book, Attendance attendance, string machine)
 {
-    const int LongestName = 100, MostPlayers = 20, MostPlaces = 5, MostFriends = 10;
-    const int LongestWait = 600_000;
-
     public RoomState Seek(string who, string place, SeekRoom seek)
     {
         if (Current(who, seek.Guest) is var (old, member))
         {
-            if (member.Asked >= seek.Number) return old.For(member);            // asked twice
+            if (member.Asked >= seek.Number) return old.For(member, isNew: member.Number == 1);          // asked twice
             if (old.Place == place && old.Name == seek.Name) throw Refuse(JoinFailure.AlreadyJoined, "this client is in the room");
             Remove(old, member);
         }
         foreach (var room in book.Of(who).ToArray())
             if (room.Find(who) is { Away: 0 } earlier && (earlier.Program == seek.Guest.Program || attendance.IsLost(earlier))) Drop(room, earlier);
-        string[] friends = [.. (seek.Search?.ExpectedUsers ?? []).Where(f => f.Length > 0 && f != who).Distinct().Take(MostFriends)];
+        string[] friends = [.. (seek.Search?.ExpectedUsers ?? []).Where(f => f.Length > 0 && f != who).Distinct().Take(Limits.Expected)];
         switch (seek.How)
         {
             case Seeking.Join or Seeking.Rejoin: return Join(Known(place, seek.Name), who, seek, friends);
@@ -49,15 +46,14 @@ sealed class Doorkeeper(RoomBook book, Attendance attendance, string machine)
     HeldRoom Make(string place, SeekRoom seek)
     {
         if (seek.Options is not { } options) throw Wrong("it isn't said what the room is to be like");
-        if (options.MaxPlayers is < 1 or > MostPlayers) throw Wrong($"a room has 1 to {MostPlayers} players");
-        if (!options.Properties.Fits || options.LobbyProperties.Length > 50) throw Wrong("this is too much for a room");
-        string name = seek.Name ?? Guid.NewGuid().ToString();
-        if (name.Length is 0 or > LongestName) throw Wrong("this is no name for a room");
+        if (options.MaxPlayers is < 1 or > Limits.Players) throw Wrong($"a room has 1 to {Limits.Players} players");
+        if (options.Properties.Size > Properties.Most || options.LobbyProperties.Sum(p => p.Length) > Properties.MostAtOnce) throw Wrong("this is too much for a room");
+        string name = Limits.Check(seek.Name ?? Guid.NewGuid().ToString(), Limits.RoomKey, "a room's name");
         if (book.Find(place, name) != null) throw Refuse(JoinFailure.GameIdAlreadyExists, "there is such a room already");
         return new()
         {
             Name = name, Place = place, IsFiltered = seek.Search?.Filter != null, IsVisible = options.IsVisible, Properties = options.Properties,
-            Options = options with { Properties = [], PlayerTtl = Math.Clamp(options.PlayerTtl, 0, LongestWait), EmptyRoomTtl = Math.Clamp(options.EmptyRoomTtl, 0, LongestWait) }
+            Options = options with { Properties = [], PlayerTtl = Math.Clamp(options.PlayerTtl, 0, Limits.Wait), EmptyRoomTtl = Math.Clamp(options.EmptyRoomTtl, 0, Limits.Wait) }
         };
     }
 
@@ -75,7 +71,7 @@ sealed class Doorkeeper(RoomBook book, Attendance attendance, string machine)
         room.Reserve(member, friends);
         if (isNew) book.Add(room);
         else book.Seat(who, room);
-        foreach (var other in book.Of(who).Where(r => r != room).SkipLast(MostPlaces - 1).ToArray()) Remove(other, other.Find(who)!);
+        foreach (var other in book.Of(who).Where(r => r != room).SkipLast(Limits.Places - 1).ToArray()) Remove(other, other.Find(who)!);
         return room.For(member, isNew);
     }
 

@@ -6,8 +6,8 @@ namespace Velmora.Server;
 /// <summary>A room with all that is in it, as it is stored. Whatever happens in it gets a number.</summary>
 sealed class HeldRoom
 {
-    /// <summary>Somebody whose connection was broken may still ask for changes: for so many, and for so many milliseconds.</summary>
-    const int Kept = 100, KeptFor = 20_000;
+    /// <summary>Somebody whose connection was broken may still ask for changes: of so many characters, and for so many milliseconds.</summary>
+    const int Kept = 60_000, KeptFor = 20_000;
 
     public required string Name { get; init; }
 
@@ -32,6 +32,9 @@ sealed class HeldRoom
     public long Old { get; set; }
     public long OldSince { get; set; }
 
+    /// <summary>Of the changes that are kept.</summary>
+    public int Weight { get; set; }
+
     /// <summary>Since when nobody has a place in it.</summary>
     public long EmptySince { get; set; }
 
@@ -49,7 +52,7 @@ sealed class HeldRoom
     Properties? listed;
 
     [JsonIgnore] public IEnumerable<Member> Present => Members.Where(m => m.Away == 0);
-    [JsonIgnore] public bool IsOpen => IsVisible && Master != 0;
+    [JsonIgnore] public bool IsOpen => IsVisible && Members.Exists(m => m.Away == 0);
 
     public Member? Find(string user)
     {
@@ -108,7 +111,7 @@ sealed class HeldRoom
     /// <summary>The master is always somebody who is there, if there is anybody.</summary>
     void Appoint()
     {
-        if (Present.All(m => m.Number != Master)) Master = Present.FirstOrDefault()?.Number ?? 0;
+        if (Present.All(m => m.Number != Master)) Master = Present.FirstOrDefault()?.Number ?? Master;
     }
 
     public void Write(Member by, RoomWrite write)
@@ -123,7 +126,7 @@ sealed class HeldRoom
         if (properties == null) return;             // he has left meanwhile
         var all = properties.Copy();
         all.Take(set);
-        if (!all.Fits) throw new CloudException(Refused.TooLarge, "this is too much for a room");
+        if (set.Size > Properties.MostAtOnce || all.Size > Properties.Most) throw new CloudException(Refused.TooLarge, "this is too much for a room");
         properties.Take(set);
         if (write.Player == 0) listed = null;
         Add(new PropertiesWritten(write.Player, set, by.Number, write.Number));
@@ -132,9 +135,14 @@ sealed class HeldRoom
     void Add(RoomChange change)
     {
         Changes.Add(change with { Number = ++Number });
-        if (Changes.Count > Kept) Changes.RemoveRange(0, Changes.Count - Kept);
+        Weight += Weigh(change);
+        int gone = 0;
+        while (Weight > Kept) Weight -= Weigh(Changes[gone++]);
+        Changes.RemoveRange(0, gone);
         IsChanged = true;
     }
+
+    static int Weigh(RoomChange change) => 50 + ((change as PropertiesWritten)?.Set.Size ?? 0);
 
     /// <summary>As it is stored: without what nobody asks for any more.</summary>
     public string Write(long now)
@@ -142,6 +150,7 @@ sealed class HeldRoom
         if (now - OldSince > KeptFor)
         {
             Changes.RemoveAll(c => c.Number <= Math.Min(Old, Told));
+            Weight = Changes.Sum(Weigh);
             (Old, OldSince) = (Number, now);
         }
         return JsonSerializer.Serialize(this, CloudJson.Options);

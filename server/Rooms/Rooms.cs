@@ -56,7 +56,7 @@ sealed class Rooms
         desk.Answers<WriteRoom, bool>((who, write) => Ask(write.Guest, place =>
         {
             var (room, member) = Own(who, place, write.Guest, write.Room);
-            foreach (var one in write.Writes)
+            foreach (var one in write.Writes.Take(Limits.Writes))
             {
                 if (one.Number <= member.Asked) continue;
                 room.Write(member, one);
@@ -66,7 +66,7 @@ sealed class Rooms
         }));
         desk.Answers<FindInRooms, FoundPlayer[]>((_, find) => Ask(find.Guest, place => (FoundPlayer[])
         [
-            .. find.Players.Select(player =>
+            .. find.Players.Take(Limits.Sought).Select(player =>
             {
                 var room = book.Of(player).FirstOrDefault(r => r.Place == place && r.Find(player)!.Away == 0);
                 return new FoundPlayer(player, room != null || presences.Of(player).IsOnline, room?.Name ?? "");
@@ -77,7 +77,8 @@ sealed class Rooms
     Task<T> Ask<T>(RoomGuest guest, Func<string, T> answer)
     {
         if (!regions.Contains(guest.Region)) throw new CloudException(Refused.NotFound, "there is no region " + guest.Region);
-        if (guest.Version.Length > 100 || guest.NickName.Length > 100 || guest.Version.Contains('\n')) throw new CloudException(Refused.BadRequest, "nobody is called like that");
+        Limits.Check(guest.Version, Limits.RoomKey, "a version");
+        if (guest.NickName.Length > Limits.RoomKey) throw new CloudException(Refused.BadRequest, "nobody is called like that");
         attendance.Hear(guest);
         return book.Ask(() => answer(guest.Region + " " + guest.Version));
     }

@@ -8,6 +8,9 @@ namespace Velmora.Online;
 [JsonConverter(typeof(Json))]
 public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 {
+    /// <summary>Characters that a room or a player has at most, and that are written at once.</summary>
+    public const int Most = 16_000, MostAtOnce = 4000;
+
     readonly Dictionary<string, object> values = [];
 
     public int Count => values.Count;
@@ -47,8 +50,7 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 
     public bool IsSame(Properties other) => Count == other.Count && values.All(v => v.Value.Equals(other[v.Key]));
 
-    /// <summary>A room's or a player's properties are no place for large things.</summary>
-    public bool Fits => Count <= 250 && values.Sum(v => v.Key.Length + (v.Value is string text ? text.Length : 0)) <= 16_000;
+    public int Size => values.Sum(v => v.Key.Length + (v.Value is string text ? text.Length : 10));
 
     public IEnumerator<KeyValuePair<string, object>> GetEnumerator() => values.GetEnumerator();
 

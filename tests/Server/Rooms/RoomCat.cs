@@ -12,10 +12,13 @@ sealed class RoomCats : IAsyncDisposable
     /// <summary>Rooms that got their name from the server are called by their number.</summary>
     public List<string> Rooms { get; } = [];
 
-    public Task<RoomCat> Enter(string name, params Uri[] servers) => Enter(name, DeviceKey.Make(), new Connection(servers));
+    public Task<RoomCat> Enter(string name, params Uri[] servers) => Enter(name, DeviceKey.Make(), Connect(servers));
 
     /// <summary>The same player has started the game again.</summary>
-    public Task<RoomCat> Again(RoomCat cat, params Uri[] servers) => Enter(cat.Name, cat.Key, new Connection(servers));
+    public Task<RoomCat> Again(RoomCat cat, params Uri[] servers) => Enter(cat.Name, cat.Key, Connect(servers));
+
+    /// <summary>Patient enough for a machine with many other things to do.</summary>
+    static Connection Connect(Uri[] servers) => new(servers) { Patience = TimeSpan.FromSeconds(25) };
 
     public async Task<RoomCat> Enter(string name, DeviceKey key, Connection connection)
     {

@@ -1,0 +1,49 @@
+namespace Velmora.Server.Tests;
+
+public sealed class RoomOutageTests
+{
+    const int Rooms = 3, Members = 4;
+
+    /// <summary>Each server in turn dies under players who write without a pause.</summary>
+    [Fact]
+    public async Task All_members_hear_everything_once_while_servers_are_killed()
+    {
+        await using var servers = await Machines.Start();
+        await using var cats = new RoomCats();
+        var all = await Task.WhenAll(Enumerable.Range(0, Rooms * Members).Select(i => cats.Enter("cat" + i, servers.From(i))));
+        foreach (var cat in all) cat.Connect();
+        await cats.Until(() => all.All(c => c.Client.IsConnected));
+        for (int i = 0; i < all.Length; i++) all[i].Client.JoinOrCreateRoom("room" + i % Rooms, new(Members) { PlayerTtl = 60_000 });
+        await cats.Until(() => all.All(c => c.Client.InRoom && c.Room.PlayerCount == Members));
+        cats.Log.Clear();
+
+        int written = 0;
+        foreach (var server in servers.All)
+        {
+            await Write(100);
+            server.Dispose();
+            await Write(100);
+            await server.Start();
+            await Write(100);
+        }
+        string[] Heard(RoomCat cat) => [.. cats.Log.Where(l => l.StartsWith(cat.Name + ": cat")).Select(l => l[(cat.Name.Length + 2)..])];
+        await cats.Until(() => all.All(c => Heard(c).Count(l => l.Contains("n=")) >= written * Members));
+        foreach (var room in all.GroupBy(c => c.Room.Name))
+        {
+            string[] first = Heard(room.First());
+            Assert.All(room, cat => Assert.Equal(first.Where(l => l.Contains("n=")), Heard(cat).Where(l => l.Contains("n="))));
+            Assert.All(room, cat => Assert.Equal(Enumerable.Range(0, written).Select(n => $"{cat.Name} n={n}"), first.Where(l => l.StartsWith(cat.Name + " n="))));
+        }
+        Assert.DoesNotContain(cats.Log, l => l.Contains("disconnected"));
+
+        async Task Write(int times)
+        {
+            for (int i = 0; i < times; i++, written++)
+            {
+                foreach (var cat in all) cat.Client.LocalPlayer.SetProperties(new() { { "n", written } });
+                await Task.Delay(10);
+                foreach (var cat in all) cat.Client.Service();
+            }
+        }
+    }
+}
