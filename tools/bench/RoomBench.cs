@@ -16,7 +16,7 @@ static class RoomBench
         public void Connect()
         {
             Client = new(connection, this);
-            Client.Connect(new("velmora", "bench", "eu", ""), "cat");
+            Client.Connect(new("velmora", "", "bench", "eu"), "cat");
             Client.UserId = connection.SignedIn!.User.Id;
         }
     }
