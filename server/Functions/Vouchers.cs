@@ -26,7 +26,7 @@ sealed class Vouchers(Records records, Ids ids, TimeProvider clock)
         balance += amount.Value;
         await records.Write(work, "UserForm", row, new Fields { ["voucher"] = balance });
         await records.Insert(work, "_VoucherChange", ids.Next(), who, new Fields { ["key"] = asked.key, ["content"] = asked.content, ["amount"] = amount, ["voucher"] = balance }, isOnly: false);
-        return new { code = Done, voucher = balance };
+        return new { code = Done, voucher = balance, rows = await records.Save(work, who, asked.buys ?? [], isPaid: true) };
     }
 
     /// <summary>Null: there is nothing to get for this.</summary>

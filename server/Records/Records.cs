@@ -42,46 +42,71 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
             var query = new Query(count.Search, who);
             return database.Read(c => c.ExecuteScalarAsync<int>(query.Count, query.Values));
         });
-        desk.Changes<SaveRows, RowData?[]>(async (who, save, work) =>
-        {
-            if (save.Changes.Length > Limits.Changes) throw new CloudException(Refused.TooLarge, $"a call changes {Limits.Changes} rows at most");
-            // Always in the same order, or two calls wait for each other's rows.
-            var rows = new RowData?[save.Changes.Length];
-            (string, string)? last = null;
-            foreach (int i in Enumerable.Range(0, rows.Length).OrderBy(i => save.Changes[i].Class, StringComparer.Ordinal).ThenBy(i => Which(save.Changes[i]), StringComparer.Ordinal))
-            {
-                var (change, which) = (save.Changes[i], (save.Changes[i].Class, Which(save.Changes[i])));
-                if (which == last && (change.Id != null || Rights.Of(change.Class).Rows != Rows.Many)) throw new CloudException(Refused.BadRequest, "a call changes each row once");
-                last = which;
-                rows[i] = await Save(work, who, change);
-            }
-            return rows;
-
-            string Which(Change change) => change.Id ?? change.Of ?? who;
-        });
+        desk.Changes<SaveRows, RowData?[]>((who, save, work) => Save(work, who, save.Changes, isPaid: save.Changes.Any(change => change.Add != null)));
     }
 
-    async Task<RowData?> Save(Work work, string who, Change change)
+    /// <param name="isPaid">something is given for it: all of it has to happen, and not for a second time</param>
+    public async Task<RowData?[]> Save(Work work, string who, Change[] changes, bool isPaid)
+    {
+        if (changes.Length > Limits.Changes) throw new CloudException(Refused.TooLarge, $"a call changes {Limits.Changes} rows at most");
+        var rows = new RowData?[changes.Length];
+        (string, string)? last = null;
+        bool isNew = !isPaid || changes.All(change => change is { Set: null, Put: null });
+        // Always in the same order, the account first, or two calls wait for each other's rows.
+        foreach (int i in Enumerable.Range(0, rows.Length).OrderBy(i => changes[i].Class != "UserForm")
+            .ThenBy(i => changes[i].Class, StringComparer.Ordinal).ThenBy(i => Which(changes[i]), StringComparer.Ordinal))
+        {
+            var (change, which) = (changes[i], (changes[i].Class, Which(changes[i])));
+            if (which == last && (change.Id != null || Rights.Of(change.Class).Rows != Rows.Many)) throw new CloudException(Refused.BadRequest, "a call changes each row once");
+            last = which;
+            (rows[i], bool differs) = await Save(work, who, change);
+            isNew |= differs;
+            if (isPaid && rows[i] == null) throw new CloudException(Refused.NotFound, $"the player has no such row of {change.Class}");
+        }
+        return isNew ? rows : throw new CloudException(Refused.Already, "the player has this already");
+
+        string Which(Change change) => change.Id ?? change.Of ?? who;
+    }
+
+    /// <returns>the row, and whether something was set in it that didn't stand there</returns>
+    async Task<(RowData?, bool)> Save(Work work, string who, Change change)
     {
         var rights = Rights.Of(change.Class);
         Content.Check(change.First);
         Content.Check(change.Set);
+        foreach (var (_, entries) in change.Put ?? []) Content.Check(entries);
         string owner = change.Of ?? who;
         await Permit(work, rights, who, owner, change);
-        if (change.Id == null && rights.Rows == Rows.Many) return (await Insert(work, change.Class, owner, rights, change.First ?? []))!.In(change.Class);
+        if (change.Id == null && rights.Rows == Rows.Many) return ((await Insert(work, change.Class, owner, rights, change.First ?? []))!.In(change.Class), true);
         var row = await Lock(work, change.Class, change.Id, owner);
         if (row == null && change is { Id: null, First: not null })
         {
-            var made = Merge(change.First, change.Set, change.Add);
-            if (await Insert(work, change.Class, owner, rights, made) is { } created) return created.In(change.Class);
+            var made = Merge(change.First, Joined(change.First, change), change.Add);
+            if (await Insert(work, change.Class, owner, rights, made) is { } created) return (created.In(change.Class), true);
             row = await Lock(work, change.Class, null, owner);      // somebody was quicker
         }
-        if (row == null) return null;
+        if (row == null) return (null, false);
         if (rights.Writers == Writers.Owner && row.Owner != who) throw new CloudException(Refused.Forbidden, "this row belongs to another player");
-        if (change.Set == null && change.Add == null) return row.In(change.Class);
-        rights.Check(change.Set ?? [], isNew: false);
+        if (change is { Set: null, Put: null, Add: null }) return (row.In(change.Class), false);
+        var before = row.Fields;
+        var set = Joined(before, change);
+        rights.Check(set, isNew: false);
         rights.Check((change.Add ?? []).ToDictionary(a => a.Key, _ => default(JsonElement)), isNew: false);
-        return (await Write(work, change.Class, row, change.Set, change.Add)).In(change.Class);
+        bool differs = set.Any(field => !before.TryGetValue(field.Key, out var old) || !JsonElement.DeepEquals(old, field.Value));
+        return ((await Write(work, change.Class, row, set, change.Add)).In(change.Class), differs);
+    }
+
+    /// <summary>All that a change sets, with the maps that it puts something into.</summary>
+    static Values Joined(Values before, Change change)
+    {
+        var set = new Values(change.Set ?? []);
+        foreach (var (name, entries) in change.Put ?? [])
+        {
+            var map = before.TryGetValue(name, out var old) && old.ValueKind == JsonValueKind.Object ? CloudJson.Read<Values>(old) : [];
+            foreach (var (key, value) in entries) map[key] = value;
+            set[name] = CloudJson.Write(map);
+        }
+        return set;
     }
 
     /// <summary>Puts new values into a row that the caller holds.</summary>
@@ -97,7 +122,10 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         var after = new Values(before);
         foreach (var (name, value) in set ?? []) after[name] = value;
         foreach (var (name, value) in add ?? [])
-            after[name] = CloudJson.Write((after.TryGetValue(name, out var old) && old.ValueKind == JsonValueKind.Number ? old.GetInt64() : 0) + value);
+        {
+            long sum = (after.TryGetValue(name, out var old) && old.ValueKind == JsonValueKind.Number ? old.GetInt64() : 0) + value;
+            after[name] = sum >= 0 || value >= 0 ? CloudJson.Write(sum) : throw new CloudException(Refused.TooLittle, $"there is too little {name}");
+        }
         return after;
     }
 

@@ -11,7 +11,7 @@ namespace Velmora.Server.Tests;
 /// </summary>
 public sealed class OutageTests
 {
-    const int Players = 4, Price = 3;
+    const int Players = 4, Price = 3, Coins = 1_000_000;
 
     sealed class Player(Connection connection, NetworkLink link, ChatClient chat)
     {
@@ -57,7 +57,7 @@ public sealed class OutageTests
 
         public async Task Spend(Func<bool> goesOn)
         {
-            for (; goesOn(); Spent++) await connection.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = -Price }, First = [] }));
+            for (; goesOn(); Spent++) await connection.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = -Price }, First = new Fields { ["coin"] = Coins } }));
         }
     }
 
@@ -112,7 +112,7 @@ public sealed class OutageTests
         foreach (var player in players)
         {
             var row = await player.Connection.Ask(new FindRows(new Search("UserForm").Where("userId", player.Connection.SignedIn!.User.Id)));
-            Assert.Equal(-Price * player.Spent, new Row(row.Single()).Int("coin"));
+            Assert.Equal(Coins - Price * player.Spent, new Row(row.Single()).Int("coin"));
             player.Link.Dispose();
             await player.Connection.DisposeAsync();
         }

@@ -37,7 +37,7 @@ public sealed class RoadTests
         await using var mimi = new Connection(server.Address) { Patience = TimeSpan.FromSeconds(2) };
         await mimi.SignIn(DeviceKey.Make(), isNew: true);
         var list = Enumerable.Range(0, 100).Select(i => mimi.Ask(new FindRows(new Search("UserForm").Where("userId", $"{i}")))).ToArray();
-        await mimi.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = -10 }, First = [] }));
+        await mimi.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = -10 }, First = new Fields { ["coin"] = 30 } }));
         Assert.True(list.Count(row => !row.IsCompleted) > list.Length / 2);
         await Task.WhenAll(list);
     }
@@ -58,12 +58,12 @@ public sealed class RoadTests
         };
         await mimi.SignIn(DeviceKey.Make(), isNew: true);
         isSilent = true;
-        var purchase = mimi.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = -10 }, First = [] }));
+        var purchase = mimi.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = -10 }, First = new Fields { ["coin"] = 30 } }));
         Assert.Equal(Refused.NoAnswer, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new FindRows(new("MailForm"))))).Code);
         await Task.Delay(500);
         Assert.False(purchase.IsCompleted);
         isSilent = false;
-        Assert.Equal(-10, new Row((await purchase)[0]!).Int("coin"));
+        Assert.Equal(20, new Row((await purchase)[0]!).Int("coin"));
 
         await server.Stop();
         Assert.Equal(Refused.NoAnswer, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new SaveRows(new Change("MailForm") { First = [] })))).Code);

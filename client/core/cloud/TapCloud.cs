@@ -10,26 +10,41 @@ public sealed class TapCloud
     static TapCloud? instance;
 
     /// <param name="code">0 done, 2 too few vouchers, anything else failed</param>
-    public readonly record struct VoucherResult(int code, int voucher);
+    /// <param name="rows">the player's rows that were changed with it</param>
+    public readonly record struct VoucherResult(int code, int voucher, RowData?[]? rows = null);
 
     public static TapCloud Instance => instance ??= new();
 
     static UserManager Player => UserManager.Instance;
 
-    public Task ChangeVoucher(ChangeVoucherKey key, string content, Action<int>? onCallback = null) =>
-        ChangeVoucher(new(Player.ObjectId, key.ToString(), content), onCallback);
+    /// <summary>
+    /// Pays with vouchers or gets some. What that buys is written down by the same change, or nothing is:
+    /// <code>await TapCloud.Instance.ChangeVoucher(ChangeVoucherKey.BuyHero128, "购买英雄", buys: Unlock.Hero("圣女"))</code>
+    /// </summary>
+    public Task<Payment> ChangeVoucher(ChangeVoucherKey key, string content, Action<int>? onCallback = null, params Change[] buys) =>
+        ChangeVoucher(new(Player.ObjectId, key.ToString(), content, buys: buys), onCallback);
 
-    public Task ReduceVoucher(int value, string content, Action<int>? onCallback = null) =>
-        ChangeVoucher(new(Player.ObjectId, nameof(ChangeVoucherKey.ReduceVoucher), content, value), onCallback, showsBalance: true);
+    public Task<Payment> ReduceVoucher(int value, string content, Action<int>? onCallback = null, params Change[] buys) =>
+        ChangeVoucher(new(Player.ObjectId, nameof(ChangeVoucherKey.ReduceVoucher), content, value, buys), onCallback, showsBalance: true);
 
     /// <summary>The balance comes with every answer, also with a refusal. Without an answer nobody is called back.</summary>
-    static async Task ChangeVoucher(VoucherRequest request, Action<int>? onCallback, bool showsBalance = false)
+    static async Task<Payment> ChangeVoucher(VoucherRequest request, Action<int>? onCallback, bool showsBalance = false)
     {
-        if (await Cloud.OrNone(() => Run("changeVoucher", request)) is not { ValueKind: not JsonValueKind.Undefined } reply || request.userId != Player.ObjectId) return;
-        var result = CloudJson.Read<VoucherResult>(reply);
+        VoucherResult result;
+        try
+        {
+            result = await TapDataStorage.Instance.Together(request.buys ?? [], async () => CloudJson.Read<VoucherResult>(await Run("changeVoucher", request)), result => result.rows);
+        }
+        catch (CloudException refusal)
+        {
+            Cloud.Log(refusal);
+            return refusal.Code == Refused.Already ? Payment.Already : Payment.Failed;
+        }
+        if (request.userId != Player.ObjectId) return Payment.Failed;
         Player.Voucher = result.voucher;
         if (showsBalance) MenuManager.Instance?.UpdateVoucher();
         onCallback?.Invoke(result.code);
+        return (Payment)result.code;
     }
 
     /// <summary>Gets what was paid for when the game or the connection broke off before it arrived.</summary>

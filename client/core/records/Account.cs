@@ -67,36 +67,6 @@ public partial class TapDataStorage
     public Task SetReceivedRewardIds(string receivedRewardIds) => Set(userData, new() { ["receivedRewardIds"] = receivedRewardIds });
     public Task UpdateDailyGiftPackDate() => Tell(userData, new() { ["dailyGiftPackDate"] = DateTimeUtil.ShortDate(DateTimeUtil.GetBeiJingTime()) });
 
-    /// <summary>Adds coins, or spends them. False when that failed: then nothing has changed.</summary>
-    public async Task<bool> UpdateCoin(int addCoin)
-    {
-        if (await AddTo("coin", addCoin, "更新云端用户金币失败:") is not { } coin) return false;
-        if (MenuManager.Instance is { } menu) menu.UpdateCoin(coin);
-        else Player.Coin = coin;
-        return true;
-    }
-
-    public async Task UpdateCash(int value)
-    {
-        if (await AddTo("cash", value, "更新云端用户现金失败:") is { } cash) Player.Cash = cash;
-    }
-
-    /// <summary>The server adds, so that two devices lose nothing.</summary>
-    async Task<int?> AddTo(string balance, int amount, string warning)
-    {
-        if (!IsSignedIn) return null;
-        try
-        {
-            var row = await userData.InLine(() => userData.Write(null, add: new() { [balance] = amount }));
-            return row?.Int(balance) ?? throw new CloudException(Refused.NotFound, "the account has no row yet");
-        }
-        catch (CloudException fault)
-        {
-            Simulation.Log.Warning(warning + fault.Message);
-            return null;
-        }
-    }
-
     public async Task<int> GetVoucher() => Player.Voucher = Known(await userData.Read(isFresh: true))?.Int("voucher") ?? Player.Voucher;
 
     public async Task<bool> IsDuplicateName(string name) =>

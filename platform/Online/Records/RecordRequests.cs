@@ -7,7 +7,11 @@ public sealed record FindRows(Search Search) : IRequest<RowData[]>;
 
 public sealed record CountRows(Search Search) : IRequest<int>;
 
-/// <summary>All changes, or none. The answer has the changed rows in the same order, null where there was none to change.</summary>
+/// <summary>
+/// All changes, or none. The answer has the changed rows in the same order, null where there was none to change. Where one
+/// adds to a number, the others are what is paid for, or why a reward is given: when all of it stands there already, that is
+/// refused, so nobody pays twice. A number that is too small to pay is refused, too.
+/// </summary>
 public sealed record SaveRows(params Change[] Changes) : IChange<RowData?[]>;
 
 /// <summary>
@@ -15,11 +19,13 @@ public sealed record SaveRows(params Change[] Changes) : IChange<RowData?[]>;
 /// <paramref name="Of"/> names another.
 /// </summary>
 /// <param name="Set">Fields that are written.</param>
-/// <param name="Add">Numbers that are added to what stands there.</param>
+/// <param name="Put">Entries that are put into maps. What else stands in these maps stays.</param>
+/// <param name="Add">Numbers that are added to what stands there. Nothing is taken that isn't there.</param>
 /// <param name="First">When given, a missing row is made with these fields, too. A row that exists doesn't get them.</param>
 public sealed record Change(string Class, string? Id = null, string? Of = null)
 {
     public Dictionary<string, JsonElement>? Set { get; init; }
+    public Dictionary<string, Dictionary<string, JsonElement>>? Put { get; init; }
     public Dictionary<string, long>? Add { get; init; }
     public Dictionary<string, JsonElement>? First { get; init; }
 }

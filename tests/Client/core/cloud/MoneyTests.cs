@@ -38,6 +38,46 @@ public sealed class MoneyTests
         Assert.Equal((222, 222), (Player.Voucher, await Store.GetVoucher()));
     }, isBadRoad);
 
+    [Theory]
+    [InlineData(false)]
+    [InlineData(true)]
+    public void Who_pays_has_what_he_paid_for_and_pays_once(bool isBadRoad) => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        Assert.Equal(Payment.Failed, await Store.Pay(Balance.Coin, 1, Unlock.Hero("圣女")));         // he has no account yet
+        await Store.InitUserData();
+        await Store.InitInheritData([], []);
+        await Store.UpdateCoin(1000);
+        await Store.UpdateCash(50);
+        await Cloud.Connection.Ask(new BuyOnTrial("Product4"));
+        await Functions.ChangeVoucher(ChangeVoucherKey.Product4, "");
+
+        var presses = await Task.WhenAll(Enumerable.Range(0, 3).Select(_ => Store.Pay(Balance.Coin, 400, Unlock.Hero("圣女"))));
+        Assert.Equal([Payment.Done, Payment.Already, Payment.Already], presses);
+        Assert.Equal(Payment.TooLittle, await Store.Pay(Balance.Coin, 601, Unlock.Hero("武士")));
+        Assert.Equal(Payment.Done, await Store.Pay(Balance.Coin, 600, Unlock.Hero("小胖")));
+
+        Change Keys(int count) => new("InheritForm") { Add = new() { ["keyCount"] = count } };
+        Assert.Equal(Payment.Done, await Store.Pay(Balance.Cash, 50, Keys(2)));
+        Assert.Equal(Payment.TooLittle, await Store.Pay(Balance.Cash, 1, Keys(2)));
+        Assert.Equal(Payment.TooLittle, await Store.Pay(Balance.Cash, 0, Keys(-3)));
+        Assert.Equal((0, 0, 2), (Player.Coin, Player.Cash, (await Store.GetInheritData())!.Int("keyCount")));
+
+        var skin = Unlock.Skin("圣女_1");
+        var skins = await Task.WhenAll(Enumerable.Range(0, 2).Select(_ => Functions.ChangeVoucher(ChangeVoucherKey.BuySkin388, "", buys: skin)));
+        Assert.Equal([Payment.Done, Payment.Already], skins);
+        Assert.Equal(Payment.TooLittle, await Functions.ChangeVoucher(ChangeVoucherKey.BuyHero488, "", buys: Unlock.Hero("武士")));
+        Assert.Equal(Payment.Failed, await Functions.ReduceVoucher(1, "", buys: new Change("UserForm") { Set = new Fields { ["voucher"] = 9999 } }));
+
+        var held = (await Store.GetUserData(userId: Player.ObjectId))!;
+        foreach (var own in (Row[])[held, (await Store.GetUserData())!])
+        {
+            Assert.Equal(["圣女", "小胖"], own.As<Dictionary<string, bool>>("unlockHero")!.Keys);
+            Assert.Equal(["圣女_1"], own.As<Dictionary<string, bool>>("unlockSkins")!.Keys);
+            Assert.Equal((0, 845 - 388), (own.Int("coin"), own.Int("voucher")));
+        }
+    }, isBadRoad);
+
     [Fact]
     public void A_paid_card_runs_thirty_days_and_pays_once_a_day() => Device.Run(async device =>
     {
