@@ -1,4 +1,5 @@
 using Velmora.Client.Match;
+using Velmora.Client.Social;
 using Velmora.Sim;
 
 namespace Velmora.Client.Gallery;
@@ -20,7 +21,9 @@ sealed class PanelScene(Panel panel) : Scene
         Root.Attach(new MenuManager());
         Root.Attach(new GUISoundManager());
         Root.Attach(new GUIFeedbacksManager { Home = Root.Add(App.Screens.Build("menu", samples: true)) });
-        Panel.AddTo(this, panel).Open();
+        Panel.AddTo(this, panel);
+        if (panel is PlayerDetails card && UserManager.Instance.friendInfos is [var friend, ..]) card.Show(friend.User.Id, "", friend.User.Nickname, friend.Online, 14);
+        else panel.Open();
     }
 
     /// <summary>Opens the panel as soon as play has begun.</summary>

@@ -60,8 +60,14 @@ sealed class Friendships(Database database, Records records, Players players, Pr
         });
         desk.Changes<EndFriendship, bool>(async (who, end, work) =>
             await Unlink(work, Friend, who, end.Friend) | await Unlink(work, Friend, end.Friend, who));
-        desk.Changes<BlockPlayer, bool>((who, block, work) =>
-            block.IsBlocked ? Link(work, Block, who, block.Player) : Unlink(work, Block, who, block.Player));
+        desk.Changes<BlockPlayer, bool>(async (who, block, work) =>
+        {
+            if (!block.IsBlocked) return await Unlink(work, Block, who, block.Player);
+            await Unlink(work, Wish, who, block.Player);
+            if (await Unlink(work, Friend, who, block.Player) | await Unlink(work, Friend, block.Player, who))
+                await players.Tell(work, block.Player, new FriendNotice(FriendEvent.Offline, who));              // his list is read again
+            return await Link(work, Block, who, block.Player);
+        });
 
         desk.Answers<SetPresence, bool>(async (who, change) =>
         {

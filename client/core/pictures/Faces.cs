@@ -25,7 +25,9 @@ public static class Faces
         var badges = UserManager.Instance.rankingSmallIcons;
         badge.Visible = level > 0 && badges.Count > 0;
         if (badge.Visible) badge.Look = badges[Math.Min(level, badges.Count) - 1];
-        if (beside != null) beside.Pad = new(badge.Visible ? 0 : Left(badge) - Left(beside), 0, 0, 0);
+        if (beside == null) return;
+        float left = Left(badge) - Left(beside), right = left + badge.Size.X - beside.Size.X;
+        beside.Pad = badge.Visible ? default : left < 0 ? new(left, 0, 0, 0) : new(0, 0, -right, 0);
     }
 
     /// <summary>The same for a player whose rank has to be asked for first.</summary>
@@ -38,6 +40,18 @@ public static class Faces
         ranks.AddOrUpdate(badge, player);
         int level = await Rank(player);
         if (!badge.IsDestroyed && ranks.TryGetValue(badge, out last) && last == player) badge.ShowRank(level, beside);
+    }
+
+    /// <summary>A row of friends: who he is, and what he does.</summary>
+    /// <param name="status">the widget for that</param>
+    public static void ShowFriend(this Node row, FriendRecord friend, string status = "stateTxt")
+    {
+        var (face, does) = (row.Find<Widget>("avatarImg"), row.Find<Widget>(status));
+        face.ShowFace(friend.User.Avatar);
+        face.Alpha = friend.Online ? 1 : .5f;
+        row.Find<Widget>("nameTxt").Text = FriendStatus.Name(friend);
+        does.Text = FriendStatus.Of(friend);
+        row.Find<Widget>("rankIcon").ShowRankOf(friend.User.Id, does);
     }
 
     /// <summary>0: he has none, or nobody knows.</summary>

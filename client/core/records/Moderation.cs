@@ -10,7 +10,8 @@ public partial class TapDataStorage
     public Task SetUserCustomPermissions(bool hideRecord) => Tell(userCustomPermissions, new() { ["hideRecord"] = hideRecord });
 
     public Task<Row?> GetChatManage() => If(() => Find("ChatManageForm", Cloud.Edition.ChatManagers));
-    public Task<Row?> GetChatBanned(string userId) => Get(chatBannedData, userId);
+    /// <param name="isFresh">asks again: somebody may have muted him meanwhile</param>
+    public Task<Row?> GetChatBanned(string userId, bool isFresh = false) => If(() => chatBannedData.Read(userId, isFresh));
 
     /// <summary>Mutes a player from now on for two hours, also when he was muted for longer.</summary>
     public async Task AddChatBanned(string bannedUserId)

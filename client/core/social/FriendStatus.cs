@@ -1,5 +1,4 @@
 using System.Globalization;
-using Velmora.Screen.Text;
 
 namespace Velmora.Client.Core;
 
@@ -10,20 +9,21 @@ public static class FriendStatus
 
     public static string Of(FriendRecord friend)
     {
-        if (!friend.Online) return In(Grey, "离线");
-        if (Word(friend) is not { } status) return In(Green, "在线");
+        if (!friend.Online || Word(friend) is not { } status) return Presence(friend.Online);
         if (!status.Contains('&')) return In(Yellow, status);
         return status.Split('&') is ["匹配" or "排位", var start] && long.TryParse(start, NumberStyles.None, CultureInfo.InvariantCulture, out long since)
-            ? $"<color={Yellow}>{Math.Max(0, DateTimeUtil.GetSecondsTimestamp() - since) / 60 + 1}{MenuManager.Localization("分钟")}</color>" : RichText.Plain(status);
+            ? $"<color={Yellow}>{Math.Max(0, DateTimeUtil.GetSecondsTimestamp() - since) / 60 + 1}{MenuManager.Localization("分钟")}</color>" : Typed.Line(status);
     }
+
+    public static string Presence(bool isOnline) => isOnline ? In(Green, "在线") : In(Grey, "离线");
 
     /// <summary>He has nothing better to do, or waits in a team room.</summary>
     public static bool CanBeInvited(FriendRecord friend) => friend.Online && Word(friend) is (null or Waiting);
 
     /// <summary>A name as lists show it: grey when its cat isn't there.</summary>
-    public static string Name(FriendRecord friend) => friend.Online ? RichText.Plain(friend.User.Nickname) : $"<color=#8E8A96>{RichText.Plain(friend.User.Nickname)}</color>";
+    public static string Name(FriendRecord friend) => friend.Online ? Typed.Line(friend.User.Nickname) : $"<color=#8E8A96>{Typed.Line(friend.User.Nickname)}</color>";
 
     static string? Word(FriendRecord friend) => friend.RichPresence?.GetValueOrDefault("status");
 
-    static string In(string colour, string word) => $"<color={colour}>{RichText.Plain(MenuManager.Localization(word))}</color>";
+    static string In(string colour, string word) => $"<color={colour}>{Typed.Line(MenuManager.Localization(word))}</color>";
 }

@@ -88,6 +88,7 @@ public sealed partial class TapFriendsAPI
     static void Blocked(string id)
     {
         if (!Player.friendBlockList.Contains(id)) Player.friendBlockList.Add(id);
+        Player.friendInfos.RemoveAll(friend => friend.User.Id == id);
     }
 
     static async Task Quietly<T>(IRequest<T> request)

@@ -1,0 +1,33 @@
+namespace Velmora.Client.Social;
+
+/// <summary>The friends as the chat lists them: whom the player asked for, then who wrote last, then who is there.</summary>
+sealed class ChatFriends
+{
+    readonly List<FriendRecord> shown = [];
+
+    /// <summary>Stays on top; "": nobody.</summary>
+    public string Asked = "";
+
+    public int Count => shown.Count;
+    public FriendRecord this[int index] => shown[index];
+
+    public void Sort()
+    {
+        shown.Clear();
+        Add(Asked);
+        var talks = TapChatAPI.Instance.friendChatOrder;
+        for (int i = talks.Count - 1; i >= 0; i--) Add(talks[i]);
+        foreach (var friend in UserManager.Instance.friendInfos) Add(friend);
+    }
+
+    void Add(string id)
+    {
+        if (TapFriendsAPI.Instance.GetFriendInfo(id) is { } friend) Add(friend);
+    }
+
+    void Add(FriendRecord friend)
+    {
+        foreach (var known in shown) if (known == friend) return;
+        shown.Add(friend);
+    }
+}

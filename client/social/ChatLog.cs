@@ -1,0 +1,85 @@
+namespace Velmora.Client.Social;
+
+public readonly record struct ChatLine(FriendRecord Sender, string Text, long Time)
+{
+    public bool IsOwn => Sender.User.Id == UserManager.Instance.ObjectId;
+}
+
+/// <summary>
+/// What was said in the world and with each friend since the menu is there, the oldest first. Who is blocked or no friend
+/// isn't heard.
+/// </summary>
+public sealed class ChatLog
+{
+    /// <summary>The talk of all; every other one has the id of a friend.</summary>
+    public const string World = "comprehensive";
+
+    const int MostPages = 25;
+
+    readonly Dictionary<string, List<ChatLine>> talks = [];
+    int pages;
+    bool isLoading;
+
+    static UserManager Player => UserManager.Instance;
+    static TapChatAPI Chat => TapChatAPI.Instance;
+
+    /// <summary>Somebody says something; what was said before comes without a word.</summary>
+    public event Action<string, ChatLine>? Said;
+
+    /// <summary>So many lines of the world were put before the others.</summary>
+    public event Action<int>? Older;
+
+    public List<ChatLine> Of(string talk) => talks.TryGetValue(talk, out var lines) ? lines : talks[talk] = [];
+
+    public static bool IsUnread(string friend) => Chat.isUnreadMessages.GetValueOrDefault(friend);
+
+    public async Task Open()
+    {
+        talks.Clear();
+        await Chat.JoinComprehensiveChatRoom(Before);
+        if (Of(World).Count > 0) Older?.Invoke(0);
+        await Chat.AddListener(Hear, (friend, sender, message, _) =>
+        {
+            if (MayTalk(friend) && !IsBlocked(sender)) Of(friend).Add(new(sender, message.Text, message.Time));
+        });
+    }
+
+    /// <summary>Reads the page before the oldest line. One that brings nothing was the last.</summary>
+    public async Task ReadOlder()
+    {
+        if (isLoading || pages == MostPages) return;
+        (isLoading, pages) = (true, pages + 1);
+        int before = Of(World).Count;
+        await Chat.RefreshComprehensiveChat(Before);
+        isLoading = Of(World).Count == before;
+    }
+
+    /// <summary>The player says something. While he is muted only he sees it.</summary>
+    public Task Say(string talk, string text)
+    {
+        var own = new User(Player.ObjectId, Player.UserName, Player.Avatar, Player.ShortId, "", false);
+        Add(talk, new(new(own, true, null), text, DateTimeUtil.GetTimestamp()));
+        return Player.endChatBannedTime > DateTimeUtil.GetBeiJingTime() ? Task.CompletedTask : Chat.SendChat(talk, text);
+    }
+
+    void Hear(bool isWorld, FriendRecord sender, string text, long time)
+    {
+        if (!IsBlocked(sender) && (isWorld || MayTalk(sender.User.Id))) Add(isWorld ? World : sender.User.Id, new(sender, text, time));
+    }
+
+    void Add(string talk, ChatLine line)
+    {
+        Of(talk).Add(line);
+        Said?.Invoke(talk, line);
+    }
+
+    void Before(FriendRecord sender, string text, long time, bool isFirstPage)
+    {
+        if (IsBlocked(sender)) return;
+        Of(World).Insert(0, new(sender, text, time));
+        if (!isFirstPage) Older?.Invoke(1);
+    }
+
+    static bool IsBlocked(FriendRecord sender) => Player.friendBlockList.Contains(sender.User.Id);
+    static bool MayTalk(string friend) => TapFriendsAPI.Instance.GetFriendInfo(friend) != null;
+}

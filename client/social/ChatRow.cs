@@ -1,0 +1,35 @@
+using System.Globalization;
+
+namespace Velmora.Client.Social;
+
+/// <summary>One line of a talk: others speak from the left, the player from the right.</summary>
+static class ChatRow
+{
+    /// <summary>So much fits into a bubble.</summary>
+    public const int Longest = 40;
+
+    const float Least = 130;
+
+    public static void Show(Node row, in ChatLine line)
+    {
+        var (others, own) = (row.Find("others"), row.Find("own"));
+        (others.Visible, own.Visible) = (!line.IsOwn, line.IsOwn);
+        var side = line.IsOwn ? own : others;
+        var name = side.Find<Widget>("nameTxt");
+        name.Text = Typed.Line(line.Sender.User.Nickname);
+        side.Find<Widget>("avatarImg").ShowFace(line.Sender.User.Avatar);
+        side.Find<Widget>("rankIcon").ShowRankOf(line.Sender.User.Id, name);
+        side.Find<Widget>("timeTxt").Text = Time(line.Time);
+        var bubble = side.Find<Widget>("bubble");
+        bubble.Text = Typed.Line(line.Text, Longest);
+        float most = row.Size.X - 2 * 98;
+        bubble.Size.X = Math.Clamp(bubble.SizeFor(bubble.Size with { X = most }).X + 2, Least, most);
+    }
+
+    /// <summary>By Beijing's clock, as all days of the game; of an earlier one with its date.</summary>
+    public static string Time(long timestamp)
+    {
+        var time = DateTimeUtil.FormatTimestamp(timestamp);
+        return time.ToString(time.Date == DateTimeUtil.GetBeiJingTime().Date ? "HH:mm" : "MM-dd HH:mm", CultureInfo.InvariantCulture);
+    }
+}

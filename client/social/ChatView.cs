@@ -1,0 +1,276 @@
+using System.Text.RegularExpressions;
+
+namespace Velmora.Client.Social;
+
+/// <summary>
+/// The drawer in which players talk, to all and to each friend. It hears them from <see cref="Init"/> on, also while it is
+/// closed: then home's button shows the newest line, and a dot for friends.
+/// </summary>
+public sealed partial class ChatView : Panel
+{
+    const int World = 0, Friends = 1;
+    const float Second = 1, NearTop = 1000;
+
+    public ChatView() : base("chat", "ChatView", opens: static sounds => sounds.PlayCommonButtonClick()) => Feedbacks = "Chat";
+
+    [Id] readonly Rows comprehensiveContent = null!, friendContent = null!, FriendChatScrollView = null!;
+    [Id] readonly Node emptyFriends = null!, redDots1 = null!;
+    [Id] readonly Widget newMessagePromptBtn = null!, newMessagePromptTxt = null!, friendNameTxt = null!, inputField = null!, send = null!;
+
+    readonly ChatLog log = new();
+    readonly ChatFriends people = new();
+    Pages pages = null!;
+    TextField field = null!;
+    string conversationKey = "";
+    int newMessageCount;
+    float updateStatusCd, top;
+    bool isStarted;
+
+    /// <summary>The column of friends and the talk with one of them are in sight.</summary>
+    public bool ShowsFriends => IsOpen && pages.Shown == Friends;
+
+    protected override void OnCreate()
+    {
+        if (Scene.Root.ComponentBelow<SensitiveWordsManager>() == null) Scene.Root.Attach(new SensitiveWordsManager { messagesUI = MessagesUI.AddTo(Scene) });
+        pages = new(Widgets, ["toggle0", "toggle1", "toggle2"], ["comprehensiveChatView", "friendChatView", "organizeTeamChatView"]);
+        pages.Changed += Turn;
+        comprehensiveContent.Bind = (row, i) => ChatRow.Show(row, log.Of(ChatLog.World)[i]);
+        comprehensiveContent.OnTap(i => ShowDetails(log.Of(ChatLog.World)[i].Sender), "avatarImg");
+        FriendChatScrollView.Bind = (row, i) => ChatRow.Show(row, log.Of(conversationKey)[i]);
+        FriendChatScrollView.OnTap(i => ShowDetails(log.Of(conversationKey)[i].Sender), "avatarImg");
+        friendContent.Bind = ShowFriend;
+        friendContent.OnTap(i => FriendChat(people[i].User.Id));
+        friendContent.OnTap(i =>
+        {
+            FriendChat(people[i].User.Id);
+            ShowDetails(people[i]);
+        }, "avatarImg");
+        newMessagePromptBtn.Clicked += ShowNewest;
+        newMessagePromptBtn.Visible = redDots1.Visible = false;
+        field = new(inputField, ChatRow.Longest);
+        field.Changed += text =>
+        {
+            if (SensitiveWordsManager.Instance?.StringCheckAndReplace(text) is { } clean && clean != text) field.Set(clean);
+        };
+        field.Ended += async _ => await Cloud.Alone(ReadMute);
+        field.Sent += _ => OnSending();
+        send.Clicked += OnSending;
+        log.Said += Hear;
+        log.Older += ShowOlder;
+    }
+
+    /// <summary>Begins to hear. Home does this as soon as it is there; otherwise the first opening does.</summary>
+    public void Init()
+    {
+        if (isStarted) return;
+        isStarted = true;
+        if (HomeLine is { } line) line.Text = MenuManager.Localization("点击聊天");
+        _ = Cloud.Alone(async () =>
+        {
+            await log.Open();
+            if (IsDestroyed) return;
+            Refill();
+            ShowDots();
+        });
+    }
+
+    // ---- opening and closing
+
+    /// <summary>Opens it at the talk with a friend.</summary>
+    public void Show(string userId)
+    {
+        people.Asked = userId;
+        Open();
+        pages.Show(Friends);
+    }
+
+    protected override void OnShow()
+    {
+        Init();
+        if (HomeDot is { } dot) dot.Visible = false;
+        KeepFriendsFresh();
+        _ = TapFriendsAPI.Instance.UpdateFriendInfos();
+        Refill();
+        if (pages.Shown == Friends) Turn(Friends);
+    }
+
+    protected override void OnHide()
+    {
+        people.Asked = "";
+        if (MenuManager.Instance is not { } menu) return;
+        _ = TapFriendsAPI.Instance.UpdateFriendInfos();
+        menu.needUpdateFriendList = false;
+    }
+
+    void Turn(int page)
+    {
+        field.Set("");
+        if (page == World) ShowNewest();
+        if (page != Friends) return;
+        redDots1.Visible = false;
+        ShowFriends();
+        FriendChat(people.Count > 0 ? people[0].User.Id : "");
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (newMessagePromptBtn.Visible && comprehensiveContent.IsAtEnd) ShowNewest();
+        if (pages.Shown == World && comprehensiveContent.Offset < top && comprehensiveContent.Offset < NearTop) _ = Cloud.Alone(log.ReadOlder);
+        top = comprehensiveContent.Offset;
+        if ((updateStatusCd -= time) > 0) return;
+        updateStatusCd = Second;
+        KeepFriendsFresh();
+        if (pages.Shown == Friends) ShowFriends();
+    }
+
+    static void KeepFriendsFresh()
+    {
+        if (MenuManager.Instance is { } menu) menu.needUpdateFriendList = true;
+    }
+
+    // ---- friends
+
+    void ShowFriends()
+    {
+        people.Sort();
+        (friendContent.Count, emptyFriends.Visible) = (people.Count, people.Count == 0);
+        friendContent.Refresh();
+        if (conversationKey != "" && TapFriendsAPI.Instance.GetFriendInfo(conversationKey) == null) FriendChat(people.Count > 0 ? people[0].User.Id : "");
+    }
+
+    void ShowFriend(Node row, int i)
+    {
+        row.ShowFriend(people[i]);
+        string id = people[i].User.Id;
+        ((Widget)row).Look = id == conversationKey ? "row_dark_selected" : "row_dark";
+        row.Find("redDot").Visible = ChatLog.IsUnread(id);
+    }
+
+    /// <summary>Shows the talk with a friend, and all of it is read.</summary>
+    void FriendChat(string userId)
+    {
+        if (conversationKey != userId)
+        {
+            field.Set("");
+            if (people.Asked != userId) people.Asked = "";
+            conversationKey = userId;
+        }
+        friendNameTxt.Text = TapFriendsAPI.Instance.GetFriendInfo(userId) is { } friend ? Typed.Line(friend.User.Nickname) : "";
+        Fill(FriendChatScrollView, userId);
+        if (userId != "") _ = TapChatAPI.Instance.OnRead(userId);
+        friendContent.Refresh();
+    }
+
+    async void ShowDetails(FriendRecord who)
+    {
+        int level = await Faces.Rank(who.User.Id);
+        if (IsOpen) Of<PlayerDetails>(Scene).Show(who.User.Id, who.User.Avatar, who.User.Nickname, who.Online, level);
+    }
+
+    // ---- lines
+
+    void Hear(string talk, ChatLine line)
+    {
+        if (Node.Scene == null) return;
+        ShowAtHome(talk, line);
+        if (talk != ChatLog.World) HearFriend(talk);
+        else if (line.IsOwn || !comprehensiveContent.IsShown || comprehensiveContent.IsAtEnd) Fill(comprehensiveContent, talk);
+        else
+        {
+            comprehensiveContent.Count = log.Of(talk).Count;
+            newMessagePromptTxt.Text = MenuManager.Localization("新消息") + Numbers.Of(++newMessageCount);
+            newMessagePromptBtn.Visible = true;
+        }
+    }
+
+    void HearFriend(string friend)
+    {
+        if (ShowsFriends && friend == conversationKey)
+        {
+            _ = TapChatAPI.Instance.OnRead(friend);
+            Fill(FriendChatScrollView, friend);
+        }
+        updateStatusCd = 0;
+        ShowDots();
+    }
+
+    void ShowDots()
+    {
+        bool isUnread = UserManager.Instance.friendInfos.Exists(static friend => ChatLog.IsUnread(friend.User.Id));
+        redDots1.Visible = isUnread && !ShowsFriends;
+        if (HomeDot is { } dot) dot.Visible = isUnread && !IsOpen;
+    }
+
+    void Refill()
+    {
+        Fill(comprehensiveContent, ChatLog.World);
+        Fill(FriendChatScrollView, conversationKey);
+    }
+
+    void Fill(Rows list, string talk)
+    {
+        list.Count = log.Of(talk).Count;
+        list.ToEnd();
+        list.Refresh();
+    }
+
+    /// <summary>Lines were put above: what the player reads stays where it is.</summary>
+    void ShowOlder(int lines)
+    {
+        if (Node.Scene == null) return;
+        comprehensiveContent.Count = log.Of(ChatLog.World).Count;
+        top = comprehensiveContent.Offset += lines * comprehensiveContent.Step.Y;
+        comprehensiveContent.Refresh();
+        if (lines == 0) ShowAtHome(ChatLog.World, log.Of(ChatLog.World)[^1]);
+    }
+
+    void ShowNewest()
+    {
+        newMessageCount = 0;
+        newMessagePromptBtn.Visible = false;
+        comprehensiveContent.ToEnd();
+    }
+
+    // ---- home's button
+
+    static Widget? HomeLine => GUIFeedbacksManager.Instance?.Home?.Seek("menuTxt") as Widget;
+    static Node? HomeDot => GUIFeedbacksManager.Instance?.Home?.Seek("chatBtn")?.Seek("redDot");
+
+    /// <summary>As much of a line as has room there.</summary>
+    static void ShowAtHome(string talk, ChatLine line)
+    {
+        if (HomeLine is not { } label) return;
+        string tag = talk == ChatLog.World ? $"<color=#5ABA55>[{MenuManager.Localization("综合1")}]</color>" : $"<color=#F9D70E>[{MenuManager.Localization("好友1")}]</color>";
+        string text = $"{line.Sender.User.Nickname}:{line.Text}";
+        for (int most = ChatRow.Longest; ; most -= 4)
+        {
+            label.Text = tag + Typed.Line(text, most);
+            if (most <= 8 || label.Measure()) return;
+        }
+    }
+
+    // ---- writing
+
+    void OnSending()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        string text = Unprintable().Replace(field.Text, ""), talk = pages.Shown switch { World => ChatLog.World, Friends => conversationKey, _ => "" };
+        field.Set(text);
+        if (text == "") Say("发送内容为空");
+        else if (talk == "") Say("请选择聊天对象");
+        else
+        {
+            field.Set("");
+            _ = Cloud.Alone(() => log.Say(talk, text));
+        }
+    }
+
+    /// <summary>Somebody may have muted him meanwhile.</summary>
+    static async Task ReadMute()
+    {
+        if ((await TapDataStorage.Instance.GetChatBanned(UserManager.Instance.ObjectId, isFresh: true))?.Time("endTime") is { } end) UserManager.Instance.endChatBannedTime = end;
+    }
+
+    /// <summary>Pictures for which the game's face has no letter.</summary>
+    [GeneratedRegex(@"\p{Cs}|\p{Co}|\p{Cn}|[\u2702-\u27B0]")] private static partial Regex Unprintable();
+}

@@ -1,0 +1,155 @@
+namespace Velmora.Client.Social;
+
+/// <summary>
+/// Another player, and what one can do with him: in full in the middle, or as a short card beside the row that was tapped.
+/// Every button closes it.
+/// </summary>
+public sealed class PlayerDetails() : Panel("card", "content", opens: static sounds => sounds.PlayCommonButtonClick())
+{
+    const float Gap = 20;
+
+    /// <summary>The widgets that both forms have, in the short one with "card" before their names.</summary>
+    sealed class Form(Node root, Func<string, string> id)
+    {
+        public readonly Node Root = root;
+        public readonly Widget Avatar = root.Find<Widget>(id("AvatarImg")), Name = root.Find<Widget>(id("NameTxt")), State = root.Find<Widget>(id("StateTxt")), Rank = root.Find<Widget>(id("RankIcon")),
+            AddFriend = root.Find<Widget>(id("AddFriendBtn")), Chat = root.Find<Widget>(id("ChatBtn")), ViewInfo = root.Find<Widget>(id("ViewInfoBtn"));
+    }
+
+    [Id] readonly Widget shade = null!, blockBtn = null!, bannedBtn = null!;
+    Form full = null!, small = null!;
+    string shadow = "", userId = "", name = "";
+    Panel? parent;
+    Node[] hideObjs = [];
+    Action? onBlock;
+    int openings;
+
+    static TapFriendsAPI Friends => TapFriendsAPI.Instance;
+
+    protected override void OnCreate()
+    {
+        full = new(Widgets.Find("content"), static id => char.ToLowerInvariant(id[0]) + id[1..]);
+        small = new(Widgets.Find("card"), static id => "card" + id);
+        shadow = shade.Look;
+        shade.Clicked += Close;
+        foreach (var form in (Form[])[full, small])
+        {
+            Button(form.AddFriend, AddFriend);
+            Button(form.Chat, Chat);
+            form.ViewInfo.Visible = false;
+        }
+        Button(blockBtn, Block);
+        Button(bannedBtn, Mute);
+    }
+
+    void Button(Widget button, Action act) => button.Clicked += () =>
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Widgets.Visible = false;
+        act();
+    };
+
+    /// <param name="url">the address of his picture; "" when the caller doesn't know it</param>
+    /// <param name="level">of his rank; 0: none</param>
+    /// <param name="parent">what makes room when a button leads elsewhere</param>
+    /// <param name="onBlock">runs when he has been blocked</param>
+    /// <param name="isUpdateState">the caller doesn't know whether he is there: ask</param>
+    public void Show(string userId, string url, string name, bool isOnline, int level, Panel? parent = null, Action? onBlock = null, bool isUpdateState = false)
+    {
+        (this.parent, this.onBlock, hideObjs) = (parent, onBlock, []);
+        Fill(full, small, userId, url, name, isOnline, level, isUpdateState);
+        bannedBtn.Visible = UserManager.Instance.isChatAdministrators;
+        blockBtn.Visible = userId != UserManager.Instance.ObjectId;
+        Share(680, full.ViewInfo, blockBtn, bannedBtn);
+        Open();
+    }
+
+    /// <param name="position">a point of the window, in canvas units, beside which the card stands: <c>row.Place.Middle</c></param>
+    /// <param name="hideObjs">what else makes room when a button leads elsewhere</param>
+    public void ShowCard(string userId, string url, string name, Vector2 position, bool isOnline = false, int level = 0, Panel? parent = null, Node[]? hideObjs = null, bool isUpdateState = false)
+    {
+        (this.parent, this.hideObjs, onBlock) = (parent, hideObjs ?? [], null);
+        Fill(small, full, userId, url, name, isOnline, level, isUpdateState);
+        Share(608, small.AddFriend, small.Chat, small.ViewInfo);
+        Vector2 stage = App.Stage.Root.Size, half = small.Root.Size / 2 + new Vector2(Gap);
+        float right = position.X + half.X;
+        var middle = new Vector2(right + half.X <= stage.X ? right : position.X - half.X, position.Y);
+        small.Root.At = Vector2.Clamp(middle, half, stage - half) - stage / 2;
+        Open();
+    }
+
+    void Fill(Form form, Form other, string userId, string url, string name, bool isOnline, int level, bool isUpdateState)
+    {
+        (this.userId, this.name) = (userId, name);
+        openings++;
+        (form.Root.Visible, other.Root.Visible) = (true, false);
+        shade.Look = form == full ? shadow : "";
+        form.Name.Text = Typed.Line(name);
+        form.Avatar.ShowFace(url);
+        form.Rank.ShowRank(level, form.State);
+        form.State.Text = isOnline || !isUpdateState ? FriendStatus.Presence(isOnline) : "";
+        bool isFriend = Friends.GetFriendInfo(userId) != null;
+        form.AddFriend.Visible = !isFriend && userId != UserManager.Instance.ObjectId;
+        form.Chat.Visible = isFriend;
+        if (isUpdateState) _ = Cloud.Alone(() => LookUp(form, url));
+    }
+
+    /// <summary>An answer that comes when the card shows somebody else is dropped.</summary>
+    async Task LookUp(Form form, string url)
+    {
+        int asked = openings;
+        if (await Friends.SearchUserById(userId) is not { } found || asked != openings) return;
+        form.State.Text = FriendStatus.Presence(found.Online);
+        if (url == "") form.Avatar.ShowFace(found.User.Avatar);
+    }
+
+    /// <summary>The buttons that are there stand side by side, whoever is missing.</summary>
+    static void Share(float width, params ReadOnlySpan<Widget> buttons)
+    {
+        int count = 0, at = 0;
+        foreach (var button in buttons) if (button.Visible) count++;
+        foreach (var button in buttons)
+            if (button.Visible) (button.Size.X, button.At.X) = (width / count, width * ((at++ + .5f) / count - .5f));
+    }
+
+    // ---- what the buttons do
+
+    void AddFriend()
+    {
+        _ = Friends.AddFriend(userId);
+        Say("已发送好友申请");
+    }
+
+    /// <summary>Whoever opened the card beside his talk is there already.</summary>
+    void Chat()
+    {
+        var chat = Of<ChatView>(Scene);
+        if (chat.ShowsFriends) return;
+        MakeRoom();
+        chat.Show(userId);
+    }
+
+    void MakeRoom()
+    {
+        if (parent != null) parent.Widgets.Visible = false;
+        foreach (var node in hideObjs) node.Visible = false;
+    }
+
+    void Block()
+    {
+        var (who, then) = (userId, onBlock);
+        string list = $"{MenuManager.Localization("好友1")}-{MenuManager.Localization("黑名单")}";
+        Ask("", string.Format(MenuManager.Localization("确定拉黑{0}吗 拉黑游戏好友 会删除好友关系 可在{1}中解除屏蔽"), $"[{name}]", list), "确定", () =>
+        {
+            then?.Invoke();
+            _ = Friends.BlockFriend(who);
+            Say("拉黑成功，不会收到该玩家聊天信息");
+        });
+    }
+
+    void Mute()
+    {
+        string who = userId;
+        Ask("", string.Format(MenuManager.Localization("确定禁言{0}吗"), $"[{name}]"), "确定", () => _ = TapDataStorage.Instance.AddChatBanned(who));
+    }
+}

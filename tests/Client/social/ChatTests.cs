@@ -1,0 +1,66 @@
+using Velmora.Client.Social;
+using Velmora.Client.Tests.Core;
+
+namespace Velmora.Client.Tests.Social;
+
+[Trait("Needs", "server")]
+public sealed class ChatTests
+{
+    static UserManager Player => UserManager.Instance;
+    static TapFriendsAPI Friends => TapFriendsAPI.Instance;
+
+    [Fact]
+    public void A_friend_is_heard_at_home_and_read_when_his_talk_is_opened() => Device.Run(async device =>
+    {
+        using var test = new TestScene();
+        await device.SignIn.Anew();
+        var (other, user) = await device.Server.Enter();
+        var (stranger, _) = await device.Server.Enter();
+        await other.Ask(new AskFriendship(Id: Player.ObjectId));
+        await Friends.ReplyFriendshipRequest((await Friends.QueryFriendRequestList())![0], TapFriendsAPI.ReplyType.Accept);
+        await Friends.InitFriendInfos();
+
+        var home = test.Root.Add(test.App.Screens.Build("menu"));
+        test.Root.Attach(new GUIFeedbacksManager { Home = home });
+        test.Root.Attach(new MenuManager());
+        var chat = Panel.Of<ChatView>(test.Scene);
+        chat.Init();
+        var (line, dot) = (home.Find<Widget>("menuTxt"), home.Find("chatBtn").Find("redDot"));
+        Assert.Equal("点击聊天", line.Text);
+
+        async Task Until(Func<bool> isSo) => await Device.Until(() => { test.Run(.05f); return isSo(); });
+        async Task Write(Connection from, string text)
+        {
+            var talk = new ChatClient(from);
+            await talk.Open();
+            await talk.Send(await talk.MakeConversation(Player.ObjectId), text);
+        }
+
+        await Write(stranger, "buy my fish");
+        await Write(other, "hi\nyou");
+        await Until(() => dot.Visible);
+        Assert.EndsWith("</color>" + Typed.Line($"{user.Nickname}:hi you"), line.Text);
+        Assert.True(ChatLog.IsUnread(user.Id));
+
+        chat.Show(user.Id);
+        await Until(() => !ChatLog.IsUnread(user.Id));
+        Assert.False(dot.Visible);
+        Assert.Equal(1, chat.Widgets.Find<Rows>("FriendChatScrollView").Count);
+
+        // What comes while the drawer is closed is unread again, and read when it opens at the same talk.
+        chat.Close();
+        test.Run(.1f);
+        await Write(other, "still there?");
+        await Until(() => dot.Visible);
+        chat.Open();
+        await Until(() => !ChatLog.IsUnread(user.Id));
+        Assert.Equal(2, chat.Widgets.Find<Rows>("FriendChatScrollView").Count);
+
+        await Friends.BlockFriend(user.Id);
+        await Until(() => chat.Widgets.Find("emptyFriends").Visible);
+        Assert.Empty(await other.Ask(new ListFriends(0, 9)));
+        await Write(other, "hello?");
+        test.Run(.2f);
+        Assert.False(dot.Visible);
+    });
+}
