@@ -2,6 +2,7 @@ using DunmoTools;
 using Velmora.Client.Gallery;
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
+using Velmora.Client.Settings;
 using Velmora.Screen.Pictures;
 using Velmora.Screen.Storage;
 using Velmora.Screen.Text;
@@ -58,7 +59,7 @@ static class Program
         MainLoop.Faulted = static fault => Log.Error(fault.ToString());
         // What is tried out in the gallery leaves the player's own things alone.
         using var app = new App(isOnline ? null : new Preferences(Path.Combine(Path.GetTempPath(), "velmora-gallery.json")));
-        app.Texts.Language = Language(options.GetValueOrDefault("--lang"));
+        app.Texts.Language = Language(options.GetValueOrDefault("--lang"), app.Preferences.GetText(LanguageView.Chosen));
         LocalizationUtil.Use(app.Texts);
         if (isOnline) SignIn(app, options.GetValueOrDefault("--server"));
         GameScene.Next = static () => new MainMenu();
@@ -73,8 +74,8 @@ static class Program
     /// <summary>The panel that the gallery is asked for; null: only a drawing of it.</summary>
     static Panel? Live(Dictionary<string, string> options) => options.ContainsKey("--state") ? null : Panel.OfTable(options["--gallery"]);
 
-    /// <summary>What the game speaks: the language asked for at the start, else the system's.</summary>
-    static string Language(string? asked) => asked == null ? SystemLanguage.Find()
+    /// <summary>What the game speaks: the language asked for at the start, else what the player has chosen, else the system's.</summary>
+    static string Language(string? asked, string chosen) => asked == null ? TextTable.Languages.Contains(chosen) ? chosen : SystemLanguage.Find()
         : TextTable.Languages.Contains(asked) ? asked : throw new FormatException($"--lang is one of {string.Join(", ", TextTable.Languages)}");
 
     static void SignIn(App app, string? server)

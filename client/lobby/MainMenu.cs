@@ -1,4 +1,3 @@
-using Velmora.Client.Match;
 using Velmora.Client.Settings;
 
 namespace Velmora.Client.Lobby;
@@ -9,33 +8,53 @@ public sealed class MainMenu : Scene
     /// <summary>The widgets of home that lead on, and the table of the panel that each opens. A way without a panel isn't shown.</summary>
     static readonly (string Widget, string Table)[] ways =
     [
-        ("Player", "profile"), ("heroBtn", "heroes"), ("shopBtn", "shop"), ("preparationBtn", "gear"), ("taskBtn", "tasks"), ("friendsBtn", "friends"),
+        ("heroBtn", "heroes"), ("shopBtn", "shop"), ("preparationBtn", "gear"), ("taskBtn", "tasks"), ("friendsBtn", "friends"),
         ("chatBtn", "chat"), ("mail", "mail"), ("battlePass", "pass"), ("firstWeekRewardsBtn", "signin"), ("signInBtn", "signin"), ("noviceGiftPackBtn", "starter"),
         ("petHome", "pethome"), ("rankings", "rankings"), ("replays", "replays"), ("phrases", "phrases")
     ];
 
+    Node home = null!;
+
     protected override void OnCreate()
     {
-        var home = Root.Add(App.Screens.Build("menu"));
+        home = Root.Add(App.Screens.Build("menu"));
         foreach (var still in home.Find("heroes").Kids.Cast<Widget>().ToArray()) Figure.InPlaceOf(still, App.Looks.Get("puppets/" + still.Look.Split('/', ':')[1])).Player.Play("idle", loops: true);
         foreach (var (widget, table) in ways) Lead(home.Find<Widget>(widget), table);
+        home.Find<Widget>("Player").Clicked += () => Panel.Of(this, "profile")?.SetActive();
+        home.Find("menuLeaderboard").Visible = false;
+        Line("firstWeekRewardsBtn", "signInBtn", "noviceGiftPackBtn", "petHome");
+        Line("heroBtn", "shopBtn", "preparationBtn", "taskBtn", "friendsBtn");
         var play = home.Find<Widget>("play");
         play.Attach(new ButtonEffect { scaleFactor = .96f });
         play.Clicked += Play;
+
+        var messages = MessagesUI.AddTo(this);
         Root.Attach(new GUISoundManager());
         Root.Attach(new LoopPlaybackClip());
+        Root.Attach(new SensitiveWordsManager { messagesUI = messages });
         Root.Attach(new SettingView("settings", home.Find<Widget>("settings")));
+        Root.Find("LanguageView").Attach(new LanguageView(() => App.Scenes.Load(new MainMenu())));
         Root.Attach(new GUIFeedbacksManager { Home = home });
-        Root.Attach(new MenuManager { MessagesUI = MessagesUI.AddTo(this), popUp = PopUpUI.Of(this) });
+        var lobby = Root.Attach(new MenuManager { MessagesUI = messages, popUp = PopUpUI.Of(this) });
+        lobby.Suspended += _ => Suspension.ShowPopUp();
+        lobby.Unbalanced += begin => PopUpUI.Of(this).ShowPopUp("提示", "还有空位，现在就开始吗", "开始", "取消", begin);
         Root.Attach(new LobbyPages());
+        Root.Attach(new ConnectMask());
         Root.Attach(new FirstLesson());
+        home.Attach(new MenuBar(home));
+        home.Attach(new Player(home));
+        Root.Attach(new Invitations(home.Find("friendsBtn").Find("redDot")));
+        Purse.AddTo(home);
     }
+
+    SuspensionPopUp Suspension => Root.ComponentBelow<SuspensionPopUp>() ?? PopUpUI.AddTo<SuspensionPopUp>(this);
 
     protected override void OnStart()
     {
         Root.Component<SettingView>()!.Init();
         MenuManager.Instance!.Open();
         _ = Cloud.Alone(TellOfDamage);
+        _ = Cloud.Alone(TellNews);
     }
 
     static async Task TellOfDamage()
@@ -46,21 +65,29 @@ public sealed class MainMenu : Scene
         MenuManager.Instance?.popUp?.ShowPopUp("提示", text, "确定", "");
     }
 
+    /// <summary>Only who has taken his first lesson finds the news by itself, so that has to be known.</summary>
+    async Task TellNews()
+    {
+        await LoginManager.Record;
+        if (!home.IsDestroyed) Root.Attach(new NoticeView { Popup = home.Find("notice") });
+    }
+
     void Lead(Widget button, string table)
     {
         button.Visible = button.Visible && Panel.OfTable(table) != null;
         button.Clicked += () => Panel.Of(this, table)?.SetActive();
     }
 
+    /// <summary>Buttons of which some may be missing.</summary>
+    void Line(params string[] ids)
+    {
+        var buttons = ids.Select(home.Find).ToArray();
+        home.Attach(new NoGaps(buttons[^1].At - buttons[^2].At, buttons));
+    }
+
     void Play()
     {
         GUISoundManager.Instance?.PlayEnterMatchingStageSound();
-        Root.Component<FirstLesson>()!.Before(ChooseMode);
-    }
-
-    void ChooseMode()
-    {
-        if (Panel.Of(this, "modes") is { } modes) modes.SetActive();
-        else LocalMatch.Play(App, GameData.Heroes[App.Preferences.GetInt("last-hero")]);
+        Root.Component<FirstLesson>()!.Before(Panel.Of<ModeView>(this).Open);
     }
 }

@@ -54,6 +54,20 @@ public partial class MenuManager
         Connect(reconnect: false);
     }
 
+    /// <summary>After a friend, into the room that he has invited the player to.</summary>
+    internal void Follow(string room, MatchModeType mode)
+    {
+        if (Memory.IsWatching) Memory.Team = 0;
+        (modeType, isInvitation, invitationRoomName) = (mode, true, room);
+        Status("房间中");
+        if (Room == null) Connect(reconnect: false);
+        else
+        {
+            connectType = ConnectType.Matching;
+            Client!.LeaveRoom();
+        }
+    }
+
     public void PlayQualifying()
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();

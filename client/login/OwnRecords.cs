@@ -15,7 +15,7 @@ public sealed partial class LoginManager
     /// <summary>Reads everything that belongs to the player, and what is the same for all.</summary>
     public Task InitData(Row? record) => Task.WhenAll(((Func<Task>[])
     [
-        () => InitPlayerData(record), InitCreditScore, InitChatManage, InitQualifyingData, InitQuickMatchConfig, InitFriendInfo, () => InitReward(record), InitInherit, InitPetInfo,
+        () => InitPlayerData(record), InitCreditScore, InitPlayerLevel, InitChatManage, InitQualifyingData, InitQuickMatchConfig, InitFriendInfo, () => InitReward(record), InitInherit, InitPetInfo,
         InitPrices, InitCustomData, InitBattleData, InitLadderScore
     ]).Select(Cloud.Alone));
 
@@ -64,6 +64,8 @@ public sealed partial class LoginManager
         if (await Insist("CreditScoreForm", () => Store.GetCreditScore(Player.ObjectId)) is { } row) Player.CreditScore = row.Int("creditScore");
         else await Store.InitCreditScore(FullCredit);
     }
+
+    async Task InitPlayerLevel() => await PlayerLevel.Begin(await Insist("PlayerXpForm", Store.GetPlayerXpInfo), preferences);
 
     static async Task InitCustomData()
     {

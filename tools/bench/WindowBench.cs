@@ -17,8 +17,9 @@ static partial class WindowBench
         {
             var runs = Enumerable.Range(0, Runs);
             start = runs.Min(_ => Play(program, "0 end").Seconds);
-            battle = Math.Max(0, runs.Min(_ => Play(program, "0 tap play\n+0.05 end").Seconds) - start.Value);
-            pictures = runs.Max(_ => PicturesOf(Play(program, "0 tap play\n0 pictures off\n150 pictures on\n+2 speed\n+8 speed\n+0.1 end").Said));
+            const string choose = "0 tap play\n+0.5 tap toggle2\n+0.2 ";
+            battle = Math.Max(0, runs.Min(_ => Play(program, choose + "tap noviceGuidance\n+0.05 end").Seconds) - runs.Min(_ => Play(program, choose + "end").Seconds));
+            pictures = runs.Max(_ => PicturesOf(Play(program, "0 pictures off\n150 pictures on\n+2 speed\n+8 speed\n+0.1 end", "--mode", "AIMatching").Said));
         }
         yield return new("from the start to the first screen", start, 3, " s");
         yield return new("from the button to the battlefield", battle, 2, " s");
@@ -38,11 +39,11 @@ static partial class WindowBench
         return File.Exists(path) ? path : null;
     }
 
-    static (double Seconds, string Said) Play(string program, string script)
+    static (double Seconds, string Said) Play(string program, string script, params string[] options)
     {
         string file = Path.GetTempFileName();
         File.WriteAllText(file, script + "\n");
-        var asked = new ProcessStartInfo(program, ["--script", file]) { RedirectStandardOutput = true, RedirectStandardError = true };
+        var asked = new ProcessStartInfo(program, ["--script", file, .. options]) { RedirectStandardOutput = true, RedirectStandardError = true };
         (asked.Environment["SDL_VIDEODRIVER"], asked.Environment["ALSOFT_DRIVERS"]) = ("offscreen", "null");
         long start = Stopwatch.GetTimestamp();
         using var game = Process.Start(asked)!;

@@ -36,7 +36,7 @@ public sealed class LoginTests
         Assert.Equal((who, 70, true, "1,2"), (Player.ObjectId, Player.Coin, Player.isCompletedNoviceGuidanceGame, Player.customLayout["stick"]));
 
         var rows = await device.Server.Sql<string>("select class from record where owner = @who and class not like '\\_%' escape '\\' order by class", new { who });
-        Assert.Equal(["BattleData", "CreditScoreForm", "CustomForm", "InheritForm", "PetForm", "UserCustomPermissions", "UserForm"], rows);
+        Assert.Equal(["BattleData", "CreditScoreForm", "CustomForm", "InheritForm", "PetForm", "PlayerXpForm", "UserCustomPermissions", "UserForm"], rows);
     }, isBadRoad);
 
     [Fact]

@@ -1,0 +1,68 @@
+namespace Velmora.Client.Core;
+
+/// <summary>Asks for a name, or another short text.</summary>
+public sealed class NewNameView : Component
+{
+    TextField input = null!;
+    Widget title = null!, confirmBtn = null!;
+    Func<string, Task<bool>>? onConfirm;
+    Func<string, string>? filter;
+    Action? onCancel;
+
+    /// <summary>The scene's one.</summary>
+    public static NewNameView Of(Scene scene)
+    {
+        if (scene.Root.ComponentBelow<NewNameView>() is { } known) return known;
+        var screen = scene.App.Screens.Build("dialogs");
+        var layer = new Node { Ids = ["newNameLayer"], Size = Stage.Design, Drawn = Stage.Design, Grow = Vector2.One, Visible = false };
+        foreach (var id in (string[])["shade", "newNameView"]) layer.Add(screen.Find(id)).Visible = true;
+        return scene.Root.Add(layer).Attach(new NewNameView());
+    }
+
+    protected override void OnCreate()
+    {
+        (title, confirmBtn) = (Node.Find<Widget>("nameTitle"), Node.Find<Widget>("nameConfirm"));
+        input = new(Node.Find<Widget>("nameInput"));
+        input.Changed += typed =>
+        {
+            if (filter?.Invoke(typed) is { } kept && kept != typed) input.Set(kept);
+        };
+        // While an answer is on its way a second press does nothing.
+        confirmBtn.OnTap(Confirm);
+        Node.Find<Widget>("nameCancel").Clicked += () =>
+        {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
+            Node.Visible = false;
+            onCancel?.Invoke();
+        };
+    }
+
+    public bool IsShown => Node.Visible;
+
+    /// <summary>Closes with either button. The text is passed on as it was typed.</summary>
+    public void Show(string content, Action<string> onConfirm, Action? onCancel = null) => Ask("修改昵称", content, name =>
+    {
+        onConfirm(name);
+        return Task.FromResult(true);
+    }, onCancel);
+
+    /// <param name="accepts">says whether the text will do; otherwise the player may try another one</param>
+    /// <param name="filter">what stays of the text while it is typed</param>
+    public void Ask(string title, string content, Func<string, Task<bool>> accepts, Action? onCancel = null, string confirm = "确定", Func<string, string>? filter = null)
+    {
+        (this.title.Text, confirmBtn.Text) = (MenuManager.Localization(title), MenuManager.Localization(confirm));
+        (onConfirm, this.onCancel, this.filter) = (accepts, onCancel, filter);
+        input.Set(content);
+        Node.Visible = true;
+        Node.ToFront();
+    }
+
+    public void Hide() => Node.Visible = false;
+
+    async Task Confirm()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        var asked = onConfirm;
+        if (asked != null && await asked(input.Text) && !IsDestroyed && onConfirm == asked) Hide();
+    }
+}

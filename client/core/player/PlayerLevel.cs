@@ -1,0 +1,115 @@
+using Velmora.Screen.Storage;
+
+namespace Velmora.Client.Core;
+
+/// <summary>What a change of the player's experience has made of it.</summary>
+/// <param name="nextLevelXP">what the level needs in all</param>
+/// <param name="oldXP">before, within the level; 0 when a level was gained</param>
+public readonly record struct LevelInfo(int currentXp, int playerLevel, int nextLevelXP, bool levelUp, int oldXP, int xpGained);
+
+/// <summary>
+/// The player's level, from 1 to 99. Whatever gives experience calls <see cref="AddXP"/>, in the menu or in a match; it is
+/// written down from here, so that nothing depends on which screen is open.
+/// </summary>
+public static class PlayerLevel
+{
+    public const int Highest = 99;
+    const string Level = "PLAYER_LEVEL", Experience = "PLAYER_XP", Owner = "PLAYER_LEVEL-userId";
+
+    /// <summary>What each level needs; from the last one on all need the same.</summary>
+    static readonly int[] LevelTier =
+    [
+        100, 300, 500, 1000, 1500, 2000, 2500, 3000, 3500, 4000, 5000, 6000, 7000, 8000, 10000, 12000,
+        14000, 16000, 18000, 20000, 24000, 28000, 32000, 36000, 40000, 48000, 56000, 64000, 72000, 80000, 80000
+    ];
+
+    static Preferences? device;
+    static string owner = "";
+    static int playerLevel, currentXP;
+
+    /// <summary>Gained before anybody knew the player's level.</summary>
+    static (string Player, int Xp) early = ("", 0);
+
+    static event Action<LevelInfo>? OnXpChange;
+
+    static UserManager Player => UserManager.Instance;
+    static TapDataStorage Store => TapDataStorage.Instance;
+
+    /// <summary>The level of who is signed in has been read.</summary>
+    public static bool IsKnown => owner.Length > 0 && owner == Player.ObjectId;
+
+    public static int Need(int level) => LevelTier[Math.Clamp(level, 1, LevelTier.Length) - 1];
+
+    public static LevelInfo GetLevelInfo() => new(currentXP, playerLevel, Need(playerLevel), false, currentXP, 0);
+
+    /// <summary>It hears the present state at once, if that is known, and every change until it is removed.</summary>
+    public static void AddOnXpChangeListener(Action<LevelInfo> listener)
+    {
+        OnXpChange += listener;
+        if (IsKnown) listener(GetLevelInfo());
+    }
+
+    public static void RemoveOnXpChangeListener(Action<LevelInfo> listener) => OnXpChange -= listener;
+
+    /// <summary>Who is signed in has this level, as his row says; null: he has no row yet.</summary>
+    public static async Task Begin(Row? row, Preferences preferences)
+    {
+        (device, owner) = (preferences, Player.ObjectId);
+        (playerLevel, currentXP) = row != null ? (row.Int("xpLevel", 1), row.Int("xpValue")) : OnDevice(preferences);
+        (playerLevel, currentXP) = (Math.Clamp(playerLevel, 1, Highest), Math.Max(currentXP, 0));
+        if (row == null)
+        {
+            await Store.InitPlayerXpInfo();
+            if (playerLevel > 1 || currentXP > 0) Write(isNewLevel: true);
+        }
+        Tell(GetLevelInfo());
+        if (early.Player == owner && early.Xp > 0) AddXP(early.Xp);
+        early = ("", 0);
+    }
+
+    /// <summary>This device's copy, unless it is another player's.</summary>
+    static (int, int) OnDevice(Preferences preferences) =>
+        preferences.GetText(Owner, Player.ObjectId) == Player.ObjectId ? (preferences.GetInt(Level, 1), preferences.GetInt(Experience)) : (1, 0);
+
+    /// <summary>One gain can lift the player by several levels; what is left counts for the next one.</summary>
+    public static LevelInfo AddXP(int xp)
+    {
+        if (!IsKnown)
+        {
+            early = (Player.ObjectId, xp + (early.Player == Player.ObjectId ? early.Xp : 0));
+            return default;
+        }
+        int old = currentXP, before = playerLevel;
+        bool isUp = false;
+        for (currentXP += xp; currentXP >= Need(playerLevel); isUp = true)
+        {
+            if (playerLevel == Highest)
+            {
+                currentXP = Need(Highest);
+                isUp = true;
+                break;
+            }
+            currentXP -= Need(playerLevel++);
+            old = 0;
+        }
+        if (xp != 0) Write(playerLevel != before);
+        var info = new LevelInfo(currentXP, playerLevel, Need(playerLevel), isUp, old, xp);
+        Tell(info);
+        return info;
+    }
+
+    static void Write(bool isNewLevel)
+    {
+        device!.SetText(Owner, owner);
+        device.SetInt(Level, playerLevel);
+        device.SetInt(Experience, currentXP);
+        _ = Store.SetPlayerXpValue(currentXP);
+        if (isNewLevel) _ = Store.SetPlayerXpLevel(playerLevel);
+    }
+
+    static void Tell(LevelInfo info)
+    {
+        (Player.PlayerLevel, Player.PlayerXP, Player.PlayerNextLevelXP) = (info.playerLevel, info.currentXp, info.nextLevelXP);
+        OnXpChange?.Invoke(info);
+    }
+}

@@ -1,0 +1,75 @@
+using Velmora.Client.Match;
+using Velmora.Screen.Text;
+using Velmora.Sim;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>What friends tell while the menu is open: who would like to be one, who is none any more, and who wants the player in his team.</summary>
+/// <param name="requestDots">light up when somebody asks for friendship</param>
+public sealed class Invitations(params Node[] requestDots) : Component
+{
+    readonly record struct Invitation(string Room, string Player, int Mode)
+    {
+        /// <summary>Others have written it: null for what makes no sense.</summary>
+        public static Invitation? Read(string text) => text.Split('/') is [{ Length: > 0 } room, var player, var number, ..]
+            && int.TryParse(number, out int mode) && Enum.IsDefined((MatchModeType)mode) ? new(room, player, mode) : null;
+    }
+
+    PopUpUIText popUp = null!;
+
+    static UserManager Own => UserManager.Instance;
+    static TapFriendsAPI Friends => TapFriendsAPI.Instance;
+
+    protected override void OnCreate()
+    {
+        popUp = PopUpUI.AddTo<PopUpUIText>(Scene);
+        _ = Cloud.Alone(InitFriendsInfo);
+    }
+
+    async Task InitFriendsInfo()
+    {
+        if (!await LoginManager.Record || IsDestroyed) return;
+        Friends.AddFriendStatusChangedDelegate(() => ShowRequests(true), OnRichPresenceChanged);
+        if (await Friends.QueryFriendRequestList() is { } requests) ShowRequests(requests.Length > 0);
+    }
+
+    void ShowRequests(bool areThere)
+    {
+        foreach (var dot in requestDots)
+            if (!dot.IsDestroyed) dot.Visible = areThere;
+    }
+
+    /// <summary>A question that came before the search began would only be in its way.</summary>
+    protected override void OnUpdate(float time)
+    {
+        if (popUp.IsShown && MenuManager.Instance is { isMatching: true }) popUp.OnCancel();
+    }
+
+    void OnRichPresenceChanged(FriendRecord? friend, Dictionary<string, string> presence)
+    {
+        if (IsDestroyed) return;
+        if (friend == null) Simulation.Log.Error("userInfo Equal to null");
+        else if (presence.GetValueOrDefault("opType") == "delete" && presence.GetValueOrDefault("delete") == Own.ObjectId) _ = Friends.DeleteFriend(friend.User.Id);
+        else if (presence.GetValueOrDefault("opType") == "inviteable" && MenuManager.Instance is { gameHasStarted: false, isMatching: false } && Own.isCompletedNoviceGuidance
+            && Invitation.Read(presence.GetValueOrDefault("inviteable", "")) is { } invitation && invitation.Player == Own.ObjectId)
+            popUp.ShowPopUp("好友邀请", string.Format(MenuManager.Localization("{0}邀请你组队"), $"[{friend.User.Nickname}]"), "同意", "拒绝", () => Accept(invitation));
+    }
+
+    void Accept(Invitation invitation)
+    {
+        if (MenuManager.Instance is not { gameHasStarted: false } lobby) return;
+        string? refusal = MenuManager.Room?.Name == invitation.Room ? "已在该房间中" : Own.CreditScore >= MenuManager.LeastCredit((MatchModeType)invitation.Mode) ? null : (MatchModeType)invitation.Mode switch
+        {
+            MatchModeType.Qualifying => "信誉分小于80分，无法进行排位赛",
+            MatchModeType.LadderMatching => "信誉分小于95分，无法进行天梯赛",
+            _ => "信誉分小于60分，无法进行匹配",
+        };
+        if (refusal != null)
+        {
+            lobby.MessagesUI?.AddMessage(refusal, "", MessageLevel.None);
+            return;
+        }
+        Panel.CloseAll(Scene);
+        lobby.Follow(invitation.Room, (MatchModeType)invitation.Mode);
+    }
+}

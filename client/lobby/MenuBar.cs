@@ -1,0 +1,44 @@
+using Velmora.Client.Settings;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>What home has besides its main buttons; "more" opens and closes it.</summary>
+public sealed class MenuBar(Node home) : Component
+{
+    static readonly string[] buttons = ["rankings", "replays", "language", "news", "phrases", "help"];
+
+    Node bar = null!;
+    float step, margin;
+
+    protected override void OnCreate()
+    {
+        bar = home.Find("MenuBar");
+        step = bar.Find(buttons[1]).At.X - bar.Find(buttons[0]).At.X;
+        margin = bar.Size.X - step * buttons.Length;
+        home.Find<Widget>("moreBtn").Clicked += () =>
+        {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
+            bar.Visible = !bar.Visible;
+            Fit();
+        };
+        bar.Find<Widget>("help").Clicked += OnClick;
+        bar.Find<Widget>("news").Clicked += () => Scene.Root.Component<NoticeView>()?.ShowNotice();
+        home.Find("notice").Find<Widget>("close").Clicked += () => Scene.Root.Component<NoticeView>()?.ClosePopup();
+        bar.Find<Widget>("language").Clicked += () => Scene.Root.ComponentBelow<LanguageView>()?.OnChangeActive();
+    }
+
+    /// <summary>As wide as what is in it.</summary>
+    void Fit()
+    {
+        var shown = buttons.Select(bar.Find).Where(static button => button.Visible).ToArray();
+        bar.Size.X = margin + step * shown.Length;
+        for (int i = 0; i < shown.Length; i++) shown[i].At.X = step * (i - (shown.Length - 1) / 2f);
+    }
+
+    /// <summary>Isn't there yet.</summary>
+    public void OnClick()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        MenuManager.Instance?.MessagesUI?.AddMessage("敬请期待", "", MessageLevel.None);
+    }
+}

@@ -1,0 +1,99 @@
+using System.Text;
+using System.Text.RegularExpressions;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>A new name for the player: typed, checked, paid for, and told to everybody who knows him.</summary>
+static partial class NickName
+{
+    const int Widest = 18, Price = 99;
+
+    static UserManager Own => UserManager.Instance;
+    static TapDataStorage Store => TapDataStorage.Instance;
+
+    /// <param name="changed">runs when he has it</param>
+    public static void Ask(Scene scene, Action changed)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        NewNameView.Of(scene).Ask("修改昵称", Own.UserName, name => Change(scene, name, changed), filter: Filter);
+    }
+
+    /// <summary>What stays of a name while it is typed.</summary>
+    static string Filter(string typed) => VerifyName(Clean(typed).Replace("+", ""));
+
+    static string Clean(string text) => SensitiveWordsManager.Instance?.StringCheckAndReplace(text) ?? text;
+
+    /// <summary>As much of a name as there is room for. Characters are two wide, capitals one and a half, all others one.</summary>
+    public static string VerifyName(string? name)
+    {
+        var kept = new StringBuilder();
+        float width = 0;
+        foreach (var rune in (name ?? "").EnumerateRunes())
+        {
+            if (width >= Widest) break;
+            kept.Append(rune);
+            width += rune.Value switch { >= 0x4E00 and <= 0x9FBB => 2, >= 'A' and <= 'Z' => 1.5f, _ => rune.Utf16SequenceLength };
+        }
+        return kept.ToString().Trim();
+    }
+
+    /// <returns>whether the player is through with it</returns>
+    static async Task<bool> Change(Scene scene, string typed, Action changed)
+    {
+        string name = Clean(typed).Trim();
+        if (string.IsNullOrWhiteSpace(typed)) return Say("昵称不可为空，请重新输入");
+        if (!Allowed().IsMatch(typed)) return Say("请输入汉字，字母或数字");
+        if (name.Length == 0) return false;                       // it was banned, and he has been told
+        if (name == Own.UserName) return true;
+        try
+        {
+            if (await Store.IsDuplicateName(name)) return !Say("名字重复，换一个试试");
+        }
+        catch (CloudException refusal)
+        {
+            Cloud.Log(refusal);
+            return Say("修改失败");
+        }
+        bool isFree = Own.ChangeNameCount < Own.FreeChangeNameCount;
+        if (!await Confirms(scene, isFree ? "是否修改昵称 本次免费" : "是否花费99点券修改昵称")) return true;
+        if (!isFree && !await Pay()) return true;
+        Apply(name);
+        changed();
+        return true;
+
+        bool Say(string why)
+        {
+            MessagesUI.AddTo(scene).AddMessage(why, "", MessageLevel.None);
+            return false;
+        }
+
+        async Task<bool> Pay()
+        {
+            if (Own.Voucher < Price) return Say("点券不足");
+            int? code = null;
+            await TapCloud.Instance.ChangeVoucher(ChangeVoucherKey.ChangeNickName99, "修改昵称", answer => code = answer);
+            return code == 0 || Say("修改失败");
+        }
+    }
+
+    static Task<bool> Confirms(Scene scene, string question)
+    {
+        var answer = new TaskCompletionSource<bool>();
+        PopUpUI.Of(scene).ShowPopUp("修改昵称", question, "确定", "取消", () => answer.TrySetResult(true), () => answer.TrySetResult(false));
+        return answer.Task;
+    }
+
+    static void Apply(string name)
+    {
+        Own.UserName = name;
+        Own.ChangeNameCount++;
+        if (MenuManager.Instance is { } lobby) lobby.nickname = name;
+        _ = Store.SaveUserData(name);
+        _ = Store.SaveChangeNameCount(Own.ChangeNameCount);
+        _ = TapFriendsAPI.Instance.UpdateCurrentUser(name);
+        _ = Store.UpdateQualifyingUserName();
+    }
+
+    /// <summary>One such letter is enough.</summary>
+    [GeneratedRegex("[\u4E00-\u9FA5\u3400-\u4DffA-Za-z0-9]")] private static partial Regex Allowed();
+}

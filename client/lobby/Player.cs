@@ -1,0 +1,114 @@
+using System.Globalization;
+using Velmora.Screen.Text;
+using Velmora.Sim;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>What home shows of the player: who he is, how far he has come, and what waits for him.</summary>
+public sealed class Player(Node home) : Component
+{
+    const float BarWidth = 176, EndWidth = 10;
+    const int MostCredit = 90, HoursOfPoint = 2, ForgivenAfter = 6 * 3600;
+
+    Widget NameText = null!, LevelNumText = null!, PlayerLvlText = null!, PlayerLvlBar = null!, PlayerLvlEnd = null!, creditScoreTxt = null!;
+    Node creditScoreRuleDetail = null!, monthlyCard = null!, mailRedDot = null!, dailyGiftPackRedDots = null!;
+
+    static UserManager Own => UserManager.Instance;
+    static TapDataStorage Store => TapDataStorage.Instance;
+
+    protected override void OnCreate()
+    {
+        NameText = home.Find<Widget>("NameText");
+        (LevelNumText, PlayerLvlText) = (home.Find<Widget>("LevelNumText"), home.Find<Widget>("PlayerLvlText"));
+        (PlayerLvlBar, PlayerLvlEnd) = (home.Find<Widget>("PlayerLvlBar"), home.Find<Widget>("PlayerLvlEnd"));
+        (creditScoreTxt, creditScoreRuleDetail) = (home.Find<Widget>("creditScoreTxt"), home.Find("creditScoreRuleDetail"));
+        (monthlyCard, mailRedDot, dailyGiftPackRedDots) = (home.Find("monthlyCard"), home.Find("mailRedDot"), home.Find("dailyGiftPackRedDots"));
+        (PlayerLvlBar.Size.X, PlayerLvlText.Text, LevelNumText.Text) = (0, "", "");
+        foreach (var unknown in (Node[])[PlayerLvlEnd, creditScoreTxt, monthlyCard, mailRedDot, dailyGiftPackRedDots]) unknown.Visible = false;
+        home.Find<Widget>("ChangeNameButton").Clicked += () => NickName.Ask(Scene, ShowName);
+        PlayerLevel.AddOnXpChangeListener(OnPlayerXpChange);
+        ShowName();
+        _ = Cloud.Alone(InitUserInfo);
+    }
+
+    protected override void OnDestroy() => PlayerLevel.RemoveOnXpChangeListener(OnPlayerXpChange);
+
+    protected override void OnUpdate(float time) => creditScoreRuleDetail.Visible = creditScoreTxt.IsPressed;
+
+    void ShowName()
+    {
+        NameText.Text = RichText.Plain(Own.UserName);
+        if (Own.Avatar.Length > 0) AsyncImageDownload.Instance.SetAsyncImage(Own.Avatar, home.Find<Widget>("Avatar"), isLocal: true);
+    }
+
+    /// <summary>Each answer shows as soon as it is there. Home may have gone by then: what has been read stays known, and no widget is touched.</summary>
+    async Task InitUserInfo()
+    {
+        if (!await LoginManager.Record || IsDestroyed) return;
+        ShowName();
+        await Task.WhenAll(((Func<Task>[])[InitCreditScore, InitSuspensionInfo, InitMonthlyCard, ShowDots]).Select(Cloud.Alone));
+    }
+
+    void OnPlayerXpChange(LevelInfo info)
+    {
+        float width = Math.Clamp((float)info.currentXp / info.nextLevelXP, 0, 1) * BarWidth;
+        (PlayerLvlText.Text, LevelNumText.Text) = (Numbers.Of(info.playerLevel), $"{info.currentXp}/{info.nextLevelXP}");
+        float left = PlayerLvlBar.At.X - PlayerLvlBar.Size.X * PlayerLvlBar.Pivot.X;
+        PlayerLvlBar.Size.X = width;
+        PlayerLvlBar.At.X = left + width * PlayerLvlBar.Pivot.X;
+        PlayerLvlEnd.Visible = width > EndWidth;
+        PlayerLvlEnd.At.X = left + width - EndWidth * (1 - PlayerLvlEnd.Pivot.X);
+    }
+
+    // ---- credit: how reliable he is towards others
+
+    async Task InitCreditScore()
+    {
+        if (await Store.GetCreditScore(Own.ObjectId) is { } row)
+        {
+            int hours = (int)(DateTimeUtil.GetWorldTime() - row.UpdatedAt).Duration().TotalHours;
+            if (hours > HoursOfPoint && row.Int("creditScore") < MostCredit) await Store.SetCreditScore(hours / HoursOfPoint, MostCredit);
+        }
+        if (IsDestroyed || Store.HasFailed("CreditScoreForm")) return;
+        creditScoreTxt.Text = string.Format(MenuManager.Localization("信誉分：{0}"), Own.CreditScore);
+        creditScoreTxt.Visible = true;
+        if (Own.CreditScore < MenuManager.LeastCredit(MatchModeType.Matching) && MenuManager.Instance is { Team.IsShown: true } lobby) lobby.Team.Close();
+    }
+
+    /// <summary>Who has behaved for a while after his last suspension begins anew.</summary>
+    static async Task InitSuspensionInfo()
+    {
+        if (Own.SuspensionTime > 0 || await Store.GetSuspensionForm() is not { } row) return;
+        long end = long.TryParse(row.Text("endSuspensionTime"), CultureInfo.InvariantCulture, out long time) ? time : 0;
+        Own.SuspensioncCount = row.Int("suspensionCount");
+        Own.SuspensionTime = end <= 0 ? -1 : end - DateTimeUtil.GetBeiJingSecondsTimestamp();
+        if (Own.SuspensioncCount != 0 && Own.SuspensionTime < -ForgivenAfter) await Store.SetSuspensionForm(0, 0);
+    }
+
+    // ---- what is there today
+
+    async Task InitMonthlyCard()
+    {
+        if (await Store.GetMonthlyCardInfo(isNewRequest: false) is not { } row) return;
+        Own.monthlyCardCollectionDate = row.Text("recentCollectionDate");
+        if (row.Time("endTime") is { } end) UpdateMonthlyCard(Own.monthlyCardEndTime = end);
+    }
+
+    /// <summary>A card was bought, or is known now.</summary>
+    public void UpdateMonthlyCard(DateTime end)
+    {
+        if (IsDestroyed) return;
+        int days = (end.Date - DateTimeUtil.GetBeiJingTime().Date).Days;
+        monthlyCard.Visible = days > 0;
+        home.Find<Widget>("monthlyCardRemainder").Text = string.Format(MenuManager.Localization("{0}天"), days);
+    }
+
+    /// <summary>What calls the player. Asked again whenever he comes back from a panel.</summary>
+    public async Task ShowDots()
+    {
+        var mails = await Store.GetMail(isNewMail: true);
+        if (IsDestroyed) return;
+        if (mails != null) mailRedDot.Visible = mails.Count > 0;
+        dailyGiftPackRedDots.Visible = Own.userData is { } record && record.Text("dailyGiftPackDate") != DateTimeUtil.ShortDate(DateTimeUtil.GetBeiJingTime());
+    }
+}

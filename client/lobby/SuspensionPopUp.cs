@@ -1,0 +1,41 @@
+using System.Globalization;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>How long a player who left others alone still has to wait before he may search again. It goes when that is over.</summary>
+public sealed class SuspensionPopUp : PopUpUI
+{
+    const int Size = 72;
+
+    Widget time_ = null!;
+    int shown = -1;
+
+    protected override void OnCreate()
+    {
+        base.OnCreate();
+        time_ = Node.Find<Widget>("message");
+        time_.Style = time_.Style with { Size = Size };
+    }
+
+    public void ShowPopUp()
+    {
+        Show(MenuManager.Localization("提示"), "", MenuManager.Localization("确定"), "", null, null);
+        shown = -1;
+        UpdateSuspensionTime();
+    }
+
+    protected override void OnUpdate(float time) => UpdateSuspensionTime();
+
+    public void UpdateSuspensionTime()
+    {
+        float left = UserManager.Instance.SuspensionTime;
+        if (left <= 0)
+        {
+            Hide();
+            return;
+        }
+        if ((int)left == shown) return;
+        shown = (int)left;
+        time_.Text = string.Create(CultureInfo.InvariantCulture, $"{shown / 3600:D2}:{shown / 60 % 60:D2}:{shown % 60:D2}");
+    }
+}

@@ -1,0 +1,44 @@
+using Velmora.Screen.Text;
+
+namespace Velmora.Client.Settings;
+
+/// <summary>The languages of the game. Another one is asked for, and then all screens are made anew in it.</summary>
+/// <param name="reload">leaves the scene, so that nothing stays in the old language</param>
+public sealed class LanguageView(Action reload) : Component
+{
+    /// <summary>Where the device remembers the choice.</summary>
+    public const string Chosen = "language";
+
+    // In the order of TextTable.Languages.
+    static readonly string[] setLanguageButtons = ["zhCN", "zhTW", "en", "es", "pt"];
+
+    protected override void OnCreate()
+    {
+        Node.Find<Widget>("close").Clicked += OnChangeActive;
+        for (int i = 0; i < setLanguageButtons.Length; i++)
+        {
+            var (button, language) = (Node.Find<Widget>(setLanguageButtons[i]), TextTable.Languages[i]);
+            button.Look = App.Texts.Language == language ? "btn_gold_selected" : "btn_cream";
+            button.Clicked += () => Choose(language, button.Text);
+        }
+    }
+
+    public void OnChangeActive()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Node.Visible = !Node.Visible;
+        Node.Parent!.ToFront();
+    }
+
+    void Choose(string language, string name)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        if (App.Texts.Language == language) return;
+        PopUpUI.Of(Scene).ShowPopUp("切换语言", string.Format(MenuManager.Localization("游戏语言切换为{0} 切换后需重新登陆"), $"[{name}]"), "确定", "取消", () =>
+        {
+            App.Preferences.SetText(Chosen, language);
+            App.Texts.Language = language;
+            reload();
+        });
+    }
+}
