@@ -17,7 +17,7 @@ sealed class ConnectMask : Component
 
     protected override void OnUpdate(float time)
     {
-        bool isBlocked = MenuManager.Instance is { IsConnecting: true } or { IsRejoining: true };
+        bool isBlocked = MenuManager.Instance is { PopUp.IsShown: false } and ({ IsConnecting: true } or { IsRejoining: true });
         if (isBlocked && !mask.Visible) (waited, mask.Visible) = (0, true);
         else if (!isBlocked) mask.Visible = false;
         if (!isBlocked) return;

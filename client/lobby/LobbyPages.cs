@@ -7,7 +7,6 @@ public sealed class LobbyPages : Component
 {
     RoomView? team;
     MatchingPopUpView? search;
-    TaskCompletionSource? connecting;
 
     static MenuManager Lobby => MenuManager.Instance!;
 
@@ -16,7 +15,6 @@ public sealed class LobbyPages : Component
         if (Lobby.Team is not { } friends || RunningMatches.Current != null) return;
         Follow(ref team, Lobby.Page == MenuPage.TeamRoom && friends.IsShown);
         Follow(ref search, Lobby.PopUp.IsShown);
-        Cover(Lobby.IsConnecting && !Lobby.PopUp.IsShown);
     }
 
     void Follow<T>(ref T? panel, bool isThere) where T : Panel, new()
@@ -26,17 +24,5 @@ public sealed class LobbyPages : Component
         if (isThere) panel.Open();
         else panel.Widgets.Visible = false;                   // closing it would be the player's own wish
         search?.Widgets.ToFront();
-    }
-
-    /// <summary>On the way to the room service nothing else can be pressed.</summary>
-    void Cover(bool isConnecting)
-    {
-        if (isConnecting == (connecting != null)) return;
-        if (isConnecting) _ = Waiting.For(Node, (connecting = new()).Task);
-        else
-        {
-            connecting!.SetResult();
-            connecting = null;
-        }
     }
 }
