@@ -32,6 +32,14 @@ public static unsafe class AIUtils
     public static FpVec2 SpawnPoint(Frame frame, EntityRef hero) =>
         frame.LanePaths.GetHeroSpawnPoint(frame.Get<CharacterData>(hero).TeamID, (int)frame.Get<PlayerData>(hero).Index);
 
+    /// <summary>The direction in which to set out for a place, round whatever stands in between.</summary>
+    public static FpVec2 WayTo(Frame frame, EntityRef hero, FpVec2 place)
+    {
+        var from = frame.Get<Transform2D>(hero).Position;
+        var way = frame.Navigation.NextCorner(from, place) - from;
+        return (way.Length > Fp.Half ? way : place - from).Normalized;
+    }
+
     /// <summary>The foremost tower that a team still has, else its palace.</summary>
     public static FpVec2 TowerPoint(Frame frame, int team) =>
         frame.LanePaths.GetTowerPoint(team, team == 0 ? frame.Global.TowersTeam0 : frame.Global.TowersTeam1);

@@ -25,6 +25,9 @@ public sealed class NavMesh
         else frame.OpenRegions &= ~(1UL << gate);
     }
 
+    /// <summary>Where to turn first on the way from one place to another.</summary>
+    public FpVec2 NextCorner(FpVec2 from, FpVec2 to) => (finder ??= new(frame.Map.Ways)).NextCorner(from, ref to, frame.OpenRegions);
+
     internal void MoveAgents()
     {
         finder ??= new(frame.Map.Ways);     // before the first agent sets out: his tick makes no garbage either

@@ -45,7 +45,7 @@ public sealed unsafe class FindPlace : BotAction
     FpVec2 Farm(Frame frame, EntityRef entity, ref AiConfig bot)
     {
         if (!AIUtils.CheckDirection(frame, entity, 1) && bot.RNGDirection != FpVec2.Zero) return bot.RNGDirection;
-        var way = (AIUtils.GetFarmCenter(frame, entity) - frame.Get<Transform2D>(entity).Position).Normalized;
+        var way = AIUtils.WayTo(frame, entity, AIUtils.GetFarmCenter(frame, entity));
         bool strays = frame.Random.Next(Fp.Zero, 1) < (frame.Tick < EarlyTicks ? EarlyStrayChance : StrayChance);
         Fp x = strays ? Anywhere(frame) : way.X > 0 ? frame.Random.Next(0, RandomRange) : frame.Random.Next(-RandomRange, 0);
         return bot.RNGDirection = new FpVec2(x, Anywhere(frame)) + way;
@@ -53,10 +53,10 @@ public sealed unsafe class FindPlace : BotAction
 
     FpVec2 Retreat(Frame frame, EntityRef entity, ref AiConfig bot, int team)
     {
-        var toHome = AIUtils.SpawnPoint(frame, entity) - frame.Get<Transform2D>(entity).Position;
+        var home = AIUtils.SpawnPoint(frame, entity);
         if (AIUtils.CheckDirection(frame, entity, 1) || bot.RNGDirection == FpVec2.Zero)
-            bot.RNGDirection = Homewards(frame, team) + toHome.Normalized;
-        return toHome.Length < Fp.Half ? FpVec2.Zero : bot.RNGDirection;
+            bot.RNGDirection = Homewards(frame, team) + AIUtils.WayTo(frame, entity, home);
+        return FpVec2.Distance(home, frame.Get<Transform2D>(entity).Position) < Fp.Half ? FpVec2.Zero : bot.RNGDirection;
     }
 
     FpVec2 Attack(Frame frame, EntityRef entity, ref AiConfig bot, in CharacterData unit)
@@ -86,8 +86,7 @@ public sealed unsafe class FindPlace : BotAction
     FpVec2 Defend(Frame frame, EntityRef entity, ref AiConfig bot, int team)
     {
         if (!AIUtils.CheckDirection(frame, entity, (Fp)1.5) && bot.RNGDirection != FpVec2.Zero) return bot.RNGDirection;
-        var way = (AIUtils.TowerPoint(frame, team) - frame.Get<Transform2D>(entity).Position).Normalized;
-        return bot.RNGDirection = Homewards(frame, team) + way;
+        return bot.RNGDirection = Homewards(frame, team) + AIUtils.WayTo(frame, entity, AIUtils.TowerPoint(frame, team));
     }
 
     Fp Anywhere(Frame frame) => frame.Random.Next(-RandomRange, RandomRange);

@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 /// <summary>Passes the time until the next wave: up and down at the front, into a bush there, and to a fruit when hurt.</summary>
 public sealed unsafe class Linger : BotAction
 {
-    const int Seconds = 4, Stride = 3, Near = 1, Walls = 1;
+    const int Seconds = 4, Behind = 2, Stride = 3, Near = 1, Walls = 1;
 
     /// <summary>How far from the front a bush or fruit may lie.</summary>
     static readonly Fp Detour = 9;
@@ -13,10 +13,11 @@ public sealed unsafe class Linger : BotAction
     public override void Update(Frame frame, EntityRef entity)
     {
         if (!frame.Has<CharacterData>(entity) || !frame.Has<PlayerData>(entity) || !frame.Has<AiConfig>(entity)) return;
-        var way = Choose(frame, entity) - frame.Get<Transform2D>(entity).Position;
+        var place = Choose(frame, entity);
         ref var input = ref frame.Get<AiConfig>(entity).Input;
         input.Clear();
-        if (way.Length > Near) input.Direction = Input.ConvertDirectionSet(way.Normalized);
+        if (FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position) > Near)
+            input.Direction = Input.ConvertDirectionSet(AIUtils.WayTo(frame, entity, place));
     }
 
     /// <summary>Another place every few seconds; it follows from the time, so nothing has to be remembered.</summary>
@@ -34,8 +35,10 @@ public sealed unsafe class Linger : BotAction
 
         int turn = frame.Tick / (Seconds * (int)(1 / frame.DeltaTime)) + entity.Index;
         int place = turn % (places.Count + 2);
-        return place < places.Count ? frame.Get<Transform2D>(places[place]).Position
-            : front + new FpVec2(0, place == places.Count ? Stride : -Stride);
+        if (place < places.Count) return frame.Get<Transform2D>(places[place]).Position;
+        // Behind the tower, if there is one: straight through it nobody gets.
+        int side = AIUtils.SpawnPoint(frame, entity).X < front.X ? -1 : 1;
+        return front + new FpVec2(side * Behind, place == places.Count ? Stride : -Stride);
     }
 
     static bool IsOnTheWay(Frame frame, in FpVec2 front, EntityRef spot)

@@ -101,6 +101,31 @@ public sealed unsafe class HasPushTowerOrBase : BotDecision
     }
 }
 
+/// <summary>Fewer foes than friends are alive, and own minions are at a building near: time to take it.</summary>
+public sealed unsafe class HasFreeHand : BotDecision
+{
+    public override bool Decide(Frame frame, EntityRef entity)
+    {
+        var unit = frame.Find<CharacterData>(entity);
+        if (unit == null || AIUtils.IsHelpless(*unit)) return false;
+        int friends = 0, foes = 0;
+        foreach (var hero in frame.With<PlayerData, CharacterData>())
+        {
+            ref var other = ref frame.Get<CharacterData>(hero);
+            if (!other.IsDead) (other.TeamID == unit->TeamID ? ref friends : ref foes)++;
+        }
+        if (foes > friends) return false;
+        foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.Sight))
+        {
+            var building = frame.Find<CharacterData>(hit.Entity);
+            if (building == null || building->IsDead || building->TeamID == unit->TeamID || building->Type is not (UnitType.Tower or UnitType.Base)) continue;
+            HasPushTowerOrBase.GetTowerRangeMinionCount(frame, hit.Entity, out int attackers, out int defenders);
+            return attackers > (foes < friends ? 0 : defenders);
+        }
+        return false;
+    }
+}
+
 public sealed unsafe class HasDrift : BotDecision
 {
     public override bool Decide(Frame frame, EntityRef entity)
