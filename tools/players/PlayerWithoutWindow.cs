@@ -112,7 +112,7 @@ sealed class PlayerWithoutWindow(MatchModeType mode, int seed)
         await Until(() => winner != null, "the end", longestMatch);
         Say($"team {winner} has won");
         Say($"{EndMark}{match} {end:x16}");
-        session!.Dispose();
+        RunningMatches.Shutdown(session!);
         session = null;
     }
 
@@ -142,7 +142,7 @@ sealed class PlayerWithoutWindow(MatchModeType mode, int seed)
         Lobby.Team.OnStartMatching();
     }
 
-    /// <summary>Asks for heroes until one is his.</summary>
+    /// <summary>Asks for heroes until one is his; where the teams choose in turns, when it is his.</summary>
     async Task Pick()
     {
         var lobby = Lobby;
@@ -151,9 +151,15 @@ sealed class PlayerWithoutWindow(MatchModeType mode, int seed)
         {
             isMine = true;
             lobby.Records!.Choose(hero, isLock: true);
+            MenuManager.Room?.Players.First(p => p.IsLocal).SetProperties(new() { { "lock", true } });
         };
         while (!isMine && Status == GamePlayStatus.Lobby)
         {
+            if (session!.Verified.Global.isBanPick && lobby.Records!.Of(Slot) is not { IsBanPick: true })
+            {
+                await Task.Delay(100);
+                continue;
+            }
             int hero = chance.Next(GameData.Heroes.Length);
             if (LobbySystem.IsDrawn(hero)) MenuManager.Room!.Players.First(p => p.IsLocal).SetProperties(new() { { "chose", hero }, { "isLock", true }, { "confirmChose", -1 }, { "callbackMethod", "ChoseHero" } });
             for (int i = 0; i < 10 && !isMine; i++) await Task.Delay(100);
@@ -163,6 +169,7 @@ sealed class PlayerWithoutWindow(MatchModeType mode, int seed)
     void Join(Session begun)
     {
         session = begun;
+        RunningMatches.Add(begun);
         begun.Events.Subscribe<EventGameEnded>(this, e => winner = e.VictoriousTeam);
         begun.TickClosed += frame =>
         {
