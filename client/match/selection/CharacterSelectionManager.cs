@@ -155,6 +155,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     void SelfDisable()
     {
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_STOP), this);
+        HideOffer();
         Widgets.Destroy();
         Node.Destroy();
     }

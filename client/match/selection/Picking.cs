@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Client.Shop;
 using Velmora.Screen.Text;
 using Velmora.Sim;
 
@@ -62,6 +63,11 @@ public sealed partial class CharacterSelectionManager
     void OnClicked(HeroSelectButton hero)
     {
         if (!isLock) sheet.Show(hero.Info);
+        if (!hero.isUnLock) Unlocking.Ask(Scene, Offer.OfHero(hero.Info), () =>
+        {
+            hero.OnUnLock();
+            HeroesContainer.Refresh();
+        });
         if (!hero.isUnLock || !MayTake(hero.Info.Index) || isLock || Me?.Properties.Is("lock") == true || records.Of(Slot) is { Lock: true }) return;
         OnHeroSelection(hero.Info.Index, isLock: false, playSound: true);
     }

@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Client.Shop;
 using Velmora.Sim;
 
 namespace Velmora.Client.Match;
@@ -48,11 +49,14 @@ public sealed partial class CharacterSelectionManager
         if (worn < 0 || worn > Hero.Skins.Length || !IsOwned(worn)) worn = 0;
         Content.Visible = CharacterInfoUI.Visible = false;
         locked.Visible = true;
+        HideOffer();
         SkinParent.Count = Hero.Skins.Length + 1;
         SkinParent.Size.X = SkinParent.Count * SkinParent.Step.X - SkinGap;
         SkinParent.Refresh();
         ShowHeroOrSkinModel();
     }
+
+    void HideOffer() => Scene.Root.ComponentBelow<ShopBuyView>()?.Hide();
 
     void ShowHeroOrSkinModel()
     {
@@ -66,7 +70,11 @@ public sealed partial class CharacterSelectionManager
     void OnSkinClicked(int skin)
     {
         GUISoundManager.Instance?.PlayHeroChoseClick();
-        if (!IsOwned(skin) && !IsPractice) return;
+        if (!IsOwned(skin) && !IsPractice)
+        {
+            Unlocking.Ask(Scene, Offer.OfSkin(Hero, skin), SkinParent.Refresh);
+            return;
+        }
         if (IsOwned(skin))
         {
             Player.skinSelectedIndex[Hero.HeroName] = skin;
