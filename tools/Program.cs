@@ -48,8 +48,9 @@ static class Program
                                      runs a lobby by a script until play begins; one of the clients is started anew on the way
             velmora balance [--matches N] [--seed N]
                                      lets bots play, prints how each hero did, and says whether they are fair
-            velmora players N [--server ADDRESS] [--mode NAME] [--team SIZE] [--seed N] [--rounds N] [--seconds S]
-                                     lets N players go the whole road, each without a window; after S seconds team 1 gives up
+            velmora players N [--server ADDRESS] [--mode NAME] [--team SIZE] [--seed N] [--rounds N] [--seconds S] [--kill K]
+                                     lets N players go the whole road, each without a window; after S seconds team 1 gives up.
+                                     The program of player K is killed while he plays, and started again
             velmora bench [match|window|server]
                                      measures what has to be fast
             velmora fields RECORD    prints the order in which a record goes over the wire

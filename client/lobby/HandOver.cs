@@ -8,7 +8,8 @@ namespace Velmora.Client;
 /// <summary>Out of a room that has started into its match, and the rows that will tell of it.</summary>
 public partial class MenuManager
 {
-    const int MostRecent = 10;
+    const int ChoosingTime = 30, MostRecent = 10;
+    const float CatchUpTime = 5;
 
     /// <summary>Shows a match that has begun, over the menu. Players without a window do it their own way.</summary>
     public static Action<App, Session> OpenMatch { get; set; } = static (app, session) => app.Scenes.Add(new GameScene(session));
@@ -26,12 +27,12 @@ public partial class MenuManager
         if (room.Properties.Has(Player.ObjectId + "_team")) Memory.Team = room.Properties.Int(Player.ObjectId + "_team");
         Memory.Room = room.Name;
         PopUp.Close(Localization("游戏加载中"));
-        bool isFirst = IsMaster && !isRejoin;
-        _ = Cloud.Alone(() => EnterMatch(room, isFirst));
+        _ = Cloud.Alone(() => EnterMatch(room, isRejoin));
     }
 
-    async Task EnterMatch(Online.Room room, bool isFirst)
+    async Task EnterMatch(Online.Room room, bool isRejoin)
     {
+        bool isFirst = IsMaster && !isRejoin;
         var config = ConfigOf(room);
         bool isAlone = GetPlayerCount() == 1 && room.MaxPlayers == 1;
         try
@@ -45,7 +46,8 @@ public partial class MenuManager
             }
             _reconnectGameStarted = false;
             Records = new(this, session, App.Preferences);
-            if (!Memory.IsWatching) Records.SendFirst();
+            // Whoever comes back has said it before: the match knows him as soon as it has caught up.
+            if (!Memory.IsWatching) App.Calls.After(Node, isRejoin ? CatchUpTime : 0, Records.SendFirst);
             OpenMatch(App, session);
             OnMatchSceneLoaded();
         }
@@ -67,7 +69,7 @@ public partial class MenuManager
     RuntimeConfig ConfigOf(Online.Room room)
     {
         var (config, has) = (GameData.Content.NewConfig(), room.Properties);
-        config.LobbyTime = LocalMatch.ChoosingTime;
+        config.LobbyTime = ChoosingTime;
         config.TeamSize = modeType is MatchModeType.Solo or MatchModeType.Practice or MatchModeType.NoviceGuidance ? 1 : 3;
         config.TotalField = Player.totalField;
         config.Seed = has.Has("seed") ? has.Int("seed") : chance.Next(100);

@@ -39,7 +39,6 @@ static class MatchParts
         scene.World.Attach(new Ear());
         scene.World.Attach(new Preparation());
         MatchSucceededView.OpenFor(scene);
-        CharacterSelectionManager.AddTo(scene);
         if (MatchSimulation.ModeType == MatchModeType.NoviceGuidance) NoviceGuidanceGameView.AddTo(scene);
     }
 

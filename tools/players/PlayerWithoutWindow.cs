@@ -46,6 +46,7 @@ sealed class PlayerWithoutWindow(MatchModeType mode, int seed)
         Cloud.Open(servers, Task.CompletedTask);
         MenuManager.OpenMatch = (_, begun) => Join(begun);
         new LoginManager(new(Secrets.OfThisWindow()), app.Preferences).Start();
+        app.Calls.Every(this, 1, app.Preferences.Save);        // as the window does
         _ = Live();
         if (!await LoginManager.Record)
         {
@@ -98,9 +99,10 @@ sealed class PlayerWithoutWindow(MatchModeType mode, int seed)
         (session, winner, end) = (null, null, 0);
         app.Scenes.Load(new Menu());
         await Until(() => MenuManager.Instance != null, "the menu");
-        await FindMatch();
+        bool comesBack = Lobby.Memory.Room.Length > 0;
+        if (!comesBack) await FindMatch();
         await Until(() => session != null, "a match");
-        Say("has a match");
+        Say(comesBack ? "is back in his match" : "has a match");
         var lobby = Lobby;
         string match = MenuManager.Room!.Name;
         await Until(() => Status != GamePlayStatus.ConfirmStartGame || lobby.Records!.Of(Slot) != null, "the ready check");
@@ -142,7 +144,7 @@ sealed class PlayerWithoutWindow(MatchModeType mode, int seed)
         Lobby.Team.OnStartMatching();
     }
 
-    /// <summary>Asks for heroes until one is his; where the teams choose in turns, when it is his.</summary>
+    /// <summary>Asks for heroes until one is his.</summary>
     async Task Pick()
     {
         var lobby = Lobby;
@@ -151,15 +153,9 @@ sealed class PlayerWithoutWindow(MatchModeType mode, int seed)
         {
             isMine = true;
             lobby.Records!.Choose(hero, isLock: true);
-            MenuManager.Room?.Players.First(p => p.IsLocal).SetProperties(new() { { "lock", true } });
         };
         while (!isMine && Status == GamePlayStatus.Lobby)
         {
-            if (session!.Verified.Global.isBanPick && lobby.Records!.Of(Slot) is not { IsBanPick: true })
-            {
-                await Task.Delay(100);
-                continue;
-            }
             int hero = chance.Next(GameData.Heroes.Length);
             if (LobbySystem.IsDrawn(hero)) MenuManager.Room!.Players.First(p => p.IsLocal).SetProperties(new() { { "chose", hero }, { "isLock", true }, { "confirmChose", -1 }, { "callbackMethod", "ChoseHero" } });
             for (int i = 0; i < 10 && !isMine; i++) await Task.Delay(100);

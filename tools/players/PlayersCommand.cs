@@ -17,6 +17,7 @@ static class PlayersCommand
     /// <summary>All players of a match have seen the same one, to the last number.</summary>
     static readonly ConcurrentDictionary<string, string> ends = [];
     static bool areApart;
+    static readonly ConcurrentDictionary<int, bool> playing = [];
 
     public static int Run(Options options)
     {
@@ -24,7 +25,7 @@ static class PlayersCommand
         int count = int.TryParse(options.Word(), out int asked) && asked is >= 1 and <= Most ? asked : throw new UsageException($"velmora players takes their number, 1 to {Most}");
         string? server = options.Text("server");
         var mode = Mode(options);
-        int team = options.Number("team", 1, 1, 3), seed = options.Number("seed", 1), rounds = options.Number("rounds", 1, 1), seconds = options.Number("seconds", 0);
+        int team = options.Number("team", 1, 1, 3), seed = options.Number("seed", 1), rounds = options.Number("rounds", 1, 1), seconds = options.Number("seconds", 0), killed = options.Number("kill", 0, 0, count);
         options.End();
         return MainLoop.Run(async () =>
         {
@@ -34,12 +35,23 @@ static class PlayersCommand
             var players = new List<Process>();
             for (int i = 0; i < count; i++)
                 players.Add(Start(folder.FullName, i + 1, $"--server {address} --mode {mode} --seed {seed + i} --rounds {rounds} --seconds {seconds}", team, players));
+            if (killed > 0) await Kill(players, killed - 1);
             await Task.WhenAll(players.Select(p => p.WaitForExitAsync()));
             int failed = players.Count(p => p.ExitCode != 0);
             folder.Delete(true);
             Console.WriteLine(failed == 0 ? $"all {count} have come home" : $"{failed} of {count} have not come home");
             return failed == 0 && !areApart ? 0 : 1;
         });
+    }
+
+    /// <summary>His program dies while he plays. Started again, it brings him back into the running match.</summary>
+    static async Task Kill(List<Process> players, int number)
+    {
+        while (!playing.ContainsKey(number + 1) && !players[number].HasExited) await Task.Delay(100);
+        players[number].Kill();
+        await players[number].WaitForExitAsync();
+        Console.WriteLine($"{number + 1,3}  was killed");
+        players[number] = Listen(players[number].StartInfo, number + 1, _ => { });
     }
 
     /// <summary>The first of each team opens a room and tells its name, the others are sent there.</summary>
@@ -49,13 +61,20 @@ static class PlayersCommand
         string role = team == 1 ? "" : number - 1 == leader ? $" --leads {team}" : " --follows";
         var start = new ProcessStartInfo(Environment.ProcessPath!, $"players --alone {options}{role}") { RedirectStandardOutput = true, RedirectStandardInput = true };
         start.Environment["XDG_CONFIG_HOME"] = Path.Combine(folder, number.ToString());
+        return Listen(start, number, room =>
+        {
+            for (int mate = leader + 1; mate < leader + team && mate < before.Count; mate++) before[mate].StandardInput.WriteLine(room);
+        });
+    }
+
+    static Process Listen(ProcessStartInfo start, int number, Action<string> hearRoom)
+    {
         var player = Process.Start(start)!;
         player.OutputDataReceived += (_, e) =>
         {
             if (e.Data is not { } line) return;
-            if (line.StartsWith(PlayerWithoutWindow.RoomMark))
-                lock (before)
-                    for (int mate = leader + 1; mate < leader + team && mate < before.Count; mate++) before[mate].StandardInput.WriteLine(line[PlayerWithoutWindow.RoomMark.Length..]);
+            if (line.StartsWith("plays")) playing[number] = true;
+            if (line.StartsWith(PlayerWithoutWindow.RoomMark)) hearRoom(line[PlayerWithoutWindow.RoomMark.Length..]);
             else if (line.StartsWith(PlayerWithoutWindow.EndMark) && line.Split(' ') is [_, var match, var sum])
             {
                 if (ends.GetOrAdd(match, sum) == sum) return;
