@@ -66,6 +66,7 @@ public sealed class SampleAccount : IAsyncDisposable
     static async Task Own()
     {
         await Store.UpdateCoin(12480);
+        await Store.UpdateCash(900);
         foreach (string paid in (string[])["Product2", "Product1"]) await Cloud.Connection.Ask(new BuyOnTrial(paid));
         await TapCloud.Instance.CollectPaid();
         // The last third of the heroes is still to be had.

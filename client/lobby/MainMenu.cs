@@ -32,7 +32,7 @@ public sealed class MainMenu : Scene
         Root.Attach(new GUISoundManager());
         Root.Attach(new LoopPlaybackClip());
         Root.Attach(new SensitiveWordsManager { messagesUI = messages });
-        Root.Attach(new SettingView("settings", home.Find<Widget>("settings")));
+        home.Find<Widget>("settings").Clicked += Panel.AddTo(this, new SettingView(), Root).SetActive;
         Root.Find("LanguageView").Attach(new LanguageView(() => App.Scenes.Load(new MainMenu())));
         Root.Attach(new GUIFeedbacksManager { Home = home });
         var lobby = Root.Attach(new MenuManager { MessagesUI = messages, popUp = PopUpUI.Of(this) });

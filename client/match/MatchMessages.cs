@@ -115,10 +115,8 @@ public sealed partial class GameManager
     {
         if (MatchSimulation.ModeType is MatchModeType.Matching or MatchModeType.Qualifying or MatchModeType.LadderMatching
             && e.UserId.ToString() == UserManager.Instance.ObjectId)
-            hangUpPrompt.Visible = true;
+            Show("hangUpPrompt", true);
     }
-
-    public void OnHideHangUpPrompt() => hangUpPrompt.Visible = false;
 
     void OnRaise(in EventRaise e)
     {

@@ -1,5 +1,4 @@
 using Velmora.Client.Core;
-using Velmora.Client.Settings;
 using Velmora.Sim;
 
 namespace Velmora.Client.Match;
@@ -7,39 +6,47 @@ namespace Velmora.Client.Match;
 /// <summary>Which components a match and its units are made of: one line for each.</summary>
 static class MatchParts
 {
-    /// <summary>What exists once: controls, panels, sounds of the whole match.</summary>
+    /// <summary>What exists once: controls, panels, sounds of the whole match. Each comes by itself: one that lacks its widgets is missing alone.</summary>
     public static void AttachTo(GameScene scene)
     {
-        scene.Canvas.Attach(new InputManager());
-        scene.Canvas.Attach(new LocalInputNew());
-        scene.Canvas.Find("CanvasHealthBar").Attach(new FloatingNumbers());
-        scene.Canvas.Find("CanvasHealthBar").Attach(new BarSpacing());
-        scene.Canvas.Find("UI").Attach(new CountdownUI());
-        scene.Canvas.Attach(new AnnounceManager());
-        scene.Canvas.Attach(new LoopPlaybackClip { LobbyBgmClips = [] });
-        scene.Canvas.Attach(new GUISoundManager());
-        scene.Canvas.Attach(new StartCountdown(scene.World));
-        scene.Canvas.Attach(new SettingView("matchsettings", scene.Canvas.Find<Widget>("settingBtn")) { Leave = MatchSimulation.IsWatching ? () => GameManager.Leave(scene.App) : null });
-        scene.Canvas.Attach(new Setting());
-        scene.Canvas.Attach(new CustomLayout());
-        scene.Canvas.Attach(new SurrenderView());
-        scene.Canvas.Attach(new RaiseView());
-        scene.Canvas.Attach(new SensitiveWordsManager { messagesUI = MessagesUI.AddTo(scene) });
-        scene.Canvas.Attach(new SignalView());
-        scene.Canvas.Attach(new StatisticsView());
-        scene.Canvas.Attach(new AbilityInfo());
-        scene.Canvas.Attach(new PushTowerButtonHighlight());
-        scene.Canvas.Attach(new MessagesGUI());
-        scene.Canvas.Attach(new TeamUI());
-        scene.Canvas.Find("shop").Attach(new Shop());
-        scene.Canvas.Find("minimap").Attach(new MinimapUI());
-        scene.Canvas.Attach(new MinimapPins());
-        scene.World.Attach(new Indicator());
-        scene.World.Attach(new ResultUI(scene));
-        scene.World.Attach(new Ear());
-        scene.World.Attach(new Preparation());
-        MatchSucceededView.OpenFor(scene);
-        if (MatchSimulation.ModeType == MatchModeType.NoviceGuidance) NoviceGuidanceGameView.AddTo(scene);
+        var (canvas, world) = (scene.Canvas, scene.World);
+        canvas.Attach(new InputManager());
+        canvas.Attach(new LocalInputNew());
+        On("CanvasHealthBar", new FloatingNumbers());
+        On("CanvasHealthBar", new BarSpacing());
+        On("UI", new CountdownUI());
+        canvas.Attach(new AnnounceManager());
+        canvas.Attach(new LoopPlaybackClip { LobbyBgmClips = [] });
+        canvas.Attach(new GUISoundManager());
+        canvas.Attach(new StartCountdown(world));
+        Add(new MatchSettings());
+        canvas.Attach(new Setting());
+        Add(new CustomLayout());
+        canvas.Attach(new SurrenderView());
+        if (MatchSimulation.ModeType == MatchModeType.LadderMatching) Add(new RaiseView());
+        canvas.Attach(new SensitiveWordsManager { messagesUI = MessagesUI.AddTo(scene) });
+        Add(new SignalView());
+        Add(new StatisticsView());
+        canvas.Attach(new AbilityInfo());
+        canvas.Attach(new PushTowerButtonHighlight());
+        canvas.Attach(new MessagesGUI());
+        canvas.Attach(new TeamUI());
+        Add(new Shop(), "shop");
+        On("minimap", new MinimapUI());
+        Add(new MinimapPins());
+        On("hangUpPrompt", new Note("hangUpClose"));
+        On("SoloRuleView", new Note("soloClose"));
+        world.Attach(new Indicator());
+        world.Attach(new ResultUI(scene));
+        world.Attach(new Ear());
+        world.Attach(new Preparation());
+        By(MatchSucceededView.OpenFor);
+        if (MatchSimulation.ModeType == MatchModeType.NoviceGuidance) By(NoviceGuidanceGameView.AddTo);
+
+        void By(Action<GameScene> add) => Faults.Spare(add.Method.DeclaringType!.Name, () => add(scene));
+        void On(string widget, Component part) => Faults.Spare(part, () => canvas.Find(widget).Attach(part));
+        // Their buttons are on the battle screen, and most have work to do while they are closed.
+        void Add(Panel panel, string host = "Canvas") => Faults.Spare(panel, () => Panel.AddTo(scene, panel, canvas.Find(host)));
     }
 
     /// <summary>What a unit or skill object shows and plays. Its frame and components exist when this is called.</summary>

@@ -18,12 +18,7 @@ public sealed partial class GameManager
     SurrenderView? surrenderView;
     RaiseView? raiseView;
     SignalView? signalView;
-    Node hangUpPrompt = null!;
     bool isHideObjectsShown;
-    int surrenderSeconds = int.MinValue;
-
-    /// <summary>Caption of the button that starts a vote.</summary>
-    Widget surrenderLabel = null!;
 
     /// <summary>The match is over and its result is shown.</summary>
     public bool IsGameEnded;
@@ -35,10 +30,6 @@ public sealed partial class GameManager
         surrenderView = Node.Component<SurrenderView>();
         raiseView = Node.Component<RaiseView>();
         signalView = Node.Component<SignalView>();
-        surrenderLabel = Scene.Root.Find<Widget>("surrenderLabel");
-        hangUpPrompt = Node.Find("hangUpPrompt");
-        Node.Find<Widget>("hangUpClose").Clicked += OnHideHangUpPrompt;
-        Node.Find<Widget>("soloClose").Clicked += () => Node.Find("SoloRuleView").Visible = false;
         HideObjects = Node.FindAll<Node>("HideObjects");
         foreach (var panel in HideObjects) panel.Visible = false;
         App.Soon.Panel(Node);
@@ -54,14 +45,15 @@ public sealed partial class GameManager
         int team = GetLocalEntityTeamID();
         if (global.Status == GamePlayStatus.Game && MatchRoom.Current is { } room)
         {
-            UpdateSurrenderLabel(room, team, global.GameTime);
+            int start = room.Properties.GetValueOrDefault(SurrenderTimeOf(team));
+            surrenderView?.Wait(start == 0 ? 0 : start + SurrenderPause - global.GameTime);
             statisticsView?.SetMiniHeroItemInfo();
         }
         if (SurrenderOf(frame, team).IsSurrender) surrenderView?.UpdateCountDown(frame, team);
         else surrenderView?.Hide();
         if (global.Status != GamePlayStatus.Game) return;
         if (!isHideObjectsShown && global.GameTime > PanelsFrom) ShowPanels(frame);
-        if (global.GameTime > RaiseUntil) raiseView?.Hide(playSound: false);
+        if (global.GameTime > RaiseUntil) raiseView?.Hide();
     }
 
     internal static ref SurrenderData SurrenderOf(Frame frame, int team) => ref team == 0 ? ref frame.Global.SurrenderDataTeam0 : ref frame.Global.SurrenderDataTeam1;
@@ -69,16 +61,8 @@ public sealed partial class GameManager
     /// <summary>The room remembers under this name when a team has last asked to surrender.</summary>
     internal static string SurrenderTimeOf(int team) => team != 0 ? "surrenderTeamBTime" : "surrenderTeamATime";
 
-    void UpdateSurrenderLabel(MatchRoom room, int team, Fp time)
-    {
-        int start = room.Properties.GetValueOrDefault(SurrenderTimeOf(team));
-        Fp left = start == 0 ? 0 : start + SurrenderPause - time;
-        if (surrenderView != null) surrenderView.isCd = left > 0;
-        int seconds = left > 0 ? (int)left : -1;
-        if (seconds == surrenderSeconds) return;
-        surrenderSeconds = seconds;
-        surrenderLabel.Text = MenuManager.Localization("发起投降") + (left > 0 ? $"({seconds})" : "");
-    }
+    /// <summary>Whoever is missing holds up nobody else.</summary>
+    void Show(string part, bool isShown) => Faults.Spare(part, () => Scene.Root.Find(part).Visible = isShown);
 
     void ShowPanels(Frame frame)
     {
@@ -86,11 +70,11 @@ public sealed partial class GameManager
         bool isWatching = MatchSimulation.IsWatching;
         statisticsView?.Init();
         settingView?.Init();
-        Node.Find("ObserverView").Visible = MatchSimulation.Mode == RunMode.Spectating;
-        Scene.Root.Find("PracticeSettingView").Visible = frame.Config.MatchModeType == MatchModeType.Practice && !isWatching;
-        Node.Find("SoloRuleView").Visible = frame.Config.MatchModeType == MatchModeType.Solo;
-        if (frame.Config.MatchModeType == MatchModeType.NoviceGuidance) Scene.Root.Find("noviceGuidanceView").Visible = true;
-        if (frame.Config.MatchModeType == MatchModeType.LadderMatching && !isWatching) raiseView?.Show();
+        Show("ObserverView", MatchSimulation.Mode == RunMode.Spectating);
+        Show("PracticeSettingView", frame.Config.MatchModeType == MatchModeType.Practice && !isWatching);
+        Show("SoloRuleView", frame.Config.MatchModeType == MatchModeType.Solo);
+        if (frame.Config.MatchModeType == MatchModeType.NoviceGuidance) Show("noviceGuidanceView", true);
+        if (frame.Config.MatchModeType == MatchModeType.LadderMatching && !isWatching) raiseView?.Offer();
         foreach (var panel in HideObjects)
         {
             panel.Visible = !isWatching || panel.Ids.Contains("SpectatingRevertHideObjects");

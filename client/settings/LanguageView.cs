@@ -27,7 +27,7 @@ public sealed class LanguageView(Action reload) : Component
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
         Node.Visible = !Node.Visible;
-        Node.Parent!.ToFront();
+        Node.ToFront();
     }
 
     void Choose(string language, string name)

@@ -4,68 +4,67 @@ namespace Velmora.Client.Settings;
 /// The player's settings, in the menu and in a match. A choice works at once and is remembered by this device;
 /// <see cref="Init"/> tells all of them again to those who listen in a new match.
 /// </summary>
-/// <param name="screen">the table of its panel</param>
-/// <param name="opener">the button that opens and closes it</param>
-public sealed class SettingView(string screen, Widget opener) : Component
+public class SettingView(string table) : Panel(table, "SettingView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     public const string SoundValue = "LAST-SOUND-VALUE", MusicValue = "LAST-MUSIC-VALUE";
-    const string SoundEnable = "last-soundToggleEnable", MusicEnable = "last-musicToggleEnable", PortraitLock = "LAST-PORTRAIT-LOCK",
-        AutoAttackMode = "LAST-AUTO-ATTACK-MODE", AttackIndicator = "LAST-ATTACK-INDICATOR", Analog = "LAST-ANALOG-MODE-VALUE",
-        AttackFixed = "LAST-ATTACK-FIXED", DragSensitivity = "LAST_DRAG_FIELD_SENSITIVITY";
 
-    /// <summary>Leaves a match that one only watches; null where nothing can be left so.</summary>
-    public Action? Leave { get; init; }
+    [Id] readonly Widget beside = null!, layoutBtn = null!, community = null!, group = null!, version = null!;
+    [Id] readonly Node settingContent = null!;
+    Volume[] volumes = [];
+    Choice[] choices = [];
 
-    Node content = null!;
-    SliderRow soundSlider = null!, musicSlider = null!, dragSlider = null!;
-    Toggle soundToggle = null!, musicToggle = null!, portraitLock = null!, attackIndicator = null!, attackFixed = null!;
-    Tabs analogMode = null!, autoAttack = null!;
+    public SettingView() : this("settings") { }
 
     protected override void OnCreate()
     {
-        content = Scene.Root.Add(App.Screens.Build(screen)).Find("settingContent");
-        content.Visible = false;
-        opener.Clicked += ChangeActive;
-        // What leads on from here closes it, too.
-        foreach (string way in (string[])["close", "beside", "layoutBtn", "surrenderBtn"])
-            if (content.Seek(way) is Widget button) button.Clicked += ChangeActive;
-        if (content.Seek("disconnectBtn") is Widget leave)
-        {
-            leave.Visible = Leave != null;
-            leave.Clicked += () => Leave?.Invoke();
-            foreach (string own in (string[])["layoutBtn", "surrenderBtn"]) content.Find(own).Visible = !leave.Visible;
-        }
-        content.Find<Widget>("version").Text = "v" + typeof(SettingView).Assembly.GetName().Version!.ToString(3);
-        Link("community", DiscordLink, 0);
-        Link("group", QQLink, 1);
-
-        (soundSlider, musicSlider, dragSlider) = (new(content.Find("sound")), new(content.Find("music")), new(content.Find("drag"), most: 2));
-        soundSlider.Changed += OnChangeSFXVolume;
-        musicSlider.Changed += OnChangeMusicVolume;
-        dragSlider.Changed += OnChangeDragFieldSensitivity;
-        soundToggle = Switch("sound", "toggle", OnToggleSound);
-        musicToggle = Switch("music", "toggle", OnToggleMusic);
-        portraitLock = Switch("portraitLock", "portraitLock", OnChangePortraitLock);
-        attackIndicator = Switch("attackIndicator", "attackIndicator", OnChangeAttackIndicator);
-        attackFixed = Switch("attackFixed", "attackFixed", OnChangeAttackFixed);
-        analogMode = new([content.Find<Widget>("stickFree"), content.Find<Widget>("stickHalf"), content.Find<Widget>("stickFixed")]);
-        analogMode.Changed += ChooseAnalogMode;
-        autoAttack = new([content.Find<Widget>("attackPercent"), content.Find<Widget>("attackValue")], 1);
-        autoAttack.Changed += ChooseAutoAttack;
+        // Its table has things that open by themselves, too.
+        foreach (var other in Widgets.Kids.Where(kid => kid != settingContent).ToArray()) Scene.Root.Add(other);
+        beside.Clicked += Close;
+        layoutBtn.Clicked += Close;
+        version.Text = "v" + typeof(SettingView).Assembly.GetName().Version!.ToString(3);
+        Link(community, DiscordLink, 0);
+        Link(group, QQLink, 1);
+        volumes =
+        [
+            new(this, Widgets.Find("music"), MusicValue, "last-musicToggleEnable", value => Tell(EventTypeName.MUSIC_VALUE_SLIDER, value)),
+            new(this, Widgets.Find("sound"), SoundValue, "last-soundToggleEnable", value => App.Sound.Volume = value),
+        ];
+        choices =
+        [
+            Switch("portraitLock", "LAST-PORTRAIT-LOCK", 0, EventTypeName.CHANGE_PORTRAIT_LOCK),
+            Switch("attackIndicator", "LAST-ATTACK-INDICATOR", 1, EventTypeName.CHANGE_ATTACK_INDICATOR),
+            Switch("attackFixed", "LAST-ATTACK-FIXED", 1, EventTypeName.CHANGE_ATTACK_FIXED, off: 2),
+            OneOf(["stickFree", "stickHalf", "stickFixed"], "LAST-ANALOG-MODE-VALUE", 0, EventTypeName.CHANGE_ANALOG_MODE),
+            OneOf(["attackPercent", "attackValue"], "LAST-AUTO-ATTACK-MODE", 2, EventTypeName.CHANGE_AUTO_ATTACK_MODE, from: 1),
+            Slide("drag", "LAST_DRAG_FIELD_SENSITIVITY", 1, EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, most: 2),
+        ];
     }
 
-    Toggle Switch(string row, string touch, Action<bool> changed)
+    // ---- the kinds of rows
+
+    Choice Switch(string row, string key, float first, string name, float off = 0)
     {
-        var toggle = new Toggle(content.Find(row).Find<Widget>(touch), content.Find(row).Find<Widget>("switch"));
-        toggle.Changed += changed;
-        return toggle;
+        var toggle = new Toggle(Widgets.Find<Widget>(row), Widgets.Find(row).Find<Widget>("switch"));
+        var choice = new Choice(this, key, first, name, value => toggle.Set(value == 1, silent: true));
+        toggle.Changed += on => choice.Keep(on ? 1 : off);
+        return choice;
     }
 
-    void Link(string id, Action open, int page)
+    /// <param name="from">the value of the first button</param>
+    Choice OneOf(string[] buttons, string key, int first, string name, int from = 0)
     {
-        var button = content.Find<Widget>(id);
-        button.Visible = page < Cloud.Edition.CommunityPages.Length;
-        button.Clicked += open;
+        var tabs = new Tabs([.. buttons.Select(Widgets.Find<Widget>)], first - from);
+        var choice = new Choice(this, key, first, name, value => tabs.Choose((int)value - from, silent: true));
+        tabs.Changed += button => choice.Keep(button + from);
+        return choice;
+    }
+
+    Choice Slide(string row, string key, float first, string name, float most)
+    {
+        var slider = new SliderRow(Widgets.Find(row), most: most);
+        var choice = new Choice(this, key, first, name, value => slider.Show(value));
+        slider.Changed += choice.Keep;
+        return choice;
     }
 
     // ---- what is remembered
@@ -73,96 +72,29 @@ public sealed class SettingView(string screen, Widget opener) : Component
     public float GetInternalSetting(string key, float other) => App.Preferences.GetFloat(key, other);
     public void SetInternalSetting(string key, float value) => App.Preferences.SetFloat(key, value);
 
-    bool IsSoundOn => App.Preferences.GetInt(SoundEnable, 1) == 1;
-    bool IsMusicOn => App.Preferences.GetInt(MusicEnable, 1) == 1;
-    float Sound => IsSoundOn ? GetInternalSetting(SoundValue, 1) : 0;
-    float Music => IsMusicOn ? GetInternalSetting(MusicValue, 1) : 0;
-
-    void Tell(string name, float value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
-
-    void Keep(string key, float value, string name)
-    {
-        SetInternalSetting(key, value);
-        Tell(name, value);
-    }
+    internal void Tell(string name, float value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
 
     public void Init()
     {
-        Tell(EventTypeName.MUSIC_VALUE_SLIDER, Music);
-        App.Sound.Volume = Sound;
-        OnChangePortraitLock(GetInternalSetting(PortraitLock, 0) == 1);
-        ChooseAutoAttack((int)GetInternalSetting(AutoAttackMode, 2) - 1);
-        OnChangeAttackIndicator(GetInternalSetting(AttackIndicator, 1) == 1);
-        ChooseAnalogMode((int)GetInternalSetting(Analog, 0));
-        OnChangeAttackFixed(GetInternalSetting(AttackFixed, 1) == 1);
-        OnChangeDragFieldSensitivity(GetInternalSetting(DragSensitivity, 1));
-        App.Soon.Panel(content);
+        foreach (var volume in volumes) volume.Tell();
+        foreach (var choice in choices) choice.Tell();
     }
 
-    // ---- the panel
-
-    public void ChangeActive()
+    public override void Open()
     {
-        content.Visible = !content.Visible;
-        if (!content.Visible) { GUISoundManager.Instance?.PlayBackReturnSound(); return; }
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        content.Parent!.ToFront();
-        Show();
-        var panel = content.Find("SettingView");
-        App.Tweens.Run(panel, .2f, t => panel.Alpha = t);
+        foreach (var volume in volumes) volume.Show();
+        foreach (var choice in choices) choice.Show();
+        base.Open();
+        Widgets.ToFront();                  // over lessons, too
     }
 
-    void Show()
+    // ---- the players' own places
+
+    void Link(Widget button, Action open, int page)
     {
-        soundSlider.Show(Sound, IsSoundOn);
-        musicSlider.Show(Music, IsMusicOn);
-        dragSlider.Show(GetInternalSetting(DragSensitivity, 1));
-        soundToggle.Set(IsSoundOn, silent: true);
-        musicToggle.Set(IsMusicOn, silent: true);
-        portraitLock.Set(GetInternalSetting(PortraitLock, 0) == 1, silent: true);
-        attackIndicator.Set(GetInternalSetting(AttackIndicator, 1) == 1, silent: true);
-        attackFixed.Set(GetInternalSetting(AttackFixed, 1) == 1, silent: true);
-        analogMode.Choose((int)GetInternalSetting(Analog, 0), silent: true);
-        autoAttack.Choose((int)GetInternalSetting(AutoAttackMode, 2) - 1, silent: true);
+        button.Visible = page < Cloud.Edition.CommunityPages.Length;
+        button.Clicked += open;
     }
-
-    public void OnToggleSound(bool on)
-    {
-        App.Preferences.SetInt(SoundEnable, on ? 1 : 0);
-        App.Sound.Volume = Sound;
-        soundSlider.Show(Sound, on);
-        if (on) GUISoundManager.Instance?.PlayCommonButtonClick();
-    }
-
-    public void OnToggleMusic(bool on)
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        App.Preferences.SetInt(MusicEnable, on ? 1 : 0);
-        musicSlider.Show(Music, on);
-        Tell(EventTypeName.MUSIC_VALUE_SLIDER, Music);
-    }
-
-    public void OnChangeSFXVolume(float value)
-    {
-        SetInternalSetting(SoundValue, value);
-        App.Sound.Volume = Sound;
-    }
-
-    public void OnChangeMusicVolume(float value)
-    {
-        SetInternalSetting(MusicValue, value);
-        if (IsMusicOn) Tell(EventTypeName.MUSIC_VALUE_SLIDER, value);
-    }
-
-    public void OnChangeDragFieldSensitivity(float value) => Keep(DragSensitivity, value, EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY);
-    public void OnChangePortraitLock(bool on) => Keep(PortraitLock, on ? 1 : 0, EventTypeName.CHANGE_PORTRAIT_LOCK);
-    public void OnChangeAttackIndicator(bool on) => Keep(AttackIndicator, on ? 1 : 0, EventTypeName.CHANGE_ATTACK_INDICATOR);
-    public void OnChangeAttackFixed(bool on) => Keep(AttackFixed, on ? 1 : 2, EventTypeName.CHANGE_ATTACK_FIXED);
-
-    /// <param name="choice">0: the lowest share of health first; 1: the lowest health</param>
-    void ChooseAutoAttack(int choice) => Keep(AutoAttackMode, choice + 1, EventTypeName.CHANGE_AUTO_ATTACK_MODE);
-
-    void ChooseAnalogMode(int mode) => Keep(Analog, mode, EventTypeName.CHANGE_ANALOG_MODE);
 
     public void DiscordLink() => OpenPage(0);
     public void QQLink() => OpenPage(1);

@@ -69,7 +69,7 @@ public sealed class App : IDisposable
     public Calls Calls { get; } = new();
 
     /// <summary>Widgets from the tables.</summary>
-    public Tables.Screens Screens { get; }
+    public Tables.Screens Screens { get; set; }
     public TextTable Texts { get; }
 
     /// <summary>Who moves: heroes, mice, buildings, effects.</summary>

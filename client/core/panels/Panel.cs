@@ -87,7 +87,8 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         if (IsDrawer && node.Seek("shade") is Widget beside) beside.Clicked += Close;
     }
 
-    bool IsDrawer => !IsPage && body.Anchor.X != .5f;
+    /// <summary>What stands in a corner pops up as windows do: it can be tapped at once.</summary>
+    bool IsDrawer => !IsPage && body.Anchor.X != .5f && body.Grow.Y == 1;
 
     // ---- opening and closing
 
@@ -102,7 +103,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         if (IsOpen) return;
         Play(opens ?? (static sounds => sounds.PlayEnterHeroRoomSound()));
         Widgets.Visible = true;
-        Widgets.ToFront();
+        ComeForward();
         App.Tweens.Run(Widgets, Fading, t => Widgets.Alpha = t);
         if (IsPage || IsDrawer)
         {
@@ -110,6 +111,15 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
             App.Tweens.Run(body, Moving, t => edges.Shift(1 - t), Ease.OutBack);
         }
         else App.Tweens.Run(body, Moving, t => body.Scale = .92f + .08f * t, Ease.OutBack);
+    }
+
+    /// <summary>Over all other panels, and under what lies over them: lessons show where to tap.</summary>
+    void ComeForward()
+    {
+        var kids = Widgets.Parent!.Kids;
+        int end = kids.Count;
+        if (table != "") while (kids[end - 1].Component<Curtain>() == null) end--;
+        Widgets.Parent.Insert(end, Widgets);
     }
 
     public virtual void Close()

@@ -5,26 +5,21 @@ using Velmora.Simulation;
 namespace Velmora.Client.Match;
 
 /// <summary>The sheet of a hero: how he looks, how strong he is, what his skills do.</summary>
-public sealed class CharacterInfoUI : Component
+public sealed class CharacterInfoUI() : Panel("heropanel", "heroContent", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     static readonly string[] stats = ["最大生命", "物理攻击", "物理防御", "法术防御", "移动速度"];
 
     readonly int[] values = new int[stats.Length];
-    Rows numbers = null!, skills = null!;
-    Widget HeroName = null!;
+    [Id] readonly Rows numbers = null!, skills = null!;
+    [Id] readonly Widget HeroName = null!, heroImg = null!;
+    [Id] readonly Node AbilityInfo = null!;
     Figure? figure;
     HeroInfo? hero;
     EntityRef entity;
 
-    public Node Panel { get; private set; } = null!;
-
     protected override void OnCreate()
     {
-        Panel = Scene.Root.Add(App.Screens.Build("heropanel"));
-        Panel.Visible = false;
-        Panel.Find("AbilityInfo").Destroy();
-        HeroName = Panel.Find<Widget>("HeroName");
-        (numbers, skills) = (Panel.Find<Rows>("numbers"), Panel.Find<Rows>("skills"));
+        AbilityInfo.Destroy();
         (numbers.Count, numbers.Bind) = (stats.Length, FillNumber);
         skills.Bind = SetAbilityInfo;
     }
@@ -35,7 +30,7 @@ public sealed class CharacterInfoUI : Component
         if (hero == null) return;
         HeroName.Text = MenuManager.Localization(hero.HeroName);
         var look = App.Looks.Get("puppets/" + HeroLooks.FolderOf(chosen));
-        if (figure == null) figure = Figure.InPlaceOf(Panel.Find<Widget>("heroImg"), look);
+        if (figure == null) figure = Figure.InPlaceOf(heroImg, look);
         else figure.Player.Look = look;
         skills.Count = hero.Skills.Length;
         Update();
@@ -45,7 +40,7 @@ public sealed class CharacterInfoUI : Component
 
     protected override void OnUpdate(float time)
     {
-        if (!Panel.Visible || !Update()) return;
+        if (!Update()) return;
         numbers.Refresh();
         skills.Refresh();
     }

@@ -4,14 +4,15 @@ using Velmora.Simulation;
 namespace Velmora.Client.Match;
 
 /// <summary>The large map: press a place, pull up to call an attack there, down to call for help.</summary>
-public sealed class MinimapPins : Component
+public sealed class MinimapPins() : Panel("bigmap", "bigMap", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     const int ActiveThreshold = 20, MapScale = 10;
 
     static readonly Vector2 MapCenter = new(-4, -4);
 
-    Node panel = null!, OptionsPanel = null!, AttackLabel = null!, DefendLabel = null!;
-    Widget map = null!;
+    [Id] readonly Node bigMap = null!, OptionsPanel = null!, AttackLabel = null!, DefendLabel = null!;
+    [Id("MinimapPins")] readonly Widget map = null!;
+    [Id] readonly Widget shade = null!;
     Vector2 pressed;
 
     /// <summary>1 attack, -1 defend, 0 neither yet.</summary>
@@ -19,15 +20,11 @@ public sealed class MinimapPins : Component
 
     protected override void OnCreate()
     {
-        panel = Scene.Root.Add(App.Screens.Build("bigmap"));
-        panel.Visible = false;
-        map = panel.Find<Widget>("MinimapPins");
-        (OptionsPanel, AttackLabel, DefendLabel) = (panel.Find("OptionsPanel"), panel.Find("AttackLabel"), panel.Find("DefendLabel"));
         // The map is hung up on a point of the garden; its dots are counted from its middle.
         var middle = new Vector2(.5f) - map.Pivot;
-        var dots = panel.Find("bigMap").Add(new Node { Anchor = map.Anchor, Pivot = new(.5f), At = map.At + map.Size * middle, Size = map.Size });
+        var dots = bigMap.Add(new Node { Anchor = map.Anchor, Pivot = new(.5f), At = map.At + map.Size * middle, Size = map.Size });
         dots.Attach(new MinimapUI("bigmap", "heroMark") { MapScale = MapScale, Offset = new Vector2(-MapCenter.X, MapCenter.Y) * MapScale - map.Size * middle });
-        foreach (var sample in panel.Find("bigMap").Kids.Where(k => k.Name == "heroMark").ToArray()) sample.Destroy();
+        foreach (var sample in bigMap.Kids.Where(k => k.Name == "heroMark").ToArray()) sample.Destroy();
         OptionsPanel.ToFront();
         map.Touched += touch =>
         {
@@ -35,19 +32,12 @@ public sealed class MinimapPins : Component
             else if (touch.Phase == Phase.Move) OnDrag(touch.At);
             else OnPointerUp(touch.Phase == Phase.Up);
         };
-        Node.Find<Widget>("minimap").Clicked += ToggleBigmap;
-        foreach (string way in (string[])["close", "shade"]) panel.Find<Widget>(way).Clicked += ToggleBigmap;
-        MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, _ => panel.Visible = false);
+        Node.Find<Widget>("minimap").Clicked += SetActive;
+        shade.Clicked += Close;
+        MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, _ => Widgets.Visible = false);
     }
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
-
-    public void ToggleBigmap()
-    {
-        panel.Visible = !panel.Visible;
-        if (panel.Visible) GUISoundManager.Instance?.PlayCommonButtonClick();
-        else GUISoundManager.Instance?.PlayBackReturnSound();
-    }
 
     void OnPointerDown(Vector2 at)
     {
@@ -70,7 +60,7 @@ public sealed class MinimapPins : Component
         if (!isLifted || choice == 0) return;
         var at = ToGarden(pressed);
         MatchSimulation.Send(new PinnedMessage { Position = new((Fp)(double)at.X, (Fp)(double)at.Y), Type = choice < 0 ? PinedMessageType.Defend : PinedMessageType.Attack });
-        ToggleBigmap();
+        Close();
     }
 
     Vector2 ToGarden(Vector2 at)

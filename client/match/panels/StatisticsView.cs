@@ -1,20 +1,24 @@
 using System.Globalization;
-using Velmora.Screen.Motion;
 using Velmora.Sim;
 using Velmora.Simulation;
 
 namespace Velmora.Client.Match;
 
 /// <summary>The scoreboard with its pages for records, strength and the own hero, and the strip of six portraits at the top.</summary>
-public sealed unsafe class StatisticsView : Component
+public sealed unsafe class StatisticsView() : Panel("scoreboard", "statisticsView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     const int Side = 3, HeroPage = 2;
 
     readonly List<RecordItem> recordItems = [];
     readonly List<AttributeItem> attributeItems = [];
     MiniHeroItem[] miniHeroItems = [];
-    Node miniHeroUI = null!, scoreboard = null!, recordContent = null!, attributeContent = null!;
-    Widget totalCoinBlue = null!, totalCoinRed = null!, totalPrizePool = null!;
+    [Id] readonly Node pool = null!;
+    [Id("recordContent")] readonly Rows records = null!;
+    [Id("attributeContent")] readonly Rows attributes = null!;
+    [Id] readonly Widget totalCoinBlue = null!, totalCoinRed = null!, totalPrizePool = null!;
+    [Id("totalKillBlue")] readonly Widget killsBlue = null!;
+    [Id("totalKillRed")] readonly Widget killsRed = null!;
+    Node miniHeroUI = null!, recordContent = null!, attributeContent = null!;
     NumberLabel totalKillBlue = null!, totalKillRed = null!;
     CharacterInfoUI heroContent = null!;
     Tabs toggles = null!;
@@ -29,19 +33,12 @@ public sealed unsafe class StatisticsView : Component
         miniHeroUI = Node.Find("miniHeroUI");
         miniHeroItems = [.. Enumerable.Range(0, Side * 2).Select(i => new MiniHeroItem(Node.Find("miniHero" + i)))];
         Node.Find<Widget>("statisticsBtn").Clicked += OnChangeActive;
-        scoreboard = Scene.Root.Add(App.Screens.Build("scoreboard"));
-        scoreboard.Visible = false;
-        scoreboard.Find<Widget>("close").Clicked += OnChangeActive;
-        (totalCoinBlue, totalCoinRed) = (scoreboard.Find<Widget>("totalCoinBlue"), scoreboard.Find<Widget>("totalCoinRed"));
-        totalPrizePool = scoreboard.Find<Widget>("totalPrizePool");
-        (totalKillBlue, totalKillRed) = (new(scoreboard.Find<Widget>("totalKillBlue")), new(scoreboard.Find<Widget>("totalKillRed")));
-        scoreboard.Find("pool").Visible = MatchSimulation.ModeType == MatchModeType.LadderMatching;
-        toggles = Pages(scoreboard, 0);
-        heroContent = Scene.Root.Attach(new CharacterInfoUI());
-        heroContent.Panel.Find<Widget>("close").Clicked += OnChangeActive;
-        Pages(heroContent.Panel, HeroPage);
-
-        (recordContent, attributeContent) = (PageOf("recordContent"), PageOf("attributeContent"));
+        (totalKillBlue, totalKillRed) = (new(killsBlue), new(killsRed));
+        pool.Visible = MatchSimulation.ModeType == MatchModeType.LadderMatching;
+        toggles = Pages(Widgets, 0);
+        heroContent = AddTo(Scene, new CharacterInfoUI());
+        Pages(heroContent.Widgets, HeroPage);
+        (recordContent, attributeContent) = (PageOf(records), PageOf(attributes));
     }
 
     public void Init()
@@ -63,14 +60,13 @@ public sealed unsafe class StatisticsView : Component
         SetTotalPrizePool();
         miniHeroUI.Visible = true;
         heroContent.SetCharacterInfos(GameManager.GetLocalPlayer());
-        App.Soon.Panel(scoreboard);
-        App.Soon.Panel(heroContent.Panel);
+        App.Soon.Panel(Widgets);
+        App.Soon.Panel(heroContent.Widgets);
     }
 
     /// <summary>Rows stand where their side and number say, not as a list.</summary>
-    Node PageOf(string list)
+    static Node PageOf(Rows rows)
     {
-        var rows = scoreboard.Find(list);
         var page = rows.Parent!.Add(new Node { Anchor = rows.Anchor, Pivot = rows.Pivot, At = rows.At, Size = rows.Size, Visible = rows.Visible });
         rows.Destroy();
         return page;
@@ -95,20 +91,11 @@ public sealed unsafe class StatisticsView : Component
     }
 
     /// <summary>One of its pages is open.</summary>
-    public bool IsShown => scoreboard.Visible || heroContent.Panel.Visible;
+    public bool IsShown => IsOpen || heroContent.IsOpen;
 
     public void OnChangeActive()
     {
-        if (IsShown)
-        {
-            GUISoundManager.Instance?.PlayBackReturnSound();
-            scoreboard.Visible = heroContent.Panel.Visible = false;
-            return;
-        }
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        ShowPage(toggles.Chosen);
-        var panel = scoreboard.Find("statisticsView");
-        App.Tweens.Run(panel, .2f, t => panel.Scale = .92f + .08f * t, Ease.OutBack);
+        if (heroContent.IsOpen) heroContent.Close(); else SetActive();
     }
 
     public void OnChangeToggle(int value)
@@ -119,15 +106,15 @@ public sealed unsafe class StatisticsView : Component
 
     void ShowPage(int value)
     {
-        (scoreboard.Visible, heroContent.Panel.Visible) = (value != HeroPage, value == HeroPage);
+        (Widgets.Visible, heroContent.Widgets.Visible) = (value != HeroPage, value == HeroPage);
+        if (value == HeroPage) { heroContent.SetCharacterInfos(GameManager.GetLocalPlayer()); return; }
         (recordContent.Visible, attributeContent.Visible) = (value == 0, value == 1);
-        if (value == HeroPage) heroContent.SetCharacterInfos(GameManager.GetLocalPlayer());
-        else toggles.Choose(value, silent: true);
+        toggles.Choose(value, silent: true);
     }
 
     protected override void OnUpdate(float time)
     {
-        if (localTeamID >= 0 && scoreboard.Visible && MatchSimulation.Verified is { } frame) UpdateStatisticsInfo(frame);
+        if (localTeamID >= 0 && IsOpen && MatchSimulation.Verified is { } frame) UpdateStatisticsInfo(frame);
     }
 
     public void UpdateStatisticsInfo(Frame frame)

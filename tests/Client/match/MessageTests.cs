@@ -41,7 +41,7 @@ public sealed class MessageTests : IDisposable
 
     void Write(string text)
     {
-        if (!Panel.Visible) Tap("messageButton");
+        if (!Panel.IsShown) Tap("messageButton");
         Tap("inputField");
         match.App.Stage.Focus!.Typed(text);
         match.App.Stage.Focus!.KeyDown(Microsoft.Xna.Framework.Input.Keys.Enter);
@@ -59,7 +59,7 @@ public sealed class MessageTests : IDisposable
         Tap("messageButton");
         Assert.Equal(["没事不急", "666"], Offered("quickMessageContent").Select(row => ((Widget)row).Text));
         Tap(Offered("quickMessageContent")[1]);
-        Assert.False(Panel.Visible);
+        Assert.False(Panel.IsShown);
         Tap("messageButton");
         Tap("toggle1");
         Tap(Assert.Single(Offered("emoticonContent")));
@@ -83,13 +83,13 @@ public sealed class MessageTests : IDisposable
         Tap("toggle1");
         Tap(Offered("emoticonContent")[0]);
         Tap("messageButton");
-        Assert.False(Panel.Visible);
+        Assert.False(Panel.IsShown);
         match.Run(3);
         Tap("messageButton");
-        Assert.True(Panel.Visible);
+        Assert.True(Panel.IsShown);
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value = 0;
         Tap(Offered("emoticonContent")[0]);
-        Assert.Equal((false, 3), (Panel.Visible, sent.Count));
+        Assert.Equal((false, 3), (Panel.IsShown, sent.Count));
     }
 
     [Fact]
@@ -106,7 +106,7 @@ public sealed class MessageTests : IDisposable
         Write("!");
         Assert.Equal(("gl hf!", 1), (sent[1].Content.ToString(), sent[1].TeamType));
         Write(File.ReadAllText(DataPath.Of("texts", "banned.txt")).Split(',')[0]);
-        Assert.Equal((false, 2), (Panel.Visible, sent.Count));
+        Assert.Equal((false, 2), (Panel.IsShown, sent.Count));
     }
 
     [Fact]

@@ -222,6 +222,7 @@ public sealed class PinTests
         MatchSimulation.Session!.Events.Subscribe<EventPin>(this, pins.Add);
         var stage = match.App.Stage;
         stage.Tap("minimap");
+        match.Run(.3f);
         stage.Lay();
         var map = match.Scene.Root.Find("bigmap");
         var palace = map.Find("ownPalace").Place.Middle;                            // on the left for both sides
@@ -240,6 +241,6 @@ public sealed class PinTests
         Assert.Equal((team, type), (pin.TeamID, pin.Type));
         Assert.Equal(palaceX, pin.Position.X.ToFloat(), .1f);
         Assert.Equal(5, pin.Position.Y.ToFloat(), .2f);
-        Assert.False(map.Visible);
+        Assert.False(map.IsShown);
     }
 }

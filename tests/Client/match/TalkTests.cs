@@ -147,7 +147,7 @@ public sealed class TalkTests
         match.App.Stage.Focus!.KeyDown(Microsoft.Xna.Framework.Input.Keys.Enter);
         await Until(() => heard.Count > 0);
         Assert.Equal("gl", heard[0]);
-        Assert.False(Find("quickMessage").Visible);
+        Assert.False(Find("quickMessage").IsShown);
         Tap("messageButton");
         var lines = Find("talkLines").Kids[0].Kids.Cast<Widget>().ToArray();
         Assert.Equal(["TA：<\u2060size=90>" + new string('喵', 40), "我：gl"], lines.Select(line => line.Text));

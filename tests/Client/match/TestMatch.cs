@@ -11,9 +11,10 @@ sealed class TestMatch : IDisposable
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
     readonly StringWriter trace = new();
 
-    public TestMatch(string hero = "dianmao", int team = 0, MatchModeType mode = MatchModeType.AIMatching, Action<Preferences>? preferences = null)
+    public TestMatch(string hero = "dianmao", int team = 0, MatchModeType mode = MatchModeType.AIMatching, Action<Preferences>? preferences = null, string? screens = null)
     {
         App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
+        if (screens != null) App.Screens = new(screens, App.Texts);
         preferences?.Invoke(App.Preferences);
         LocalizationUtil.Use(App.Texts);
         App.Update(0);

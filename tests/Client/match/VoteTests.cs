@@ -20,9 +20,10 @@ public sealed class VoteTests
         var root = match.Scene.Root;
         match.Run(1);
         match.App.Stage.Tap("settingBtn");
+        match.Run(.3f);
         match.App.Stage.Tap("surrenderBtn");
         match.Run(.1f);
-        Assert.False(root.Find("settingContent").Visible);
+        Assert.False(root.Find("settingContent").IsShown);
         Assert.True(root.Find("resultCountDown").IsShown);
         Assert.Equal([green, null, null], Marks(root, "resultVote"));
         Assert.Matches(@"\(59\)$", root.Find<Widget>("surrenderLabel").Text);
@@ -99,6 +100,7 @@ public sealed class VoteTests
         if (asker == 0)
         {
             test.App.Stage.Tap("settingBtn");
+            test.Run(.3f);
             test.App.Stage.Tap("surrenderBtn");
             Run(() => Answers("resultVote") == 1);
         }
@@ -155,7 +157,7 @@ public sealed class VoteTests
             new LoginManager(device.SignIn, scene.App.Preferences).Start();
             Assert.True(await LoginManager.Record);
             await TapDataStorage.Instance.UpdateCash(250);
-            scene.Root.Attach(new RaiseView()).OnRaise(100);                    // there is no match
+            Panel.AddTo(scene.Root.Scene!, new RaiseView()).OnRaise(100);                    // there is no match
         }
         using (var match = new TestMatch(mode: MatchModeType.LadderMatching))
         {

@@ -31,7 +31,8 @@ public sealed class SettingTests : IDisposable
     {
         foreach (var old in test.Root.Kids.ToArray()) old.Destroy();
         var opener = test.Root.Add(new Widget { Ids = ["opener"], Size = new(90), Solid = true });
-        var view = test.Root.Add(new Node()).Attach(new SettingView("settings", opener));
+        var view = Panel.AddTo(test.Scene, new SettingView());
+        opener.Clicked += view.SetActive;
         view.Init();
         told.Clear();
         test.App.Stage.Tap("opener");

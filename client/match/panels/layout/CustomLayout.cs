@@ -1,7 +1,7 @@
 namespace Velmora.Client.Match;
 
 /// <summary>The player's own places for the controls, and the editor in which he drags them, sizes them and lets them fade.</summary>
-public sealed class CustomLayout : Component
+public sealed class CustomLayout() : Panel("layout", "customLayout", opens: static _ => { }, closes: static sounds => sounds.PlayBackReturnSound())
 {
     const string ChangeKey = "LAST-CHANGE-CUSTOM-LAYOUT";
     const float Smallest = .5f, Largest = 1.5f, SizeStep = .05f, StickMargin = 150, Pale = .25f;
@@ -14,8 +14,11 @@ public sealed class CustomLayout : Component
     LayoutControls controls = null!;
     LayoutStore store = null!;
     AnalogStick stick = null!;
-    Node panel = null!, shade = null!;
-    Widget body = null!, circleHighlight = null!;
+    [Id("layoutShade")] readonly Node shade = null!;
+    [Id("customLayout")] readonly Widget body = null!;
+    [Id] readonly Widget circleHighlight = null!, determine = null!, cancel = null!, reset = null!;
+    [Id("slider")] readonly Node size = null!;
+    [Id("slider2")] readonly Node opacity = null!;
     SliderRow slider = null!, slider2 = null!;
     LayoutElement? currentSelection;
     Vector2 grip, bodyGrip;
@@ -43,20 +46,15 @@ public sealed class CustomLayout : Component
 
     void BuildEditor()
     {
-        panel = Scene.Root.Add(App.Screens.Build("layout"));
-        body = panel.Find<Widget>("customLayout");
         body.Touched += MoveAside;
-        shade = Node.Insert(0, panel.Find("layoutShade"));
-        circleHighlight = Node.Add(panel.Find<Widget>("circleHighlight"));
-        circleHighlight.Pivot = new(.5f);
-        (slider, slider2) = (new(panel.Find("slider"), Smallest, Largest, step: SizeStep), new(panel.Find("slider2")));
+        Node.Insert(0, shade);
+        Node.Add(circleHighlight).Pivot = new(.5f);
+        (slider, slider2) = (new(size, Smallest, Largest, step: SizeStep), new(opacity));
         slider.Changed += Resize;
-        slider2.Changed += opacity => { if (currentSelection?.Group is { } group) group.Alpha = opacity; };
-        panel.Find<Widget>("determine").Clicked += DetermineCustomLayout;
-        panel.Find<Widget>("cancel").Clicked += CancelCustomLayout;
-        panel.Find<Widget>("reset").Clicked += ResetCustomLayout;
-        Scene.Root.Find<Widget>("layoutBtn").Clicked += ChangeCustomLayout;
-        App.Soon.Panel(panel);
+        slider2.Changed += alpha => { if (currentSelection?.Group is { } group) group.Alpha = alpha; };
+        determine.Clicked += DetermineCustomLayout;
+        cancel.Clicked += Close;
+        reset.Clicked += ResetCustomLayout;
     }
 
     // ---- records
@@ -88,10 +86,11 @@ public sealed class CustomLayout : Component
 
     // ---- the editor
 
-    public void ChangeCustomLayout()
+    public override void Open()
     {
         App.Stage.ReleaseAll();
         InputManager.Instance?.EndScreenView();
+        base.Open();
         SetOpen(true);
         Select(null);
     }
@@ -104,9 +103,11 @@ public sealed class CustomLayout : Component
         SetOpen(false);
     }
 
-    public void CancelCustomLayout()
+    /// <summary>All controls go back to where they were.</summary>
+    public override void Close()
     {
-        GUISoundManager.Instance?.PlayBackReturnSound();
+        if (!IsOpen) return;
+        base.Close();
         SetPos(store.Read(store.Has(LayoutStore.Current) ? LayoutStore.Current : LayoutStore.Factory));
         SetOpen(false);
     }
@@ -119,7 +120,7 @@ public sealed class CustomLayout : Component
 
     void SetOpen(bool isOpen)
     {
-        isCustomLayout = panel.Visible = shade.Visible = isOpen;
+        isCustomLayout = Widgets.Visible = shade.Visible = isOpen;
         App.Preferences.SetInt(ChangeKey, isOpen ? 1 : 0);
         circleHighlight.Visible = false;
         foreach (var node in shownOnlyHere) node.Visible = isOpen;

@@ -23,7 +23,7 @@ public sealed partial class SignalView
         scrollMsg.Find("messageContent").Destroy();
         scrollMsg.Visible = true;
         if (MatchSimulation.Mode == RunMode.Spectating) scrollMsg.At.Y += WatchersLower;
-        chatContent = new(quickMessage.Find<Rows>("chatContent"), isNewestFirst: true);
+        chatContent = new(allSaid, isNewestFirst: true);
         messageItemPool.Init(() =>
         {
             var line = App.Screens.Part("hud", "noteLine");

@@ -8,7 +8,9 @@ namespace Velmora.Client.Match;
 public sealed partial class SignalView
 {
     readonly List<FriendChatItem> friendChatItems = [];
-    Rows friendContent = null!;
+    [Id] readonly Rows friendContent = null!;
+    [Id] readonly Node friends = null!, friendChatContent = null!;
+    [Id("friendInputField")] readonly Widget friendInput = null!;
     TextField friendInputField = null!;
 
     /// <summary>With whom the player talks; null: he looks at the list.</summary>
@@ -16,19 +18,18 @@ public sealed partial class SignalView
 
     void BuildFriends()
     {
-        quickMessage.Find("friendChatContent").Destroy();                           // each friend gets a page of his own
-        friendContent = quickMessage.Find<Rows>("friendContent");
+        friendChatContent.Destroy();                                                // each friend gets a page of his own
         friendContent.Bind = (row, index) =>
         {
             row.Find<Widget>("friendName").Text = RichText.Plain(friendChatItems[index].Name);
             row.Find("redDot").Visible = friendChatItems[index].IsUnread;
         };
-        friendContent.OnTap(index => Open(friendChatItems[index]), "chatBtn");
-        friendInputField = new(quickMessage.Find<Widget>("friendInputField"));
+        friendContent.OnTap(index => Talk(friendChatItems[index]), "chatBtn");
+        friendInputField = new(friendInput);
         friendInputField.Sent += text => Write(friendInputField, text, Reply);
     }
 
-    void Open(FriendChatItem? item)
+    void Talk(FriendChatItem? item)
     {
         open?.Show(isOpen: false);
         open = item;
@@ -49,13 +50,13 @@ public sealed partial class SignalView
     public void ShowFriendMessage(string userId, string name, string content, bool isReply)
     {
         var item = friendChatItems.Find(known => known.UserId == userId);
-        if (!quickMessage.Visible) redDot.Visible = true;
+        if (!IsOpen) redDot.Visible = true;
         if (!isReply && open?.UserId != userId && toggles.Chosen != FriendsPage) toggleRedDot.Visible = true;
         if (item == null)
         {
-            var page = quickMessage.Find("friends").Add(App.Screens.Part("messages", "talk"));
+            var page = friends.Add(App.Screens.Part("messages", "talk"));
             page.Visible = false;
-            friendChatItems.Add(item = new(userId, name, page, () => Open(null)));
+            friendChatItems.Add(item = new(userId, name, page, () => Talk(null)));
             friendContent.Count = friendChatItems.Count;
         }
         item.ShowChatMessage(Say(isReply ? "我：{0}" : "TA：{0}", content));

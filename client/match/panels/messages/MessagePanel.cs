@@ -14,61 +14,58 @@ public sealed partial class SignalView
     /// <summary>What an empty page says.</summary>
     static readonly string[] hints = ["在主菜单里挑好，下一局就能用", "在主菜单里挑好，下一局就能用", "好友写来的话会出现在这里", "还没有人说话"];
 
-    Node quickMessage = null!, redDot = null!, toggleRedDot = null!, empty = null!;
+    [Id] readonly Rows quickMessageContent = null!, emoticonContent = null!;
+    [Id("chatContent")] readonly Rows allSaid = null!;
+    [Id] readonly Node toggleRedDot = null!, empty = null!, same = null!, all = null!;
+    [Id] readonly Node[] scrollRects = null!;
+    [Id] readonly Widget scope = null!;
+    [Id("toggles")] readonly Widget[] tabs = null!;
+    [Id("inputField")] readonly Widget input = null!;
+    Node redDot = null!;
     Widget messageBtnIcon = null!;
     Vector2 iconPlace;
     Tabs toggles = null!;
-    List<Node> scrollRects = [];
     Rows[] lists = [];
     TextField inputField = null!;
     InputMessageTeamType teamType;
 
     void BuildPanel()
     {
-        var panel = Scene.Root.Add(App.Screens.Build("messages"));
-        quickMessage = panel.Find("quickMessage");
-        quickMessage.Visible = false;
         var messageButton = Node.Find<Widget>("messageButton");
         messageButton.Attach(new ButtonEffect());
-        messageButton.Clicked += OnChangeMessageActive;
+        messageButton.Clicked += SetActive;
         messageBtnIcon = messageButton.Find<Widget>("messageBtnIcon");
         iconPlace = messageBtnIcon.At;
         redDot = messageButton.Find("redDot");
         emoticonPause = new(msgBtnTime, [messageButton], [messageButton.Find<Widget>("messageCdMask")]);
 
-        var tabs = quickMessage.FindAll<Widget>("toggles");
         toggles = new(tabs);
-        if (MatchSimulation.IsWatching) OfferOnlyTalk(tabs);
+        if (MatchSimulation.IsWatching) OfferOnlyTalk();
         toggles.Changed += OnChangeToggleValue;
-        toggleRedDot = quickMessage.Find("toggleRedDot");
         toggleRedDot.Visible = false;
-        scrollRects = quickMessage.FindAll<Node>("scrollRects");
-        empty = quickMessage.Find("empty");
         BuildFriends();
         lists =
         [
-            Offer("quickMessageContent", Scheme.Messages, (row, id) => ((Widget)row).Text = MenuManager.Localization(Scheme.quickMessageString[id]), SendQuickMessage),
-            Offer("emoticonContent", Scheme.Emoticons, ShowEmoticonItem, SendEmoticon),
-            friendContent, quickMessage.Find<Rows>("chatContent"),
+            Offer(quickMessageContent, Scheme.Messages, (row, id) => ((Widget)row).Text = MenuManager.Localization(Scheme.quickMessageString[id]), SendQuickMessage),
+            Offer(emoticonContent, Scheme.Emoticons, ShowEmoticonItem, SendEmoticon),
+            friendContent, allSaid,
         ];
-        inputField = new(quickMessage.Find<Widget>("inputField"), MostText);
+        inputField = new(input, MostText);
         inputField.Sent += text => Write(inputField, text, words => SendMessage(InputMessageType.Message, Nothing, words, teamType));
-        quickMessage.Find<Widget>("scope").Clicked += OnChangeMessageTeamType;
-        App.Soon.Panel(panel);
+        scope.Clicked += OnChangeMessageTeamType;
     }
 
     /// <summary>The players can't hear who watches them. Friends can.</summary>
-    void OfferOnlyTalk(List<Widget> tabs)
+    void OfferOnlyTalk()
     {
         float free = tabs[FriendsPage].At.X - tabs[0].At.X;
-        for (int i = 0; i < tabs.Count; i++) (tabs[i].Visible, tabs[i].At.X) = (i >= FriendsPage, tabs[i].At.X - free);
+        for (int i = 0; i < tabs.Length; i++) (tabs[i].Visible, tabs[i].At.X) = (i >= FriendsPage, tabs[i].At.X - free);
         toggles.Choose(AllPage);
     }
 
-    Rows Offer(string list, Scheme scheme, Action<Node, int> show, Action<int> send)
+    Rows Offer(Rows rows, Scheme scheme, Action<Node, int> show, Action<int> send)
     {
         var ids = scheme.Read(App.Preferences);
-        var rows = quickMessage.Find<Rows>(list);
         rows.Count = ids.Count;
         rows.Bind = (row, index) => show(row, ids[index]);
         rows.OnTap(index => send(ids[index]));
@@ -82,13 +79,18 @@ public sealed partial class SignalView
         row.Find<Widget>("emoticonName").Text = MenuManager.Localization(info.name);
     }
 
-    public void OnChangeMessageActive()
+    public override void Open()
     {
-        bool opens = quickMessage.Visible = !quickMessage.Visible;
-        if (opens) GUISoundManager.Instance?.PlayCommonButtonClick(); else GUISoundManager.Instance?.PlayBackReturnSound();
-        (messageBtnIcon.Look, messageBtnIcon.At) = opens ? ("messageBtnIcons0", Vector2.Zero) : ("messageBtnIcons1", iconPlace);
+        base.Open();
+        (messageBtnIcon.Look, messageBtnIcon.At) = ("messageBtnIcons0", Vector2.Zero);
         redDot.Visible = false;
         ShowPage();
+    }
+
+    public override void Close()
+    {
+        base.Close();
+        (messageBtnIcon.Look, messageBtnIcon.At) = ("messageBtnIcons1", iconPlace);
     }
 
     public void OnChangeToggleValue(int page)
@@ -101,20 +103,20 @@ public sealed partial class SignalView
     void ShowPage()
     {
         int page = toggles.Chosen;
-        for (int i = 0; i < scrollRects.Count; i++) scrollRects[i].Visible = i == page;
+        for (int i = 0; i < scrollRects.Length; i++) scrollRects[i].Visible = i == page;
         empty.Visible = lists[page].Count == 0;
         empty.Find<Widget>("line").Text = MenuManager.Localization(hints[page]);
         bool isPrivate = open != null && page == FriendsPage;
-        quickMessage.Find("friendInputField").Visible = isPrivate;
-        quickMessage.Find("inputField").Visible = quickMessage.Find("scope").Visible = !isPrivate && !MatchSimulation.IsWatching;
+        friendInput.Visible = isPrivate;
+        input.Visible = scope.Visible = !isPrivate && !MatchSimulation.IsWatching;
     }
 
     public void OnChangeMessageTeamType()
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
         teamType = teamType == InputMessageTeamType.Same ? InputMessageTeamType.All : InputMessageTeamType.Same;
-        quickMessage.Find("same").Visible = teamType == InputMessageTeamType.Same;
-        quickMessage.Find("all").Visible = teamType == InputMessageTeamType.All;
+        same.Visible = teamType == InputMessageTeamType.Same;
+        all.Visible = teamType == InputMessageTeamType.All;
     }
 
     /// <summary>Only Enter sends: who takes his hand off the keys to walk on hasn't finished his sentence.</summary>
@@ -123,6 +125,6 @@ public sealed partial class SignalView
         text = SensitiveWordsManager.Instance!.StringCheckAndReplace(text);
         if (text != "") send(text);
         field.Set("");
-        OnChangeMessageActive();
+        Close();
     }
 }

@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 /// <summary>
 /// What players say to each other. Here: three signals at the edge, and how everything is sent that the local player says.
 /// </summary>
-public sealed partial class SignalView : Component
+public sealed partial class SignalView() : Panel("messages", "quickMessage", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     const float btnTime = 5, msgBtnTime = 3;
     const int Nothing = -1;
@@ -40,7 +40,7 @@ public sealed partial class SignalView : Component
     void SendQuickMessage(int id)
     {
         SendMessage(InputMessageType.QuickMessage, id);
-        OnChangeMessageActive();
+        Close();
     }
 
     void SendEmoticon(int id)
@@ -51,7 +51,7 @@ public sealed partial class SignalView : Component
             SendMessage(InputMessageType.Emoticon, id, scope: InputMessageTeamType.All);
             emoticonPause.Start();
         }
-        OnChangeMessageActive();
+        Close();
     }
 
     void SendMessage(InputMessageType type, int index = Nothing, string content = "", InputMessageTeamType scope = InputMessageTeamType.Same)

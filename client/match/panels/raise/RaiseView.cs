@@ -4,43 +4,42 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>In the first seconds of a ladder match a player may put more of his tickets into the pot.</summary>
-public sealed class RaiseView : Component
+public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ => { }, closes: static sounds => sounds.PlayCommonButtonClick())
 {
     static readonly int[] amounts = [100, 200, 500];
 
-    Node panel = null!;
+    [Id("countdownTxt")] readonly Widget countdown = null!;
     NumberLabel countdownTxt = null!;
 
     protected override void OnCreate()
     {
-        panel = Scene.Root.Add(App.Screens.Build("raise"));
-        panel.Visible = false;
-        countdownTxt = new(panel.Find<Widget>("countdownTxt"));
-        panel.Find<Widget>("close").Clicked += () => Hide(playSound: true);
+        countdownTxt = new(countdown);
         foreach (int amount in amounts) Button(amount).Clicked += () => OnRaise(amount);
-        if (MatchSimulation.ModeType == MatchModeType.LadderMatching) App.Soon.Panel(panel);
     }
 
-    Widget Button(int amount) => panel.Find<Widget>($"raise{amount}Btn");
+    Widget Button(int amount) => Widgets.Find<Widget>($"raise{amount}Btn");
 
     /// <summary>Whoever can't pay the smallest stake isn't asked.</summary>
-    public void Show()
+    public void Offer()
     {
-        int cash = UserManager.Instance.Cash;
-        if (cash < amounts[0]) return;
-        foreach (int amount in amounts) Button(amount).Visible = cash >= amount;
-        panel.Visible = true;
+        if (UserManager.Instance.Cash >= amounts[0]) Open();
+    }
+
+    public override void Open()
+    {
+        foreach (int amount in amounts) Button(amount).Visible = UserManager.Instance.Cash >= amount;
+        base.Open();
     }
 
     protected override void OnUpdate(float time)
     {
-        if (panel.Visible && MatchSimulation.Verified is { } frame) countdownTxt.Show(GameManager.RaiseUntil - (int)frame.Global.GameTime);
+        if (IsOpen && MatchSimulation.Verified is { } frame) countdownTxt.Show(GameManager.RaiseUntil - (int)frame.Global.GameTime);
     }
 
     public void OnRaise(int amount)
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        panel.Visible = false;
+        Hide();
         // The match counts the whole stake: what was paid before it was left and joined again stays in the pot.
         var own = GameManager.GetLocalPlayer();
         if (MatchSimulation.Verified is { } frame && frame.Has<PlayerData>(own)
@@ -48,10 +47,6 @@ public sealed class RaiseView : Component
             _ = TapDataStorage.Instance.UpdateCash(-amount);
     }
 
-    public void Hide(bool playSound)
-    {
-        if (!panel.Visible) return;
-        if (playSound) GUISoundManager.Instance?.PlayCommonButtonClick();
-        panel.Visible = false;
-    }
+    /// <summary>Its time is over.</summary>
+    public void Hide() => Widgets.Visible = false;
 }

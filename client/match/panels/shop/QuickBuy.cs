@@ -23,6 +23,7 @@ public sealed unsafe partial class Shop
     readonly List<EquipSkillCd> equipSkillCds = [];
     readonly ShopItem[] mainViewShopItems = new ShopItem[2];
     int preOrderCommodityIndex = Recompute, manualPreOrderCommodityIndex = -1;
+    [Id] readonly Widget preset0 = null!, preset1 = null!, preset2 = null!;
     Tabs builds = null!;
 
     void FindQuickBuy()
@@ -44,7 +45,7 @@ public sealed unsafe partial class Shop
             equipSkillCds.Add(widget.Attach(new EquipSkillCd(widget)));
             return widget;
         }, parent, 2);
-        builds = new([content.Find<Widget>("preset0"), content.Find<Widget>("preset1"), content.Find<Widget>("preset2")]);
+        builds = new([preset0, preset1, preset2]);
         builds.Changed += OnChangepPreOrder;
     }
 

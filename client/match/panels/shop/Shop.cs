@@ -1,6 +1,5 @@
 using Velmora.Client.Core;
 using Velmora.Client.Equipment;
-using Velmora.Screen.Motion;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -10,7 +9,7 @@ namespace Velmora.Client.Match;
 /// The equipment shop: cabinets of commodities, the hero's six slots, what he plans to buy, and two buttons for quick buying
 /// on the battle screen. It only asks: the simulation sells, and answers with an event.
 /// </summary>
-public sealed unsafe partial class Shop : Component
+public sealed unsafe partial class Shop() : Panel("matchshop", "content", opens: static sounds => sounds.PlayPreorderInStoreSound(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     const int Slots = Inventory.MAX_ITEMS;
     const float LongestAnswer = 1, Resting = .5f;
@@ -19,7 +18,9 @@ public sealed unsafe partial class Shop : Component
     readonly ShopItem?[] purchased = new ShopItem?[Slots];
     readonly int[] purchasedIndexs = new int[Slots];
     readonly List<NumberLabel> coinsTxts = [];
-    Node content = null!;
+    [Id] readonly Rows scroll = null!, gaps = null!;
+    [Id] readonly Node cabinet = null!, purchasedContent = null!;
+    [Id] readonly Widget physicsToggle = null!, magicToggle = null!, defenseToggle = null!, moveToggle = null!;
     Cabinets cabinets = null!;
     EntityRef localEntity;
     int coins = -1;
@@ -36,21 +37,15 @@ public sealed unsafe partial class Shop : Component
 
     protected override void OnCreate()
     {
-        content = Scene.Root.Add(App.Screens.Build("matchshop"));
-        content.Visible = false;
-        Node.Find<Widget>("shopBtn").Clicked += ChangeActive;
-        content.Find<Widget>("closeBtn").Clicked += ChangeActive;
-        foreach (var root in (Node[])[Node, content])
+        Node.Find<Widget>("shopBtn").Clicked += SetActive;
+        foreach (var root in (Node[])[Node, Widgets])
             foreach (var label in root.FindAll<Widget>("coinsTxts")) coinsTxts.Add(new(label));
         FindDetails();
         FindQuickBuy();
-        var tabs = new Tabs([.. ((string[])["physics", "magic", "defense", "move"]).Select(group => content.Find<Widget>(group + "Toggle"))]);
-        cabinets = new(content.Find<Rows>("scroll"), tabs, first: new(84, 30), column: 320, Tapped, content.Find("cabinet"));
-        content.Find<Rows>("gaps").Count = Slots;
-        var basket = content.Find("purchasedContent");
-        foreach (var sample in basket.Kids.ToArray()) sample.Destroy();
-        pool.Init(() => cabinets.Make().Node, basket, 2);
-        App.Soon.Panel(content);
+        cabinets = new(scroll, new([physicsToggle, magicToggle, defenseToggle, moveToggle]), first: new(84, 30), column: 320, Tapped, cabinet);
+        gaps.Count = Slots;
+        foreach (var sample in purchasedContent.Kids.ToArray()) sample.Destroy();
+        pool.Init(() => cabinets.Make().Node, purchasedContent, 2);
     }
 
     protected override void OnStart()
@@ -64,14 +59,10 @@ public sealed unsafe partial class Shop : Component
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
 
-    public void ChangeActive()
+    public override void Open()
     {
-        content.Visible = !content.Visible;
-        if (!content.Visible) { GUISoundManager.Instance?.PlayBackReturnSound(); return; }
-        GUISoundManager.Instance?.PlayPreorderInStoreSound();
         if (detailsCommodityInfo == null) ShowPlanned();
-        var body = content.Find("content");
-        App.Tweens.Run(body, .2f, t => body.Scale = .92f + .08f * t, Ease.OutBack);
+        base.Open();
     }
 
     // ---- slots

@@ -12,16 +12,13 @@ public sealed partial class Shop
     /// <summary>What a sale gives back, as the simulation counts it.</summary>
     static readonly Fp refund = Fp.FromRaw(39321);
 
-    Widget detailsTxt = null!, preOrderTxt = null!, purchasePriceTxt = null!, sellPriceTxt = null!, preOrderBtn = null!, purchaseBtn = null!, sellBtn = null!;
+    [Id] readonly Widget detailsTxt = null!, preOrderTxt = null!, purchasePriceTxt = null!, sellPriceTxt = null!, preOrderBtn = null!, purchaseBtn = null!, sellBtn = null!;
     CommodityInfo? detailsCommodityInfo;
     double firstItemClicked;
     int detailsSlot = -1, tappedCommodity;
 
     void FindDetails()
     {
-        Widget Find(string id) => content.Find<Widget>(id);
-        (detailsTxt, preOrderTxt, purchasePriceTxt, sellPriceTxt) = (Find("detailsTxt"), Find("preOrderTxt"), Find("purchasePriceTxt"), Find("sellPriceTxt"));
-        (preOrderBtn, purchaseBtn, sellBtn) = (Find("preOrderBtn"), Find("purchaseBtn"), Find("sellBtn"));
         preOrderBtn.Clicked += () => PreOrder(detailsCommodityInfo!.Index);
         purchaseBtn.Clicked += () => Buy(detailsCommodityInfo!.Index);
         sellBtn.Clicked += () => Sell(detailsSlot, detailsCommodityInfo!.Index);

@@ -14,6 +14,10 @@ public sealed class SurrenderView : Component
     Rows[] marks = [];
     Widget initiateCountDown = null!, resultCountDown = null!;
 
+    /// <summary>Caption of the button that starts a vote.</summary>
+    Widget surrenderLabel = null!;
+    int secondsToWait = int.MinValue;
+
     /// <summary>The team has to wait before it may vote again.</summary>
     public bool isCd;
 
@@ -30,8 +34,18 @@ public sealed class SurrenderView : Component
         foreach (var row in marks) row.Bind = (mark, i) => new SurrenderItem(mark.Find<Widget>("image")).ShowVote(votes[i]);
         panel.Find<Widget>("agree").Clicked += OnAgreeClick;
         panel.Find<Widget>("refuse").Clicked += OnRefuseClick;
-        Scene.Root.Find<Widget>("surrenderBtn").Clicked += OnInitiateClick;
+        surrenderLabel = Scene.Root.Find<Widget>("surrenderLabel");
         App.Soon.Panel(panel);
+    }
+
+    /// <summary>So long nobody may ask again.</summary>
+    public void Wait(Fp left)
+    {
+        isCd = left > 0;
+        int seconds = isCd ? (int)left : -1;
+        if (seconds == secondsToWait) return;
+        secondsToWait = seconds;
+        surrenderLabel.Text = MenuManager.Localization("发起投降") + (isCd ? $"({seconds})" : "");
     }
 
     public void OnInitiateClick()

@@ -1,0 +1,21 @@
+using Velmora.Client.Settings;
+
+namespace Velmora.Client.Match;
+
+/// <summary>The settings in a match: beside them the garden shows each change, and from them one comes to the layout, to a vote, or out.</summary>
+public sealed class MatchSettings() : SettingView("matchsettings")
+{
+    [Id] readonly Widget layoutBtn = null!, surrenderBtn = null!, disconnectBtn = null!;
+
+    protected override void OnCreate()
+    {
+        base.OnCreate();
+        Node.Find<Widget>("settingBtn").Clicked += SetActive;
+        layoutBtn.Clicked += () => Node.Component<CustomLayout>()?.Open();
+        surrenderBtn.Clicked += Close;
+        surrenderBtn.Clicked += () => Node.Component<SurrenderView>()?.OnInitiateClick();
+        disconnectBtn.Clicked += () => GameManager.Leave(App);
+        disconnectBtn.Visible = MatchSimulation.IsWatching;
+        layoutBtn.Visible = surrenderBtn.Visible = !MatchSimulation.IsWatching;
+    }
+}

@@ -1,0 +1,41 @@
+namespace Velmora.Client.Settings;
+
+/// <summary>A volume that can be switched off, and then still knows how loud it was.</summary>
+sealed class Volume
+{
+    readonly SettingView view;
+    readonly string key, switchKey;
+    readonly Action<float> hear;
+    readonly SliderRow slider;
+    readonly Toggle toggle;
+
+    /// <param name="hear">is told how loud it is now</param>
+    public Volume(SettingView view, Node row, string key, string switchKey, Action<float> hear)
+    {
+        (this.view, this.key, this.switchKey, this.hear, slider) = (view, key, switchKey, hear, new(row));
+        slider.Changed += value =>
+        {
+            view.SetInternalSetting(key, value);
+            if (IsOn) hear(value);
+        };
+        toggle = new(row.Find<Widget>("toggle"), row.Find<Widget>("switch"));
+        toggle.Changed += on =>
+        {
+            view.App.Preferences.SetInt(switchKey, on ? 1 : 0);
+            slider.Show(Value, on);
+            Tell();
+            GUISoundManager.Instance?.PlayCommonButtonClick();
+        };
+    }
+
+    bool IsOn => view.App.Preferences.GetInt(switchKey, 1) == 1;
+    float Value => IsOn ? view.GetInternalSetting(key, 1) : 0;
+
+    public void Tell() => hear(Value);
+
+    public void Show()
+    {
+        slider.Show(Value, IsOn);
+        toggle.Set(IsOn, silent: true);
+    }
+}
