@@ -8,7 +8,7 @@ namespace Velmora.Client;
 /// <summary>Out of a room that has started into its match, and the rows that will tell of it.</summary>
 public partial class MenuManager
 {
-    const int ChoosingTime = 30, MostRecent = 10;
+    const int MostRecent = 10;
     const float CatchUpTime = 5;
 
     /// <summary>Shows a match that has begun, over the menu. Players without a window do it their own way.</summary>
@@ -69,7 +69,7 @@ public partial class MenuManager
     RuntimeConfig ConfigOf(Online.Room room)
     {
         var (config, has) = (GameData.Content.NewConfig(), room.Properties);
-        config.LobbyTime = ChoosingTime;
+        config.LobbyTime = LocalMatch.ChoosingTime;
         config.TeamSize = modeType is MatchModeType.Solo or MatchModeType.Practice or MatchModeType.NoviceGuidance ? 1 : 3;
         config.TotalField = Player.totalField;
         config.Seed = has.Has("seed") ? has.Int("seed") : chance.Next(100);

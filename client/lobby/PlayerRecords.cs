@@ -9,7 +9,7 @@ namespace Velmora.Client.Lobby;
 /// What the player tells the match of himself: who he is, that he is ready, his hero with look and heirlooms. Whoever sends
 /// it sees it here at once; the match's own copy follows with the next closed tick.
 /// </summary>
-public sealed class PlayerRecords(MenuManager lobby, Session session, Preferences preferences)
+public sealed class PlayerRecords(MenuManager? lobby, Session session, Preferences preferences)
 {
     readonly Dictionary<int, RuntimePlayer> sent = [];
 
@@ -19,9 +19,11 @@ public sealed class PlayerRecords(MenuManager lobby, Session session, Preference
     public RuntimePlayer? Of(int slot)
     {
         var held = session.Verified.GetPlayerData(slot);
-        if (!sent.TryGetValue(slot, out var own)) return held;
-        // The match decides on turns.
-        return held == null ? own : own with { IsBanPick = held.IsBanPick, BanPickTime = held.BanPickTime, Lock = own.Lock || held.Lock };
+        if (!sent.TryGetValue(slot, out var own) || held == null) return own ?? held;
+        // The match decides on turns, and on the hero of who was too late.
+        if (held.HeroIndex != own.HeroIndex && (held.Lock || session.Verified.Global.Status >= GamePlayStatus.Prepare)) return sent[slot] = held;
+        if (own.IsBanPick == held.IsBanPick && own.BanPickTime == held.BanPickTime && (own.Lock || !held.Lock)) return own;
+        return sent[slot] = own with { IsBanPick = held.IsBanPick, BanPickTime = held.BanPickTime, Lock = own.Lock || held.Lock };
     }
 
     /// <summary>As soon as the match runs. Who comes back has his hero still.</summary>
@@ -29,7 +31,7 @@ public sealed class PlayerRecords(MenuManager lobby, Session session, Preference
     {
         int hero = MenuManager.Room?.Properties.Int("bp-" + Player.ObjectId, -1) ?? -1;
         foreach (int slot in session.LocalSlots)
-            Send(slot, session.Verified.GetPlayerData(slot) is { } held ? held : WithHero(New(), hero, skin: 0, isLock: hero >= 0));
+            Send(slot, session.Verified.GetPlayerData(slot) is { } held ? held : WithHero(New(), hero, null, isLock: hero >= 0));
     }
 
     /// <summary>The player is ready for this match.</summary>
@@ -43,8 +45,8 @@ public sealed class PlayerRecords(MenuManager lobby, Session session, Preference
     public void Offer(int[] heroes) => Each(player => player with { UnLockHero = heroes });
 
     /// <param name="hero">-1: the one that he has already</param>
-    /// <param name="skin">0: the one that he wears</param>
-    public void Choose(int hero, bool isLock, int skin = 0)
+    /// <param name="skin">0: himself; null: what he always wears</param>
+    public void Choose(int hero, bool isLock, int? skin = null)
     {
         foreach (int slot in session.LocalSlots)
         {
@@ -73,10 +75,10 @@ public sealed class PlayerRecords(MenuManager lobby, Session session, Preference
 
     RuntimePlayer New() => new()
     {
-        Nickname = lobby.nickname, UserId = Player.ObjectId.Length > 0 ? Player.ObjectId : LobbySystem.BotUserId, TeamID = lobby.TeamID, AvatrUrl = Player.Avatar
+        Nickname = lobby?.nickname ?? Player.UserName, UserId = Player.ObjectId.Length > 0 ? Player.ObjectId : LobbySystem.BotUserId, TeamID = lobby?.TeamID ?? 0, AvatrUrl = Player.Avatar
     };
 
-    RuntimePlayer WithHero(RuntimePlayer player, int index, int skin, bool isLock)
+    RuntimePlayer WithHero(RuntimePlayer player, int index, int? skin, bool isLock)
     {
         player = player with { AvatrUrl = Player.Avatar, Lock = isLock, IsConfirmStartGame = false };
         if (index < 0 || index >= GameData.Heroes.Length) return player;
@@ -84,11 +86,11 @@ public sealed class PlayerRecords(MenuManager lobby, Session session, Preference
         return Wear(player with { HeroIndex = index, HeroName = hero.HeroName, HeroPrototype = Look(hero, skin) }, hero.HeroName);
     }
 
-    static AssetRef<EntityPrototype> Look(HeroInfo hero, int skin)
+    static AssetRef<EntityPrototype> Look(HeroInfo hero, int? chosen)
     {
-        if (skin == 0) skin = Player.skinSelectedIndex.GetValueOrDefault(hero.HeroName);
-        bool isOwned = skin >= 1 && skin <= hero.Skins.Length && Player.unlockSkin.GetValueOrDefault($"{hero.HeroName}_{skin}");
-        return isOwned ? hero.Skins[skin - 1].Prototype : hero.Prototype;
+        int skin = chosen ?? Player.skinSelectedIndex.GetValueOrDefault(hero.HeroName);
+        bool isHis = chosen != null || Player.unlockSkin.GetValueOrDefault($"{hero.HeroName}_{skin}");
+        return isHis && skin >= 1 && skin <= hero.Skins.Length ? hero.Skins[skin - 1].Prototype : hero.Prototype;
     }
 
     RuntimePlayer Wear(RuntimePlayer player, string hero)

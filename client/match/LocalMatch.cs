@@ -6,6 +6,8 @@ namespace Velmora.Client.Match;
 /// <summary>Starts a match on this machine: one player, bots for everybody else.</summary>
 public static class LocalMatch
 {
+    public const int ChoosingTime = 30;
+
     public static void Play(App app, HeroInfo hero) => app.Scenes.Load(Make(hero, MatchModeType.AIMatching, 0, Random.Shared.Next(), app.Texts.Language));
 
     /// <summary>The first match of a player: alone against one.</summary>
@@ -22,6 +24,14 @@ public static class LocalMatch
         if (hero != null && mode == MatchModeType.LadderMatching) FillLadder(session, hero, team);
         else if (hero != null) session.SendRecord(0, Player(hero, team));
         return new(session);
+    }
+
+    /// <summary>Alone with bots, and all the time to choose a hero.</summary>
+    public static GameScene Choose(MatchModeType mode, int seed, string language = "zh-CN")
+    {
+        var config = Settings(mode, 1, seed, language);
+        (config.GameNetMode, config.LobbyTime) = (GameNetMode.Local, ChoosingTime);
+        return new(new LocalSession(GameData.Content.NewMatch(config), 0));
     }
 
     /// <summary>Ladder matches have no seats for bots: they play for people who are away.</summary>

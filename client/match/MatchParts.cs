@@ -41,6 +41,7 @@ static class MatchParts
         world.Attach(new Ear());
         world.Attach(new Preparation());
         By(MatchSucceededView.OpenFor);
+        By(CharacterSelectionManager.AddTo);
         if (MatchSimulation.ModeType == MatchModeType.NoviceGuidance) By(NoviceGuidanceGameView.AddTo);
 
         void By(Action<GameScene> add) => Faults.Spare(add.Method.DeclaringType!.Name, () => add(scene));

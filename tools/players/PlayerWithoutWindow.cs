@@ -144,7 +144,7 @@ sealed class PlayerWithoutWindow(MatchModeType mode, int seed)
         Lobby.Team.OnStartMatching();
     }
 
-    /// <summary>Asks for heroes until one is his.</summary>
+    /// <summary>Asks for heroes until one is his; where the teams choose in turns, when it is his.</summary>
     async Task Pick()
     {
         var lobby = Lobby;
@@ -153,9 +153,15 @@ sealed class PlayerWithoutWindow(MatchModeType mode, int seed)
         {
             isMine = true;
             lobby.Records!.Choose(hero, isLock: true);
+            MenuManager.Room?.Players.First(p => p.IsLocal).SetProperties(new() { { "lock", true } });
         };
         while (!isMine && Status == GamePlayStatus.Lobby)
         {
+            if (session!.Verified.Global.isBanPick && lobby.Records!.Of(Slot) is not { IsBanPick: true })
+            {
+                await Task.Delay(100);
+                continue;
+            }
             int hero = chance.Next(GameData.Heroes.Length);
             if (LobbySystem.IsDrawn(hero)) MenuManager.Room!.Players.First(p => p.IsLocal).SetProperties(new() { { "chose", hero }, { "isLock", true }, { "confirmChose", -1 }, { "callbackMethod", "ChoseHero" } });
             for (int i = 0; i < 10 && !isMine; i++) await Task.Delay(100);

@@ -155,8 +155,11 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     {
         public Panel Panel => panel;
 
-        protected override void OnShow() => GUIFeedbacksManager.Instance?.Shown(panel);
-        protected override void OnHide() => GUIFeedbacksManager.Instance?.Hidden(panel);
+        /// <summary>A match lies over the menu: its panels have nothing to do with home.</summary>
+        GUIFeedbacksManager? Menu => GUIFeedbacksManager.Instance is { } menu && menu.Node.Scene == Node.Scene ? menu : null;
+
+        protected override void OnShow() => Menu?.Shown(panel);
+        protected override void OnHide() => Menu?.Hidden(panel);
         protected override void OnDestroy() => OnHide();
     }
 }

@@ -22,7 +22,7 @@ public sealed class StartCountdown(World world) : Component
     {
         if (MatchSimulation.Verified is not { } frame) return;
         ref var global = ref frame.Global;
-        panel.Visible = global.Status == GamePlayStatus.Prepare;
+        panel.Visible = global.Status == GamePlayStatus.Prepare && !CharacterSelectionManager.IsIn(frame);
         if (global.Status >= GamePlayStatus.Game) return;
         LookAtStart(frame);
         int left = PrepareTime - (int)global.GameTime;

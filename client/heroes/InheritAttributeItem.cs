@@ -1,0 +1,26 @@
+using System.Globalization;
+using Velmora.Simulation;
+using Velmora.Sim;
+
+namespace Velmora.Client.Heroes;
+
+/// <summary>One line of what an heirloom or a whole set gives: "Attack speed  +4%".</summary>
+public static class InheritAttributeItem
+{
+    static readonly string[] names =
+        ["最大生命", "每秒回血", "物理攻击", "法术攻击", "物理防御", "法术防御", "移动速度", "攻击速度", "冷却缩减", "物理穿透", "法术穿透", "暴击率", "暴击效果", "物理吸血", "法术吸血"];
+
+    public static void Show(Node row, AttributeInfo adds) => Show(row, adds.Type, adds.Value);
+
+    public static void Show(Node row, AttributeType type, Fp value)
+    {
+        row.Find<Widget>("attributeTxt").Text = MenuManager.Localization(names[(int)type]);
+        row.Find<Widget>("valueTxt").Text = TextOf(type, value);
+    }
+
+    public static string TextOf(AttributeType type, Fp value)
+    {
+        bool isShare = type is AttributeType.AttackSpeedAddition or AttributeType.CDReduction or AttributeType.CriticalHitProbability or AttributeType.PhysicalBloodSucking or AttributeType.MagicBloodSucking;
+        return "+" + MathF.Round(value.ToFloat(), 1).ToString(CultureInfo.InvariantCulture) + (isShare ? "%" : "");
+    }
+}

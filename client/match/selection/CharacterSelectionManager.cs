@@ -1,0 +1,162 @@
+using Velmora.Client.Core;
+using Velmora.Client.Lobby;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// Thirty seconds, one choice: everybody in a match takes his hero here, and has five more for look and gear. The match
+/// decides when it comes and goes.
+/// </summary>
+public sealed partial class CharacterSelectionManager() : Panel("picker", closes: static _ => { })
+{
+    const int LastTouches = 5, Hurry = 4;
+    const float MomentOfPlay = .2f, Grace = 1;
+
+    [Id] readonly Widget TimeLeft = null!, HintTitle = null!;
+
+    Session session = null!;
+    PlayerRecords records = null!;
+    string hint = "";
+    int seconds = -1;
+    float tempTime;
+    bool hasBegun, hasOffered, isStartImmediately, isLeaving;
+
+    static MenuManager? Lobby => MenuManager.Instance;
+
+    /// <summary>Null where no room is behind the match: then nobody has to be asked.</summary>
+    static Online.RoomPlayer? Me => MenuManager.Room == null ? null : UIMain.Client!.LocalPlayer;
+
+    int Slot => session.LocalSlots[0];
+
+    /// <summary>Who watches, has his first lesson or brings his hero along has nothing to choose.</summary>
+    public static bool IsIn(Frame frame) => !MatchSimulation.IsWatching && frame.Config.LobbyTime >= 1 && frame.Config.MatchModeType != MatchModeType.NoviceGuidance;
+
+    public static void AddTo(GameScene scene)
+    {
+        if (MatchSimulation.Verified is { } frame && IsIn(frame)) AddTo(scene, new CharacterSelectionManager(), scene.Root.Add(new Node()));
+    }
+
+    protected override void OnCreate()
+    {
+        session = MatchSimulation.Session!;
+        records = Lobby?.Records ?? new(Lobby, session, App.Preferences);
+        if (Lobby?.Records == null) records.SendFirst();
+        session.Events.Subscribe<EventBPConfirmHero>(this, static e => MenuManager.Room?.SetProperties(new() { { "bp-" + e.UserId, e.HeroIndex } }));
+        if (Lobby is { } lobby) (lobby.ChoseHeroEvent, lobby.CharacterSelectionChat) = (ChoseHero, OnCharacterSelectionChat);
+        FindHeroes(session.Verified.Config.MatchModeType);
+        FindSeats();
+        FindLooks();
+        FindGear();
+    }
+
+    protected override void OnDestroy()
+    {
+        session.Events.Unsubscribe(this);
+        if (Lobby is { } lobby) (lobby.ChoseHeroEvent, lobby.CharacterSelectionChat) = (null, null);
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        var frame = session.Verified;
+        ref var global = ref frame.Global;
+        OfferHeroes(frame);
+        switch (global.Status)
+        {
+            case GamePlayStatus.ConfirmStartGame: GiveUp(frame); break;
+            case GamePlayStatus.Lobby or GamePlayStatus.Prepare:
+                if (!hasBegun) Begin(frame);
+                GetHeroSelectionIndexs(frame);
+                if (global.Status == GamePlayStatus.Lobby) Hasten(frame);
+                UpdateTime(frame, time);
+                break;
+            case GamePlayStatus.Game when global.GameTime > (Fp)MomentOfPlay: SelfDisable(); break;
+            case GamePlayStatus.Finished when !isLeaving:
+                isLeaving = true;
+                Lobby?.GameEndDisconnect();
+                break;
+        }
+    }
+
+    /// <summary>The match draws from these for a player who doesn't choose; it can only keep them once it knows him.</summary>
+    void OfferHeroes(Frame frame)
+    {
+        if (hasOffered || frame.GetPlayerData(Slot) == null) return;
+        hasOffered = true;
+        records.Offer([.. heroes.Where(static hero => hero.isUnLock).Select(static hero => hero.Info.Index)]);
+    }
+
+    /// <summary>Somebody wasn't ready, and nobody has ended the match.</summary>
+    void GiveUp(Frame frame)
+    {
+        if (isLeaving || frame.Global.GameTime < frame.Config.ConfirmTime + (Fp)Grace) return;
+        isLeaving = true;
+        _ = TapFriendsAPI.Instance.ClearRichPresence("status");
+        GameManager.Leave(App);
+    }
+
+    void Begin(Frame frame)
+    {
+        hasBegun = true;
+        Open();
+        Arrange(frame.Global.isBanPick);
+        // Who comes back has the hero that he had.
+        if (MenuManager.Room?.Properties.Int("bp-" + UserManager.Instance.ObjectId, -1) is >= 0 and var hero) ChoseHero(hero, isLock: true);
+    }
+
+    /// <summary>The last second chooses for whoever hasn't; and when all are sure, nobody waits.</summary>
+    void Hasten(Frame frame)
+    {
+        if (frame.Config.IsClone) return;
+        if (!frame.Global.isBanPick && frame.Global.GameTime >= frame.Config.LobbyTime - 1) HelpSelectionHero();
+        if (isStartImmediately || !IsALLLock(frame)) return;
+        isStartImmediately = true;
+        MatchSimulation.Send(new StartImmediately());
+    }
+
+    bool IsALLLock(Frame frame)
+    {
+        if (!isLock) return false;
+        if (MenuManager.Room is { } room)
+            foreach (var player in room.Players)
+                if (!player.Properties.Is("lock")) return false;
+        return AreLocked(frame.Open(frame.Global.AIPlayersTeamA)) && AreLocked(frame.Open(frame.Global.AIPlayersTeamB));
+
+        static bool AreLocked(ListView<RuntimePlayerData> bots)
+        {
+            foreach (ref var bot in bots) if (!bot.Lock) return false;
+            return true;
+        }
+    }
+
+    void UpdateTime(Frame frame, float time)
+    {
+        ref var global = ref frame.Global;
+        bool isLast = global.Status == GamePlayStatus.Prepare;
+        int left = isLast ? Math.Min(LastTouches, (int)(LastTouches + 1 - global.GameTime)) : Math.Max(0, (int)(frame.Config.LobbyTime - global.GameTime));
+        if (isLast) Hint("最后调整");
+        if (left != seconds)
+        {
+            seconds = left;
+            TimeLeft.Text = global.isBanPick && !isLast ? "" : left.ToString("00");
+            if (left <= LastTouches) App.Tweens.Run(TimeLeft, .3f, t => TimeLeft.Scale = 1.35f - .35f * t);
+        }
+        if (!isLast || left > Hurry || (tempTime += time) < 1) return;
+        tempTime = 0;
+        GUISoundManager.Instance?.PlayCountDown3SSound();
+    }
+
+    void Hint(string term)
+    {
+        if (hint != term) HintTitle.Text = MenuManager.Localization(hint = term);
+    }
+
+    void SelfDisable()
+    {
+        ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_STOP), this);
+        HideOffer();
+        Widgets.Destroy();
+        Node.Destroy();
+    }
+}

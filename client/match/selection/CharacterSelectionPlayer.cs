@@ -1,0 +1,92 @@
+using Velmora.Client.Core;
+using Velmora.Screen.Motion;
+using Velmora.Screen.Text;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>A seat: who sits there, which cat he takes, whether it is his turn, and what he says.</summary>
+sealed class CharacterSelectionPlayer
+{
+    const float ChatTime = 3;
+
+    [Id] readonly Node heroSelectFrame = null!, ownerHeroSelectFrame = null!, selected = null!, ownerSelected = null!, unSelectedAvatar = null!, unSelectedAvatarHighlight = null!, Lock = null!;
+    [Id] readonly Widget HeroPortrait = null!, nameText = null!, heroNameText = null!, banPlckTimeTxt = null!, chatMessagesPopup = null!;
+
+    readonly Node seat;
+    readonly NumberLabel seconds;
+
+    RuntimePlayer? player;
+    (int Hero, bool IsLocked, QString64 Name) bot;
+    AssetRef<EntityPrototype> look;
+
+    public CharacterSelectionPlayer(Node seat)
+    {
+        this.seat = seat;
+        IdAttribute.Bind(this, seat);
+        seconds = new(banPlckTimeTxt);
+        (seat.Visible, heroNameText.Text) = (false, "");
+        Lock.Visible = HeroPortrait.Visible = chatMessagesPopup.Visible = false;
+    }
+
+    public string Nickname { get; private set; } = "";
+
+    /// <param name="ladder">on the ladder nobody has a name: his number there, else 0</param>
+    /// <param name="inTurns">only there a turn means anything</param>
+    public void SetPlayerInfo(RuntimePlayer who, bool isOwner, int ladder, bool inTurns)
+    {
+        if (ReferenceEquals(who, player)) return;
+        if (player?.UserId != who.UserId || player?.Nickname != who.Nickname)
+            SetName(who.Nickname ?? "", ladder > 0 ? MenuManager.Localization("天梯玩家") + Numbers.Of(ladder) : RichText.Plain(who.Nickname ?? ""), isOwner);
+        player = who;
+        SetHero(who.HeroIndex, who.HeroPrototype, who.Lock);
+        UpdateBanPick(isOwner, inTurns && who.IsBanPick, (int)who.BanPickTime);
+    }
+
+    public void SetBotInfo(in RuntimePlayerData who)
+    {
+        if (player == null && seat.Visible && bot.Hero == who.HeroIndex && bot.IsLocked == who.Lock && bot.Name.Equals(who.Nickname)) return;
+        (player, bot) = (null, (who.HeroIndex, who.Lock, who.Nickname));
+        SetName("", RichText.Plain(who.Nickname.ToString()), isOwner: false);
+        SetHero(who.HeroIndex, who.HeroPrototype, who.Lock);
+        UpdateBanPick(false, false, 0);
+    }
+
+    void SetName(string nickname, string shown, bool isOwner)
+    {
+        Nickname = nickname;
+        (seat.Visible, heroSelectFrame.Visible, ownerHeroSelectFrame.Visible) = (true, !isOwner, isOwner);
+        nameText.Text = isOwner ? $"<color=#FED702>{shown}</color>" : shown;
+    }
+
+    void SetHero(int hero, AssetRef<EntityPrototype> prototype, bool isLocked)
+    {
+        bool has = hero >= 0 && hero < GameData.Heroes.Length;
+        Lock.Visible = has && isLocked;
+        if (has == HeroPortrait.Visible && prototype.Equals(look)) return;
+        look = prototype;
+        HeroPortrait.Visible = has;
+        heroNameText.Text = has ? MenuManager.Localization(GameData.Heroes[hero].HeroName) : "";
+        if (!has) return;
+        HeroPortrait.Look = "bust/" + (HeroLooks.Of(prototype.Id) ?? GameData.Heroes[hero].Folder);
+        seat.Scene!.App.Tweens.Run(HeroPortrait, .25f, t => HeroPortrait.Scale = .8f + .2f * t, Ease.OutBack);
+    }
+
+    void UpdateBanPick(bool isOwner, bool isTurn, int left)
+    {
+        (selected.Visible, ownerSelected.Visible) = (isTurn && !isOwner, isTurn && isOwner);
+        unSelectedAvatarHighlight.Visible = isTurn && !HeroPortrait.Visible;
+        unSelectedAvatar.Visible = !isTurn && !HeroPortrait.Visible;
+        if (isTurn && left > 0) seconds.Show(left); else seconds.Clear();
+    }
+
+    public void ShowChatMessagesPopup(string text)
+    {
+        var calls = seat.Scene!.App.Calls;
+        (chatMessagesPopup.Text, chatMessagesPopup.Visible) = (text, true);
+        seat.ToFront();
+        calls.Cancel(chatMessagesPopup);
+        calls.After(chatMessagesPopup, ChatTime, () => chatMessagesPopup.Visible = false);
+    }
+}

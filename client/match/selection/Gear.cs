@@ -1,0 +1,32 @@
+using Velmora.Client.Core;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Which heirlooms go into the match with the chosen hero.</summary>
+public sealed partial class CharacterSelectionManager
+{
+    [Id] readonly Widget inheritPageObj = null!, inheritPageLevelTxt = null!, inheritPageNameTxt = null!;
+
+    string HeroName => heroes[CurrentHeroIndex].Info.HeroName;
+
+    void FindGear()
+    {
+        inheritPageObj.Visible = false;
+        var pages = Inside("InheritPageSelection", new InheritPageSelection(() => records.PageOf(HeroName), ChangeHeroInheritPage));
+        inheritPageObj.Clicked += pages.SetActive;
+    }
+
+    void ChangeHeroInheritPage(int page)
+    {
+        records.UsePage(HeroName, page);
+        UpdateInheritPageInfo();
+    }
+
+    void UpdateInheritPageInfo()
+    {
+        inheritPageObj.Visible = Player.inheritPageInfos.Count > 0;
+        if (!inheritPageObj.Visible) return;
+        int page = records.PageOf(HeroName);
+        (inheritPageLevelTxt.Text, inheritPageNameTxt.Text) = (InheritPageSelection.LevelOf(page), InheritPageSelection.NameOf(page));
+    }
+}

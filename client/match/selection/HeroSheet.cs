@@ -1,0 +1,68 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What a player should know of a hero before he takes him: how he looks, how strong he begins, what his skills do.</summary>
+sealed class HeroSheet
+{
+    const int Level = 1;
+
+    static readonly string[] what = ["最大生命", "物理攻击", "物理防御", "法术防御", "移动速度", "每秒回血"];
+
+    [Id] readonly Widget model = null!, name = null!, skillText = null!;
+    [Id] readonly Rows stats = null!, skills = null!;
+
+    readonly App app;
+    Figure? figure;
+    HeroInfo? hero;
+    CharacterStats start;
+
+    public HeroSheet(Node panel)
+    {
+        IdAttribute.Bind(this, panel);
+        app = panel.Scene!.App;
+        stats.Bind = (row, i) => (row.Find<Widget>("what").Text, row.Find<Widget>("value").Text) = (MenuManager.Localization(what[i]), Numbers.Of((int)Math.Round(ValueOf(i).ToDouble())));
+        skills.Bind = (row, i) => row.Find<Widget>("icon").Look = $"skill/{hero!.Folder}_{(i < 3 ? i + 1 : "p")}";
+        skills.OnTap(Tell);
+    }
+
+    public unsafe void Show(HeroInfo shown)
+    {
+        if (shown == hero || GameData.Content.Assets.Find(shown.Prototype) is not { } prototype) return;
+        (hero, start) = (shown, prototype.Find<CharacterData>()->BaseStats);
+        name.Text = MenuManager.Localization(hero.HeroName);
+        var look = app.Looks.Get("puppets/" + hero.Folder);
+        if (figure == null) figure = Figure.InPlaceOf(model, look);
+        else figure.Player.Look = look;
+        Greet(figure);
+        (stats.Count, skills.Count) = (what.Length, hero.Skills.Length);
+        stats.Refresh();
+        skills.Refresh();
+        Tell(0);
+    }
+
+    /// <summary>Shows himself once, and stands there then.</summary>
+    public static void Greet(Figure figure)
+    {
+        var player = figure.Player;
+        if (!player.Has("show")) { player.Play("idle", loops: true); return; }
+        player.Play("show", loops: false);
+        figure.Scene?.App.Calls.Cancel(figure);
+        figure.Scene?.App.Calls.After(figure, 1.6f, () => player.Play("idle", loops: true));
+    }
+
+    void Tell(int skill) =>
+        skillText.Text = $"<color=#FFD79A>{MenuManager.Localization(hero!.Skills[skill].Name)}</color>\n{SkillTexts.Describe(hero.Skills[skill], start, Level)}";
+
+    Fp ValueOf(int stat) => stat switch
+    {
+        0 => start.Health.Value,
+        1 => -start.BaseDamage.Value - start.PhysicalDamage.Value,
+        2 => start.PhysicalResistance.Value,
+        3 => start.MagicResistance.Value,
+        4 => start.Speed.Value * 100,
+        _ => start.HealthRegen.Value
+    };
+}

@@ -1,0 +1,149 @@
+using Velmora.Client.Core;
+using Velmora.Client.Shop;
+using Velmora.Screen.Text;
+using Velmora.Sim;
+
+namespace Velmora.Client.Match;
+
+/// <summary>The heroes, and how one of them becomes the player's: the room's master says yes, or nothing.</summary>
+public sealed partial class CharacterSelectionManager
+{
+    const int ChatLength = 40;
+
+    static readonly (string Term, HeroType Role)[] roles =
+        [("全部", 0), ("坦克", HeroType.Tank), ("战士", HeroType.Warriors), ("刺客", HeroType.Assassins), ("法师", HeroType.Mage), ("射手", HeroType.Shooter)];
+
+    [Id] readonly Rows toggles = null!, HeroesContainer = null!;
+    [Id] readonly Widget LockInButton = null!, InputField = null!;
+
+    HeroSelectButton[] heroes = [];
+    List<HeroSelectButton> shown = [];
+    int role;
+
+    /// <summary>A hero was chosen, or it is too late to.</summary>
+    bool isSelectionHero;
+    bool isLock, isClone;
+
+    /// <summary>The hero shown as chosen, or -1.</summary>
+    public int CurrentHeroIndex { get; private set; } = -1;
+
+    void FindHeroes(MatchModeType mode)
+    {
+        heroes = [.. GameData.Heroes.Select(hero => new HeroSelectButton(hero, mode))];
+        isClone = session.Verified.Config.IsClone;
+        toggles.Bind = (row, i) =>
+        {
+            var button = (Widget)row;
+            (button.Text, button.Look) = (MenuManager.Localization(roles[i].Term), i == role ? "btn_gold_selected" : "btn_blue");
+        };
+        toggles.OnTap(Filter);
+        toggles.Count = roles.Length;
+        HeroesContainer.Bind = (row, i) => shown[i].Show(row, shown[i].Info.Index == CurrentHeroIndex, MayTake(shown[i].Info.Index));
+        HeroesContainer.OnTap(i => OnClicked(shown[i]));
+        Filter(0);
+        LockInButton.Visible = false;
+        LockInButton.Attach(new ButtonEffect { scaleFactor = .96f });
+        LockInButton.Clicked += OnLockIn;
+        var field = new TextField(InputField, ChatLength);
+        field.Ended += text => Say(field, text);
+    }
+
+    void Filter(int chosen)
+    {
+        if (role != chosen) GUISoundManager.Instance?.PlayCommonButtonClick();
+        role = chosen;
+        shown = [.. heroes.Where(hero => (hero.Info.Role & roles[chosen].Role) == roles[chosen].Role)];
+        (HeroesContainer.Count, HeroesContainer.Offset) = (shown.Count, 0);
+        toggles.Refresh();
+        HeroesContainer.Refresh();
+    }
+
+    bool MayTake(int hero) => isClone || !isTaken[hero] && (!isBanPickMatch || isBanPick);
+
+    void OnClicked(HeroSelectButton hero)
+    {
+        if (!isLock) sheet.Show(hero.Info);
+        if (!hero.isUnLock) Unlocking.Ask(Scene, Offer.OfHero(hero.Info), () =>
+        {
+            hero.OnUnLock();
+            HeroesContainer.Refresh();
+        });
+        if (!hero.isUnLock || !MayTake(hero.Info.Index) || isLock || Me?.Properties.Is("lock") == true || records.Of(Slot) is { Lock: true }) return;
+        OnHeroSelection(hero.Info.Index, isLock: false, playSound: true);
+    }
+
+    /// <summary>Asks for a hero. Without a room there is nobody to ask.</summary>
+    public void OnHeroSelection(int hero, bool isLock, bool playSound)
+    {
+        if (playSound) GUISoundManager.Instance?.PlayHeroChoseClick();
+        if (Me is not { } me)
+        {
+            ChoseHero(hero, isLock);
+            return;
+        }
+        var wish = new Online.Properties { { "chose", hero }, { "isLock", isLock }, { "confirmChose", -1 }, { "callbackMethod", "ChoseHero" } };
+        if (!me.Properties.Has("team")) wish["team"] = LocalTeam;
+        me.SetProperties(wish);
+    }
+
+    /// <summary>He is the player's now, unless the match has locked another one.</summary>
+    public void ChoseHero(int hero, bool isLock)
+    {
+        if (hero < 0 || hero >= heroes.Length || records.Of(Slot) is { Lock: true, HeroIndex: >= 0 and var held } && held != hero) return;
+        isSelectionHero = true;
+        Select(hero);
+        records.Choose(hero, isLock, triedSkin);
+    }
+
+    void Select(int hero)
+    {
+        if (hero != CurrentHeroIndex) triedSkin = null;
+        CurrentHeroIndex = hero;
+        LockInButton.Visible = true;
+        sheet.Show(heroes[hero].Info);
+        HeroesContainer.Refresh();
+        UpdateInheritPageInfo();
+    }
+
+    public void OnLockIn()
+    {
+        if (isLock || CurrentHeroIndex < 0) return;
+        Me?.SetProperties(new() { { "lock", true } });
+        ShowLock();
+        OnHeroSelection(CurrentHeroIndex, isLock: true, playSound: false);
+    }
+
+    void ShowLock()
+    {
+        if (isLock) return;
+        isLock = true;
+        GUISoundManager.Instance?.PlayPlayerHeroLockedSound();
+        (LockInButton.Visible, LockInButton.Enabled, LockInButton.Text) = (true, false, MenuManager.Localization("已锁定"));
+        Hint("等待其他玩家选择英雄");
+    }
+
+    /// <summary>Any hero of the player's that nobody of his team has, once.</summary>
+    void HelpSelectionHero()
+    {
+        if (isSelectionHero) return;
+        isSelectionHero = true;
+        var free = heroes.Where(hero => hero.isUnLock && !isTaken[hero.Info.Index] && LobbySystem.IsDrawn(hero.Info.Index)).ToArray();
+        if (free.Length > 0) OnHeroSelection(free[Random.Shared.Next(free.Length)].Info.Index, isLock: true, playSound: false);
+    }
+
+    // ---- a word to the team
+
+    void Say(TextField field, string text)
+    {
+        text = SensitiveWordsManager.Instance?.StringCheckAndReplace(text) ?? text;
+        if (!string.IsNullOrWhiteSpace(text)) Lobby?.Send("SelectionChat", "character_selection_chat_content", text);
+        if (field.Text != "") field.Set("");
+    }
+
+    void OnCharacterSelectionChat(Online.RoomPlayer sender, string text)
+    {
+        if (sender.Properties.Int("team") != LocalTeam) return;
+        foreach (var seat in playersTeamA)
+            if (seat.Nickname == sender.NickName) seat.ShowChatMessagesPopup(RichText.Plain(text));
+    }
+}

@@ -1,0 +1,87 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Who sits where, and which heroes are gone by that.</summary>
+public sealed partial class CharacterSelectionManager
+{
+    const float BanShift = 50;
+
+    [Id] readonly Node EnemyHeroSelection = null!;
+
+    readonly CharacterSelectionPlayer[] playersTeamA = new CharacterSelectionPlayer[3], playersTeamB = new CharacterSelectionPlayer[3];
+
+    /// <summary>The heroes that others have, by their index.</summary>
+    bool[] isTaken = [], wasTaken = [];
+
+    /// <summary>The teams choose in turns; it is the player's.</summary>
+    bool isBanPickMatch, isBanPick;
+
+    int LocalTeam => records.Of(Slot)?.TeamID ?? Lobby?.TeamID ?? 0;
+
+    void FindSeats()
+    {
+        (isTaken, wasTaken) = (new bool[heroes.Length], new bool[heroes.Length]);
+        for (int i = 0; i < playersTeamA.Length; i++)
+            (playersTeamA[i], playersTeamB[i]) = (new(Widgets.Find("playersTeamA" + i)), new(Widgets.Find("playersTeamB" + i)));
+    }
+
+    void Arrange(bool inTurns)
+    {
+        isBanPickMatch = EnemyHeroSelection.Visible = inTurns;
+        CharacterInfoUI.Visible = !inTurns;
+        if (inTurns) Content.At.X += BanShift;
+        HeroesContainer.Refresh();
+    }
+
+    /// <summary>Each picture: seats and buttons are only touched where something has changed.</summary>
+    void GetHeroSelectionIndexs(Frame frame)
+    {
+        (isTaken, wasTaken) = (wasTaken, isTaken);
+        Array.Clear(isTaken);
+        int team = LocalTeam, ours = 0, theirs = 0, first = 0, second = 3, size = isBanPickMatch ? playersTeamA.Length : Math.Min(frame.Config.TeamSize, playersTeamA.Length);
+        bool isLadder = frame.Config.MatchModeType == MatchModeType.LadderMatching, wasTurn = isBanPick;
+        for (int slot = 0; slot < frame.PlayerCount; slot++)
+        {
+            if (frame.GetPlayerData(slot) is not { } player) continue;
+            int number = player.TeamID == 0 ? ++first : ++second;
+            bool isOwner = slot == Slot, isOurs = player.TeamID == team;
+            if (isOwner) Follow(frame, player = records.Of(slot)!);
+            if (!isOurs && !isBanPickMatch) continue;
+            if (!isOwner) Take(player.HeroIndex);
+            if (isOurs && ours < size) playersTeamA[ours++].SetPlayerInfo(player, isOwner, isLadder ? number : 0, isBanPickMatch);
+            else if (!isOurs && theirs < size) playersTeamB[theirs++].SetPlayerInfo(player, isOwner, isLadder ? number : 0, isBanPickMatch);
+        }
+        foreach (ref var bot in frame.Open(team == 0 ? frame.Global.AIPlayersTeamA : frame.Global.AIPlayersTeamB))
+        {
+            if (ours >= size) break;
+            Take(bot.HeroIndex);
+            playersTeamA[ours++].SetBotInfo(bot);
+        }
+        if (wasTurn != isBanPick || !isTaken.AsSpan().SequenceEqual(wasTaken)) HeroesContainer.Refresh();
+    }
+
+    void Take(int hero)
+    {
+        if (hero >= 0 && hero < isTaken.Length) isTaken[hero] = true;
+    }
+
+    /// <summary>What the match says of the player: his turn, and a hero that he can't change any more.</summary>
+    void Follow(Frame frame, RuntimePlayer own)
+    {
+        isBanPick = own.IsBanPick;
+        bool isDecided = own.HeroIndex >= 0 && (own.Lock || frame.Global.Status == GamePlayStatus.Prepare);
+        if (!isLock && frame.Global.Status == GamePlayStatus.Lobby) Hint(isBanPickMatch && !isBanPick ? "等待其他玩家选择英雄" : "选择您的英雄");
+        if (!isDecided || heroOnStage == own.HeroIndex) return;
+        ShowLock();
+        // A hero that the match has drawn comes bare: he gets the player's look and gear.
+        if (own.HeroIndex != CurrentHeroIndex)
+        {
+            Select(own.HeroIndex);
+            records.Choose(own.HeroIndex, isLock: true);
+        }
+        ShowHeroAndSkinsIcon(own.HeroIndex);
+    }
+}
