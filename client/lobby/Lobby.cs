@@ -79,12 +79,19 @@ public partial class MenuManager : IRoomListener
         (Memory, Team) = (new(App.Preferences), new(this));
         if (Player.UserName.Length > 0) nickname = Player.UserName;
         _ = Cloud.Alone(Init);
-        if (Memory.Room.Length > 0 && !GameManager.isManualDisconnect) Connect(reconnect: true);
+        if (Memory.Room.Length > 0 && !GameManager.isManualDisconnect) _ = Cloud.Alone(ComeBack);
         else
         {
             if (Memory.Room.Length > 0) Memory.Forget();
             GoBack();
         }
+    }
+
+    /// <summary>Rooms know their players by their accounts, so that has to be there first.</summary>
+    async Task ComeBack()
+    {
+        await LoginManager.Record;
+        if (!IsDestroyed) Connect(reconnect: true);
     }
 
     protected override void OnUpdate(float time)
