@@ -61,9 +61,10 @@ static class Program
         using var app = new App(isOnline ? null : new Preferences(Path.Combine(Path.GetTempPath(), "velmora-gallery.json")));
         app.Texts.Language = Language(options.GetValueOrDefault("--lang"), app.Preferences.GetText(LanguageView.Chosen));
         LocalizationUtil.Use(app.Texts);
-        if (isOnline) SignIn(app, options.GetValueOrDefault("--server"));
+        bool isDirect = options.ContainsKey("--mode") || options.ContainsKey("--match");
+        if (isOnline) SignIn(app, options.GetValueOrDefault("--server"), isDirect || !Cloud.Edition.UsePlatformSdk);
         GameScene.Next = static () => new MainMenu();
-        FirstLesson.IsOffered = script == null && !options.ContainsKey("--mode") && !options.ContainsKey("--match");
+        FirstLesson.IsOffered = script == null && !isDirect;
         var sample = !isOnline && Live(options) != null ? SampleAccount.Open(app) : null;
         using var window = new GameWindow(app, "Velmora", () => app.Scenes.Load(First(app, options)), script, size);
         window.Run();
@@ -78,14 +79,16 @@ static class Program
     static string Language(string? asked, string chosen) => asked == null ? TextTable.Languages.Contains(chosen) ? chosen : SystemLanguage.Find()
         : TextTable.Languages.Contains(asked) ? asked : throw new FormatException($"--lang is one of {string.Join(", ", TextTable.Languages)}");
 
-    static void SignIn(App app, string? server)
+    /// <param name="isByItself">with the account of this device, while the first screens are shown</param>
+    static void SignIn(App app, string? server, bool isByItself)
     {
         var loop = MainLoop.Install();
         app.Calls.Every(loop, 0, loop.Update);
         var isShown = new TaskCompletionSource();
         app.Calls.After(loop, .05f, isShown.SetResult);            // the first picture needs all there is
         Cloud.Open(server == null ? null : ServerAddress.ReadAll(server), isShown.Task);
-        new LoginManager(new(Secrets.OfThisWindow()), app.Preferences).Start();
+        LoginManager.Instance = new(new(Secrets.OfThisWindow()), app.Preferences);
+        if (isByItself) LoginManager.Instance.Start();
     }
 
     static Scene First(App app, Dictionary<string, string> options)
@@ -110,6 +113,7 @@ static class Program
         if (options.TryGetValue("--match", out var match))
             _ = Enter(app, () => ServerMatch.Enter(match, mode ?? MatchModeType.Matching, players ?? 2, team, hero, app.Texts.Language));
         else if (mode != null) return LocalMatch.Make(GameData.Heroes[hero], mode.Value, 0, Random.Shared.Next(), app.Texts.Language);
+        else return new LoginScene();
         return GameScene.Next();
 
         int? Number(string option, int least, int most) => !options.TryGetValue(option, out var text) ? null

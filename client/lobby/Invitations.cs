@@ -15,16 +15,13 @@ public sealed class Invitations(params Node[] requestDots) : Component
             && int.TryParse(number, out int mode) && Enum.IsDefined((MatchModeType)mode) ? new(room, player, mode) : null;
     }
 
-    PopUpUIText popUp = null!;
+    /// <summary>A dialog of its own: it must not take the place of a question that is being answered.</summary>
+    PopUpUIText? popUp;
 
     static UserManager Own => UserManager.Instance;
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
-    protected override void OnCreate()
-    {
-        popUp = PopUpUI.AddTo<PopUpUIText>(Scene);
-        _ = Cloud.Alone(InitFriendsInfo);
-    }
+    protected override void OnCreate() => _ = Cloud.Alone(InitFriendsInfo);
 
     async Task InitFriendsInfo()
     {
@@ -42,7 +39,9 @@ public sealed class Invitations(params Node[] requestDots) : Component
     /// <summary>A question that came before the search began would only be in its way.</summary>
     protected override void OnUpdate(float time)
     {
-        if (popUp.IsShown && MenuManager.Instance is { isMatching: true }) popUp.OnCancel();
+        if (popUp == null || popUp.IsShown && MenuManager.Instance is not { isMatching: true }) return;
+        popUp.Node.Destroy();
+        popUp = null;
     }
 
     void OnRichPresenceChanged(FriendRecord? friend, Dictionary<string, string> presence)
@@ -52,7 +51,17 @@ public sealed class Invitations(params Node[] requestDots) : Component
         else if (presence.GetValueOrDefault("opType") == "delete" && presence.GetValueOrDefault("delete") == Own.ObjectId) _ = Friends.DeleteFriend(friend.User.Id);
         else if (presence.GetValueOrDefault("opType") == "inviteable" && MenuManager.Instance is { gameHasStarted: false, isMatching: false } && Own.isCompletedNoviceGuidance
             && Invitation.Read(presence.GetValueOrDefault("inviteable", "")) is { } invitation && invitation.Player == Own.ObjectId)
-            popUp.ShowPopUp("好友邀请", string.Format(MenuManager.Localization("{0}邀请你组队"), $"[{friend.User.Nickname}]"), "同意", "拒绝", () => Accept(invitation));
+            Ask("好友邀请", string.Format(MenuManager.Localization("{0}邀请你组队"), $"[{friend.User.Nickname}]"), "同意", "拒绝", () => Accept(invitation));
+    }
+
+    void Ask(string title, string message, string yes, string no, Action accept)
+    {
+        if (popUp == null)
+        {
+            popUp = PopUpUI.AddTo<PopUpUIText>(Scene);
+            popUp.Node.Ids = ["invitation"];
+        }
+        popUp.ShowPopUp(title, message, yes, no, accept);
     }
 
     void Accept(Invitation invitation)

@@ -33,7 +33,7 @@ public sealed class MainMenu : Scene
         Root.Attach(new LoopPlaybackClip());
         Root.Attach(new SensitiveWordsManager { messagesUI = messages });
         home.Find<Widget>("settings").Clicked += Panel.AddTo(this, new SettingView(), Root).SetActive;
-        Root.Find("LanguageView").Attach(new LanguageView(() => App.Scenes.Load(new MainMenu())));
+        Root.Find("LanguageView").Attach(new LanguageView(() => App.Scenes.Load(new LoginScene())));
         Root.Attach(new GUIFeedbacksManager { Home = home });
         var lobby = Root.Attach(new MenuManager { MessagesUI = messages, popUp = PopUpUI.Of(this) });
         lobby.Suspended += _ => Suspension.ShowPopUp();
@@ -41,6 +41,7 @@ public sealed class MainMenu : Scene
         Root.Attach(new LobbyPages());
         Root.Attach(new ConnectMask());
         Root.Attach(new FirstLesson());
+        Root.Attach(new ServerQuestion());
         home.Attach(new MenuBar(home));
         home.Attach(new Player(home));
         Root.Attach(new Invitations(home.Find("friendsBtn").Find("redDot")));

@@ -22,6 +22,9 @@ public sealed class Player(Node home) : Component
         (LevelNumText, PlayerLvlText) = (home.Find<Widget>("LevelNumText"), home.Find<Widget>("PlayerLvlText"));
         (PlayerLvlBar, PlayerLvlEnd) = (home.Find<Widget>("PlayerLvlBar"), home.Find<Widget>("PlayerLvlEnd"));
         (creditScoreTxt, creditScoreRuleDetail) = (home.Find<Widget>("creditScoreTxt"), home.Find("creditScoreRuleDetail"));
+        // Whoever fills the others shows them.
+        foreach (string dot in (string[])["taskRedDot", "inheritGreenDot", "greenDot"]) home.Find(dot).Visible = false;
+        home.Find<Widget>("menuTxt").Text = MenuManager.Localization("点击聊天");
         (monthlyCard, mailRedDot, dailyGiftPackRedDots) = (home.Find("monthlyCard"), home.Find("mailRedDot"), home.Find("dailyGiftPackRedDots"));
         (PlayerLvlBar.Size.X, PlayerLvlText.Text, LevelNumText.Text) = (0, "", "");
         foreach (var unknown in (Node[])[PlayerLvlEnd, creditScoreTxt, monthlyCard, mailRedDot, dailyGiftPackRedDots]) unknown.Visible = false;

@@ -13,6 +13,7 @@ public sealed class SuspensionPopUp : PopUpUI
     protected override void OnCreate()
     {
         base.OnCreate();
+        Node.Ids = ["suspension"];
         time_ = Node.Find<Widget>("message");
         time_.Style = time_.Style with { Size = Size };
     }

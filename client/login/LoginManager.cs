@@ -1,3 +1,4 @@
+using Velmora.Client.Lobby;
 using Velmora.Screen.Storage;
 
 namespace Velmora.Client;
@@ -20,20 +21,50 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     /// <summary>Whether the player's record is there.</summary>
     public static Task<bool> Record { get; private set; } = Task.FromResult(false);
 
-    public void Start() => Record = Enter();
+    /// <summary>The one of this program; null in tests and galleries that sign in by themselves.</summary>
+    public static LoginManager? Instance { get; set; }
+
+    public SignIn Device => device;
+
+    /// <summary>The last try has failed: nothing of the player is known.</summary>
+    public bool IsCutOff { get; private set; }
 
     /// <summary>With the account that this device knows, or with a new one.</summary>
-    async Task<bool> Enter()
+    public void Start() => Record = Enter(SignInPatiently);
+
+    /// <summary>Somebody has signed in: reads what is his.</summary>
+    public void Go() => Record = Enter(static () => Task.CompletedTask);
+
+    public void Again()
     {
+        if (Player.ObjectId.Length > 0) Go();
+        else Start();
+    }
+
+    /// <summary>Nobody plays any more. What this device remembers of a room was his, too.</summary>
+    public async Task Leave()
+    {
+        Record = Task.FromResult(false);
+        new LobbyMemory(preferences).Forget();
+        UIMain.Client?.Close();
+        UIMain.Client = null;
+        await device.Out();
+        IsCutOff = false;
+    }
+
+    async Task<bool> Enter(Func<Task> signIn)
+    {
+        IsCutOff = false;
         bool isThere = false;
         await Cloud.Alone(async () =>
         {
             await Cloud.Connection.Address();                      // a server of our own may need a while
-            await SignInPatiently();
+            await signIn();
             await InitData(await Insist("UserForm", async () => await Store.GetUserData() ?? await Store.InitUserData(), isNeeded: true));
             isThere = Player.userData != null;
             await EnterMainMenu();
         });
+        IsCutOff = !isThere;
         return isThere;
     }
 
@@ -43,7 +74,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         for (int left = Attempts; ; left--)
             try
             {
-                if (!await device.Resume()) await device.Anew();
+                await device.OfThisDevice();
                 return;
             }
             catch (CloudException refusal) when (refusal.Code == Refused.NoAnswer && left > 1) { }

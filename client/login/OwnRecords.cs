@@ -51,6 +51,7 @@ public sealed partial class LoginManager
         Player.unlockEmoticon = record.As<Dictionary<string, bool>>("unlockEmoticon") ?? Player.unlockEmoticon;
         Player.skinSelectedIndex = record.As<Dictionary<string, int>>("skinsIndex") ?? Player.skinSelectedIndex;
         Player.isCompletedNoviceGuidanceGame = Player.isCompletedNoviceGuidance = preferences.Has(GuidanceDone) || record.Flag("isCompletedNoviceGuidance");
+        if (Player.Avatar.Length == 0) await Cloud.Connection.Ask(new SaveUser(null, Player.Avatar = RandomAvatarData.GetRandomAvatar()));
         if (record.Text("userAvatar") != Player.Avatar) await Store.SaveAvatar();
         await Store.UpdateQualifyingUserName();
         Player.signInRewardsData = await Store.GetSignInData();

@@ -82,7 +82,12 @@ public sealed class App : IDisposable
     public Preferences Preferences { get; }
 
     /// <summary>Opens a web page in the player's browser.</summary>
-    public Action<string> Browse { get; set; } = static address => { using var _ = Process.Start(new ProcessStartInfo(address) { UseShellExecute = true }); };
+    public Action<string> Browse { get; set; } = static address =>
+    {
+        // A system opens files and programs the same way, and some of these texts come from outside.
+        if (!Uri.TryCreate(address, UriKind.Absolute, out var page) || page.Scheme is not ("http" or "https")) return;
+        using var _ = Process.Start(new ProcessStartInfo(page.AbsoluteUri) { UseShellExecute = true });
+    };
 
     /// <summary>Seconds since the start as the pictures count them, and what the last one took.</summary>
     public double Time { get; private set; }

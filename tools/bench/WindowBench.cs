@@ -17,7 +17,7 @@ static partial class WindowBench
         {
             var runs = Enumerable.Range(0, Runs);
             start = runs.Min(_ => Play(program, "0 end").Seconds);
-            const string choose = "0 tap play\n+0.5 tap toggle2\n+0.2 ";
+            const string choose = "1 tap startButton\n+1 tap play\n+0.5 tap toggle2\n+0.2 ";
             battle = Math.Max(0, runs.Min(_ => Play(program, choose + "tap noviceGuidance\n+0.05 end").Seconds) - runs.Min(_ => Play(program, choose + "end").Seconds));
             pictures = runs.Max(_ => PicturesOf(Play(program, "0 pictures off\n150 pictures on\n+2 speed\n+8 speed\n+0.1 end", "--mode", "AIMatching").Said));
         }

@@ -15,6 +15,15 @@ public sealed class SignIn(Secrets secrets)
 
     static UserManager Player => UserManager.Instance;
 
+    /// <summary>The player has signed out. Nobody signs him in again but he himself, or the next start.</summary>
+    public static bool IsSignedOut { get; private set; }
+
+    /// <summary>With the account that this device knows, or with a new one.</summary>
+    public async Task OfThisDevice()
+    {
+        if (!await Resume()) await Anew();
+    }
+
     /// <summary>With an account that this device knows. False: this server knows none of them.</summary>
     public async Task<bool> Resume()
     {
@@ -54,7 +63,7 @@ public sealed class SignIn(Secrets secrets)
         secrets[Last] = user.Id;
         TapFriendsAPI.Instance.ForgetRichPresence();
         if (account != null && account != user.Id) Player.ForgetAccount();
-        account = user.Id;
+        (account, IsSignedOut) = (user.Id, false);
         (Player.CurrentUser, Player.UserName, Player.ObjectId, Player.Avatar, Player.ShortId) = (user, user.Nickname, user.Id, user.Avatar, user.ShortId);
         Player.Chat = new(Cloud.Connection);
         await Cloud.Alone(Player.Chat.Open);
@@ -77,5 +86,6 @@ public sealed class SignIn(Secrets secrets)
         Player.avatarSprites.Clear();
         (Player.TapAuthAccessToken, Player.TapAuthMacKey, Player.TapAuthOpenid, Player.isTestUsers) = ("", "", "", false);
         (Player.Chat, Player.CurrentUser, Player.ObjectId) = (null, null, "");
+        IsSignedOut = true;
     }
 }

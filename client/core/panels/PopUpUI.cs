@@ -13,7 +13,7 @@ public class PopUpUI : Component
     Widget title = null!, message = null!, confirmLabel = null!, cancelLabel = null!;
 
     /// <summary>The scene's dialog for whatever a panel asks.</summary>
-    public static PopUpUI Of(Scene scene) => scene.Root.ComponentBelow<PopUpUIText>() ?? AddTo<PopUpUIText>(scene);
+    public static PopUpUI Of(Scene scene) => scene.Root.Seek("popUpLayer")?.Component<PopUpUIText>() ?? AddTo<PopUpUIText>(scene);
 
     /// <summary>Puts a dialog over the widgets of a scene, hidden.</summary>
     public static T AddTo<T>(Scene scene) where T : PopUpUI, new()

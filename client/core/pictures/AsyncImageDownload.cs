@@ -37,6 +37,12 @@ public sealed class AsyncImageDownload(HttpClient http, string folder)
             image.Attach(new OnceThere(() => SetAsyncImage(url, image, isLocal, callback)));
             return;
         }
+        if (url.StartsWith(RandomAvatarData.Own))
+        {
+            // Players write these addresses: of the game's own pictures only the faces of its cats are meant.
+            Show(RandomAvatarData.IsKnown(url) ? url : DefaultAvatar);
+            return;
+        }
         string name = Key(url).ToString(CultureInfo.InvariantCulture), file = Path.Combine(folder, name + ".png");
         var photos = scene.App.Art.Photos;
         if (photos.Has(name)) Show("photo/" + name);

@@ -3,5 +3,10 @@ namespace Velmora.Client.Core;
 /// <summary>Faces for whoever has none of his own: those of our cats.</summary>
 public static class RandomAvatarData
 {
-    public static string GetRandomAvatar() => "avatar/" + Random.Shared.GetItems(GameData.Heroes, 1)[0].Folder;
+    /// <summary>How the address of such a face begins.</summary>
+    public const string Own = "avatar/";
+
+    public static string GetRandomAvatar() => Own + Random.Shared.GetItems(GameData.Heroes, 1)[0].Folder;
+
+    public static bool IsKnown(string address) => Array.Exists(GameData.Heroes, hero => address == Own + hero.Folder);
 }

@@ -1,0 +1,93 @@
+using Velmora.Client.Lobby;
+
+namespace Velmora.Client;
+
+/// <summary>
+/// The first screen: the logo, and a golden button that leads home. In an edition where players choose how they sign in,
+/// their buttons stand where the golden one will be.
+/// </summary>
+public sealed class LoginScene : Scene
+{
+    const float LogoTime = .5f, Leaving = .15f;
+
+    Widget startButton = null!, logoutButton = null!;
+    SignInButtons buttons = null!;
+
+    static Edition Edition => Cloud.Edition;
+    static LoginManager Login => LoginManager.Instance!;
+
+    protected override void OnCreate()
+    {
+        var screen = Root.Add(App.Screens.Build("login"));
+        foreach (var still in screen.Find("cats").Kids.Cast<Widget>().ToArray()) Figure.InPlaceOf(still, App.Looks.Get("puppets/" + still.Look.Split('/', ':')[1])).Player.Play("idle", loops: true);
+        (startButton, logoutButton) = (screen.Find<Widget>("startButton"), screen.Find<Widget>("logoutButton"));
+        startButton.Attach(new ButtonEffect { scaleFactor = .96f });
+        startButton.Clicked += EnterMainMenu;
+        logoutButton.Clicked += OnLogoutButtonClick;
+        foreach (string id in (string[])["AgeIcon", "HealthTips"]) screen.Find(id).Visible = Edition.IsRegionCN;
+        screen.Find<Widget>("AgeIcon").Clicked += () => ShowAge(true);
+        screen.Find("PopUpAge").Find<Widget>("close").Clicked += () => ShowAge(false);
+        var policy = screen.Find<Widget>("privateButton");
+        policy.Visible = Edition.IsRegionCN && Edition.PrivacyPage.Length > 0;
+        policy.Clicked += () => App.Browse(Edition.PrivacyPage);
+        Root.Attach(new GUISoundManager());
+        Root.Attach(new LoopPlaybackClip());
+        buttons = Root.Attach(new SignInButtons(screen.Find("horizontalLayoutGroup"), OnSignedIn));
+        Root.Attach(new ServerQuestion());
+        ShowStart(false);
+
+        void ShowAge(bool isShown)
+        {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
+            screen.Find("PopUpAge").Visible = isShown;
+        }
+    }
+
+    protected override void OnStart()
+    {
+        var logo = Root.Find("logoFeedbacks");
+        App.Tweens.Run(logo, LogoTime, t => logo.Scale = .6f + .4f * t, Screen.Motion.Ease.OutBack);
+        App.Calls.After(logo, LogoTime, OnLogoFeedbackComplete);
+    }
+
+    /// <summary>The account of this device is signed in underneath, unless the player has signed out.</summary>
+    void OnLogoFeedbackComplete()
+    {
+        if (Edition.UsePlatformSdk || SignIn.IsSignedOut) buttons.ShowLoginButton();
+        else ShowStart(true);
+    }
+
+    void OnSignedIn()
+    {
+        Login.Go();
+        buttons.HideAllLoginButton();
+        ShowStart(true);
+    }
+
+    void ShowStart(bool isReady)
+    {
+        startButton.Visible = logoutButton.Visible = isReady;
+        if (isReady) App.Tweens.Run(startButton, Leaving, t => startButton.Alpha = t);
+    }
+
+    void EnterMainMenu()
+    {
+        startButton.Enabled = false;
+        GUISoundManager.Instance?.PlayEnterMatchingStageSound();
+        App.Tweens.Run(Root, Leaving, t => Root.Alpha = 1 - t / 2);
+        App.Calls.After(Root, Leaving, () => App.Scenes.Load(new MainMenu()));
+    }
+
+    void OnLogoutButtonClick()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        PopUpUI.Of(this).ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = Cloud.Alone(Logout));
+    }
+
+    async Task Logout()
+    {
+        ShowStart(false);
+        await Waiting.For(Root, Login.Leave());
+        if (Root.Scene != null) buttons.ShowLoginButton();
+    }
+}
