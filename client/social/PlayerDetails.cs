@@ -29,7 +29,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     protected override void OnCreate()
     {
         full = new(Widgets.Find("content"), static id => char.ToLowerInvariant(id[0]) + id[1..]);
-        small = new(Widgets.Find("card"), static id => "card" + id);
+        small = new(Widgets.Find("cardAvatarImg").Parent!, static id => "card" + id);            // the whole screen is named "card", too
         shadow = shade.Look;
         shade.Clicked += Close;
         foreach (var form in (Form[])[full, small])

@@ -58,14 +58,12 @@ sealed class Friendships(Database database, Records records, Players players, Pr
             if (isAccepted) await players.Tell(work, who, new FriendNotice(FriendEvent.Added, from));
             return true;
         });
-        desk.Changes<EndFriendship, bool>(async (who, end, work) =>
-            await Unlink(work, Friend, who, end.Friend) | await Unlink(work, Friend, end.Friend, who));
+        desk.Changes<EndFriendship, bool>((who, end, work) => End(work, who, end.Friend));
         desk.Changes<BlockPlayer, bool>(async (who, block, work) =>
         {
             if (!block.IsBlocked) return await Unlink(work, Block, who, block.Player);
             await Unlink(work, Wish, who, block.Player);
-            if (await Unlink(work, Friend, who, block.Player) | await Unlink(work, Friend, block.Player, who))
-                await players.Tell(work, block.Player, new FriendNotice(FriendEvent.Offline, who));              // his list is read again
+            await End(work, who, block.Player);
             return await Link(work, Block, who, block.Player);
         });
 
@@ -137,6 +135,14 @@ sealed class Friendships(Database database, Records records, Players players, Pr
     });
 
     static string Id(string who, string other) => who + ":" + other;
+
+    /// <summary>For both. The other one sees his friend leave, and his list is read again.</summary>
+    async Task<bool> End(Work work, string who, string friend)
+    {
+        if (!(await Unlink(work, Friend, who, friend) | await Unlink(work, Friend, friend, who))) return false;
+        await players.Tell(work, friend, new FriendNotice(FriendEvent.Offline, who));
+        return true;
+    }
 
     async Task<bool> Link(Work work, string kind, string who, string other) =>
         await records.Insert(work, kind, Id(who, other), who, new() { ["other"] = CloudJson.Write(other) }, isOnly: false) != null;

@@ -62,6 +62,9 @@ public sealed class Rows : Node
         return row;
     }
 
+    /// <summary>Where in the window the row of an entry is that is in sight: something can open beside it.</summary>
+    public Vector2 MiddleOf(int entry) => shown.IndexOf(entry) is >= 0 and var i ? Kids[i].Place.Middle : Place.Middle;
+
     int EntryOf(Node row)
     {
         for (int i = 0; i < shown.Count; i++) if (Kids[i] == row) return shown[i];

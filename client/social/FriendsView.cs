@@ -1,0 +1,106 @@
+namespace Velmora.Client.Social;
+
+/// <summary>All friends, those first with whom one can play now; and the ways to find others.</summary>
+public sealed class FriendsView : Panel
+{
+    const float Second = 1;
+
+    public FriendsView() : base("friends", opens: static sounds => sounds.PlayCommonButtonClick()) => Feedbacks = "Friends";
+
+    [Id] readonly Rows itemParent = null!;
+    [Id] readonly Node emptyFriends = null!, friendsRequestRedDot = null!;
+    [Id] readonly Widget input = null!, search = null!, requests = null!, blocked = null!;
+    readonly List<FriendRecord> friends = [];
+    PlayersPopUp popUpView = null!;
+    TextField name = null!;
+    float updateFriendListTime;
+
+    static TapFriendsAPI Friends => TapFriendsAPI.Instance;
+    static Node? HomeDot => GUIFeedbacksManager.Instance?.Home?.Seek("friendsBtn")?.Seek("redDot");
+
+    protected override void OnCreate()
+    {
+        popUpView = Inside("popUpView", new PlayersPopUp(this));
+        itemParent.Bind = (row, i) => row.ShowFriend(friends[i], "remarksTxt");
+        itemParent.OnTap(i => Of<ChatView>(Scene).Show(friends[i].User.Id), "chatBtn");
+        itemParent.OnTap(i => AskRemove(friends[i]), "removeBtn");
+        itemParent.OnTap(i => ShowCard(itemParent, i, friends[i]), "avatarImg");
+        name = new(input, 31);
+        name.Sent += _ => OnSearchClick();
+        search.Clicked += OnSearchClick;
+        requests.OnTap(() =>
+        {
+            friendsRequestRedDot.Visible = false;
+            return popUpView.ShowRequests();
+        });
+        blocked.OnTap(popUpView.ShowBlocked);
+        friendsRequestRedDot.Visible = false;
+    }
+
+    protected override void OnShow()
+    {
+        name.Set("");
+        popUpView.Widgets.Visible = false;
+        if (HomeDot is { } dot) dot.Visible = false;
+        _ = Cloud.Alone(LookForRequests);
+        Refresh();
+        _ = Friends.UpdateFriendInfos();
+    }
+
+    protected override void OnHide()
+    {
+        if (MenuManager.Instance is { } menu) menu.needUpdateFriendList = false;
+        if (HomeDot is { } dot) dot.Visible = friendsRequestRedDot.Visible;
+    }
+
+    /// <summary>Somebody asks for friendship, or has asked while the player was away.</summary>
+    public async Task LookForRequests()
+    {
+        if (await Friends.QueryFriendRequestList() is { } waiting) friendsRequestRedDot.Visible = waiting.Length > 0;
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if ((updateFriendListTime -= time) <= 0) Refresh();
+    }
+
+    /// <summary>From memory; the flag has the service read them again when something changes.</summary>
+    void Refresh()
+    {
+        updateFriendListTime = Second;
+        if (MenuManager.Instance is { } menu) menu.needUpdateFriendList = true;
+        friends.Clear();
+        friends.AddRange(UserManager.Instance.friendInfos);
+        (itemParent.Count, emptyFriends.Visible) = (friends.Count, friends.Count == 0);
+        itemParent.Refresh();
+    }
+
+    void OnSearchClick()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        if (name.Text == "") Say("昵称不可为空");
+        else _ = Cloud.Alone(() => popUpView.Search(name.Text));
+    }
+
+    // ---- what rows here and in the window do
+
+    internal void ShowCard(Rows list, int entry, FriendRecord who, bool isUpdateState = false) => _ = Cloud.Alone(async () =>
+    {
+        var place = list.MiddleOf(entry);
+        int level = await Faces.Rank(who.User.Id);
+        if (IsOpen) Of<PlayerDetails>(Scene).ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, place, who.Online && !isUpdateState, level, this, isUpdateState: isUpdateState);
+    });
+
+    internal void AskRemove(FriendRecord friend)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Ask("删除好友", string.Format(MenuManager.Localization("确定删除{0}吗"), $"[{friend.User.Nickname}]"), "确定", () => _ = Cloud.Alone(async () =>
+        {
+            await Friends.SetRichPresenceAwait("delete", friend.User.Id);
+            await Friends.DeleteFriend(friend.User.Id);
+            UserManager.Instance.friendInfos.RemoveAll(known => known.User.Id == friend.User.Id);
+            Refresh();
+            popUpView.Refresh();
+        }));
+    }
+}

@@ -1,0 +1,66 @@
+namespace Velmora.Client.Social;
+
+/// <summary>One letter that is open, or all that came out of several.</summary>
+sealed class MailPopUp() : Panel("", opens: static _ => { })
+{
+    const float Short = 230, Long = 350;
+
+    [Id] readonly Widget popTitle = null!, scrollView = null!, coinCount = null!, cancelLabel = null!, confirmLabel = null!;
+    [Id] readonly Node coinView = null!, heroSkinView = null!;
+    [Id] readonly Rows receivedAllRewardView = null!;
+    Received received = new([], []);
+    Action? confirmAction;
+    float top, left;
+
+    protected override void OnCreate()
+    {
+        (top, left) = (scrollView.At.Y - scrollView.Size.Y / 2, receivedAllRewardView.At.X);
+        cancelLabel.Clicked += Close;
+        confirmLabel.Clicked += () =>
+        {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
+            Widgets.Visible = false;
+            confirmAction?.Invoke();
+        };
+        receivedAllRewardView.Bind = ShowPrize;
+    }
+
+    public void Show(Mail mail, Action confirmed)
+    {
+        string claimed = mail is { HasReward: true, IsReceived: true } ? $"({MenuManager.Localization("已领取")})" : "";
+        Show(mail.Title + claimed, mail.Content, mail.IsWaiting ? "领取" : "删除", confirmed);
+        coinView.Visible = mail.Kind == Mail.Gift.Coins && mail.IsKnown;
+        heroSkinView.Visible = mail.Hero != null;
+        coinCount.Text = "x" + Numbers.Of(mail.Coins);
+        heroSkinView.Find<Widget>("portraitImg").Look = Portrait(mail);
+        float height = mail.HasReward ? Short : Long;
+        (scrollView.Size.Y, scrollView.At.Y) = (height, top + height / 2);
+    }
+
+    public void Show(Received received)
+    {
+        this.received = received;
+        Show(MenuManager.Localization("奖励"), "", "确定", null);
+        (coinView.Visible, heroSkinView.Visible, receivedAllRewardView.Visible) = (false, false, true);
+        receivedAllRewardView.Count = received.Coins.Count + received.Unlocked.Count;
+        receivedAllRewardView.At.X = left + Math.Max(0, receivedAllRewardView.Across - receivedAllRewardView.Count) * receivedAllRewardView.Step.X / 2;
+        receivedAllRewardView.Refresh();
+    }
+
+    void Show(string title, string message, string confirm, Action? confirmed)
+    {
+        (popTitle.Text, scrollView.Text, confirmLabel.Text, cancelLabel.Text) = (title, message, MenuManager.Localization(confirm), MenuManager.Localization("关闭"));
+        (confirmAction, receivedAllRewardView.Visible) = (confirmed, false);
+        Open();
+    }
+
+    void ShowPrize(Node row, int i)
+    {
+        bool isCoin = i < received.Coins.Count;
+        (row.Find("coinObj").Visible, row.Find("heroOrSkinObj").Visible) = (isCoin, !isCoin);
+        row.Find<Widget>("coinTxt").Text = isCoin ? "x" + Numbers.Of(received.Coins[i]) : "";
+        if (!isCoin) row.Find<Widget>("portraitImg").Look = Portrait(received.Unlocked[i - received.Coins.Count]);
+    }
+
+    static string Portrait(Mail mail) => mail.Hero is not { } hero ? "" : "cat/" + hero.Folder + (mail.Skin > 0 ? "_" + Numbers.Of(mail.Skin) : "");
+}

@@ -1,0 +1,104 @@
+namespace Velmora.Client.Social;
+
+/// <summary>The letters on the table. What lies in them can be taken one by one, or all at once.</summary>
+public sealed class MailView : Panel
+{
+    public MailView() : base("mail", "MailView", opens: static sounds => sounds.PlayCommonButtonClick()) => Feedbacks = "Mail";
+
+    [Id] readonly Rows itemParent = null!;
+    [Id] readonly Node emptyContent = null!;
+    [Id] readonly Widget coinTxt = null!, deleteBtn = null!, receiveBtn = null!;
+    MailBox box = null!;
+    MailPopUp mailPopUp = null!;
+
+    protected override void OnCreate()
+    {
+        box = new(text => Say(text));
+        mailPopUp = Inside("mailPopUp", new MailPopUp());
+        itemParent.Bind = ShowMail;
+        itemParent.OnTap(i => OpenMail(box.Mails[i]));
+        deleteBtn.Clicked += OnDeleteAll;
+        receiveBtn.OnTap(OnClaimAllRewards);
+        Refresh();
+    }
+
+    protected override void OnShow()
+    {
+        mailPopUp.Widgets.Visible = false;
+        if (GUIFeedbacksManager.Instance?.Home?.Seek("mailRedDot") is { } dot) dot.Visible = false;
+        _ = Cloud.Alone(async () =>
+        {
+            await box.Load();
+            Refresh();
+        });
+    }
+
+    void Refresh()
+    {
+        (itemParent.Count, emptyContent.Visible, deleteBtn.Visible, receiveBtn.Visible) = (box.Mails.Count, box.Mails.Count == 0, box.Mails.Count > 0, box.HasRewards);
+        itemParent.Refresh();
+        coinTxt.Text = Numbers.Of(UserManager.Instance.Coin);
+    }
+
+    void ShowMail(Node row, int i)
+    {
+        var mail = box.Mails[i];
+        row.Alpha = mail.IsOpen ? .3f : 1;
+        row.Find<Widget>("titleTxt").Text = mail.Title;
+        row.Find<Widget>("dateTxt").Text = mail.Date(DateTimeUtil.Clock.GetLocalNow().DateTime);
+        var chest = row.Find<Widget>("treasureBox");
+        (chest.Visible, chest.Look) = (mail.HasReward, mail.IsReceived ? "chest_open" : mail.Kind == Mail.Gift.Coins ? "chest_1" : "chest_2");
+    }
+
+    void OpenMail(Mail mail)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        box.Open(mail);
+        Refresh();
+        mailPopUp.Show(mail, () =>
+        {
+            if (mail.IsWaiting) _ = Cloud.Alone(() => Take(mail));
+            else box.Remove(mail);
+            Refresh();
+        });
+    }
+
+    async Task Take(Mail mail)
+    {
+        var received = await Receive([mail]);
+        if (mail.Kind == Mail.Gift.Coins ? received.Coins.Count > 0 : received.Unlocked.Count > 0) Say("领取成功");
+    }
+
+    async Task OnClaimAllRewards()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        var received = await Receive(box.Mails);
+        if (!received.IsEmpty) mailPopUp.Show(received);
+    }
+
+    async Task<Received> Receive(IReadOnlyList<Mail> mails)
+    {
+        var received = await box.Take(mails);
+        Refresh();
+        if (!received.IsEmpty) GUISoundManager.Instance?.PlayReceivingRewardSound();
+        else if (mails.Any(static mail => mail.IsWaiting)) Say("领取失败");
+        return received;
+    }
+
+    void OnDeleteAll()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Ask("提示", "确定删除所有已读邮件吗？", "确定", () =>
+        {
+            if (box.HasRewards)
+            {
+                Say("还有未领取奖励的邮件，可在领取奖励后快速删除");
+                return;
+            }
+            foreach (var mail in box.Mails.ToArray())
+                if (mail is { IsOpen: true, IsWaiting: false }) box.Remove(mail);
+            Refresh();
+            if (box.Mails.Count > 0) Say("还有未读取的邮件哦，可在读取后快速删除");
+        });
+    }
+}

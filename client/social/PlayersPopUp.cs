@@ -1,0 +1,121 @@
+namespace Velmora.Client.Social;
+
+/// <summary>The window over the friends: players who were found, who ask for friendship, or who are blocked.</summary>
+sealed class PlayersPopUp(FriendsView screen) : Panel("")
+{
+    enum Kind { Found, Requests, Blocked }
+
+    [Id] readonly Rows popUpItemParent = null!;
+    [Id] readonly Node emptyContent = null!;
+    [Id] readonly Widget popUpTitleTxt = null!;
+    readonly List<(FriendRecord Who, FriendRequest? Request)> popUpItems = [];
+    Kind kind;
+    int asked;
+    bool isSearchUser;
+
+    static TapFriendsAPI Friends => TapFriendsAPI.Instance;
+
+    protected override void OnCreate()
+    {
+        popUpItemParent.Bind = ShowPlayer;
+        popUpItemParent.OnTap(i => screen.ShowCard(popUpItemParent, i, popUpItems[i].Who, isUpdateState: kind == Kind.Requests), "avatarImg");
+        popUpItemParent.OnTap(i => Of<ChatView>(Scene).Show(popUpItems[i].Who.User.Id), "chatBtn");
+        popUpItemParent.OnTap(i => screen.AskRemove(popUpItems[i].Who), "removeBtn");
+        OnTap("addBtn", (who, _) =>
+        {
+            Say("已发送好友申请");
+            return Friends.AddFriend(who);
+        });
+        OnTap("acceptBtn", (_, request) => Friends.ReplyFriendshipRequest(request!, TapFriendsAPI.ReplyType.Accept));
+        OnTap("declineBtn", (_, request) => Friends.ReplyFriendshipRequest(request!, TapFriendsAPI.ReplyType.Decline));
+        OnTap("unblockFriendBtn", async (who, _) =>
+        {
+            await Friends.UnblockFriend(who);
+            await Friends.UpdateFriendInfos();
+        });
+        popUpItemParent.OnTap(i => AskBlock(popUpItems[i].Who), "blockFriendBtn");
+    }
+
+    /// <summary>The row goes at once, so a second tap meets another one.</summary>
+    void OnTap(string button, Func<string, FriendRequest?, Task> act) => popUpItemParent.OnTap(i =>
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        var (who, request) = popUpItems[i];
+        popUpItems.RemoveAt(i);
+        Refresh();
+        _ = Cloud.Alone(() => act(who.User.Id, request));
+    }, button);
+
+    void AskBlock(FriendRecord who)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Ask("拉黑", string.Format(MenuManager.Localization("确定拉黑{0}吗"), $"[{who.User.Nickname}]"), "确定", () =>
+        {
+            popUpItems.RemoveAll(item => item.Who == who);
+            Refresh();
+            _ = Friends.BlockFriend(who.User.Id);
+        });
+    }
+
+    // ---- the three lists
+
+    public async Task Search(string name)
+    {
+        if (isSearchUser) return;
+        isSearchUser = true;
+        try
+        {
+            int mine = ++asked;
+            var found = await Friends.SearchUserByName(name);
+            if (found == null) Say("玩家不存在");
+            else Show(mine, Kind.Found, "查找好友", found.Select(static who => (who, (FriendRequest?)null)));
+        }
+        finally { isSearchUser = false; }
+    }
+
+    public async Task ShowRequests()
+    {
+        int mine = ++asked;
+        if (await Friends.QueryFriendRequestList() is { } waiting)
+            Show(mine, Kind.Requests, "申请列表", waiting.Select(static request => (new FriendRecord(request.From, true, null), (FriendRequest?)request)));
+    }
+
+    public async Task ShowBlocked()
+    {
+        int mine = ++asked;
+        if (await Friends.QueryBlockList() is { } blocked) Show(mine, Kind.Blocked, "黑名单", blocked.Select(static who => (who, (FriendRequest?)null)));
+    }
+
+    /// <summary>Only what was asked for last is shown.</summary>
+    void Show(int mine, Kind kind, string title, IEnumerable<(FriendRecord, FriendRequest?)> players)
+    {
+        if (mine != asked || !screen.IsOpen) return;
+        this.kind = kind;
+        popUpItems.Clear();
+        popUpItems.AddRange(players);
+        popUpTitleTxt.Text = MenuManager.Localization(title);
+        popUpItemParent.Offset = 0;
+        Refresh();
+        Open();
+    }
+
+    protected override void OnHide() => asked++;
+
+    public void Refresh()
+    {
+        (popUpItemParent.Count, emptyContent.Visible) = (popUpItems.Count, popUpItems.Count == 0);
+        popUpItemParent.Refresh();
+    }
+
+    void ShowPlayer(Node row, int i)
+    {
+        var who = popUpItems[i].Who;
+        row.ShowFriend(who, "remarksTxt");
+        if (kind != Kind.Found) row.Find<Widget>("remarksTxt").Text = "";
+        bool isFriend = Friends.GetFriendInfo(who.User.Id) != null, isFound = kind == Kind.Found;
+        foreach (string button in (ReadOnlySpan<string>)["acceptBtn", "declineBtn", "blockFriendBtn"]) row.Find(button).Visible = kind == Kind.Requests;
+        row.Find("unblockFriendBtn").Visible = kind == Kind.Blocked;
+        row.Find("addBtn").Visible = isFound && !isFriend && who.User.Id != UserManager.Instance.ObjectId;
+        row.Find("chatBtn").Visible = row.Find("removeBtn").Visible = isFound && isFriend;
+    }
+}

@@ -1,0 +1,64 @@
+using Velmora.Client.Social;
+using Velmora.Client.Tests.Core;
+
+namespace Velmora.Client.Tests.Social;
+
+[Trait("Needs", "server")]
+public sealed class MailTests
+{
+    static UserManager Player => UserManager.Instance;
+    static TapDataStorage Store => TapDataStorage.Instance;
+
+    static async Task<MailBox> Box(List<string> said)
+    {
+        var box = new MailBox(said.Add);
+        await box.Load();
+        return box;
+    }
+
+    [Fact]
+    public void Gifts_are_taken_once_however_often_and_wherever_one_presses() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        await Store.InitUserData();
+        var (old, fresh) = (GameData.Heroes.First(hero => hero.Skins.Length > 0), GameData.Heroes[^1]);
+        string skin = old.HeroName + "_1";
+        (Player.unlockHero, Player.unlockSkin) = (new() { [old.HeroName] = true }, new() { [skin] = true });
+        await Store.UpdateUnLockSkins(Player.unlockSkin);
+        foreach (var (type, content) in ((int, string)[])[(1, "200"), (1, "lots"), (2, "nobody"), (3, skin), (3, old.HeroName + "_99"), (2, fresh.HeroName)])
+            await Store.AddRewardMail("奖励", "", type, content);
+
+        var said = new List<string>();
+        var (box, other) = (await Box(said), await Box(said));
+        device.Loses = "isReceive";                                  // the first gift's way is broken: it stays in its letter
+        await box.Take(box.Mails);
+        Assert.Single(box.Mails, mail => mail is { IsWaiting: true, IsKnown: true });
+
+        var taken = await Task.WhenAll(box.Take(box.Mails), box.Take(box.Mails), other.Take(other.Mails), other.Take(other.Mails));
+        Assert.Equal(1, taken.Count(received => !received.IsEmpty));
+        Assert.Equal(3200, (await Store.GetUserData())!.Int("coin"));
+        Assert.Equal(3200, Player.Coin);
+        Assert.True((await Store.GetUserData())!.As<Dictionary<string, bool>>("unlockHero")![fresh.HeroName]);
+        Assert.True(Player.unlockHero[fresh.HeroName]);
+        Assert.Equal(["皮肤已存在，奖励3000金币"], said);
+
+        // What the game doesn't know waits for a game that does.
+        foreach (var known in (MailBox[])[box, other, await Box(said)])
+            Assert.Equal((false, 3), (known.HasRewards, known.Mails.Count(mail => mail.IsWaiting)));
+    });
+
+    [Fact]
+    public void Letters_say_when_they_came_and_what_became_of_a_report()
+    {
+        using var test = new TestScene();
+        var now = new DateTime(2026, 3, 9, 0, 5, 0, DateTimeKind.Local);
+        Mail At(DateTime time, Dictionary<string, object>? fields = null) =>
+            new(new(new("MailForm", "a", new DateTimeOffset(time).ToUnixTimeMilliseconds(), 0, (fields ?? []).ToDictionary(f => f.Key, f => CloudJson.Write(f.Value)))));
+        Assert.Equal(["今天 00:01", "昨天 09:05", "03-07 18:30"],
+            ((DateTime[])[new(2026, 3, 9, 0, 1, 0), new(2026, 3, 8, 9, 5, 0), new(2026, 3, 7, 18, 30, 0)]).Select(time => At(time).Date(now)));
+        string content = At(now, new() { ["key"] = "举报反馈3", ["gameMode"] = "排位赛", ["accusationType"] = "其他行为/挂机，长时间无操作", ["targetName"] = "<size=99>{0}", ["deductScore"] = 5 }).Content;
+        Assert.Contains("2026-03-09 00:05", content);
+        Assert.Contains(Typed.Line("<size=99>{0}"), content);
+        Assert.Contains(">5</color>", content);
+    }
+}
