@@ -38,7 +38,15 @@ static class Program
             else Open(options);
             return 0;
         }
-        catch (Exception e) when (e is DataException or IOException or InvalidDataException or FormatException or InvalidOperationException) { return Fail(e.Message); }
+        catch (Exception fault) when (Why(fault) is { } why) { return Fail(why); }
+    }
+
+    /// <summary>Broken data show in many ways, and what to mend is known to their check. Null: nobody can help.</summary>
+    static string? Why(Exception fault)
+    {
+        if (fault is TypeInitializationException { InnerException: DirectoryNotFoundException missing }) return missing.Message;
+        return DataCheck.Run() is { Count: > 0 } breaches ? string.Join('\n', breaches)
+            : fault is IOException or InvalidDataException or FormatException or InvalidOperationException ? fault.Message : null;
     }
 
     static int Fail(string why)
@@ -49,6 +57,7 @@ static class Program
 
     static void Open(Dictionary<string, string> options)
     {
+        GameData.Prepare();
         var script = options.TryGetValue("--script", out var file) ? ScriptPlayer.Read(file)
             : options.TryGetValue("--shot", out var shot) ? new ScriptPlayer("--shot", [$"{options.GetValueOrDefault("--at", "0.5")} shot {shot}", "+0.1 end"]) : null;
         (int, int)? size = !options.TryGetValue("--size", out var asked) ? script != null ? (1280, 720) : null
@@ -66,10 +75,16 @@ static class Program
         GameScene.Next = static () => new MainMenu();
         FirstLesson.IsOffered = script == null && !isDirect;
         var sample = !isOnline && Live(options) != null ? SampleAccount.Open(app) : null;
-        using var window = new GameWindow(app, "Velmora", () => app.Scenes.Load(First(app, options)), script, size);
+        using var window = new GameWindow(app, "Velmora", Start, script, size);
         window.Run();
         if (isOnline) Cloud.Close();
         sample?.Close();
+
+        void Start()
+        {
+            _ = GameData.Content;              // the menu opens without them, and nobody could play
+            app.Scenes.Load(First(app, options));
+        }
     }
 
     /// <summary>The panel that the gallery is asked for; null: only a drawing of it.</summary>

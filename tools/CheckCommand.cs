@@ -1,5 +1,5 @@
 using System.Diagnostics;
-using Velmora.Sim;
+using Velmora.Client.Core;
 
 namespace Velmora.Tools;
 
@@ -12,7 +12,7 @@ static class CheckCommand
         options.End();
         if (showsCoverage) return Coverage.Run();
         var watch = Stopwatch.StartNew();
-        var breaches = ContentCheck.Run();
+        var breaches = DataCheck.Run();
         foreach (string breach in breaches) Console.Error.WriteLine(breach);
         if (breaches.Count == 0) Console.WriteLine($"all data of the game are in order ({watch.ElapsedMilliseconds} ms)");
         return breaches.Count == 0 ? 0 : 1;

@@ -1,3 +1,4 @@
+using Velmora.Screen.Storage;
 using Velmora.Sim;
 
 namespace Velmora.Client.Core;
@@ -5,9 +6,13 @@ namespace Velmora.Client.Core;
 /// <summary>Heroes, equipment, garden and bots as the data have them: read once, for the menu and all matches.</summary>
 public static class GameData
 {
-    static Content? content;
+    static readonly Lazy<Task<Content>> content = new(static () => Task.Run(static () => Content.Load(DataPath.Root)));
 
-    public static Content Content => content ??= Content.Load();
+    /// <exception cref="Simulation.DataException">Some of the data are broken.</exception>
+    public static Content Content => content.Value.GetAwaiter().GetResult();
+
+    /// <summary>Begins to read, beside whatever else a start has to do.</summary>
+    public static void Prepare() => _ = content.Value;
 
     public static HeroInfo[] Heroes => Content.Heroes;
 

@@ -8,7 +8,7 @@ namespace Velmora.Generator;
 
 /// <summary>
 /// Writes for each record the table of its fields, from which everything else is derived, for each union its shared
-/// bytes and accessors, and for each event the operation that raises it.
+/// bytes and accessors, for each event the operation that raises it, and the way from a rule's name to the rule.
 /// </summary>
 [Generator]
 public sealed class RecordGenerator : IIncrementalGenerator
@@ -17,7 +17,7 @@ public sealed class RecordGenerator : IIncrementalGenerator
 
     public void Initialize(IncrementalGeneratorInitializationContext context)
     {
-        foreach (string kind in new[] { "Record", "Component", "Union", "Event" })
+        foreach (string kind in new[] { "Record", "Component", "Union", "Event", "Rules" })
             context.RegisterSourceOutput(
                 context.SyntaxProvider.ForAttributeWithMetadataName(
                     Prefix + kind + "Attribute",
@@ -35,6 +35,7 @@ public sealed class RecordGenerator : IIncrementalGenerator
             + "using Shapes = Velmora.Simulation.Shape;\n\n");   // a record may have a field called Shape
         code.Append("namespace ").Append(type.ContainingNamespace.ToDisplayString()).Append(";\n\n");
         if (kind == "Union") WriteUnion(code, type);
+        else if (kind == "Rules") WriteRules(code, type, (INamedTypeSymbol)found.Attributes[0].ConstructorArguments[0].Value!);
         else WriteRecord(code, type, found.Attributes[0], kind);
         return code.ToString();
     }
@@ -90,6 +91,15 @@ public sealed class RecordGenerator : IIncrementalGenerator
         code.Append("    ]);\n\n");
         WriteCommon(code, type);
         code.Append("}\n");
+    }
+
+    static void WriteRules(StringBuilder code, INamedTypeSymbol type, INamedTypeSymbol names)
+    {
+        code.Append(type.IsReadOnly ? "readonly " : "").Append(type.IsRefLikeType ? "ref " : "").Append("partial struct ").Append(type.Name);
+        code.Append("\n{\n    void Run(").Append(Full(names)).Append(" name)\n    {\n        switch (name)\n        {\n");
+        foreach (var name in names.GetMembers().OfType<IFieldSymbol>().Where(f => f.IsConst))
+            code.Append("            case ").Append(Full(names)).Append('.').Append(name.Name).Append(": ").Append(name.Name).Append("(); break;\n");
+        code.Append("        }\n    }\n}\n");
     }
 
     static void WriteCommon(StringBuilder code, INamedTypeSymbol type) => code

@@ -12,7 +12,7 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
 {
     public bool IsRegionCN => Region == "cn";
 
-    public static JsonSerializerOptions Comments { get; } = new(CloudJson.Options) { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
+    public static JsonSerializerOptions Comments { get; } = new(CloudJson.Options) { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true, RespectRequiredConstructorParameters = true };
 
     public static Edition Read(string data) =>
         JsonSerializer.Deserialize<Edition>(File.ReadAllText(Path.Combine(data, "online", "edition.json")), Comments)!;

@@ -17,8 +17,8 @@ public sealed unsafe class Content
     public static Content Load(string root)
     {
         var data = new DataFolder(root);
-        var content = Read(data, out _);
-        return data.Complaints.Count == 0 ? content : throw new DataException(string.Join('\n', data.Complaints));
+        var content = data.ReadAll() ? Read(data, out _) : null;
+        return content != null && data.Complaints.Count == 0 ? content : throw new DataException(string.Join('\n', data.Complaints));
     }
 
     internal static Content Read(DataFolder data, out PrototypeReader prototypes)

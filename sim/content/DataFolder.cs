@@ -1,3 +1,4 @@
+using System.Collections.Concurrent;
 using Velmora.Simulation;
 
 namespace Velmora.Sim;
@@ -8,7 +9,7 @@ namespace Velmora.Sim;
 /// </summary>
 public sealed class DataFolder(string root) : IDataReader
 {
-    readonly Dictionary<string, DataNode> files = [];
+    readonly ConcurrentDictionary<string, DataNode> files = [];
 
     public string Root { get; } = root;
 
@@ -34,6 +35,18 @@ public sealed class DataFolder(string root) : IDataReader
         string file = Path.Combine(Root, path);
         if (!File.Exists(file)) throw new DataException($"data/{path}:1: the file is missing");
         return files[path] = DataNode.Parse("data/" + path, File.ReadAllBytes(file));
+    }
+
+    /// <summary>Reads every file, and complains about each that can't be read. False: there are such.</summary>
+    public bool ReadAll()
+    {
+        Parallel.ForEach(Directory.EnumerateFiles(Root, "*.json", SearchOption.AllDirectories), file =>
+        {
+            try { Read(Path.GetRelativePath(Root, file).Replace('\\', '/')); }
+            catch (DataException fault) { lock (Complaints) Complaints.Add(fault.Message); }
+        });
+        Complaints.Sort(StringComparer.Ordinal);
+        return Complaints.Count == 0;
     }
 
     public bool Has(string path) => File.Exists(Path.Combine(Root, path));

@@ -39,14 +39,14 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
                 if (Enum.TryParse<StatsType>(stat, out var type) && amount.IsNumber) info.Datas.Add(new() { ValueType = type, Value = Fp.Parse(amount.Text) });
                 else data.Complain(amount, $"a row is a stat with a number, not \"{stat}\": {amount.Text}; stats are {string.Join(", ", Enum.GetNames<StatsType>())}");
             foreach (var name in value["EquipSkills"]?.Items ?? [])
-                if (skills.TryGetValue(name.Text, out var skill))
+                if (!skills.TryGetValue(name.Text, out var skill)) data.Complain(name, $"equipment/skills.json has no {name.Text}; it has {string.Join(", ", skills.Keys)}");
+                else if (Enum.TryParse<EquipSkillName>(name.Text, out var rule))
                     info.EquipSkills.Add(new()
                     {
                         SkillId = ids[skill.Passive], IsUnique = true, IsSmallPieces = value["IsSmallPieces"] != null,
-                        EquipSkillName = Enum.Parse<EquipSkillName>(name.Text), Cd = new() { Cooldown = skill.Cooldown },
+                        EquipSkillName = rule, Cd = new() { Cooldown = skill.Cooldown },
                         TriggerType = EquipSkillTriggerType.Passive, Projectiles = skill.Projectiles,
                     });
-                else data.Complain(name, $"equipment/skills.json has no {name.Text}; it has {string.Join(", ", skills.Keys)}");
             info.Detailed = Describe(info, value["EquipSkills"]?.Items.Select(s => skills.GetValueOrDefault(s.Text)?.Passive) ?? []);
             shop.ShopInfos.Add(new(info.Id));
         }

@@ -7,7 +7,7 @@ namespace Velmora.Screen.Looks;
 /// <summary>Finds the picture of a look in the size in which it is shown, and draws it when it is new.</summary>
 public sealed class LookBook(ArtFiles files, PuppetFiles puppets, Atlas atlas)
 {
-    static readonly string[] sheets = ["ui/ui", "ui/icons", "ui/pieces", "ui/match", "ui/pethome", "ui/petroom"];
+    internal static readonly string[] Sheets = ["ui/ui", "ui/icons", "ui/pieces", "ui/match", "ui/pethome", "ui/petroom"];
 
     readonly Stills stills = new(files, puppets);
     readonly Dictionary<(string, int, int, LookDetail), Picture> drawn = [];
@@ -23,7 +23,7 @@ public sealed class LookBook(ArtFiles files, PuppetFiles puppets, Atlas atlas)
     Dictionary<string, Part> Read()
     {
         var found = new Dictionary<string, Part>();
-        foreach (var sheet in sheets)
+        foreach (var sheet in Sheets)
             if (files.Exists(sheet)) foreach (var part in files.Apart(sheet).Parts) if (part.Rect != null) found[part.Id] = part;
         return found;
     }

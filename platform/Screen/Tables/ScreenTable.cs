@@ -1,3 +1,4 @@
+using System.Text.Encodings.Web;
 using System.Text.Json;
 using System.Text.Json.Nodes;
 
@@ -9,9 +10,11 @@ namespace Velmora.Screen.Tables;
 /// </summary>
 public sealed class ScreenTable
 {
+    static readonly JsonSerializerOptions plain = new() { Encoder = JavaScriptEncoder.UnsafeRelaxedJsonEscaping };
     static readonly JsonDocumentOptions loose = new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
 
     readonly string folder, name;
+    readonly List<string> read = [];
     readonly JsonObject table, parts;
 
     public ScreenTable(string folder, string name)
@@ -24,6 +27,7 @@ public sealed class ScreenTable
     }
 
     public JsonObject Styles => (JsonObject)parts["styles"]!;
+    public IEnumerable<string> Parts => (table["parts"] as JsonObject)?.Select(part => part.Key) ?? [];
     public IEnumerable<string> States => (table["states"] as JsonObject)?.Select(s => s.Key) ?? [];
 
     /// <summary>The whole screen. <paramref name="below"/>: with the other screen that the table puts behind it.</summary>
@@ -33,7 +37,7 @@ public sealed class ScreenTable
         if (state == null) return root;
         if (table["states"]?[state] is not JsonObject changes) throw new InvalidDataException($"{name}.json has no state \"{state}\"");
         foreach (var (id, change) in changes)
-            if (id != "about" && !Set(root, id, change)) throw new InvalidDataException($"{name}.json, state {state}: no widget \"{id}\"");
+            if (id != "about" && !Set(root, id, change)) throw Fault(id, $"no widget \"{id}\" for the state {state}");
         return root;
     }
 
@@ -42,10 +46,24 @@ public sealed class ScreenTable
 
     JsonObject Read(string file)
     {
-        var path = Path.Combine(folder, file + ".json");
-        try { return JsonNode.Parse(File.ReadAllText(path), null, loose)!.AsObject(); }
-        catch (JsonException e) { throw new InvalidDataException($"{path}: {e.Message}"); }
+        read.Remove(file);
+        read.Insert(0, file);
+        try { return JsonNode.Parse(File.ReadAllText(PathOf(file)), null, loose)!.AsObject(); }
+        catch (JsonException e) { throw new InvalidDataException($"data/screens/{file}.json:{e.LineNumber + 1}: {e.Message}"); }
     }
+
+    string PathOf(string file) => Path.Combine(folder, file + ".json");
+
+    /// <summary>File and line of what the table names.</summary>
+    public string Where(string named)
+    {
+        string written = JsonSerializer.Serialize(named, plain);
+        foreach (string file in read.Prepend(name))
+            if (Array.FindIndex(File.ReadAllLines(PathOf(file)), line => line.Contains(written)) is >= 0 and var line) return $"data/screens/{file}.json:{line + 1}";
+        return $"data/screens/{name}.json:1";
+    }
+
+    InvalidDataException Fault(string named, string why) => new($"{Where(named)}: {why}");
 
     void Take(JsonObject from)
     {
@@ -64,7 +82,7 @@ public sealed class ScreenTable
                 Take(other);
                 part = new() { ["at"] = new JsonArray(0f, 0f, 1920f, 1080f), ["to"] = "lrtb", ["kids"] = other["widgets"]!.DeepClone() };
             }
-            else part = (JsonObject)(parts[use] ?? throw new InvalidDataException($"{name}.json: no part \"{use}\"")).DeepClone();
+            else part = (JsonObject)(parts[use] ?? throw Fault(use, $"no part \"{use}\"")).DeepClone();
             if (n["at"] != null && part["at"] is JsonArray drawn) part["design"] ??= new JsonArray((float)drawn[2]!, (float)drawn[3]!);
             foreach (var (key, value) in n) if (key is not ("use" or "set" or "kids")) part[key] = value?.DeepClone();
             if (n["kids"] is JsonArray more)
@@ -101,7 +119,7 @@ public sealed class ScreenTable
     void Apply(JsonObject root, JsonNode? changes, string where)
     {
         if (changes is not JsonObject all) return;
-        foreach (var (id, change) in all) if (!Set(root, id, change)) throw new InvalidDataException($"{name}.json, {where}: no widget \"{id}\"");
+        foreach (var (id, change) in all) if (!Set(root, id, change)) throw Fault(id, $"no widget \"{id}\" in {where}");
     }
 
     /// <summary>Text for a widget that has text, a look for one that has none, true or false to show or hide it, or several fields.</summary>

@@ -25,6 +25,13 @@ public sealed class EventAttribute(int id) : Attribute
     public bool Synced { get; set; }
 }
 
+/// <summary>Holds a method for each value of an enum, with its name. The generator makes Run, which calls the one that is asked for.</summary>
+[AttributeUsage(AttributeTargets.Struct)]
+public sealed class RulesAttribute(Type names) : Attribute
+{
+    public Type Names => names;
+}
+
 public interface IRecord
 {
     static abstract Shape Shape { get; }

@@ -2,9 +2,18 @@ using Velmora.Simulation;
 
 namespace Velmora.Sim;
 
+/// <summary>How many different objects an equipment skill's rule spawns, by their places in Projectiles.</summary>
+[AttributeUsage(AttributeTargets.Method)]
+sealed class SpawnsAttribute(int count) : Attribute
+{
+    public int Count => count;
+}
+
 /// <summary>
-/// One equipment skill at work in one tick. Each has its rule in a file of its own, named after it.
+/// One equipment skill at work in one tick. Each has its rule in a file of its own, named after it as <see cref="EquipSkillName"/>
+/// calls it.
 /// </summary>
+[Rules(typeof(EquipSkillName))]
 readonly unsafe ref partial struct EquipRun
 {
     /// <summary>The share that the texts round to 30 %.</summary>
@@ -27,58 +36,7 @@ readonly unsafe ref partial struct EquipRun
         unit = ref frame.Get<CharacterData>(owner);
     }
 
-    public void Run()
-    {
-        switch (skill.EquipSkillName)
-        {
-            case EquipSkillName.Dilapidated: Dilapidated(); break;
-            case EquipSkillName.Cut: Cut(); break;
-            case EquipSkillName.Disabled: Disabled(); break;
-            case EquipSkillName.Reincarnation: Reincarnation(); break;
-            case EquipSkillName.EndlessBlade: EndlessBlade(); break;
-            case EquipSkillName.ElectricArc: ElectricArc(); break;
-            case EquipSkillName.BreakTheArmy: BreakTheArmy(); break;
-            case EquipSkillName.RewardForBravery: RewardForBravery(); break;
-            case EquipSkillName.Guard: Guard(); break;
-            case EquipSkillName.VirtualUnableStaff: VirtualUnableStaff(); break;
-            case EquipSkillName.Ruin: Ruin(); break;
-            case EquipSkillName.Echo: Echo(); break;
-            case EquipSkillName.Engrave: Engrave(); break;
-            case EquipSkillName.Bloodthirsty: Bloodthirsty(); break;
-            case EquipSkillName.ColdIron: ColdIron(); break;
-            case EquipSkillName.Ancestry: Ancestry(); break;
-            case EquipSkillName.DenseFog: DenseFog(); break;
-            case EquipSkillName.ResistTheDevil: ResistTheDevil(); break;
-            case EquipSkillName.BingXin: BingXin(); break;
-            case EquipSkillName.Fearless: Fearless(); break;
-            case EquipSkillName.Recovery: Recovery(); break;
-            case EquipSkillName.ThistlesAndThorns: ThistlesAndThorns(); break;
-            case EquipSkillName.TurnOverThorn: TurnOverThorn(); break;
-            case EquipSkillName.ArmorBreaking: ArmorBreaking(); break;
-            case EquipSkillName.DarkCurtain: DarkCurtain(); break;
-            case EquipSkillName.SeriouslyInjured: SeriouslyInjured(); break;
-            case EquipSkillName.StrikeHard: StrikeHard(); break;
-            case EquipSkillName.Storm: Storm(); break;
-            case EquipSkillName.BreakTheDevil: BreakTheDevil(); break;
-            case EquipSkillName.DawnArmorBreaking: DawnArmorBreaking(); break;
-            case EquipSkillName.Dawn: Dawn(); break;
-            case EquipSkillName.MagicShield: MagicShield(); break;
-            case EquipSkillName.FrozenIce: FrozenIce(); break;
-            case EquipSkillName.Frostbite: Frostbite(); break;
-            case EquipSkillName.Torment: Torment(); break;
-            case EquipSkillName.MagicStrikeHard: MagicStrikeHard(); break;
-            case EquipSkillName.Twilight: Twilight(); break;
-            case EquipSkillName.FireOfRetribution: FireOfRetribution(); break;
-            case EquipSkillName.WarriorStrikeHard: WarriorStrikeHard(); break;
-            case EquipSkillName.WarriorGuard: WarriorGuard(); break;
-            case EquipSkillName.DivineAction: DivineAction(); break;
-            case EquipSkillName.ShadowForbearance: ShadowForbearance(); break;
-            case EquipSkillName.Resistance: Resistance(); break;
-            case EquipSkillName.CalmBoots: CalmBoots(); break;
-            case EquipSkillName.MagicWave: MagicWave(); break;
-            case EquipSkillName.BreakMagic: BreakMagic(); break;
-        }
-    }
+    public void Run() => Run(skill.EquipSkillName);
 
     ref CharacterStats Stats => ref unit.BaseStats;
     Fp Health => unit.BaseStats.Health.Value;

@@ -1,3 +1,4 @@
+using System.Reflection;
 using Velmora.Simulation;
 
 namespace Velmora.Sim;
@@ -11,18 +12,6 @@ sealed class EquipmentCheck(DataFolder data)
         StatsType.MagicDamage, StatsType.AttackSpeedAddition, StatsType.CDReduction, StatsType.PhysicalBloodSucking, StatsType.MagicBloodSucking,
         StatsType.CriticalHitProbability,
     ];
-
-    /// <summary>The rules of equipment skills spawn these by their places in Projectiles.</summary>
-    static readonly Dictionary<EquipSkillName, int> Spawned = new()
-    {
-        [EquipSkillName.Dilapidated] = 1, [EquipSkillName.Disabled] = 1, [EquipSkillName.Reincarnation] = 1, [EquipSkillName.ElectricArc] = 2,
-        [EquipSkillName.BreakTheArmy] = 1, [EquipSkillName.RewardForBravery] = 1, [EquipSkillName.Echo] = 1, [EquipSkillName.ColdIron] = 1,
-        [EquipSkillName.BingXin] = 2, [EquipSkillName.Recovery] = 2, [EquipSkillName.ThistlesAndThorns] = 1, [EquipSkillName.TurnOverThorn] = 1,
-        [EquipSkillName.DarkCurtain] = 1, [EquipSkillName.SeriouslyInjured] = 1, [EquipSkillName.StrikeHard] = 2, [EquipSkillName.Storm] = 1,
-        [EquipSkillName.Dawn] = 1, [EquipSkillName.MagicShield] = 1, [EquipSkillName.FrozenIce] = 1, [EquipSkillName.Frostbite] = 1,
-        [EquipSkillName.Torment] = 1, [EquipSkillName.MagicStrikeHard] = 1, [EquipSkillName.FireOfRetribution] = 1,
-        [EquipSkillName.WarriorStrikeHard] = 2, [EquipSkillName.WarriorGuard] = 1, [EquipSkillName.MagicWave] = 1,
-    };
 
     readonly Dictionary<int, CommodityInfo> all = [];
 
@@ -77,9 +66,12 @@ sealed class EquipmentCheck(DataFolder data)
         {
             var at = file[name.ToString()] ?? file;
             if (carried[name].FirstOrDefault() is not { } skill) data.Complain(at, $"no commodity carries {name}; add it to the EquipSkills of one");
-            else if (skill.Projectiles.Count < Spawned.GetValueOrDefault(name)) data.Complain(at, $"{name} spawns {Spawned[name]} different objects; name them in Projectiles");
+            else if (skill.Projectiles.Count < Spawned(name)) data.Complain(at, $"{name} spawns {Spawned(name)} different objects; name them in Projectiles");
         }
     }
+
+    static int Spawned(EquipSkillName name) =>
+        typeof(EquipRun).GetMethod(name.ToString(), BindingFlags.Instance | BindingFlags.NonPublic)!.GetCustomAttribute<SpawnsAttribute>()?.Count ?? 0;
 
     void CheckHeirlooms()
     {

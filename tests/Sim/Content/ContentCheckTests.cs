@@ -63,6 +63,15 @@ public class ContentCheckTests
         Assert.Contains(ContentCheck.Run(copy.Root), found => found.StartsWith($"data/{file}:{line}: ") && found.Contains(mend));
     }
 
+    [Fact]
+    public void An_equipment_skill_needs_a_rule()
+    {
+        using var copy = new DataCopy(Data);
+        copy.Replace("equipment/commodities.json", "[\"StrikeHard\"]", "[\"StrikeHard\", \"Purr\"]");
+        int line = copy.Replace("equipment/skills.json", "  \"Cut\":", "  \"Purr\": { \"Passive\": \"啃噬\" },\n  \"Cut\":");
+        Assert.Contains(ContentCheck.Run(copy.Root), found => found.StartsWith($"data/equipment/skills.json:{line}: no rule is called Purr"));
+    }
+
     /// <summary>What is missing is told where the data ask for it.</summary>
     [Theory]
     [InlineData("heroes/huamulan/kill.ogg", "heroes/huamulan/hero.json", "{")]

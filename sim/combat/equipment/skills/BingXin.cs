@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 readonly ref partial struct EquipRun
 {
     /// <summary>A heavy hit cracks the ice around the owner: it hurts and slows his enemies.</summary>
+    [Spawns(2)]
     void BingXin()
     {
         if (!Taken.IsEnabled || -Taken.Amount <= Health * (Fp)0.1) return;

@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 readonly unsafe ref partial struct EquipRun
 {
     /// <summary>Hits hurt more when the target had less than half its health.</summary>
+    [Spawns(1)]
     void BreakTheArmy()
     {
         if (!Hit.IsEnabled || Victim == null) return;

@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 readonly unsafe ref partial struct EquipRun
 {
     /// <summary>Who attacks the owner slows down; nobody does so twice within 3 seconds.</summary>
+    [Spawns(1)]
     void ColdIron()
     {
         var attacker = frame.Find<CharacterData>(Taken.Target);

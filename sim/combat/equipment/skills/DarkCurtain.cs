@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 readonly ref partial struct EquipRun
 {
     /// <summary>One deadly hit is ignored, and nothing hurts for a moment after it.</summary>
+    [Spawns(1)]
     void DarkCurtain()
     {
         if (!unit.ResetFamousKnifeCD)

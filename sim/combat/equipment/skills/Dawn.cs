@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 readonly unsafe ref partial struct EquipRun
 {
     /// <summary>Basic attacks hurt more, most of all from afar.</summary>
+    [Spawns(1)]
     void Dawn()
     {
         if (!IsBasicHit || Victim == null) return;

@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 readonly unsafe ref partial struct EquipRun
 {
     /// <summary>Basic attacks also take a share of what health the target has left.</summary>
+    [Spawns(1)]
     void Dilapidated()
     {
         if (IsBasicHit && Victim != null)

@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 readonly unsafe ref partial struct EquipRun
 {
     /// <summary>Basic attacks add magic damage; every third lets an arc leap from enemy to enemy.</summary>
+    [Spawns(2)]
     void ElectricArc()
     {
         if (!IsBasicHit || !Spawn(1, Hit.Target, Hit.EquipmentEffectBonus * -(3 * Level + 40))) return;

@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 readonly ref partial struct EquipRun
 {
     /// <summary>Burns the enemies around the owner once in a while, minions for double.</summary>
+    [Spawns(1)]
     void FireOfRetribution()
     {
         timer.Reset();

@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 readonly ref partial struct EquipRun
 {
     /// <summary>A skill hit adds magic damage.</summary>
+    [Spawns(1)]
     void Frostbite()
     {
         if (!IsSkillHit) return;

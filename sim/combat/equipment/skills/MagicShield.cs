@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 readonly unsafe ref partial struct EquipRun
 {
     /// <summary>Shakes off control and raises a shield when health runs low.</summary>
+    [Spawns(1)]
     void MagicShield()
     {
         if (Health >= MaxHealth * Third) return;

@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 readonly ref partial struct EquipRun
 {
     /// <summary>Heals for some seconds when health runs low.</summary>
+    [Spawns(1)]
     void Reincarnation()
     {
         if (Health >= MaxHealth * Third) return;

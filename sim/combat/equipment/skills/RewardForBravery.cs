@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 readonly ref partial struct EquipRun
 {
     /// <summary>Each new level heals.</summary>
+    [Spawns(1)]
     void RewardForBravery()
     {
         int last = inventory.CurrentLevel;

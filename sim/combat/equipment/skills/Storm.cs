@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 readonly unsafe ref partial struct EquipRun
 {
     /// <summary>A critical basic attack makes the owner fast.</summary>
+    [Spawns(1)]
     void Storm()
     {
         if (!IsBasicHit || Victim == null || !Victim->IsCriticalHit) return;

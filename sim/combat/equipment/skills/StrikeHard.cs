@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 readonly ref partial struct EquipRun
 {
     /// <summary>A skill charges the next basic attack with physical power.</summary>
+    [Spawns(2)]
     void StrikeHard()
     {
         if (!inventory.IsReleaseSkill || inventory.StrikeHard.Type == StrikeHardType.Magic) return;

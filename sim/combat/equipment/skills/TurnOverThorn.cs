@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 readonly ref partial struct EquipRun
 {
     /// <summary>Much physical damage in a short time bursts out around the owner.</summary>
+    [Spawns(1)]
     void TurnOverThorn()
     {
         if (Taken is not { IsEnabled: true, DamageType: DamageType.Physical }

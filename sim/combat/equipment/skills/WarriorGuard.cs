@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 readonly ref partial struct EquipRun
 {
     /// <summary>Much damage in a short time heals.</summary>
+    [Spawns(1)]
     void WarriorGuard()
     {
         if (!Taken.IsEnabled || -TakenSince(3, false) <= MaxHealth * (IsSmall ? Fp.FromRaw(26215) : Third)) return;

@@ -1,0 +1,27 @@
+using System.Text.Json;
+using Velmora.Screen.Storage;
+using Velmora.Screen.Tables;
+using Velmora.Sim;
+
+namespace Velmora.Client.Core;
+
+/// <summary>Checks all data of the game. <c>velmora check</c> tells the breaches, and so does the game when it can't start.</summary>
+public static class DataCheck
+{
+    /// <param name="root">the data folder; none: the game's own</param>
+    /// <returns>a line for each breach, with file, line and mend; none when all is well</returns>
+    public static IReadOnlyList<string> Run(string? root = null)
+    {
+        var data = new DataFolder(root ?? DataPath.Root);
+        if (!data.ReadAll()) return data.Complaints;
+        var lessons = Directory.GetFiles(Path.Combine(data.Root, "tutorials")).SelectMany(file => Try("tutorials/" + Path.GetFileName(file), () => Tutorial.Parse(File.ReadAllText(file))));
+        return [.. ContentCheck.Run(data.Root), .. new ScreenCheck(data.Root).Run(), .. lessons, .. Try("online/edition.json", () => Edition.Read(data.Root))];
+    }
+
+    static IEnumerable<string> Try(string file, Action read)
+    {
+        try { read(); }
+        catch (JsonException fault) { return [$"data/{file}:{fault.LineNumber + 1 ?? 1}: {fault.Message.Split(" Path:")[0]}"]; }
+        return [];
+    }
+}

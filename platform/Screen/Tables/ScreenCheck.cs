@@ -1,0 +1,79 @@
+using System.Text.Json.Nodes;
+using System.Text.RegularExpressions;
+using System.Xml.Linq;
+using Velmora.Screen.Looks;
+using Velmora.Screen.Pictures;
+using Velmora.Screen.Puppets;
+using Velmora.Screen.Text;
+
+namespace Velmora.Screen.Tables;
+
+/// <summary>Whether all that the tables of screens name is there: parts, widgets, looks, styles and terms.</summary>
+public sealed partial class ScreenCheck
+{
+    /// <summary>A match draws that itself.</summary>
+    const string Garden = "field";
+
+    readonly string folder;
+    readonly TextTable texts;
+    readonly Stills stills;
+    readonly HashSet<string> pieces, found = [];
+
+    /// <param name="data">the folder of all the game's data, each file of which can be read</param>
+    public ScreenCheck(string data)
+    {
+        string art = Path.Combine(data, "art"), heroes = Path.Combine(data, "heroes");
+        folder = Path.Combine(data, "screens");
+        texts = new(Path.Combine(data, "texts"), heroes);
+        var files = new ArtFiles(art, heroes: heroes);
+        stills = new(files, new PuppetFiles(files));
+        pieces = [.. LookBook.Sheets.Select(sheet => Path.Combine(art, sheet + ".svg")).Where(File.Exists).SelectMany(PiecesOf)];
+    }
+
+    /// <returns>a line for each breach, with file, line and mend</returns>
+    public IEnumerable<string> Run()
+    {
+        var screens = new Screens(folder, texts);
+        foreach (string screen in screens.Names)
+        {
+            var table = new ScreenTable(folder, screen);
+            foreach (string part in table.Parts) Try(table, () => Check(table, table.Part(part, samples: true)));
+            foreach (string? state in table.States.Prepend(null))
+                Try(table, () =>
+                {
+                    Check(table, table.Tree(state));
+                    screens.Build(screen, state, samples: true);
+                });
+        }
+        return found.Order(StringComparer.Ordinal);
+    }
+
+    /// <summary>Pieces have a place of their own on their sheet.</summary>
+    static IEnumerable<string> PiecesOf(string sheet) =>
+        XDocument.Load(sheet).Root!.Elements().Where(part => part.Attribute("data-rect") != null).Select(part => (string?)part.Attribute("id") ?? "");
+
+    void Try(ScreenTable table, Action read)
+    {
+        try { read(); }
+        catch (InvalidDataException fault) { found.Add(fault.Message); }
+        catch (Exception fault) when (fault is FormatException or InvalidOperationException or NullReferenceException or ArgumentException) { found.Add($"{table.Where("widgets")}: {fault.Message}"); }
+    }
+
+    void Check(ScreenTable table, JsonObject widget)
+    {
+        if ((string?)widget["look"] is { Length: > 0 } look && !Knows(Look.Of(look.StartsWith("cells/") ? look[6..] : look)))
+            found.Add($"{table.Where(look)}: there is no look \"{look}\"");
+        if ((string?)widget["style"] is { } style && !table.Styles.ContainsKey(style))
+            found.Add($"{table.Where(style)}: parts.json has no style \"{style}\"; it has {string.Join(", ", table.Styles.Select(s => s.Key))}");
+        if ((string?)widget["text"] is { } text)
+            foreach (string term in text.Split('|').Where(term => texts.Find(term) == "").Select(term => Colour().Replace(term, "")))
+                if (term.Any(char.IsLetter) && term[0] != '[' && texts.Find(term) == "")
+                    found.Add($"{table.Where(text)}: no row of data/texts has the words for \"{term}\"; add one, or write [{term}] when it is a sample");
+        if ((string?)widget["row"] is { } row && widget["kids"] == null) Check(table, table.Part(row));
+        foreach (var kid in widget["kids"] as JsonArray ?? []) Check(table, kid!.AsObject());
+    }
+
+    bool Knows(Look look) => look.Kind switch { LookKind.Piece => pieces.Contains(look.Rest), LookKind.Still => look.Family == Garden || stills.Knows(look), _ => true };
+
+    [GeneratedRegex("<[^>]*>")] private static partial Regex Colour();
+}
