@@ -46,8 +46,9 @@ static class Program
                                      the same on a server, in real time
             velmora match --lobby matching|ladder|clone|tutorial [--delay MS --jitter MS --loss PERCENT]
                                      runs a lobby by a script until play begins; one of the clients is started anew on the way
-            velmora balance [--matches N] [--seed N]
-                                     lets bots play, prints how each hero did, and says whether they are fair
+            velmora balance [--matches N] [--seed N] [--with HERO]
+                                     lets bots play, prints how each hero did, and says whether they are fair;
+                                     HERO is the number of one who shall be in every match
             velmora players N [--server ADDRESS] [--mode NAME] [--team SIZE] [--seed N] [--rounds N] [--seconds S] [--kill K]
                                      lets N players go the whole road, each without a window; after S seconds team 1 gives up.
                                      The program of player K is killed while he plays, and started again

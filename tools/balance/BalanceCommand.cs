@@ -11,14 +11,18 @@ static class BalanceCommand
 
     const int Seats = 6, MostMinutes = 45, LongestIdle = 15, OneMayStay = 500;
 
+    /// <summary>What heroes take from each other: about four lives of level 8 at least, twenty at most.</summary>
+    const int LeastDamage = 20_000, MostDamage = 100_000;
+
     public static int Run(Options options)
     {
         int count = options.Number("matches", Enough, 1), seed = options.Number("seed", 1);
-        options.End();
         var content = Content.Load();
+        int guest = options.Number("with", -1, 0, content.Heroes.Length - 1);
+        options.End();
         var matches = new WatchedMatch[count];
         Parallel.For(0, count, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount },
-            i => matches[i] = WatchedMatch.Play(content, seed + i, Deal(content, seed, i), MostMinutes));
+            i => matches[i] = WatchedMatch.Play(content, seed + i, Deal(content, seed, i, guest), MostMinutes));
 
         PrintHeroes(content, matches);
         foreach (var match in matches)
@@ -30,10 +34,12 @@ static class BalanceCommand
     }
 
     /// <summary>Two matches in a row have the same heroes with the sides swapped.</summary>
-    static int[] Deal(Content content, int seed, int match)
+    /// <param name="guest">a hero who is in every match, also one whom no match draws; -1 for nobody</param>
+    static int[] Deal(Content content, int seed, int match, int guest)
     {
-        int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length).Where(LobbySystem.IsDrawn)];
+        int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length).Where(i => LobbySystem.IsDrawn(i) && i != guest)];
         new Random(seed + match / 2).Shuffle(heroes);
+        if (guest >= 0) heroes[0] = guest;
         return match % 2 == 0 ? heroes[..Seats] : [.. heroes[(Seats / 2)..Seats], .. heroes[..(Seats / 2)]];
     }
 
@@ -64,7 +70,7 @@ static class BalanceCommand
         double At(double share) => minutes[(int)(share * (minutes.Count - 1))];
         return Goal(Share(matches, 8, 15) >= 0.9, $"nine matches in ten take 8 to 15 minutes: {100 * Share(matches, 8, 15):0} %; shortest {minutes[0]:0.0}, 5 % {At(0.05):0.0}, half {At(0.5):0.0}, 95 % {At(0.95):0.0}, longest {minutes[^1]:0.0}")
             & Goal(heroes.All(h => Wins(h) is >= 40 and <= 60), $"every hero wins 40 to 60 %: {heroes.Min(Wins):0} to {heroes.Max(Wins):0} %")
-            & Goal(heroes.All(h => Damage(h) is >= 10_000 and <= 60_000), $"every hero deals 10000 to 60000 damage: {heroes.Min(Damage):0} to {heroes.Max(Damage):0}");
+            & Goal(heroes.All(h => Damage(h) is >= LeastDamage and <= MostDamage), $"every hero deals {LeastDamage} to {MostDamage} damage: {heroes.Min(Damage):0} to {heroes.Max(Damage):0}");
     }
 
     /// <summary>Whether anybody who deals damage is felled at once by another one.</summary>
