@@ -46,7 +46,7 @@ static class Program
     {
         if (fault is TypeInitializationException { InnerException: DirectoryNotFoundException missing }) return missing.Message;
         return DataCheck.Run() is { Count: > 0 } breaches ? string.Join('\n', breaches)
-            : fault is IOException or InvalidDataException or FormatException or InvalidOperationException ? fault.Message : null;
+            : fault is DataException or IOException or InvalidDataException or FormatException or InvalidOperationException ? fault.Message : null;
     }
 
     static int Fail(string why)
