@@ -1,4 +1,5 @@
 using Velmora.Client.Match;
+using Velmora.Client.Social;
 using Velmora.Screen.Text;
 using Velmora.Sim;
 
@@ -27,6 +28,7 @@ public sealed class Invitations(params Node[] requestDots) : Component
     {
         if (!await LoginManager.Record || IsDestroyed) return;
         Friends.AddFriendStatusChangedDelegate(() => ShowRequests(true), OnRichPresenceChanged);
+        Panel.Of<ChatView>(Scene).Init();
         if (await Friends.QueryFriendRequestList() is { } requests) ShowRequests(requests.Length > 0);
     }
 

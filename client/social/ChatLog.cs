@@ -36,12 +36,14 @@ public sealed class ChatLog
     public async Task Open()
     {
         talks.Clear();
-        await Chat.JoinComprehensiveChatRoom(Before);
-        if (Of(World).Count > 0) Older?.Invoke(0);
+        if (Player.friendInfos.Count == 0) await TapFriendsAPI.Instance.InitFriendInfos();
+        // First of all: what was written while the player was away comes as soon as the chat opens.
         await Chat.AddListener(Hear, (friend, sender, message, _) =>
         {
             if (MayTalk(friend) && !IsBlocked(sender)) Of(friend).Add(new(sender, message.Text, message.Time));
         });
+        await Chat.JoinComprehensiveChatRoom(Before);
+        if (Of(World).Count > 0) Older?.Invoke(0);
     }
 
     /// <summary>Reads the page before the oldest line. One that brings nothing was the last.</summary>

@@ -24,10 +24,6 @@ public sealed class ChatTests
         test.Root.Attach(new GUIFeedbacksManager { Home = home });
         test.Root.Attach(new MenuManager());
         var chat = Panel.Of<ChatView>(test.Scene);
-        chat.Init();
-        var (line, dot) = (home.Find<Widget>("menuTxt"), home.Find("chatBtn").Find("redDot"));
-        Assert.Equal("点击聊天", line.Text);
-
         async Task Until(Func<bool> isSo) => await Device.Until(() => { test.Run(.05f); return isSo(); });
         async Task Write(Connection from, string text)
         {
@@ -36,8 +32,12 @@ public sealed class ChatTests
             await talk.Send(await talk.MakeConversation(Player.ObjectId), text);
         }
 
-        await Write(stranger, "buy my fish");
         await Write(other, "hi\nyou");
+        chat.Init();
+        var (line, dot) = (home.Find<Widget>("menuTxt"), home.Find("chatBtn").Find("redDot"));
+        Assert.Equal("点击聊天", line.Text);
+
+        await Write(stranger, "buy my fish");
         await Until(() => dot.Visible);
         Assert.EndsWith("</color>" + Typed.Line($"{user.Nickname}:hi you"), line.Text);
         Assert.True(ChatLog.IsUnread(user.Id));

@@ -1,0 +1,48 @@
+namespace Velmora.Client.Social;
+
+/// <summary>Asks what somebody has done. Whoever opens it reads the answer, sends it and closes the window.</summary>
+public sealed class AccusationView() : Panel("dialogs", "accusationView")
+{
+    /// <summary>The reasons, the last of which the player explains himself.</summary>
+    public readonly string[] accusationContent = ["挂机，长时间无操作", "故意多次送死，消极比赛", "辱骂、广告等违规言论", "其他行为"];
+
+    /// <summary>The chosen ones, in the order in which they were chosen.</summary>
+    public readonly List<int> indexs = [];
+
+    [Id("accusationView")] readonly Node window = null!;
+    [Id] readonly Widget titleTxt = null!, cancellationBtn = null!, accusationBtn = null!;
+    Toggle[] toggles = [];
+    TextField input = null!;
+    Action? onAccusation;
+
+    public string Explanation => input.Text;
+
+    protected override void OnCreate()
+    {
+        foreach (string other in (string[])["popUp", "newNameView", "MessagesUI"]) Widgets.Find(other).Visible = false;
+        window.Visible = true;
+        input = new(window.Find<Widget>("input"), 100);
+        toggles = [.. accusationContent.Select((_, i) =>
+        {
+            var row = window.Find<Widget>("toggle" + i);
+            var toggle = new Toggle(row, (Widget)row.Kids[0], on: "check_on", off: "check_off");
+            toggle.Changed += isOn =>
+            {
+                row.Look = isOn ? "row_own" : "row";
+                if (isOn) indexs.Add(i); else indexs.Remove(i);
+            };
+            row.Look = "row";
+            return toggle;
+        })];
+        cancellationBtn.Clicked += Close;
+        accusationBtn.Clicked += () => onAccusation?.Invoke();
+    }
+
+    public void Show(string title, Action onAccusation)
+    {
+        (titleTxt.Text, this.onAccusation) = (title, onAccusation);
+        input.Set("");
+        foreach (var toggle in toggles) toggle.Set(false);
+        Open();
+    }
+}
