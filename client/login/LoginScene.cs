@@ -12,6 +12,7 @@ public sealed class LoginScene : Scene
 
     Widget startButton = null!, logoutButton = null!;
     SignInButtons buttons = null!;
+    Consent consent = null!;
 
     static Edition Edition => Cloud.Edition;
     static LoginManager Login => LoginManager.Instance!;
@@ -33,6 +34,7 @@ public sealed class LoginScene : Scene
         Root.Attach(new GUISoundManager());
         Root.Attach(new LoopPlaybackClip());
         buttons = Root.Attach(new SignInButtons(screen.Find("horizontalLayoutGroup"), OnSignedIn));
+        consent = Root.Attach(new Consent(screen.Find("popUpPrivacy"), () => _ = Cloud.Alone(LoginProcess)));
         Root.Attach(new ServerQuestion());
         ShowStart(false);
 
@@ -47,14 +49,28 @@ public sealed class LoginScene : Scene
     {
         var logo = Root.Find("logoFeedbacks");
         App.Tweens.Run(logo, LogoTime, t => logo.Scale = .6f + .4f * t, Screen.Motion.Ease.OutBack);
-        App.Calls.After(logo, LogoTime, OnLogoFeedbackComplete);
+        App.Calls.After(logo, LogoTime, () => _ = Cloud.Alone(OnLogoFeedbackComplete));
     }
 
-    /// <summary>The account of this device is signed in underneath, unless the player has signed out.</summary>
-    void OnLogoFeedbackComplete()
+    async Task OnLogoFeedbackComplete()
     {
-        if (Edition.UsePlatformSdk || SignIn.IsSignedOut) buttons.ShowLoginButton();
-        else ShowStart(true);
+        if (!Edition.IsRegionCN && !await AccessGate.CheckIfCanAccess(this) || Root.IsDestroyed) return;
+        // Without a choice the account of this device is signed in underneath, unless the player has signed out.
+        if (!Edition.UsePlatformSdk && !SignIn.IsSignedOut) ShowStart(true);
+        else if (consent.IsNeeded) consent.Ask();
+        else await LoginProcess();
+    }
+
+    /// <summary>Who was here before is signed in again; publishers ask each time.</summary>
+    async Task LoginProcess()
+    {
+        if (Edition.IsTestUser && !SignIn.IsSignedOut) await Login.Device.OfThisDevice(isTestUser: true);
+        else if (SignIn.IsSignedOut || Edition.Channel is "vesk" or "oru" || !await Login.Device.Resume())
+        {
+            if (!Root.IsDestroyed) buttons.ShowLoginButton();
+            return;
+        }
+        if (!Root.IsDestroyed) OnSignedIn();
     }
 
     void OnSignedIn()

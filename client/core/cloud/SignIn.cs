@@ -19,9 +19,10 @@ public sealed class SignIn(Secrets secrets)
     public static bool IsSignedOut { get; private set; }
 
     /// <summary>With the account that this device knows, or with a new one.</summary>
-    public async Task OfThisDevice()
+    public async Task OfThisDevice(bool isTestUser = false)
     {
-        if (!await Resume()) await Anew();
+        if (await Resume()) Player.isTestUsers = isTestUser;
+        else await Anew(isTestUser);
     }
 
     /// <summary>With an account that this device knows. False: this server knows none of them.</summary>

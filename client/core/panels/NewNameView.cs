@@ -22,7 +22,9 @@ public sealed class NewNameView : Component
     protected override void OnCreate()
     {
         (title, confirmBtn) = (Node.Find<Widget>("nameTitle"), Node.Find<Widget>("nameConfirm"));
-        input = new(Node.Find<Widget>("nameInput"));
+        var field = Node.Find<Widget>("nameInput");
+        field.Text = "";                                        // the table's sample is no hint
+        input = new(field);
         input.Changed += typed =>
         {
             if (filter?.Invoke(typed) is { } kept && kept != typed) input.Set(kept);

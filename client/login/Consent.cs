@@ -1,0 +1,34 @@
+namespace Velmora.Client;
+
+/// <summary>Where the law wants it, nobody is signed in before he has agreed to the privacy policy, once on each device.</summary>
+sealed class Consent(Node popUpPrivacy, Action agreed) : Component
+{
+    const string Agreed = "last-agreedPrivatePolicy";
+
+    public bool IsNeeded => Cloud.Edition is { UsePlatformSdk: true, IsRegionCN: true, IsTestUser: false } && App.Preferences.GetInt(Agreed) != 1;
+
+    protected override void OnCreate()
+    {
+        popUpPrivacy.Find<Widget>("PrivacyConfirm").Clicked += PrivacyConfirm;
+        popUpPrivacy.Find<Widget>("PrivacyCancel").Clicked += PrivacyCancel;
+        var page = popUpPrivacy.Find<Widget>("privateContent");
+        page.Visible = Cloud.Edition.PrivacyPage.Length > 0;
+        page.Clicked += () => App.Browse(Cloud.Edition.PrivacyPage);
+    }
+
+    public void Ask() => popUpPrivacy.Visible = true;
+
+    void PrivacyConfirm()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        App.Preferences.SetInt(Agreed, 1);
+        popUpPrivacy.Visible = false;
+        agreed();
+    }
+
+    void PrivacyCancel()
+    {
+        GUISoundManager.Instance?.PlayBackReturnSound();
+        PopUpUI.Of(Scene).ShowPopUp("提示", "不同意此协议，我们将无法为您提供服务，并立刻退出游戏。", "我再想想", "不同意", null, App.Close);
+    }
+}
