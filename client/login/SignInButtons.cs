@@ -14,7 +14,7 @@ sealed class SignInButtons(Node row, Action onSignedIn) : Component
 
     protected override void OnCreate()
     {
-        row.Find<Widget>("tapLogin").OnTap(() => Enter(() => Device.OfThisDevice(Cloud.Edition.IsTestUser)));
+        row.Find<Widget>("tapLogin").OnTap(() => Enter(() => Device.OfThisDevice(Cloud.Edition.IsTestUser, isOwn: true)));
         foreach (var (button, platform) in providers) row.Find<Widget>(button).Clicked += () => AskName(platform);
         HideAllLoginButton();
     }

@@ -6,7 +6,7 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class SignIn(Secrets secrets)
 {
-    const string KeyOf = "key-", Last = "last-account";
+    const string KeyOf = "key-", Last = "last-account", Platform = "platform-";
 
     static readonly TimeSpan farewell = TimeSpan.FromSeconds(3);
 
@@ -19,19 +19,20 @@ public sealed class SignIn(Secrets secrets)
     public static bool IsSignedOut { get; private set; }
 
     /// <summary>With the account that this device knows, or with a new one.</summary>
-    public async Task OfThisDevice(bool isTestUser = false)
+    /// <param name="isOwn">with one that only this device has, also when somebody of a platform was here last</param>
+    public async Task OfThisDevice(bool isTestUser = false, bool isOwn = false)
     {
-        if (await Resume()) Player.isTestUsers = isTestUser;
+        if (await Resume(isOwn)) Player.isTestUsers = isTestUser;
         else await Anew(isTestUser);
     }
 
     /// <summary>With an account that this device knows. False: this server knows none of them.</summary>
-    public async Task<bool> Resume()
+    public async Task<bool> Resume(bool isOwn = false)
     {
         string last = KeyOf + secrets[Last];
         foreach (var name in secrets.Names.Where(n => n.StartsWith(KeyOf)).OrderByDescending(n => n == last).ToArray())
         {
-            if (DeviceKey.Read(secrets[name]!) is not { } key) continue;
+            if (isOwn && secrets[Platform + name[KeyOf.Length..]] != null || DeviceKey.Read(secrets[name]!) is not { } key) continue;
             using (key)
                 try
                 {
@@ -55,7 +56,9 @@ public sealed class SignIn(Secrets secrets)
     public async Task With(string platform, Dictionary<string, string> proof)
     {
         using var key = DeviceKey.Make();
-        await Adopt(await Cloud.Connection.SignIn(key, platform, proof), key);
+        var user = await Cloud.Connection.SignIn(key, platform, proof);
+        secrets[Platform + user.Id] = platform;
+        await Adopt(user, key);
     }
 
     async Task Adopt(User user, DeviceKey key)

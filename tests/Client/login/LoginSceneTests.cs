@@ -37,11 +37,10 @@ public sealed class LoginSceneTests
             Assert.Equal(("Somebody", 0), (Own.UserName, Own.Coin));
             await login.Leave();
 
-            // The key of the one before is still on the device, but the last one comes first.
             scene.App.Stage.Tap("tapLogin");
             await Until(() => IsShown("startButton"));
             Assert.True(await LoginManager.Record);
-            Assert.Equal((false, "Somebody"), (first == Own.ObjectId, Own.UserName));
+            Assert.Equal((first, 70), (Own.ObjectId, Own.Coin));
             scene.App.Stage.Tap("startButton");
             await Until(() => scene.App.Scenes.Find<MainMenu>() != null);
         }
