@@ -23,6 +23,7 @@ sealed class InheritPageSelection(Func<int> pageOf, Action<int> use) : Panel("",
         attributeItemParent.Bind = (row, i) => InheritAttributeItem.Show(row, totals[i]);
         itemParent.Bind = Fill;
         itemParent.OnTap(OnUse, "useBtn");
+        itemParent.OnTap(OnChangeName, "changeNameBtn");
     }
 
     public override void Open()
@@ -40,7 +41,7 @@ sealed class InheritPageSelection(Func<int> pageOf, Action<int> use) : Panel("",
         ((Widget)row).Look = isUsed ? "row_dark_selected" : "row_dark";
         row.Find<Widget>("levelTxt").Text = LevelOf(page);
         row.Find<Widget>("nameTxt").Text = NameOf(page);
-        (row.Find("useBtn").Visible, row.Find("inUse").Visible, row.Find("changeNameBtn").Visible) = (!isUsed, isUsed, false);
+        (row.Find("useBtn").Visible, row.Find("inUse").Visible) = (!isUsed, isUsed);
     }
 
     public static string LevelOf(int page) => "Lv " + Numbers.Of(GearPage.GetInheritPageInfo(Pages[page].ids, out _));
@@ -55,6 +56,15 @@ sealed class InheritPageSelection(Func<int> pageOf, Action<int> use) : Panel("",
         attributeItemParent.Count = totals.Count;
         attributeItemParent.Refresh();
     }
+
+    void OnChangeName(int page) => NewNameView.Of(Scene).Show(Pages[page].name, name =>
+    {
+        if (string.IsNullOrWhiteSpace(name)) return;
+        Pages[page].name = name;
+        use(pageOf());                       // its name stands on the button, too
+        itemParent.Refresh();
+        _ = TapDataStorage.Instance.UpdateInheritData(Pages, UserManager.Instance.inheritInfos);
+    });
 
     void OnUse(int page)
     {

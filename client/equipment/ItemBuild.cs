@@ -1,0 +1,79 @@
+using System.Globalization;
+using Velmora.Client.Core;
+using Velmora.Screen.Storage;
+using Velmora.Sim;
+
+namespace Velmora.Client.Equipment;
+
+/// <summary>What a hero buys in his matches, in order: kept on the device and in the account, where the match finds it.</summary>
+public sealed class ItemBuild
+{
+    public const int Slots = 12;
+
+    readonly Preferences preferences;
+    readonly HeroInfo hero;
+    List<int> goods;
+
+    public ItemBuild(HeroInfo hero, Preferences preferences)
+    {
+        (this.hero, this.preferences) = (hero, preferences);
+        goods = preferences.Has(KeyOf(hero)) ? Read(preferences.GetText(KeyOf(hero)))
+            : Player.ObjectId != "" && Player.preparation.TryGetValue(hero.HeroName, out var known) ? Read(known) : DefaultOf(hero);
+    }
+
+    static UserManager Player => UserManager.Instance;
+
+    public HeroInfo Hero => hero;
+
+    /// <summary>What lies in a slot, or -1.</summary>
+    public int this[int slot] => slot >= 0 && slot < goods.Count && goods[slot] > 0 ? goods[slot] : -1;
+
+    /// <summary>Behind the last one it follows the last one.</summary>
+    public void Add(int slot, int commodity)
+    {
+        if (slot < goods.Count) goods[slot] = commodity;
+        else if (goods.Count < Slots) goods.Add(commodity);
+    }
+
+    public void Replace(int slot, int commodity)
+    {
+        if (slot < goods.Count) goods[slot] = commodity;
+    }
+
+    public void Clear(int slot) => Replace(slot, -1);
+
+    public void Restore() => goods = DefaultOf(hero);
+
+    public Task Save()
+    {
+        string text = Write(goods);
+        preferences.SetText(KeyOf(hero), text);
+        if (Player.ObjectId == "") return Task.CompletedTask;
+        Player.preparation[hero.HeroName] = text;
+        return TapDataStorage.Instance.SetCustomData(preparation: Player.preparation);
+    }
+
+    /// <summary>The account has a build of every hero. Only to be called when its own ones are known: they would be lost.</summary>
+    public static Task Complete(Preferences preferences)
+    {
+        var missing = GameData.Heroes.Where(hero => !Player.preparation.ContainsKey(hero.HeroName)).ToArray();
+        foreach (var hero in missing)
+            Player.preparation[hero.HeroName] = preferences.Has(KeyOf(hero)) ? preferences.GetText(KeyOf(hero)) : Write(DefaultOf(hero));
+        return missing.Length == 0 ? Task.CompletedTask : TapDataStorage.Instance.SetCustomData(preparation: Player.preparation);
+    }
+
+    static string KeyOf(HeroInfo hero) => "preparation-" + hero.HeroName;
+
+    static unsafe List<int> DefaultOf(HeroInfo hero)
+    {
+        var build = new List<int>();
+        if (GameData.Content.Assets.Find(hero.Prototype) is { } prototype && prototype.Find<Inventory>() is var inventory && inventory != null)
+            foreach (int commodity in prototype.Open(inventory->Preset)) build.Add(commodity);
+        return build;
+    }
+
+    static string Write(IEnumerable<int> goods) => string.Concat(goods.Where(static commodity => commodity > 0).Select(static commodity => "/" + commodity.ToString(CultureInfo.InvariantCulture)));
+
+    static List<int> Read(string text) =>
+        [.. text.Split('/').Select(static part => int.TryParse(part, CultureInfo.InvariantCulture, out int commodity) ? commodity : 0).Where(static commodity => commodity > 0).Take(Slots)];
+}

@@ -1,0 +1,125 @@
+using Velmora.Client.Core;
+using Velmora.Client.Heroes;
+using Velmora.Sim;
+
+namespace Velmora.Client.Equipment;
+
+/// <summary>What will I buy, and in which order? A shelf for each hero, and below it all that the match's shop sells.</summary>
+public sealed class PreparationView() : Panel("builds", opens: static sounds => sounds.PlayEnterEquipmentSound())
+{
+    static readonly string[] groups = ["physics", "magic", "defense", "move"];
+
+    [Id] readonly Rows slots = null!, scroll = null!;
+    [Id] readonly Widget tab0 = null!, tab1 = null!, selectionHero = null!, portrait = null!, HeroName = null!, change = null!, restore = null!, cancel = null!, determine = null!;
+    [Id] readonly Widget detailIcon = null!, detailName = null!, price = null!, text = null!;
+    [Id] readonly Node editing = null!, details = null!;
+
+    Cabinets cabinets = null!;
+    ItemBuild build = null!;
+    CommodityInfo? selectionCommodityInfo;
+    int chosenSlot = -1;
+    bool isChangePreparation, isComplete;
+
+    protected override void OnCreate()
+    {
+        (tab1.At, tab0.Visible) = (tab0.At, false);
+        cabinets = new(scroll, new Tabs([.. groups.Select(Widgets.Find<Widget>)], first: 1), first: default, column: 350, item => Choose(item, -1, item.Index));
+        slots.Bind = FillSlot;
+        slots.OnTap(slot => Choose(null, slot, build[slot]));
+        slots.OnTap(Add, "AddBtn");
+        slots.OnTap(slot => Edit(() => build.Replace(slot, selectionCommodityInfo!.Index)), "ReplaceBtn");
+        slots.OnTap(slot => Edit(() => build.Clear(slot)), "ClearBtn");
+        slots.Count = ItemBuild.Slots;
+        selectionHero.Clicked += () => SelectionHero.Of(Scene, OnSelectionHeroAction).ChangeActive();
+        change.Clicked += () => Edit(() => ShowButton(true));
+        restore.Clicked += () => Ask("提示", "是否恢复默认出装", "确定", () => Edit(build.Restore));
+        cancel.Clicked += () =>
+        {
+            GUISoundManager.Instance?.PlayBackReturnSound();
+            ShowButton(false);
+            OnSelectionHeroAction(build.Hero);
+        };
+        determine.OnTap(async () =>
+        {
+            Edit(() => ShowButton(false));
+            await build.Save();
+        });
+        ShowButton(false);
+        OnSelectionHeroAction(GameData.Heroes[0]);
+    }
+
+    /// <summary>The account's own builds have to be there before the others are filled in.</summary>
+    protected override async void OnShow()
+    {
+        if (isComplete) return;
+        isComplete = true;
+        await Cloud.Alone(async () =>
+        {
+            if (!await LoginManager.Record) return;
+            await ItemBuild.Complete(App.Preferences);
+            if (!IsDestroyed && !isChangePreparation) OnSelectionHeroAction(build.Hero);
+        });
+    }
+
+    void OnSelectionHeroAction(HeroInfo hero)
+    {
+        build = new(hero, App.Preferences);
+        (portrait.Look, HeroName.Text) = ("avatar/" + hero.Folder, MenuManager.Localization(hero.HeroName));
+        ShowDetails(cabinets.InfoOf(build[0]));
+        if (selectionCommodityInfo != null) cabinets.TurnTo(selectionCommodityInfo.Index);
+        chosenSlot = selectionCommodityInfo != null ? 0 : -1;
+        cabinets.Choose(null);
+        slots.Refresh();
+    }
+
+    void FillSlot(Node row, int slot)
+    {
+        int commodity = build[slot];
+        bool isEmpty = commodity < 0, hasChosen = selectionCommodityInfo != null;
+        row.Find("IconImg").Visible = !isEmpty;
+        if (!isEmpty) row.Find<Widget>("IconImg").Look = "item/" + commodity;
+        row.Find<Widget>("cell").Look = isEmpty ? "cell_0" : "cell_1";
+        row.Find("aperture").Visible = slot == chosenSlot;
+        row.Find("AddBtn").Visible = isChangePreparation && isEmpty;
+        row.Find("ReplaceBtn").Visible = isChangePreparation && !isEmpty && hasChosen;
+        row.Find("ClearBtn").Visible = isChangePreparation && !isEmpty && !hasChosen;
+    }
+
+    /// <summary>A second tap on the same thing lets go of it.</summary>
+    void Choose(ShopItem? item, int slot, int commodity)
+    {
+        GUISoundManager.Instance?.PlayHeroChoseClick();
+        var info = cabinets.InfoOf(commodity);
+        if (info != null) ShowDetails(info == selectionCommodityInfo ? null : info);
+        chosenSlot = slot;
+        cabinets.Choose(selectionCommodityInfo == null ? null : item);
+        slots.Refresh();
+    }
+
+    void ShowDetails(CommodityInfo? info)
+    {
+        selectionCommodityInfo = info;
+        cabinets.HideLines();
+        foreach (var part in details.Kids) part.Visible = info != null;
+        if (info == null) return;
+        string told = CommodityTexts.Details(info, !App.Texts.IsLatin);
+        (detailIcon.Look, detailName.Text, price.Text) = ("item/" + info.Index, MenuManager.Localization(info.Name), Numbers.Of(info.Price));
+        text.Text = told[(told.IndexOf('\n') + 1)..];                 // its name stands above
+        cabinets.ShowLines(info);
+    }
+
+    void Add(int slot)
+    {
+        if (selectionCommodityInfo is { } chosen) Edit(() => build.Add(slot, chosen.Index));
+        else Say("请选择装备");
+    }
+
+    void Edit(Action step)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        step();
+        slots.Refresh();
+    }
+
+    void ShowButton(bool isEditing) => (isChangePreparation, editing.Visible, change.Visible) = (isEditing, isEditing, !isEditing);
+}

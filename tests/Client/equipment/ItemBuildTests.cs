@@ -1,0 +1,43 @@
+using Velmora.Client.Equipment;
+using Velmora.Screen.Storage;
+
+namespace Velmora.Client.Tests.Equipment;
+
+public sealed class ItemBuildTests
+{
+    static int[] All(ItemBuild build) => [.. Enumerable.Range(0, ItemBuild.Slots).Select(slot => build[slot]).Where(commodity => commodity > 0)];
+
+    [Fact]
+    public void A_build_is_kept_without_its_gaps_and_nothing_happens_behind_its_end_but_adding()
+    {
+        using var test = new TestScene();
+        UserManager.Instance.ObjectId = "";
+        var hero = GameData.Heroes[0];
+        var build = new ItemBuild(hero, test.App.Preferences);
+        int[] start = All(build);
+        Assert.InRange(start.Length, 1, ItemBuild.Slots - 2);
+
+        build.Replace(ItemBuild.Slots - 1, 1101);
+        build.Clear(ItemBuild.Slots - 1);
+        Assert.Equal(start, All(build));
+        build.Add(ItemBuild.Slots - 1, 1101);
+        Assert.Equal(1101, build[start.Length]);                      // it follows the last one, and is shown there
+        build.Clear(0);
+        Assert.Equal(-1, build[0]);
+
+        Assert.True(build.Save().IsCompleted);
+        Assert.Equal([.. start[1..], 1101], All(new(hero, test.App.Preferences)));
+        build.Restore();
+        Assert.Equal(start, All(build));
+    }
+
+    [Theory]
+    [InlineData("", new int[0])]
+    [InlineData("/1101//x/-4/2205", new[] { 1101, 2205 })]
+    public void What_is_stored_is_read_as_far_as_it_says_something(string stored, int[] expected)
+    {
+        using var test = new TestScene();
+        test.App.Preferences.SetText("preparation-" + GameData.Heroes[0].HeroName, stored);
+        Assert.Equal(expected, All(new(GameData.Heroes[0], test.App.Preferences)));
+    }
+}

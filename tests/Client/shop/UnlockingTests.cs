@@ -1,0 +1,32 @@
+using Velmora.Client.Gallery;
+using Velmora.Client.Shop;
+
+namespace Velmora.Client.Tests.Shop;
+
+[Trait("Needs", "server")]
+public sealed class UnlockingTests
+{
+    [Fact]
+    public void A_hero_is_paid_once_and_with_the_server_away_nothing_is_paid_or_unlocked() => MainLoop.Run(async () =>
+    {
+        using var test = new TestScene();
+        await using var account = await SampleAccount.SignIn(test.App.Preferences);
+        var player = UserManager.Instance;
+        var locked = GameData.Heroes.Where(hero => hero.Price is { Coins: > 0 } && !player.unlockHero[hero.HeroName]).Take(3).Select(Offer.OfHero).ToArray();
+        int coins = player.Coin, unlocked = 0;
+
+        await Task.WhenAll(Unlocking.CoinUnlock(test.Scene, locked[0], () => unlocked++), Unlocking.CoinUnlock(test.Scene, locked[0], () => unlocked++));
+        Assert.Equal((1, coins - locked[0].Coins, true), (unlocked, player.Coin, player.unlockHero[locked[0].Key]));
+
+        await Unlocking.CoinUnlock(test.Scene, locked[1] with { Coins = coins }, () => unlocked++);
+        await Unlocking.VoucherUnlock(test.Scene, locked[1] with { Vouchers = player.Voucher + 1 }, () => unlocked++);
+        Assert.Equal((1, false), (unlocked, player.unlockHero[locked[1].Key]));
+
+        int left = player.Coin;
+        var road = Cloud.Connection;
+        await using (var nowhere = Cloud.Connection = new(new Uri("http://127.0.0.1:1/")))
+            await Unlocking.CoinUnlock(test.Scene, locked[2], () => unlocked++);
+        Cloud.Connection = road;
+        Assert.Equal((1, left, false), (unlocked, player.Coin, player.unlockHero[locked[2].Key]));
+    });
+}
