@@ -17,6 +17,7 @@ public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView",
     protected override void OnCreate()
     {
         search = MenuManager.Instance!.PopUp;
+        Figure.InPlaceOf((Widget)Widgets.Find("MatchingPopUpView").Kids[0], App.Looks.Get("puppets/cat"), "walk");
         matchCancelBtn.Clicked += () => search.Cancel?.Invoke();
         lobbyReturnBtn.Clicked += () => search.ToLobby?.Invoke();
         roomReturnBtn.Clicked += () => search.ToRoom?.Invoke();
@@ -42,6 +43,7 @@ public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView",
 
     protected override void OnUpdate(float time)
     {
+        if (!search.IsShown) return;
         contentTxt.Text = search.Content;
         (matchCancelBtn.Visible, matchCancelBtn.Enabled) = (search.HasCancel, search.CanCancel);
         (lobbyReturnBtn.Visible, roomReturnBtn.Visible) = (search.HasLobbyReturn, search.HasRoomReturn);

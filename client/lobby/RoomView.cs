@@ -14,10 +14,11 @@ public sealed class RoomView() : Panel("team", opens: static sounds => sounds.Pl
     {
         lobby = MenuManager.Instance!;
         lobby.matchingRoomView = Widgets;
-        players = [.. Enumerable.Range(0, 3).Select(i => new MatchingPlayer(Widgets.Find("player" + i), Befriend))];
+        var friends = Widgets.Attach(new InviteFriends());
+        Widgets.Attach(new RoomTalk());
+        players = [.. Enumerable.Range(0, 3).Select(i => new MatchingPlayer(Widgets.Find("player" + i), friends.Befriend))];
         startMatchingBnt.Attach(new ButtonEffect { scaleFactor = .96f });
         startMatchingBnt.Clicked += () => lobby.Team?.OnStartMatching();
-        foreach (var sample in Widgets.Find("chatItemParent").Kids.ToArray()) sample.Destroy();
         lobby.Changed += Refresh;
         Refresh();
     }
@@ -32,16 +33,14 @@ public sealed class RoomView() : Panel("team", opens: static sounds => sounds.Pl
         lobby.Team?.Close();
     }
 
-    void Befriend(string userId)
-    {
-        _ = TapFriendsAPI.Instance.AddFriend(userId);
-        Say("已发送好友申请");
-    }
-
     void Refresh()
     {
         titleTxt.Text = MenuManager.Localization(lobby.modeType == MatchModeType.Qualifying ? "排位赛" : "快速匹配");
-        if (lobby.Team is not { } team) return;
+        if (lobby.Team is not { } team)
+        {
+            players[0].SetUserInfo(UserManager.Instance.ObjectId, "", isMasterClient: true, 1);
+            return;
+        }
         closeBtn.Enabled = !team.isMatching;
         (startMatchingBnt.Visible, startMatchingBnt.Enabled) = (team.Leads, team.CanStart);
         team.Seat();

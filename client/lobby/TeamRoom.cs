@@ -161,12 +161,18 @@ public sealed class TeamRoom(MenuManager lobby)
         lobby.LeaveTeamRoom();
     }
 
+    /// <summary>Somebody else may still join.</summary>
+    public bool HasRoom => !isMatching && MenuManager.Room is { } room && room.PlayerCount + previousMatchAllPlayerInfos.Count < Seats.Length;
+
     /// <summary>To a friend, who may join then.</summary>
-    public void Invite(string friend)
+    /// <returns>false: his game is of another version</returns>
+    public bool Invite(FriendRecord friend)
     {
-        if (MenuManager.Room is not { } room) return;
-        string kicked = room.Properties.Text("kickPlayers");
-        if (kicked.Length > 0) room.SetProperties(new() { { "kickPlayers", string.Join('&', kicked.Split('&').Where(id => id != friend)) } });
-        _ = TapFriendsAPI.Instance.SetRichPresence("inviteable", $"{room.Name}/{friend}/{(int)lobby.modeType}");
+        if (friend.RichPresence?.GetValueOrDefault("appVersion") != LoginManager.Version) return false;
+        if (MenuManager.Room is not { } room) return true;
+        string id = friend.User.Id, kicked = room.Properties.Text("kickPlayers");
+        if (kicked.Length > 0) room.SetProperties(new() { { "kickPlayers", string.Join('&', kicked.Split('&').Where(listed => listed != id)) } });
+        _ = TapFriendsAPI.Instance.SetRichPresence("inviteable", $"{room.Name}/{id}/{(int)lobby.modeType}");
+        return true;
     }
 }

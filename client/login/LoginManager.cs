@@ -15,6 +15,9 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
 {
     const int Attempts = 5;
 
+    /// <summary>Of the game, as friends see it: only those who have the same one play together.</summary>
+    public static string Version { get; } = typeof(LoginManager).Assembly.GetName().Version!.ToString(2);
+
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
 
@@ -87,6 +90,6 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         await friends.Online();
         await friends.InitFriendInfos();
         await friends.ClearAllRichPresence();
-        await friends.SetRichPresence("appVersion", typeof(LoginManager).Assembly.GetName().Version!.ToString(2));
+        await friends.SetRichPresence("appVersion", Version);
     }
 }

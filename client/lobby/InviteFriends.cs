@@ -1,0 +1,110 @@
+using Velmora.Client.Core;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>The list beside the team room: friends whom the player can call in, and those whom he met lately.</summary>
+sealed class InviteFriends : Component
+{
+    const float LookAgain = 1, AskAgain = 5;
+
+    [Id] readonly Rows friendsParent = null!, recentlyParent = null!;
+    [Id] readonly Node emptyFriends = null!;
+
+    /// <summary>Who was invited, and when he may be again.</summary>
+    readonly Dictionary<string, double> invited = [];
+    readonly HashSet<string> asked = [];
+    Pages pages = null!;
+    float updateStatusCd;
+
+    static UserManager Player => UserManager.Instance;
+    static MenuManager Lobby => MenuManager.Instance!;
+
+    protected override void OnCreate()
+    {
+        IdAttribute.Bind(this, Node);
+        pages = new(Node, ["friendsToggle", "recentlyToggle"], ["friendsParent", "recentlyParent"]);
+        pages.Changed += _ => Refresh();
+        friendsParent.Bind = ShowFriend;
+        friendsParent.OnTap(i => Invite(Player.friendInfos[i]), "inviteBtn");
+        recentlyParent.Bind = ShowMet;
+        recentlyParent.OnTap(i => Befriend(Player.recentlyInfos[i].User.Id), "addFriendBtn");
+    }
+
+    protected override void OnShow()
+    {
+        pages.Show(0);
+        Refresh();
+        _ = Cloud.Alone(ReadFriends);
+    }
+
+    async Task ReadFriends()
+    {
+        Lobby.needUpdateFriendList = true;
+        await TapFriendsAPI.Instance.UpdateFriendInfos();
+        foreach (var rank in await TapDataStorage.Instance.GetFriendsRankingListData([.. Player.friendInfos.Select(static friend => friend.User.Id)]) ?? []) Player.friendRankData[rank.Text("userId")] = rank;
+    }
+
+    protected override void OnHide() => Lobby.needUpdateFriendList = false;
+
+    protected override void OnUpdate(float time)
+    {
+        if ((updateStatusCd -= time) > 0) return;
+        updateStatusCd = LookAgain;
+        Lobby.Team?.ForgetLate();
+        Refresh();
+    }
+
+    public void Refresh()
+    {
+        (friendsParent.Count, recentlyParent.Count) = (Player.friendInfos.Count, Player.recentlyInfos.Count);
+        emptyFriends.Visible = pages.Shown == 0 && friendsParent.Count == 0;
+        friendsParent.Refresh();
+        recentlyParent.Refresh();
+    }
+
+    void ShowFriend(Node row, int i)
+    {
+        var friend = Player.friendInfos[i];
+        string id = friend.User.Id;
+        bool isHere = MenuManager.Room?.Player(id) != null;
+        if (isHere) invited.Remove(id);
+        row.Find<Widget>("nameTxt").Text = FriendStatus.Name(friend);
+        var face = row.Find<Widget>("avatarImg");
+        face.ShowFace(friend.User.Avatar);
+        face.Alpha = friend.Online ? 1 : .5f;
+        int level = Player.friendRankData.GetValueOrDefault(id)?.Int("level") ?? 0;
+        var status = row.Find<Widget>("statusTxt");
+        row.Find<Widget>("rankIcon").ShowRank(level, status);
+        row.Find<Widget>("rank").Text = level == 0 ? "" : Player.GetQualifyingLevelName(level - 1, isHomePage: false);
+        status.Text = isHere ? $"<color=#FFFF00>{MenuManager.Localization("房间中")}</color>"
+            : friend.Online && invited.ContainsKey(id) ? MenuManager.Localization("已邀请") : FriendStatus.Of(friend);
+        row.Find("inviteBtn").Visible = !isHere && Lobby.Team is { HasRoom: true } && (FriendStatus.CanBeInvited(friend) || friend.Online && invited.ContainsKey(id));
+        row.Find("chatBtn").Visible = false;
+    }
+
+    void ShowMet(Node row, int i)
+    {
+        var (user, _, _) = Player.recentlyInfos[i];
+        row.Find<Widget>("nameTxt").Text = Screen.Text.RichText.Plain(user.Nickname);
+        row.Find<Widget>("avatarImg").ShowFace(user.Avatar);
+        row.Find("addFriendBtn").Visible = !TeamRoom.IsFriend(user.Id) && !asked.Contains(user.Id);
+    }
+
+    void Invite(FriendRecord friend)
+    {
+        string id = friend.User.Id;
+        string? refusal = invited.GetValueOrDefault(id) > App.Time ? "已邀请该玩家" : Lobby.Team.Invite(friend) ? null : "游戏版本不一致";
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        if (refusal != null) Lobby.MessagesUI?.AddMessage(refusal, "", MessageLevel.None);
+        else invited[id] = App.Time + AskAgain;
+        Refresh();
+    }
+
+    public void Befriend(string userId)
+    {
+        asked.Add(userId);
+        _ = TapFriendsAPI.Instance.AddFriend(userId);
+        Lobby.MessagesUI?.AddMessage("已发送好友申请", "", MessageLevel.None);
+        Refresh();
+    }
+}

@@ -1,0 +1,55 @@
+using Velmora.Client.Core;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>What is said in a room, and the field to say something: the widgets "chatItemParent" and "chatInputField".</summary>
+sealed class RoomTalk : Component
+{
+    const float LineHeight = 44;
+
+    readonly Rows lines = new() { Step = new(0, LineHeight), Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero };
+    TextField field = null!;
+
+    /// <summary>Counts what was ever said: the list itself stays as long once it is full.</summary>
+    string last = "";
+
+    static MenuManager Lobby => MenuManager.Instance!;
+
+    protected override void OnCreate()
+    {
+        var place = Node.Find("chatItemParent");
+        var sample = (Widget)place.Kids[0];
+        var (size, style) = (sample.Size, sample.Style);
+        foreach (var kid in place.Kids.ToArray()) kid.Destroy();
+        lines.Size = lines.Drawn = place.Size;
+        lines.Make = () => new Widget { Size = size, Style = style };
+        lines.Bind = static (row, i) => ((Widget)row).Text = Lobby.RoomTalk[i];
+        place.Add(lines);
+
+        field = new(Node.Find<Widget>("chatInputField"));
+        field.Sent += Send;
+        var send = (Widget)field.Node.Kids.First(static kid => kid is Widget { Look: "send" });
+        send.Solid = true;
+        send.Clicked += () => Send(field.Text);
+        Lobby.Changed += Refresh;
+        Refresh();
+    }
+
+    protected override void OnDestroy() => Lobby.Changed -= Refresh;
+
+    void Send(string text)
+    {
+        Lobby.Say(text);
+        field.Set("");
+    }
+
+    void Refresh()
+    {
+        var talk = Lobby.RoomTalk;
+        string now = talk.Count == 0 ? "" : talk[^1];
+        if (talk.Count == lines.Count && ReferenceEquals(now, last)) return;
+        (lines.Count, last) = (talk.Count, now);
+        lines.Refresh();
+        lines.ToEnd();
+    }
+}
