@@ -6,6 +6,8 @@ namespace Velmora.Client.Lobby;
 public sealed class LobbyPages : Component
 {
     RoomView? team;
+    RoomListView? list;
+    RoomPanel? room;
     MatchingPopUpView? search;
 
     static MenuManager Lobby => MenuManager.Instance!;
@@ -14,6 +16,8 @@ public sealed class LobbyPages : Component
     {
         if (Lobby.Team is not { } friends || RunningMatches.Current != null) return;
         Follow(ref team, Lobby.Page == MenuPage.TeamRoom && friends.IsShown);
+        Follow(ref list, Lobby.Page == MenuPage.RoomList);
+        Follow(ref room, Lobby.Page == MenuPage.Room);
         Follow(ref search, Lobby.PopUp.IsShown);
     }
 

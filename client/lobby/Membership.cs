@@ -19,6 +19,9 @@ public partial class MenuManager
     static bool IsTeamMode(int mode) => (MatchModeType)mode is MatchModeType.Matching or MatchModeType.Qualifying;
     static bool IsTeamMode(MatchModeType mode) => IsTeamMode((int)mode);
 
+    /// <summary>Between rooms, where one can be chosen or opened. While one is entered, a second press does nothing.</summary>
+    public bool IsInLobby => Client is { InLobby: true, InRoom: false };
+
     public void JoinRoom(string name) => Client!.JoinRoom(name);
 
     void JoinOrRejoin(string name, bool rejoin)
@@ -109,6 +112,7 @@ public partial class MenuManager
                 if (!EnterSearch(room)) return;
                 break;
             case MatchModeType.CreateRoom or MatchModeType.Solo:
+                Client!.LocalPlayer.SetProperties(new() { { "avatr_url", Player.Avatar }, { Message, None } });
                 Show(MenuPage.Room);
                 break;
             case MatchModeType.AIMatching:

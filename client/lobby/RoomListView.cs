@@ -1,0 +1,117 @@
+using Velmora.Client.Core;
+using Velmora.Screen.Text;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>The rooms that players have opened: in by a tap, by a key, or into one's own.</summary>
+public sealed class RoomListView() : Panel("rooms")
+{
+    const float LookAgain = 1;
+
+    [Id] readonly Rows content = null!;
+    [Id] readonly Widget quickJoin = null!, privateRoom = null!, createRoom = null!;
+    List<Door> doors = [];
+    KeyDialog privateRoomView = null!, joinPrivateRoomView = null!;
+    MenuManager lobby = null!;
+    Door wanted;
+    float wait;
+
+    protected override void OnCreate()
+    {
+        lobby = MenuManager.Instance!;
+        privateRoomView = Inside("privateRoomView", new KeyDialog("inputField"));
+        joinPrivateRoomView = Inside("joinPrivateRoomView", new KeyDialog("joinPrivateRoomInputField"));
+        privateRoomView.On("onCreatePrivateRoom", OnCreatePrivateRoom);
+        privateRoomView.On("onJoinPrivateRoom", OnJoinPrivateRoom);
+        joinPrivateRoomView.On("joinPrivateRoomBtn", key => key == wanted.Key ? Enter(wanted.Room) : "密钥错误，请重试");
+        privateRoom.Clicked += privateRoomView.Open;
+        quickJoin.Clicked += () => { if (lobby.IsInLobby) lobby.OnQuicklyJoinRoomClick(); };
+        createRoom.Clicked += () => { if (lobby.IsInLobby) lobby.OnCreateRoomClick(); };
+        content.Bind = Show;
+        content.OnTap(i => Join(doors[i]), "joinRoom");
+        lobby.Changed += UpdateRoomList;
+        UpdateRoomList();
+    }
+
+    protected override void OnDestroy() => lobby.Changed -= UpdateRoomList;
+
+    /// <summary>By the player's wish: home, away from the room service.</summary>
+    public override void Close()
+    {
+        base.Close();
+        if (lobby.Page == MenuPage.RoomList) lobby.Disconnect();
+    }
+
+    void UpdateRoomList()
+    {
+        doors = Door.Of(lobby.OpenRooms);
+        content.Count = doors.Count;
+        content.Refresh();
+    }
+
+    /// <summary>Matches go on: their clocks, too.</summary>
+    protected override void OnUpdate(float time)
+    {
+        if ((wait -= time) > 0) return;
+        wait = LookAgain;
+        content.Refresh();
+    }
+
+    void Show(Node row, int i)
+    {
+        var door = doors[i];
+        row.Alpha = door.IsRunning ? .5f : 1;
+        row.Find<Widget>("roomName").Text = door.Name == null ? MenuManager.Localization("房间 ") + door.Number : RichText.Plain(door.Name);
+        row.Find("lockObj").Visible = door.Key != "";
+        row.Find<Widget>("playerCount").Text = door.IsRunning ? MenuManager.Localization("游戏中") : $"{door.Players}/{door.MaxPlayers}";
+        row.Find("joinRoom").Visible = !door.IsRunning;
+        var playTime = row.Find<Widget>("playTime");
+        playTime.Visible = door.IsRunning;
+        if (door.IsRunning) playTime.Text = DateTimeUtil.FormatTimeForSeconds((int)Math.Max(0, (DateTimeUtil.GetTimestamp() - door.Since) / 1000));
+    }
+
+    void Join(Door door)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        wanted = door;
+        if (door.Key == "") Enter(door.Room);
+        else joinPrivateRoomView.Open();
+    }
+
+    string? Enter(string room)
+    {
+        if (lobby.IsInLobby) lobby.JoinRoom(room);
+        return null;
+    }
+
+    string? OnCreatePrivateRoom(string key)
+    {
+        if (Door.GetRoomName(lobby.OpenRooms, key) != "") return "该密钥已存在，请重试";
+        if (lobby.IsInLobby) lobby.CreateRoom(key);
+        return null;
+    }
+
+    string? OnJoinPrivateRoom(string key) => Door.GetRoomName(lobby.OpenRooms, key) is { Length: > 0 } room ? Enter(room) : "该私密房间不存在";
+}
+
+/// <summary>Asks for the six digits of a room's key.</summary>
+public sealed class KeyDialog(string input) : Panel("")
+{
+    TextField field = null!;
+
+    protected override void OnCreate()
+    {
+        field = new(Widgets.Find<Widget>(input), Door.KeyLength);
+        field.Changed += text => { if (!text.All(char.IsAsciiDigit)) field.Set(string.Concat(text.Where(char.IsAsciiDigit))); };
+    }
+
+    protected override void OnShow() => field.Set("");
+
+    /// <param name="use">what a button does with the key; a text says why it can't</param>
+    public void On(string button, Func<string, string?> use) => Widgets.Find<Widget>(button).Clicked += () =>
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        if ((Door.IsKey(field.Text) ? use(field.Text) : "请输入六位数字密钥") is { } refusal) Say(refusal);
+        else Close();
+    };
+}

@@ -1,0 +1,112 @@
+using Velmora.Client.Core;
+using Velmora.Screen.Drawing;
+using Velmora.Screen.Text;
+using Velmora.Sim;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>A room that players have opened: two benches, the watchers, and what its master decides.</summary>
+public sealed class RoomPanel() : Panel("room")
+{
+    const int Bench = 3, Watchers = 4;
+
+    static readonly Color own = Colours.Parse("#FFD800");
+
+    [Id] readonly Widget roomName = null!, roomKey = null!, observers = null!, fillAi = null!, clone = null!, start = null!, TeamSizeDropdown = null!;
+    [Id("switch")] readonly Widget change = null!;
+    readonly Widget[] watchers = new Widget[Watchers];
+    Place[][] benches = [];
+    MenuManager lobby = null!;
+
+    /// <summary>A seat, and what stands there while it is free.</summary>
+    readonly record struct Place(Widget Seat, Node Free);
+
+    protected override void OnCreate()
+    {
+        lobby = MenuManager.Instance!;
+        benches = [Build("teamA"), Build("teamB")];
+        for (int i = 0; i < Watchers; i++)
+        {
+            var ring = observers.Kids[i + 1];
+            watchers[i] = observers.Add(new Widget { At = ring.At, Size = ring.Size, Drawn = ring.Drawn, Anchor = ring.Anchor, Pivot = ring.Pivot });
+        }
+        observers.Find<Widget>("o0").Look = "portrait_ring";
+        observers.Find("o0").Alpha = observers.Kids[2].Alpha;
+        Widgets.Attach(new RoomTalk());
+        change.Clicked += lobby.SwitchTeam;
+        observers.Clicked += lobby.SwitchObserver;
+        fillAi.Clicked += lobby.ChangeFillAiState;
+        clone.Clicked += lobby.ChangeCloneState;
+        start.Attach(new ButtonEffect { scaleFactor = .96f });
+        start.Clicked += () => lobby.StartGame(playSound: true);
+        lobby.Changed += Refresh;
+        Refresh();
+    }
+
+    Place[] Build(string bench)
+    {
+        var node = Widgets.Find(bench);
+        float top = node.Kids[1].At.Y, step = node.Kids[2].At.Y - top;
+        var at = node.Kids[1].At;
+        foreach (var sample in node.Kids.Skip(1).ToArray()) sample.Destroy();
+        return [.. Enumerable.Range(0, Bench).Select(i => new Place((Widget)Put("seat", i), Put("free", i)))];
+
+        Node Put(string part, int i)
+        {
+            var made = node.Add(App.Screens.Part("room", part));
+            made.At = at with { Y = top + i * step };
+            return made;
+        }
+    }
+
+    protected override void OnDestroy() => lobby.Changed -= Refresh;
+
+    public override void Close()
+    {
+        base.Close();
+        if (lobby.Page == MenuPage.Room) lobby.LeftRoom();
+    }
+
+    void Refresh()
+    {
+        if (MenuManager.Room is not { } room) return;
+        var has = room.Properties;
+        bool isMaster = MenuManager.IsMaster, isCustom = lobby.modeType == MatchModeType.CreateRoom;
+        roomName.Text = isCustom ? RichText.Plain(has.Text("ROOM_NAME")) : "";
+        roomKey.Visible = lobby.GetRoomKey() != "";
+        roomKey.Text = $"{MenuManager.Localization("密钥")} {lobby.GetRoomKey()}";
+        TeamSizeDropdown.Text = $"{lobby.TeamSize} : {lobby.TeamSize}";
+        start.Visible = isMaster;
+        Switch(fillAi, has.Int("fillai") == 1, "填充AI", "不填充AI");
+        Switch(clone, has.Int("isClone") == 1, "克隆开启", "克隆关闭");
+        for (int team = 0; team < benches.Length; team++)
+            for (int i = 0; i < Bench; i++) Seat(benches[team][i], Nth(room, team, i), i < lobby.TeamSize);
+        for (int i = 0; i < Watchers; i++)
+        {
+            var watcher = Nth(room, MenuManager.ObserverTeamId, i);
+            watchers[i].Visible = watcher != null;
+            if (watcher != null) watchers[i].ShowFace(watcher.Properties.Text("avatr_url"));
+        }
+
+        void Switch(Widget button, bool isOn, string on, string off)
+        {
+            (button.Visible, button.Solid) = (isCustom, isMaster);
+            (button.Look, button.Text) = (isOn ? "btn_gold_selected" : "btn_cream", MenuManager.Localization(isOn ? on : off));
+        }
+    }
+
+    static RoomPlayer? Nth(Online.Room room, int team, int number) =>
+        room.Players.Where(player => player.Properties.Int("team", MenuManager.ObserverTeamId) == team).ElementAtOrDefault(number);
+
+    static void Seat(Place place, RoomPlayer? player, bool exists)
+    {
+        (place.Seat.Visible, place.Free.Visible) = (player != null, player == null && exists);
+        if (player == null) return;
+        place.Seat.Look = player.IsLocal ? "row_dark_selected" : "row_dark";
+        var name = place.Seat.Find<Widget>("name");
+        name.Text = RichText.Plain(player.NickName);
+        name.Style = name.Style with { Colour = player.IsLocal ? own : Color.White };
+        place.Seat.Find<Widget>("avatar").ShowFace(player.Properties.Text("avatr_url"));
+        place.Seat.Find("crown").Visible = player.IsMasterClient;
+    }
+}
