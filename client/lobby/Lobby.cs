@@ -79,19 +79,17 @@ public partial class MenuManager : IRoomListener
         (Memory, Team) = (new(App.Preferences), new(this));
         if (Player.UserName.Length > 0) nickname = Player.UserName;
         _ = Cloud.Alone(Init);
-        if (Memory.Room.Length > 0 && !GameManager.isManualDisconnect) _ = Cloud.Alone(ComeBack);
-        else
-        {
-            if (Memory.Room.Length > 0) Memory.Forget();
-            GoBack();
-        }
+        if (Memory.Room.Length > 0 && GameManager.isManualDisconnect) Memory.Forget();
+        _ = Cloud.Alone(GoOn);
     }
 
-    /// <summary>Rooms know their players by their accounts, so that has to be there first.</summary>
-    async Task ComeBack()
+    /// <summary>Back to where he was. Rooms know their players by their accounts, so that has to be there first.</summary>
+    async Task GoOn()
     {
         await LoginManager.Record;
-        if (!IsDestroyed) Connect(reconnect: true);
+        if (IsDestroyed) return;
+        if (Memory.Room.Length > 0) Connect(reconnect: true);
+        else GoBack();
     }
 
     protected override void OnUpdate(float time)
