@@ -37,6 +37,7 @@ public partial class MenuManager
 
     public void SwitchTeam()
     {
+        if (Room == null) return;
         GUISoundManager.Instance?.PlayCommonButtonClick();
         bool has0 = CountTeam(0) < TeamSize, has1 = CountTeam(1) < TeamSize;
         int? team = TeamID switch { 0 => has1 ? 1 : null, 1 => has0 ? 0 : null, _ => has0 ? 0 : has1 ? 1 : null };

@@ -34,10 +34,10 @@ public partial class MenuManager
         });
     }
 
-    /// <summary>Whether a player may search stands in his account, which comes a moment after the menu.</summary>
+    /// <summary>Whether a player may search stands in his account, which comes a moment after the menu. In a gallery no way leads on.</summary>
     void WhenKnown(Action then) => _ = Cloud.Alone(async () =>
     {
-        if (await Waiting.For(Node, LoginManager.Record) && !IsDestroyed) then();
+        if (await Waiting.For(Node, LoginManager.Record) && !IsDestroyed && Memory != null) then();
     });
 
     /// <summary>The mode that the player has chosen last.</summary>
