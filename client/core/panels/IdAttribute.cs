@@ -24,7 +24,8 @@ public sealed class IdAttribute(string? id = null) : Attribute
     object Find(Node node, FieldInfo field)
     {
         string name = id ?? field.Name;
-        var found = node.Find(name);
+        // A panel that lacks one is better not there than half there: it may lie over the screen and not go away.
+        var found = node.Seek(name) ?? throw new KeyNotFoundException($"{node.Table} has no widget \"{name}\"");
         if (field.FieldType.GetElementType() is { } kind)
         {
             var all = (System.Collections.IEnumerable)findAll.MakeGenericMethod(kind).Invoke(node, [name])!;

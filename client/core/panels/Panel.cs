@@ -80,7 +80,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 
     void Place(Node node)
     {
-        body = popUp != "" ? node.Find(popUp) : IsPage ? node : node.Kids[^1];
+        body = popUp != "" ? node.Seek(popUp) ?? throw new KeyNotFoundException($"{node.Table} has no widget \"{popUp}\"") : IsPage ? node : node.Kids[^1];
         // Windows close by their cross, drawers by a tap beside them, too.
         var wayOut = IsPage ? node.Kids.FirstOrDefault(static kid => kid.Name is "back" or "close" or "closeBtn") : body.Seek("close") ?? body.Seek("closeBtn");
         if (wayOut is Widget button) button.Clicked += Close;

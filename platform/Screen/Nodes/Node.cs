@@ -171,9 +171,23 @@ public class Node
         return null;
     }
 
-    public Node Find(string id) => Seek(id) ?? throw new KeyNotFoundException($"{Where} has no widget \"{id}\"");
+    /// <summary>The first of this name. Where one is missing the fault is told, and whoever needs it goes on with one that nobody sees.</summary>
+    public Node Find(string id) => Seek(id) ?? StandIn<Widget>(id);
 
-    public T Find<T>(string id) where T : Node => Find(id) as T ?? throw new InvalidCastException($"the widget \"{id}\" in {Where} is no {typeof(T).Name}");
+    public T Find<T>(string id) where T : Node
+    {
+        var found = Seek(id);
+        return found == null ? StandIn<T>(id) : found as T ?? throw new InvalidCastException($"the widget \"{id}\" in {Where} is no {typeof(T).Name}");
+    }
+
+    T StandIn<T>(string id) where T : Node
+    {
+        var fault = new KeyNotFoundException($"{Where} has no widget \"{id}\"");
+        if (!Faults.Bear(Where, fault)) throw fault;
+        var unseen = Activator.CreateInstance<T>();
+        (unseen.Ids, unseen.Clip) = ([id], true);               // it has no size, so nothing of it is drawn
+        return this is Rows ? unseen : Add(unseen);
+    }
 
     internal string Where => Table == null ? $"\"{Name}\"" : $"\"{Name}\" in {Table}";
 

@@ -119,7 +119,8 @@ public sealed class ScreenTable
     void Apply(JsonObject root, JsonNode? changes, string where)
     {
         if (changes is not JsonObject all) return;
-        foreach (var (id, change) in all) if (!Set(root, id, change)) throw Fault(id, $"no widget \"{id}\" in {where}");
+        foreach (var (id, change) in all)
+            if (!Set(root, id, change) && Fault(id, $"no widget \"{id}\" in {where}") is var fault && !Faults.Bear(name, fault)) throw fault;
     }
 
     /// <summary>Text for a widget that has text, a look for one that has none, true or false to show or hide it, or several fields.</summary>

@@ -150,7 +150,7 @@ public sealed class ScriptPlayer
     static Node Shown(Stage stage, string id)
     {
         stage.Lay();
-        return stage.Root.FindAll<Node>(id).Find(n => n.IsShown) ?? stage.Root.Find(id);
+        return stage.Root.FindAll<Node>(id).Find(n => n.IsShown) ?? stage.Root.Seek(id) ?? throw new KeyNotFoundException($"there is no widget \"{id}\"");
     }
 
     static string Say(Stage stage, string text) =>

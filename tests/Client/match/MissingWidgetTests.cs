@@ -1,0 +1,55 @@
+using System.Text.RegularExpressions;
+using Velmora.Client.Match;
+using Velmora.Screen.Storage;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class MissingWidgetTests
+{
+    const int Parts = 6;
+
+    static readonly string[] tables = ["hud", "matchshop", "scoreboard", "heropanel", "bigmap", "messages", "layout", "matchsettings", "surrender"];
+
+    /// <summary>Each match lacks a sixth of its widgets, and all six together lack each of them once.</summary>
+    [Theory]
+    [InlineData(0)]
+    [InlineData(1)]
+    [InlineData(2)]
+    [InlineData(3)]
+    [InlineData(4)]
+    [InlineData(5)]
+    public void Widgets_that_are_missing_end_no_match(int part)
+    {
+        var folder = Directory.CreateTempSubdirectory("velmora");
+        var told = new List<string>();
+        try
+        {
+            int count = 0;
+            foreach (string file in Directory.GetFiles(DataPath.Of("screens"), "*.json"))
+            {
+                string text = File.ReadAllText(file), name = Path.GetFileName(file);
+                if (tables.Contains(Path.GetFileNameWithoutExtension(file)))
+                    text = Regex.Replace(text, "\"id\": \"[^\"]+\"", id => count++ % Parts == part ? "\"id\": \"gone\"" : id.Value);
+                File.WriteAllText(Path.Combine(folder.FullName, name), text);
+            }
+            Assert.ThrowsAny<Exception>(() => new TestMatch(screens: folder.FullName).Dispose());           // tests notice
+            RunningMatches.ShutdownAll();
+            Faults.Heard = told.Add;
+            using var match = new TestMatch(screens: folder.FullName);
+            match.Run(.5f);
+            Assert.NotEmpty(told);
+            Assert.NotNull(GameManager.Instance);
+            float Place() => match.Frame.Get<Transform2D>(match.Me).Position.X.ToFloat();
+            float from = Place();
+            match.App.Keys.Down(Key.Right);
+            match.Run(.5f);
+            Assert.True(Place() > from + 1);
+        }
+        finally
+        {
+            Faults.Heard = null;
+            folder.Delete(true);
+        }
+    }
+}
