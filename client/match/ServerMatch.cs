@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 /// <summary>Meets others in a match at the server: whoever names the same one plays the same one.</summary>
 public static class ServerMatch
 {
-    const double LongestWait = 60, ShortWait = 3;
+    const double LongestWait = 60, ShortWait = .5;
 
     /// <summary>The first to come decides the mode and how many people there are; bots take the other seats.</summary>
     /// <param name="team">null: the teams fill up in turns</param>
