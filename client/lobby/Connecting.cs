@@ -133,7 +133,6 @@ public partial class MenuManager
         isLadderMatching = false;
         Log.Message("Disconnected:" + cause);
         Block(false, IsRejoining);
-        if (_reconnectGameStarted) return;
         bool canRecover = CanRecoverFromDisconnect(cause);
         if (gameHasStarted)
         {

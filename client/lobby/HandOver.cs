@@ -44,7 +44,6 @@ public partial class MenuManager
                 session.Dispose();
                 return;
             }
-            _reconnectGameStarted = false;
             Records = new(this, session, App.Preferences);
             // Whoever comes back has said it before: the match knows him as soon as it has caught up.
             if (!Memory.IsWatching) App.Calls.After(Node, isRejoin ? CatchUpTime : 0, Records.SendFirst);

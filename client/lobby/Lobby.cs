@@ -53,9 +53,6 @@ public partial class MenuManager : IRoomListener
     float reconnectionInterval = RejoinEvery;
     int _rejoinIterations, _recoverIterations, findFriendCount = MostSearches;
 
-    /// <summary>The lobby was loaded anew because a running match was lost.</summary>
-    bool _reconnectGameStarted;
-
     public LobbyMemory Memory { get; private set; } = null!;
     public TeamRoom Team { get; private set; } = null!;
     public MatchingPopUp PopUp { get; } = new();

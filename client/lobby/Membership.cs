@@ -47,7 +47,7 @@ public partial class MenuManager
         var room = Room!;
         var has = room.Properties;
         Log.Message("OnJoinedRoom:" + room.Name);
-        (_recoverIterations, _reconnectGameStarted) = (0, false);
+        _recoverIterations = 0;
         Block(IsConnecting, rejoining: false);
         bool isStarted = has.Int(STARTED) == 1;
         if (!isStarted && (HandleInvitationPlayer() || HandleKickPlayers() || HandleReconnectWithRejoinerNotFound())) return;
@@ -283,7 +283,7 @@ public partial class MenuManager
     {
         Memory.Forget();
         kickPlayers = [];
-        isInvitation = isReconnectAndRejoin = _reconnectGameStarted = false;
+        isInvitation = isReconnectAndRejoin = false;
         Team.IsShown = false;
         ClearStatus();
         Show(MenuPage.Home);
