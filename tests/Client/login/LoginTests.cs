@@ -7,19 +7,11 @@ public sealed class LoginTests
 {
     static UserManager Player => UserManager.Instance;
 
-    static async Task<bool> SignIn(Device device, TestScene scene)
-    {
-        new LoginManager(device.SignIn, scene.App.Preferences).Start();
-        return await LoginManager.Record;
-    }
-
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void A_newcomer_gets_his_rows_and_finds_them_again(bool isBadRoad) => Device.Run(async device =>
+    public void A_newcomer_gets_his_rows_and_finds_them_again(bool isBadRoad) => Device.Play(async device =>
     {
-        using var scene = new TestScene();
-        Assert.True(await SignIn(device, scene));
         Assert.Equal((false, 100, 400, true), (Player.isCompletedNoviceGuidanceGame, Player.CreditScore, Player.LadderScore, Player.isRookie));
         Assert.Equal(["传承页1", "传承页2", "传承页3"], Player.inheritPageInfos.Select(page => page.name));
         Assert.Equal(25, Player.qualifyingConfigData.Count);
@@ -32,7 +24,7 @@ public sealed class LoginTests
         string who = Player.ObjectId;
         await device.SignIn.Out();
         Player.ForgetAccount();
-        Assert.True(await SignIn(device, scene));
+        Assert.True(await device.Enter());
         Assert.Equal((who, 70, true, "1,2"), (Player.ObjectId, Player.Coin, Player.isCompletedNoviceGuidanceGame, Player.customLayout["stick"]));
 
         var rows = await device.Server.Sql<string>("select class from record where owner = @who and class not like '\\_%' escape '\\' order by class", new { who });
@@ -42,11 +34,10 @@ public sealed class LoginTests
     [Fact]
     public void Rewards_come_by_mail_once() => Device.Run(async device =>
     {
-        using var scene = new TestScene();
         await device.Server.Grant("RewardsEveryoneForm", "", new { title = "节日", describe = "喵", rewardType = 1, rewardContent = "50" });
         for (int i = 0; i < 2; i++)
         {
-            Assert.True(await SignIn(device, scene));
+            Assert.True(await device.Enter());
             var mails = await TapDataStorage.Instance.GetMail(isNewMail: true);
             Assert.Equal(["节日", .. Enumerable.Repeat("给你", i)], mails!.Select(mail => mail.Text("title")));
             await device.Server.Grant("RewardsPersonalForm", Player.ObjectId, new { title = "给你", describe = "", rewardType = 0, rewardContent = "", userId = Player.ObjectId, isReceive = false });
@@ -59,20 +50,18 @@ public sealed class LoginTests
     [InlineData(7, 5, true, 7)]
     [InlineData(5, 7, true, 7)]
     [InlineData(9, 7, false, 7)]
-    public void The_newer_pet_home_counts_unless_it_is_another_players(int onDevice, int atServer, bool isOwn, int kept) => Device.Run(async device =>
+    public void The_newer_pet_home_counts_unless_it_is_another_players(int onDevice, int atServer, bool isOwn, int kept) => Device.Play(async device =>
     {
-        using var scene = new TestScene();
-        Assert.True(await SignIn(device, scene));
         Assert.Equal((40, 500, 100), (Player.petInfo.diamond, Player.petInfo.silverfish, Player.petInfo.petCatInfos.Single().emotion));
         string own = Player.ObjectId;
         Player.petInfo.version = atServer;
         await TapDataStorage.Instance.UpdatePetData();
         Player.petInfo.version = onDevice;
         if (!isOwn) Player.ObjectId = "another";
-        Player.petInfo.KeepOnDevice(scene.App.Preferences);
+        Player.petInfo.KeepOnDevice(device.Screen.App.Preferences);
         Player.ObjectId = own;
         await device.SignIn.Out();
-        Assert.True(await SignIn(device, scene));
+        Assert.True(await device.Enter());
         Assert.Equal((kept, kept), (Player.petInfo.version, (await TapDataStorage.Instance.GetPetData())!.Int("version")));
         Assert.Equal(-1, Player.petInfo.petCatInfos.Single().toyInfo.id);
     });
@@ -80,37 +69,33 @@ public sealed class LoginTests
     [Theory]
     [InlineData("UserForm")]
     [InlineData("InheritForm")]
-    public void What_he_owns_is_asked_for_until_it_comes(string lost) => Device.Run(async device =>
+    public void What_he_owns_is_asked_for_until_it_comes(string lost) => Device.Play(async device =>
     {
-        using var scene = new TestScene();
-        Assert.True(await SignIn(device, scene));
         await TapDataStorage.Instance.UpdateInheritData([], [new() { id = 7, level = 3 }]);
         await TapDataStorage.Instance.UpdateUnLockHero(new() { ["圣女"] = true });
         await device.SignIn.Out();
         Player.ForgetAccount();
         device.Loses = lost;
-        Assert.True(await SignIn(device, scene));
+        Assert.True(await device.Enter());
         Assert.Null(device.Loses);
         Assert.Equal((3, "圣女"), (Player.inheritInfos.Single().level, Player.unlockHero.Keys.Single()));
     });
 
     [Fact]
-    public void Whoever_signs_out_while_his_record_is_read_leaves_nothing_to_the_next() => Device.Run(async device =>
+    public void Whoever_signs_out_while_his_record_is_read_leaves_nothing_to_the_next() => Device.Play(async device =>
     {
-        using var scene = new TestScene();
-        Assert.True(await SignIn(device, scene));
         await TapDataStorage.Instance.UpdateInheritData([], [new() { id = 7, level = 3 }]);
         await TapDataStorage.Instance.SetBattleData(90, new() { ["totalField"] = 90 });
         string first = Player.ObjectId;
         await device.SignIn.Out();
         for (int i = 0; i < 2; i++)
         {
-            var late = SignIn(device, scene);
-            await Device.Until(() => Player.ObjectId.Length > 0);
+            var late = device.Enter();
+            await device.Until(() => Player.ObjectId.Length > 0);
             await Task.Delay(i * 10);
             await device.SignIn.Out();
             await device.SignIn.Anew();
-            Assert.True(await SignIn(device, scene));
+            Assert.True(await device.Enter());
             await late;
             Assert.Equal((0, 0, 0), (Player.inheritInfos.Count, Player.totalField, Player.matchData["totalField"]));
             await device.SignIn.Out();
@@ -121,17 +106,15 @@ public sealed class LoginTests
     [Fact]
     public void A_server_that_misses_the_first_call_is_called_again() => Device.Run(async device =>
     {
-        using var scene = new TestScene();
         device.Loses = "";
-        Assert.True(await SignIn(device, scene));
+        Assert.True(await device.Enter());
         Assert.Null(device.Loses);
     });
 
     [Fact]
     public void Without_a_server_there_is_no_record() => Device.Run(async device =>
     {
-        using var scene = new TestScene();
         device.IsCutOff = true;
-        Assert.False(await SignIn(device, scene));
+        Assert.False(await device.Enter());
     });
 }

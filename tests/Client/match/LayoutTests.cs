@@ -97,17 +97,9 @@ public sealed class LayoutTests
     }
 
     [Fact]
-    public void The_layout_follows_the_account_to_another_device_and_can_be_reset_there() => Device.Run(async device =>
+    public void The_layout_follows_the_account_to_another_device_and_can_be_reset_there() => Device.Play(async device =>
     {
         CultureInfo.CurrentCulture = new("") { NumberFormat = { NumberDecimalSeparator = "," } };
-        async Task SignIn()
-        {
-            using var scene = new TestScene();
-            new LoginManager(device.SignIn, scene.App.Preferences).Start();
-            Assert.True(await LoginManager.Record);
-        }
-
-        await SignIn();
         Vector2 first, put;
         using (var match = new TestMatch())
         {
@@ -123,7 +115,7 @@ public sealed class LayoutTests
         await device.SignIn.Out();
         UserManager.Instance.ForgetAccount();
         using (var match = new TestMatch()) Assert.Equal(first, Middle(match, "Atk0"));
-        await SignIn();
+        Assert.True(await device.Enter());
         using (var match = new TestMatch())
         {
             Assert.Equal(put, Middle(match, "Atk0"));

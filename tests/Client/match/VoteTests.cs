@@ -150,15 +150,10 @@ public sealed class VoteTests
     }
 
     [Fact]
-    public void Tickets_are_paid_only_for_a_stake_that_sets_out() => Device.Run(async device =>
+    public void Tickets_are_paid_only_for_a_stake_that_sets_out() => Device.Play(async device =>
     {
-        using (var scene = new TestScene())
-        {
-            new LoginManager(device.SignIn, scene.App.Preferences).Start();
-            Assert.True(await LoginManager.Record);
-            await TapDataStorage.Instance.UpdateCash(250);
-            Panel.AddTo(scene.Root.Scene!, new RaiseView()).OnRaise(100);                    // there is no match
-        }
+        await TapDataStorage.Instance.UpdateCash(250);
+        Panel.AddTo(device.Screen.Scene, new RaiseView()).OnRaise(100);                      // there is no match
         using (var match = new TestMatch(mode: MatchModeType.LadderMatching))
         {
             match.Run(.3f);

@@ -10,10 +10,9 @@ public sealed class ChatTests
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
     [Fact]
-    public void A_friend_is_heard_at_home_and_read_when_his_talk_is_opened() => Device.Run(async device =>
+    public void A_friend_is_heard_at_home_and_read_when_his_talk_is_opened() => Device.Play(async device =>
     {
-        using var test = new TestScene();
-        await device.SignIn.Anew();
+        var test = device.Screen;
         var (other, user) = await device.Server.Enter();
         var (stranger, _) = await device.Server.Enter();
         await other.Ask(new AskFriendship(Id: Player.ObjectId));
@@ -24,7 +23,6 @@ public sealed class ChatTests
         test.Root.Attach(new GUIFeedbacksManager { Home = home });
         test.Root.Attach(new MenuManager());
         var chat = Panel.Of<ChatView>(test.Scene);
-        async Task Until(Func<bool> isSo) => await Device.Until(() => { test.Run(.05f); return isSo(); });
         async Task Write(Connection from, string text)
         {
             var talk = new ChatClient(from);
@@ -38,12 +36,12 @@ public sealed class ChatTests
         Assert.Equal("点击聊天", line.Text);
 
         await Write(stranger, "buy my fish");
-        await Until(() => dot.Visible);
+        await device.Until(() => dot.Visible);
         Assert.EndsWith("</color>" + Typed.Line($"{user.Nickname}:hi you"), line.Text);
         Assert.True(ChatLog.IsUnread(user.Id));
 
         chat.Show(user.Id);
-        await Until(() => !ChatLog.IsUnread(user.Id));
+        await device.Until(() => !ChatLog.IsUnread(user.Id));
         Assert.False(dot.Visible);
         Assert.Equal(1, chat.Widgets.Find<Rows>("FriendChatScrollView").Count);
 
@@ -51,13 +49,13 @@ public sealed class ChatTests
         chat.Close();
         test.Run(.1f);
         await Write(other, "still there?");
-        await Until(() => dot.Visible);
+        await device.Until(() => dot.Visible);
         chat.Open();
-        await Until(() => !ChatLog.IsUnread(user.Id));
+        await device.Until(() => !ChatLog.IsUnread(user.Id));
         Assert.Equal(2, chat.Widgets.Find<Rows>("FriendChatScrollView").Count);
 
         await Friends.BlockFriend(user.Id);
-        await Until(() => chat.Widgets.Find("emptyFriends").Visible);
+        await device.Until(() => chat.Widgets.Find("emptyFriends").Visible);
         Assert.Empty(await other.Ask(new ListFriends(0, 9)));
         await Write(other, "hello?");
         test.Run(.2f);

@@ -148,7 +148,7 @@ public sealed class AccountTests
         Assert.Null(await Store.GetUserData());
         device.IsCutOff = false;
         Assert.True(Store.HasFailed("UserForm"));
-        await Device.Until(() => !Store.HasFailed("UserForm"));
+        await device.Until(() => !Store.HasFailed("UserForm"));
         await Store.UpdateUnLockHero(new() { ["小胖"] = true });
         Assert.Single((await Store.GetUserData())!.As<Dictionary<string, bool>>("unlockHero")!);
     });

@@ -2,13 +2,35 @@ using Velmora.Server.Tests;
 
 namespace Velmora.Client.Tests.Core;
 
-/// <summary>A client without a window at a server of its own. Time passes while something is awaited.</summary>
+/// <summary>
+/// A client without a window at a server of its own. Time passes while something is awaited.
+/// <code>
+/// public void A_gift_is_taken_once() => Device.Play(async device =>        // somebody new is signed in; Device.Run: nobody yet
+/// {
+///     device.Show(new MainMenu());
+///     device.Tap("mail");
+///     await device.Until(() => device.IsShown("claimBtn"));
+/// });
+/// </code>
+/// </summary>
 sealed class Device : IAsyncDisposable
 {
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
+    TestScene? screen;
 
     public required TestServer Server { get; init; }
     public SignIn SignIn => field ??= new(new Secrets(Path.Combine(folder.FullName, "secrets.json")));
+
+    /// <summary>What he sees. A new one, with settings of its own, is another device with the same account.</summary>
+    public TestScene Screen
+    {
+        get => screen ??= new();
+        set
+        {
+            screen?.Dispose();
+            screen = value;
+        }
+    }
 
     /// <summary>Requests that have set out.</summary>
     public int Asked;
@@ -24,6 +46,29 @@ sealed class Device : IAsyncDisposable
         await using var device = await Start(isBadRoad);
         await play(device);
     });
+
+    public static void Play(Func<Device, Task> play, bool isBadRoad = false) => Run(async device =>
+    {
+        Assert.True(await device.Enter());
+        await play(device);
+    }, isBadRoad);
+
+    /// <summary>With the account of this device, as the game does at its start. False: his record isn't there.</summary>
+    public Task<bool> Enter()
+    {
+        (LoginManager.Instance = new(SignIn, Screen.App.Preferences)).Start();
+        return LoginManager.Record;
+    }
+
+    public void Show(Scene scene)
+    {
+        Screen.App.Scenes.Load(scene);
+        Screen.Run(.1f, .05f);
+    }
+
+    public void Tap(string id) => Screen.App.Stage.Tap(id);
+
+    public bool IsShown(string id) => Screen.App.Scenes.All[^1].Root.Seek(id) is { IsShown: true };
 
     static async Task<Device> Start(bool isBadRoad)
     {
@@ -50,11 +95,13 @@ sealed class Device : IAsyncDisposable
         }
     }
 
-    /// <summary>Lets notices arrive; what never comes fails the test.</summary>
-    public static async Task Until(Func<bool> happened)
+    /// <summary>Lets notices arrive, and the screen show them; what never comes fails the test.</summary>
+    public async Task Until(Func<bool> happened)
     {
-        for (int i = 0; !happened(); i++)
+        for (int i = 0; ; i++)
         {
+            screen?.Run(.05f, .05f);
+            if (happened()) return;
             Assert.True(i < 500, "nothing has come");
             await Task.Delay(10);
         }
@@ -64,6 +111,8 @@ sealed class Device : IAsyncDisposable
     {
         IsCutOff = false;
         await SignIn.Out();
+        LoginManager.Instance = null;
+        screen?.Dispose();
         await Cloud.Connection.DisposeAsync();
         await Server.DisposeAsync();
         folder.Delete(true);

@@ -25,15 +25,15 @@ public sealed class MeetingTests
             Friends.AddFriendStatusChangedDelegate(() => { }, (_, _) => { });
 
             await Friends.AddFriendByShortCode(code);
-            await Device.Until(() => Player.friendInfos.Exists(friend => friend.RichPresence?.GetValueOrDefault("status") == "房间中"));
+            await device.Until(() => Player.friendInfos.Exists(friend => friend.RichPresence?.GetValueOrDefault("status") == "房间中"));
             string id = Player.friendInfos.Single(friend => friend.Online).User.Id;
             await Friends.SetRichPresence("inviteable", $"garden/{id}/4");
-            await Device.Until(() => live.Contains((false, "I come to garden")));
+            await device.Until(() => live.Contains((false, "I come to garden")));
             Assert.True(Chat.isUnreadMessages[id]);
             await Chat.OnRead(id);
             Assert.False(Chat.isUnreadMessages[id]);
             await Chat.SendChat("comprehensive", "hello");
-            await Device.Until(() => live.Contains((true, "hello " + Player.UserName)));
+            await device.Until(() => live.Contains((true, "hello " + Player.UserName)));
 
             await Friends.SetRichPresenceAwait("delete", id);
             await peer.WaitForExitAsync().WaitAsync(TimeSpan.FromMinutes(1));

@@ -19,15 +19,15 @@ public sealed class SocialTests
 
         await other.Ask(new AskFriendship(ShortId: Player.ShortId));
         await other.Ask(new AskFriendship(Id: Player.ObjectId));
-        await Device.Until(() => heard.Count > 0);
+        await device.Until(() => heard.Count > 0);
         var request = Assert.Single((await Friends.QueryFriendRequestList())!);
         MenuManager.Instance!.needUpdateFriendList = true;
         await Friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
-        await Device.Until(() => Player.friendInfos.Count > 0);
+        await device.Until(() => Player.friendInfos.Count > 0);
         Assert.Equal(user, Player.friendInfos.Single().User);
 
         await other.Ask(new SetPresence(true, new() { ["opType"] = "inviteable", ["inviteable"] = $"room/{Player.ObjectId}/4" }));
-        await Device.Until(() => heard.Count > 1);
+        await device.Until(() => heard.Count > 1);
         Assert.Equal(["request", $"True inviteable room/{Player.ObjectId}/4"], heard);
         await Friends.SetRichPresence("status", "房间中");
         Assert.Equal("房间中", (await other.Ask(new ListFriends(0, 100))).Single().RichPresence!["status"]);
@@ -54,7 +54,7 @@ public sealed class SocialTests
         _ = Friends.SetRichPresence("a", "1");
         foreach (var (key, value) in (ReadOnlySpan<(string, string)>)[("b", "2"), ("c", "3"), ("b", "4")]) _ = Friends.SetRichPresence(key, value);
         await Friends.SetRichPresenceAwait("d", "5");
-        await Device.Until(() => heard.Count == 4);
+        await device.Until(() => heard.Count == 4);
         Assert.Equal(["a1", "b4", "c3", "d5"], heard.Order());
         Assert.Equal("c3", heard[^1]);
     });
@@ -132,7 +132,7 @@ public sealed class SocialTests
         otherChat.OnMessage = message => { heard.Add(message.Text); return Task.CompletedTask; };
         await otherChat.Send(room, "hello");
         await Chat.SendChat("comprehensive", "hi");
-        await Device.Until(() => live.Count + heard.Count == 2);
+        await device.Until(() => live.Count + heard.Count == 2);
         Assert.Equal((true, user.Id, "hello"), live.Single());
         Assert.Equal("hi", heard.Single());
         Assert.Empty(Chat.friendChatOrder);
@@ -152,7 +152,7 @@ public sealed class SocialTests
         await Chat.AddListener((_, _, text, _) => live.Add(text));
         await Player.Chat!.Open();
         await otherChat.Send(talk, "4");
-        await Device.Until(() => live.Count == 4);
+        await device.Until(() => live.Count == 4);
         await Player.Chat.Open();
         Assert.Equal(["1", "2", "3", "4"], live);
         Assert.True(Chat.isUnreadMessages[user.Id]);
@@ -166,7 +166,7 @@ public sealed class SocialTests
         // The server goes and comes; what was said while the way was broken still arrives, in order.
         await device.Server.Restart();
         for (int i = 6; i <= 8; i++) await otherChat.Send(talk, $"{i}");
-        await Device.Until(() => live.Count == 7);
+        await device.Until(() => live.Count == 7);
         Assert.Equal(["1", "2", "3", "4", "6", "7", "8"], live);
         await Chat.RemoveListener();
         Assert.Empty(Chat.messageRecordings);
