@@ -1,4 +1,6 @@
+using Velmora.Client.Heroes;
 using Velmora.Client.Match;
+using Velmora.Client.Rewards;
 using Velmora.Client.Social;
 using Velmora.Sim;
 
@@ -24,6 +26,7 @@ sealed class PanelScene(Panel panel) : Scene
         Root.Attach(new GUIFeedbacksManager { Home = Root.Add(App.Screens.Build("menu", samples: true)) });
         Panel.AddTo(this, panel);
         if (panel is PlayerDetails card && UserManager.Instance.friendInfos is [var friend, ..]) card.Show(friend.User.Id, "", friend.User.Nickname, friend.Online, 14);
+        else if (panel is ClaimRewardsView presents) presents.Show([RewardInfo.Coins(320), RewardInfo.Experience(100), RewardInheritInfo.Of(GearPage.Piece(202)!, 4), RewardHeroInfo.Of("石墩_1")!], static _ => Task.FromResult(true));
         else panel.Open();
     }
 

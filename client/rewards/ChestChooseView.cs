@@ -1,0 +1,81 @@
+namespace Velmora.Client.Rewards;
+
+/// <summary>
+/// A hero chest: one of these cats, or coins. The chest counts as opened only with the choice, so whoever shows it writes
+/// both down together; until then it can be opened again.
+/// </summary>
+sealed class ChestChooseView() : Panel("", "ChestChooseView", opens: static sounds => sounds.PlayOpenChestSound(), closes: static _ => { })
+{
+    public const int CoinReward = 3000;
+    public const string Coins = "金币";
+    const string Gold = "<color=#F2D64B>";
+
+    static readonly string[] heroNames = [Coins, "仙龙", "小胖", "幽影", "悟空", "戒灵", "花木兰"];
+
+    [Id] readonly Widget tipsText = null!, onConfirm = null!, onCancel = null!;
+    [Id] readonly Rows content = null!;
+
+    List<string> names = [];
+    Func<string, Task<bool>> confirmed = static _ => Task.FromResult(false);
+    Action<RewardInfo?> done = static _ => { };
+    string chosen = "";
+
+    protected override void OnCreate()
+    {
+        content.Bind = Bind;
+        content.OnTap(Choose);
+        onConfirm.OnTap(Confirm);
+        onCancel.Clicked += () => done(null);
+    }
+
+    /// <param name="confirmed">writes the choice down, and says whether that was done</param>
+    /// <param name="done">gets what is the player's now; null: he may come back for it</param>
+    public void Show(Func<string, Task<bool>> confirmed, Action<RewardInfo?> done)
+    {
+        (this.confirmed, this.done, chosen, names) = (confirmed, done, "", []);
+        // Whom he has already stands at the end.
+        foreach (string name in heroNames) names.Insert(IsOwned(name) ? names.Count : 0, name);
+        content.Count = names.Count;
+        Refresh();
+        Open();
+    }
+
+    static bool IsOwned(string name) => UserManager.Instance.unlockHero.GetValueOrDefault(name);
+
+    void Refresh()
+    {
+        tipsText.Text = string.Format(MenuManager.Localization("请从以下奖励中选择{0}个"), Gold + "1</color>") + $" ({Gold}{(chosen == "" ? 0 : 1)}</color>/1)";
+        onConfirm.Enabled = chosen != "";
+        content.Refresh();
+    }
+
+    void Bind(Node row, int i)
+    {
+        string name = names[i];
+        bool isCoin = name == Coins;
+        (row.Find("coinObj").Visible, row.Find("portraitImg").Visible) = (isCoin, !isCoin);
+        if (!isCoin) row.Find<Widget>("portraitImg").Look = "cat/" + RewardHeroInfo.Of(name)!.Look;
+        row.Find<Widget>("nameText").Text = isCoin ? Numbers.Of(CoinReward) : MenuManager.Localization(name);
+        (row.Find("hava").Visible, row.Find("chosen").Visible, row.Alpha) = (IsOwned(name), name == chosen, IsOwned(name) ? .6f : 1);
+    }
+
+    /// <summary>Another one takes the place of the one before; a second tap takes the choice back.</summary>
+    void Choose(int i)
+    {
+        if (IsOwned(names[i])) return;
+        GUISoundManager.Instance?.PlayHeroChoseClick();
+        chosen = chosen == names[i] ? "" : names[i];
+        Refresh();
+    }
+
+    async Task Confirm()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        string choice = chosen;
+        if (choice == "" || !await confirmed(choice) || IsDestroyed) return;
+        GUISoundManager.Instance?.PlayReceivingRewardSound();
+        Say("领取成功");
+        Close();
+        done(choice == Coins ? RewardInfo.Coins(CoinReward) : RewardHeroInfo.Of(choice));
+    }
+}

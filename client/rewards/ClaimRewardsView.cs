@@ -1,0 +1,111 @@
+using Velmora.Screen.Motion;
+
+namespace Velmora.Client.Rewards;
+
+/// <summary>
+/// The one window for all presents: the room goes dark, and what one has got stands in the light. Cats and clothes have a
+/// stage of their own after it.
+/// <code>Panel.Of&lt;ClaimRewardsView&gt;(Scene).Show(RewardInfo.Coins(300), RewardInfo.Experience(100));</code>
+/// It only shows: what it is told of is the player's already. A hero chest is not; see <see cref="ChestChooseView"/>.
+/// </summary>
+public sealed class ClaimRewardsView() : Panel("rewards", "ClaimRewardsView", opens: static sounds => sounds.PlayReceivingRewardSound(), closes: static sounds => sounds.PlayCommonButtonClick())
+{
+    const float Turning = 6, Gap = 20, Smaller = .85f;
+    const int MostInLine = 6;
+
+    [Id] readonly Widget light = null!, confirm = null!;
+    [Id] readonly Rows items = null!;
+    [Id("ClaimRewardsView")] readonly Node list = null!;
+
+    readonly Queue<Action> next = [];
+    ChestChooseView chestChooseView = null!;
+    NewHeroOrSkinView newHeroOrSkinView = null!;
+    IReadOnlyList<RewardInfo> infos = [];
+    Vector2 step, size;
+    int shown;
+
+    protected override void OnCreate()
+    {
+        (step, size) = (items.Step, items.Size);
+        chestChooseView = Inside("ChestChooseView", new ChestChooseView());
+        newHeroOrSkinView = Inside("NewHeroOrSkinView", new NewHeroOrSkinView());
+        newHeroOrSkinView.Left = GoOn;
+        items.Bind = Bind;
+        confirm.Clicked += GoOn;
+    }
+
+    public void Show(params IReadOnlyList<RewardInfo> rewards) => Show(rewards, null);
+
+    /// <param name="chooses">a hero chest is among them: takes what the player chooses, and says whether it is his now</param>
+    public void Show(IReadOnlyList<RewardInfo> rewards, Func<string, Task<bool>>? chooses)
+    {
+        (infos, shown) = (rewards, 0);
+        next.Clear();
+        foreach (var look in rewards.OfType<RewardHeroInfo>()) next.Enqueue(() => newHeroOrSkinView.Show(look));
+        if (chooses != null) next.Enqueue(() => chestChooseView.Show(chooses, Chosen));
+        Lay();
+        Turn(list);
+        Open();
+    }
+
+    /// <summary>A cat or its new clothes at once, without a list before.</summary>
+    public void ShowNew(RewardHeroInfo look)
+    {
+        next.Clear();
+        Turn(null);
+        Open();
+        newHeroOrSkinView.Show(look);
+    }
+
+    /// <summary>Up to six stand in a line, more in two.</summary>
+    void Lay()
+    {
+        bool isOne = infos.Count <= MostInLine;
+        int across = isOne ? infos.Count : (infos.Count + 1) / 2;
+        (items.Across, items.Count, items.Offset) = (across, infos.Count, 0);
+        (items.Step, items.Zoom) = isOne ? (step, 1) : (step with { Y = size.Y }, Smaller);
+        items.Size = new(across * step.X - Gap, isOne ? size.Y : size.Y * 2);
+        items.Refresh();
+    }
+
+    void Bind(Node row, int i)
+    {
+        RewardRow.Show(row, infos[i]);
+        if (i < shown) return;
+        shown = i + 1;
+        foreach (string part in (string[])["cell", "iconImg", "inheritObj"])
+        {
+            var piece = row.Find(part);
+            piece.Scale = 0;
+            App.Tweens.Run(piece, .3f, t => piece.Scale = t, Ease.OutBack, wait: .1f + .07f * i);
+        }
+    }
+
+    void GoOn()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Turn(null);
+        if (next.TryDequeue(out var step)) step();
+        else Close();
+    }
+
+    void Chosen(RewardInfo? choice)
+    {
+        if (choice is RewardHeroInfo hero) newHeroOrSkinView.Show(hero);
+        else Close();
+    }
+
+    void Turn(Node? face)
+    {
+        list.Visible = face == list;
+        chestChooseView.Widgets.Visible = newHeroOrSkinView.Widgets.Visible = false;
+    }
+
+    public override void Close()
+    {
+        next.Clear();
+        base.Close();
+    }
+
+    protected override void OnUpdate(float time) => light.Turn = (light.Turn + time * Turning) % 360;
+}

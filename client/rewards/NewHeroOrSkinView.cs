@@ -1,0 +1,31 @@
+using Velmora.Client.Match;
+
+namespace Velmora.Client.Rewards;
+
+/// <summary>A new cat, or one in new clothes, shows itself and says a word. A tap anywhere leads on.</summary>
+sealed class NewHeroOrSkinView() : Panel("", "NewHeroOrSkinView", opens: static sounds => sounds.PlayBadgeEntranceSound(), closes: static _ => { })
+{
+    const float Greeting = .5f;
+
+    [Id("tipsText2")] readonly Widget tipsText = null!;
+    [Id] readonly Widget heroOrSkinNameText = null!, heroNameText = null!, hero = null!, close = null!;
+    Figure? figure;
+
+    public Action Left = static () => { };
+
+    protected override void OnCreate() => close.Clicked += () => Left();
+
+    public void Show(RewardHeroInfo look)
+    {
+        bool isSkin = look.skin > 0;
+        tipsText.Text = MenuManager.Localization(isSkin ? "获得新皮肤" : "获得新英雄");
+        heroOrSkinNameText.Text = MenuManager.Localization(look.name);
+        (heroNameText.Text, heroNameText.Visible) = (MenuManager.Localization(look.hero.HeroName), isSkin);
+        var puppet = App.Looks.Get("puppets/" + look.Look);
+        if (figure == null) figure = Figure.InPlaceOf(hero, puppet);
+        else figure.Player.Look = puppet;
+        HeroSheet.Greet(figure);
+        Open();
+        App.Calls.After(this, Greeting, () => App.Sound.Play($"heroes/{look.hero.Folder}/kill"));
+    }
+}

@@ -1,0 +1,47 @@
+using Velmora.Client.Heroes;
+using Velmora.Sim;
+
+namespace Velmora.Client.Rewards;
+
+/// <summary>A present as the player sees it. Those of one name are shown as one.</summary>
+/// <param name="icon">the picture's look</param>
+/// <param name="name">a term of the texts</param>
+/// <param name="type">what it is: "goldCoins", "experience", "voucher", "heroChest", "hero", "skin", "cash", "inherit"</param>
+public record RewardInfo(string icon, int count, string name, string type)
+{
+    public static RewardInfo Coins(int count) => new("coin", count, "金币", "goldCoins");
+    public static RewardInfo Experience(int count) => new("xp", count, "经验", "experience");
+    public static RewardInfo Vouchers(int count) => new("voucher", count, "点券", "voucher");
+    public static RewardInfo Tickets(int count) => new("ticket", count, "竞技券", "cash");
+}
+
+/// <summary>Parts of a heirloom.</summary>
+public sealed record RewardInheritInfo(int id, InheritQuality quality, int count, string name) : RewardInfo($"item/h_{id}", count, name, "inherit")
+{
+    public static RewardInheritInfo Of(InheritInfoAsset piece, int count) => new(piece.PieceId, piece.Quality, count, piece.Title);
+
+    /// <summary>The piece as the player has it now.</summary>
+    public InheritInfo Owned => UserManager.Instance.inheritInfos.Find(own => own.id == id) ?? new() { id = id, level = 1 };
+}
+
+/// <summary>A cat, or new clothes for one: they are worth a stage of their own.</summary>
+/// <param name="skin">0: the hero himself; else from 1</param>
+public sealed record RewardHeroInfo(HeroInfo hero, int skin)
+    : RewardInfo("bust/" + LookOf(hero, skin), 1, skin == 0 ? hero.HeroName : hero.Skins[skin - 1].Name, skin == 0 ? "hero" : "skin")
+{
+    public string Look => LookOf(hero, skin);
+
+    /// <summary>Its name among what is unlocked.</summary>
+    public string Key => skin == 0 ? hero.HeroName : $"{hero.HeroName}_{skin}";
+
+    /// <summary>By its key, as "圣女" or "圣女_1"; null when the game has no such one.</summary>
+    public static RewardHeroInfo? Of(string key)
+    {
+        string[] parts = key.Split('_');
+        if (GameData.Heroes.FirstOrDefault(hero => hero.HeroName == parts[0]) is not { } hero) return null;
+        if (parts.Length == 1) return new(hero, 0);
+        return int.TryParse(parts[1], out int skin) && skin >= 1 && skin <= hero.Skins.Length ? new(hero, skin) : null;
+    }
+
+    static string LookOf(HeroInfo hero, int skin) => skin == 0 ? hero.Folder : $"{hero.Folder}_{skin}";
+}

@@ -1,0 +1,42 @@
+using Velmora.Client.Heroes;
+using Velmora.Sim;
+
+namespace Velmora.Client.Rewards;
+
+/// <summary>Fills the widgets that show one present: in the window for presents, and in the chests.</summary>
+static class RewardRow
+{
+    public static void Show(Node row, RewardInfo reward)
+    {
+        var piece = reward as RewardInheritInfo;
+        row.Find<Widget>("cell").Look = CellOf(reward);
+        row.Find<Widget>("iconImg").Look = reward.icon;
+        row.Find<Widget>("countText").Text = (reward.type == "cash" ? "+" : "x") + Numbers.Of(reward.count);
+        row.Find<Widget>("nameText").Text = MenuManager.Localization(reward.name);
+        row.Find("inheritObj").Visible = piece != null;
+        if (piece != null) ShowProgress(row, piece.Owned);
+    }
+
+    /// <summary>How far the piece is on its way to the next level; green when it can rise.</summary>
+    public static void ShowProgress(Node row, InheritInfo owned)
+    {
+        int need = GearLevel.GetUpgradeDebris(owned.level);
+        bool isHighest = owned.level >= GearLevel.Highest, canRise = owned.debris >= need;
+        var bar = row.Find<Widget>("progressBar");
+        (bar.Tint, bar.Fill) = (Colour(isHighest ? "#FFC93A" : canRise ? "#5AC85A" : "#6FA8FF"), isHighest || canRise ? 1 : (float)owned.debris / need);
+        bar.Visible = bar.Fill > 0;
+        row.Find<Widget>("progressValueTxt").Text = isHighest ? "Max" : $"{owned.debris}/{need}";
+        row.Find<Widget>("levelTxt").Text = Numbers.Of(owned.level);
+    }
+
+    static string CellOf(RewardInfo reward) => reward switch
+    {
+        RewardInheritInfo piece => CellOf(piece.quality),
+        { type: "hero" or "skin" or "heroChest" } => "cell_3",
+        _ => "cell_1"
+    };
+
+    public static string CellOf(InheritQuality quality) => $"cell_{(int)quality}";
+
+    static Color Colour(string text) => Screen.Drawing.Colours.Parse(text);
+}
