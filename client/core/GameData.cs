@@ -16,6 +16,9 @@ public static class GameData
 
     public static HeroInfo[] Heroes => Content.Heroes;
 
+    /// <summary>The hero of whom a match's record has only this number; null: no such hero.</summary>
+    public static HeroInfo? HeroOf(long heroGuid) => Array.Find(Heroes, hero => hero.Player.Id == heroGuid);
+
     /// <summary>What heroes buy in a match, in the shop's order.</summary>
     public static IEnumerable<CommodityInfo> Goods =>
         Content.Assets.Find(Content.NewConfig().ShopInfo)!.ShopInfos.Select(Content.Assets.Find).OfType<CommodityInfo>();

@@ -95,15 +95,15 @@ public sealed class SampleAccount : IAsyncDisposable
             var team = Enumerable.Range(0, 6).Select(seat => new TapDataStorage.PlayerInfo
             {
                 userName = seat == 0 ? Player.UserName : others[(seat + i) % others.Length].Name, userId = seat == 0 ? Player.ObjectId : "", heroGuid = Hero(i + seat), kda = $"{seat + i}/{seat}/{9 - seat}",
-                equipmentId = "1301&1304&2302", score = 12 - seat, isMvp = seat == 0, damage = 9000 - 900 * seat, sufferDamage = 7000, coin = 6100 - 300 * seat, level = 12 - seat % 3,
+                equipmentId = "1301/1304/2302/", score = 12 - seat, isMvp = seat == 0, damage = 9000 - 900 * seat, sufferDamage = 7000, coin = 6100 - 300 * seat, level = 12 - seat % 3,
                 damagePercentVal = .3f, sufferDamagePercentVal = .3f, coinPercentVal = .3f
             }).ToArray();
-            await Store.UpdateCompetitionInfo(match, "23&17", TapDataStorage.PlayerInfo.Join(team[..3]), TapDataStorage.PlayerInfo.Join(team[3..]), i % 2, 780 + 40 * i);
-            if (await Store.AddCompetitionRecord(Player.UserName, match, Hero(i), "快速匹配", 0) is { } record)
+            await Store.UpdateCompetitionInfo(match, "23/17", TapDataStorage.PlayerInfo.Join(team[..3]), TapDataStorage.PlayerInfo.Join(team[3..]), i % 2, 780 + 40 * i);
+            if (await Store.AddCompetitionRecord(Player.UserName, match, Hero(i), "Matching", 0) is { } record)
                 await Store.UpdateCompetitionRecord(record, Hero(i), isWin: i % 2 == 0, isMvp: i % 3 == 0, team[0].kda, team[0].equipmentId, 780 + 40 * i, 12 - i);
         }
 
-        static long Hero(int number) => GameData.Heroes[number % GameData.Heroes.Length].Prototype.Id;
+        static long Hero(int number) => GameData.Heroes[number % GameData.Heroes.Length].Player.Id;
     }
 
     public async ValueTask DisposeAsync()

@@ -30,6 +30,9 @@ public sealed class HeroInfo : Asset
     public HeroDamage BotDamage = new();
 
     public AssetRefEntityPrototype Prototype { get; internal set; }
+
+    /// <summary>What matches and their records call the hero by, whatever he wears.</summary>
+    public AssetRefPlayerInfo Player { get; internal set; }
 }
 
 /// <summary>From 1 to 5.</summary>

@@ -22,7 +22,7 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             var file = data.Read(folder + "/hero.json");
             var hero = data.Assets.Add(folder + "/info", new HeroInfo { Index = heroes.Count, Folder = name.Text });
             AssetFill.Into(data, hero, file, "Hero", "Objects");
-            data.Assets.Add(folder + "/player", new PlayerInfo { HeroName = hero.HeroName, Nickname = hero.HeroName });
+            hero.Player = new(data.Assets.Add(folder + "/player", new PlayerInfo { HeroName = hero.HeroName, Nickname = hero.HeroName }).Id);
             heroes.Add((hero, file));
             if (file["Hero"] is not { } unit) data.Complain(file, "a hero file needs \"Hero\": { … }, the hero's prototype");
             else
@@ -44,7 +44,7 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             {
                 if (data.Assets.Find(id) is not { } prototype) continue;
                 if (prototype.Find<CharacterData>() is var unit && unit != null) unit->AssetRefPrototype = id;
-                if (prototype.Find<PlayerData>() is var player && player != null) player->Info = new(AssetId.Of($"heroes/{hero.Folder}/player"));
+                if (prototype.Find<PlayerData>() is var player && player != null) player->Info = hero.Player;
                 if (prototype.Find<AiConfig>() is var bot && bot != null)
                     (bot->AiHeroConfig, bot->GankTime, bot->GankTimed, bot->BlackboardInitializer) =
                         (new(damages.Id), gankTime, firstGank + gankStep * hero.Index, new(AssetId.Of(BotReader.NameFor(hero.Role.ToString().TrimEnd('s')))));

@@ -1,0 +1,108 @@
+namespace Velmora.Client.Match;
+
+/// <summary>What the lines of the numbers have at their right end.</summary>
+public enum FinishAction { None, AddFriend, Report }
+
+/// <summary>A line in the numbers of a match: who he is, and how good he was.</summary>
+public abstract class FinishRow
+{
+    const string Own = "#FFD800", Mate = "#83E0F5", Foe = "#FF7273", Blue = "fill/#3C93FF", Red = "fill/#FF5A48";
+
+    readonly Widget face, name, side, level, scoreTxt, cashTxt, addFriendBtn, accusationBtn;
+    readonly Node ownerBg, mvpWin, mvpFail, cashObj;
+    FinishAction action;
+
+    protected FinishRow(Node widgets, string face, string name)
+    {
+        Widgets = widgets;
+        (this.face, this.name) = (widgets.Find<Widget>(face), widgets.Find<Widget>(name));
+        (side, level, scoreTxt, cashTxt) = (widgets.Find<Widget>("side"), widgets.Find<Widget>("level"), widgets.Find<Widget>("scoreTxt"), widgets.Find<Widget>("cashTxt"));
+        (addFriendBtn, accusationBtn) = (widgets.Find<Widget>("addFriendBtn"), widgets.Find<Widget>("accusationBtn"));
+        (ownerBg, mvpWin, mvpFail, cashObj) = (widgets.Find("ownerBg"), widgets.Find("mvpWin"), widgets.Find("mvpFail"), widgets.Find("cashObj"));
+    }
+
+    public Node Widgets { get; }
+    public ResultLine? Line { get; private set; }
+
+    /// <summary>Taps on his portrait and on the buttons at the end.</summary>
+    public void OnTap(Action<ResultLine> card, Action<ResultLine> addFriend, Action<ResultLine> report)
+    {
+        face.Clicked += () => card(Line!);
+        addFriendBtn.Clicked += () => addFriend(Line!);
+        accusationBtn.Clicked += () => report(Line!);
+    }
+
+    /// <param name="line">null: nobody has this place</param>
+    public virtual void SetInfo(ResultLine? line)
+    {
+        (Line, Widgets.Visible) = (line, line != null);
+        if (line == null) return;
+        var player = line.Player;
+        string look = line.Look != "" ? line.Look : GameData.HeroOf(player.heroGuid)?.Folder ?? "";
+        face.Look = look == "" ? "" : "bust/" + look;
+        name.Text = $"<color={(line.IsOwn ? Own : line.IsMate ? Mate : Foe)}>{Typed.Line(player.userName)}</color>";
+        side.Look = line.IsMate ? Blue : Red;
+        (level.Text, scoreTxt.Text, ownerBg.Visible) = (Numbers.Of(player.level), line.Score, line.IsOwn);
+        if (line.Cash is { } cash) cashTxt.Text = cash > 0 ? "+" + Numbers.Of(cash) : Numbers.Of(cash);
+        Show(action);
+    }
+
+    /// <summary>Buttons take the place of medal and score, and of the tickets.</summary>
+    public void Show(FinishAction action)
+    {
+        this.action = action;
+        if (Line == null) return;
+        (addFriendBtn.Visible, accusationBtn.Visible) = (action == FinishAction.AddFriend && Line.IsStranger, action == FinishAction.Report && Line.IsReportable);
+        bool isPlain = !addFriendBtn.Visible && !accusationBtn.Visible;
+        (mvpWin.Visible, mvpFail.Visible, scoreTxt.Visible) = (isPlain && Line.Player.isMvp && Line.IsWinner, isPlain && Line.Player.isMvp && !Line.IsWinner, isPlain);
+        cashObj.Visible = Line.Cash != null && action == FinishAction.None;
+    }
+}
+
+/// <summary>Kills, deaths, assists, and what he carried.</summary>
+public sealed class FinishItem : FinishRow
+{
+    const int Places = 6, Longest = 12;
+
+    static readonly HashSet<string> known = [.. GameData.Goods.Select(static ware => Numbers.Of(ware.Index))];
+
+    readonly Widget kda;
+    readonly Rows equipImgs;
+    string[] carried = [];
+
+    public FinishItem(Node widgets) : base(widgets, "hero", "nickname")
+    {
+        (kda, equipImgs) = (widgets.Find<Widget>("kda"), widgets.Find<Rows>("equipImgs"));
+        equipImgs.Count = Places;
+        equipImgs.Bind = (slot, i) => slot.Find<Widget>("item").Look = i < carried.Length && known.Contains(carried[i]) ? "item/" + carried[i] : "";
+    }
+
+    public override void SetInfo(ResultLine? line)
+    {
+        base.SetInfo(line);
+        if (line == null) return;
+        (kda.Text, carried) = (Typed.Line(line.Player.kda, Longest), line.Player.equipmentId.Split('/'));
+        equipImgs.Refresh();
+    }
+}
+
+/// <summary>How much of his team's damage, wounds and gold was his.</summary>
+public sealed class FinishDataItem(Node widgets) : FinishRow(widgets, "heroIcon", "playerName")
+{
+    public override void SetInfo(ResultLine? line)
+    {
+        base.SetInfo(line);
+        if (line?.Player is not { } player) return;
+        Bar("damageBar", player.damage, player.damagePercentVal);
+        Bar("sufferDamageBar", player.sufferDamage, player.sufferDamagePercentVal);
+        Bar("coinBar", player.coin, player.coinPercentVal);
+    }
+
+    void Bar(string id, int amount, float share)
+    {
+        var bar = Widgets.Find(id);
+        bar.Find<Widget>("num").Text = Numbers.Of(amount);
+        bar.Find<Widget>("percentage").Text = (share * 100).ToString("F1", System.Globalization.CultureInfo.InvariantCulture) + "%";
+        bar.Find<Widget>("fill").Fill = Math.Clamp(share, 0, 1);
+    }
+}

@@ -1,0 +1,101 @@
+using Velmora.Client.Social;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// The numbers of a match, player by player, on two pages. <see cref="Show(ResultSheet)"/> fills them: after a match, and
+/// for one that was played long ago. Whoever shows them says what the buttons below do.
+/// </summary>
+public sealed partial class FinishView() : Panel("result", "FinishView", opens: static _ => { }, closes: static sounds => sounds.PlayBackReturnSound())
+{
+    const int Side = 3;
+
+    [Id("overview")] readonly Node finishContent = null!;
+    [Id("dataview")] readonly Node finishDataContent = null!;
+    [Id] readonly Widget overviewBtn = null!, dataviewBtn = null!, accusationBtnBtn = null!, addFriendSwitch = null!;
+    [Id] readonly Widget win = null!, timeTxt = null!, gameTimeTxt = null!, totalKillBlue = null!, totalKillRed = null!;
+    [Id] readonly Widget backLobbyBtn = null!, backRoomBtn = null!, continueBtn = null!;
+    FinishRow[] rows = [];
+    FinishAction action;
+
+    protected override void OnCreate()
+    {
+        rows = [.. finishContent.Kids.Select(static row => new FinishItem(row)), .. finishDataContent.Kids.Select(static row => new FinishDataItem(row))];
+        foreach (var row in rows) row.OnTap(ShowCard, AddFriend, Report);
+        overviewBtn.Clicked += ShowOverview;
+        dataviewBtn.Clicked += ShowDataview;
+        accusationBtnBtn.Clicked += () => Switch(FinishAction.Report);
+        addFriendSwitch.Clicked += () => Switch(FinishAction.AddFriend);
+        Turn(isData: false);
+    }
+
+    public void Show(ResultSheet sheet)
+    {
+        (win.Look, win.Text) = sheet.IsWin ? ("ribbon_win", MenuManager.Localization("胜利")) : ("ribbon_lost", MenuManager.Localization("失败"));
+        (totalKillBlue.Text, totalKillRed.Text, timeTxt.Text, gameTimeTxt.Text) = (sheet.KillsLeft, sheet.KillsRight, sheet.Above, sheet.Below);
+        for (int i = 0; i < rows.Length; i++)
+        {
+            var team = i / Side % 2 == 0 ? sheet.Left : sheet.Right;
+            rows[i].SetInfo(team.ElementAtOrDefault(i % Side));
+        }
+        Open();
+    }
+
+    // ---- pages, and what the lines end in
+
+    public void ShowOverview()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Turn(isData: false);
+    }
+
+    public void ShowDataview()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Turn(isData: true);
+    }
+
+    void Turn(bool isData)
+    {
+        (finishContent.Visible, finishDataContent.Visible) = (!isData, isData);
+        (overviewBtn.Look, dataviewBtn.Look) = isData ? ("btn_blue", "btn_gold_selected") : ("btn_gold_selected", "btn_blue");
+    }
+
+    /// <summary>A second tap brings the scores back.</summary>
+    void Switch(FinishAction wanted)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        action = action == wanted ? FinishAction.None : wanted;
+        foreach (var row in rows) row.Show(action);
+    }
+
+    // ---- what can be done about a player
+
+    void ShowCard(ResultLine line)
+    {
+        if (line.Player.userId is not ("" or Sim.LobbySystem.BotUserId))
+            Of<PlayerDetails>(Scene).ShowCard(line.Player.userId, "", line.Player.userName, PlaceOf(line), isUpdateState: true);
+    }
+
+    Vector2 PlaceOf(ResultLine line) => rows.First(row => row.Line == line && row.Widgets.IsShown).Widgets.Place.Middle;
+
+    void AddFriend(ResultLine line)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Say("已发送好友申请");
+        if (line.Player.userId is not ("" or Sim.LobbySystem.BotUserId)) _ = TapFriendsAPI.Instance.AddFriend(line.Player.userId);
+        Change(line, line with { IsStranger = false });
+    }
+
+    /// <summary>On both pages.</summary>
+    void Change(ResultLine line, ResultLine now)
+    {
+        foreach (var row in rows)
+            if (row.Line == line) row.SetInfo(now);
+    }
+
+    void Report(ResultLine line) { }
+
+    /// <summary>Himself, friends and bots can't be asked.</summary>
+    public static bool IsFriend(string userId) => userId == UserManager.Instance.ObjectId || userId.Length > 0 && UserManager.Instance.friendInfos.Exists(friend => friend.User.Id == userId);
+}

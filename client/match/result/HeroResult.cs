@@ -1,0 +1,31 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What a hero has done in a match, apart from its frame: that is gone when answers of the server come.</summary>
+/// <param name="Info">tells the hero, whatever he wore</param>
+/// <param name="Look">his folder, with a number behind it for a skin</param>
+/// <param name="Items">what he carries, place by place; 0: nothing</param>
+/// <param name="Raise">what his player has put into the pot of a ladder match</param>
+/// <param name="IsRemote">he fights at a distance</param>
+public sealed record HeroResult(EntityRef Hero, int Team, string Nickname, string UserId, long Info, string Look, int Level, Score Did, Fp TotalCoins, Fp Raise, int[] Items, bool IsRemote)
+{
+    /// <summary>How good he was; see <see cref="MatchScores.GetMvpScore"/>.</summary>
+    public float Score { get; internal set; }
+
+    /// <summary>What his player had at stake on the ladder.</summary>
+    public int Stake => 100 + Raise.FloorToInt;
+
+    public static unsafe HeroResult Of(Frame frame, EntityRef hero)
+    {
+        var (unit, player) = (frame.Get<CharacterData>(hero), frame.Get<PlayerData>(hero));
+        var carried = frame.Find<Inventory>(hero);
+        var items = new List<int>();
+        if (carried != null)
+            foreach (ref var item in frame.Open(carried->Items)) items.Add(item.Index);
+        string look = frame.Has<View>(hero) ? HeroLooks.Of(frame.Get<View>(hero).Prototype.Id) ?? "" : "";
+        return new(hero, unit.TeamID, player.Nickname.ToString(), player.UserId.ToString(), player.Info.Id, look, unit.Level + 1, frame.Get<Score>(hero),
+            unit.TotalCoins, player.RaiseCount, [.. items], Inventory.IsRemoteHero(frame, hero));
+    }
+}
