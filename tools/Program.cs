@@ -18,8 +18,9 @@ static class Program
                 "sound" => Sound.SoundCommand.Run(rest),
                 "balance" => BalanceCommand.Run(rest),
                 "players" => PlayersCommand.Run(rest),
+                "pethome" => PetHomeCommand.Run(rest),
                 null or "help" or "--help" => Help(),
-                var other => throw new UsageException($"velmora can't {other}; it can match, balance, players, bench, fields, check, sound"),
+                var other => throw new UsageException($"velmora can't {other}; it can match, balance, players, pethome, bench, fields, check, sound"),
             };
             return code;
         }
@@ -52,6 +53,8 @@ static class Program
             velmora players N [--server ADDRESS] [--mode NAME] [--team SIZE] [--seed N] [--rounds N] [--seconds S] [--kill K]
                                      lets N players go the whole road, each without a window; after S seconds team 1 gives up.
                                      The program of player K is killed while he plays, and started again
+            velmora pethome [--players N] [--days N] [--seed N]
+                                     lets players look after their cats, and prints what they get
             velmora bench [match|window|server]
                                      measures what has to be fast
             velmora fields RECORD    prints the order in which a record goes over the wire

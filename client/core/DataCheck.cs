@@ -1,4 +1,5 @@
 using System.Text.Json;
+using Velmora.Client.PetHome;
 using Velmora.Screen.Storage;
 using Velmora.Screen.Tables;
 using Velmora.Sim;
@@ -15,7 +16,7 @@ public static class DataCheck
         var data = new DataFolder(root ?? DataPath.Root);
         if (!data.ReadAll()) return data.Complaints;
         var lessons = Directory.GetFiles(Path.Combine(data.Root, "tutorials")).SelectMany(file => Try("tutorials/" + Path.GetFileName(file), () => Tutorial.Parse(File.ReadAllText(file))));
-        return [.. ContentCheck.Run(data.Root), .. new ScreenCheck(data.Root).Run(), .. lessons, .. Try("online/edition.json", () => Edition.Read(data.Root))];
+        return [.. ContentCheck.Run(data.Root), .. new ScreenCheck(data.Root).Run(), .. PetHomeCheck.Run(data.Root), .. lessons, .. Try("online/edition.json", () => Edition.Read(data.Root))];
     }
 
     static IEnumerable<string> Try(string file, Action read)

@@ -27,7 +27,11 @@ public sealed partial class LoginManager
     async Task InitPetInfo()
     {
         var (row, kept) = (await Insist("PetForm", Store.GetPetData), PetInfo.OnDevice(preferences));
-        if (row != null && (kept == null || kept.version < row.Int("version"))) Player.petInfo = PetInfo.Of(row);
+        if (row != null && (kept == null || kept.version < row.Int("version")))
+        {
+            Player.petInfo = PetInfo.Of(row);
+            Player.petInfo.Remember(kept?.meowFriendCircles ?? []);
+        }
         else
         {
             Player.petInfo = kept ?? PetInfo.NewHome;

@@ -33,6 +33,13 @@ public sealed class PetInfo
         preferences.SetText(Owner, UserManager.Instance.ObjectId);
     }
 
+    /// <summary>Stories from before those that it has.</summary>
+    public void Remember(List<PetMeowFriendCircleInfo> stories)
+    {
+        long oldest = meowFriendCircles.FirstOrDefault()?.timeStamp ?? long.MaxValue;
+        meowFriendCircles.InsertRange(0, stories.TakeWhile(story => story?.timeStamp < oldest));
+    }
+
     public static PetInfo Of(Row row) => new()
     {
         version = row.Int("version"), diamond = row.Int("diamond"), goldfish = row.Int("goldfish"), silverfish = row.Int("silverfish"),

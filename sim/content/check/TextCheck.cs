@@ -18,6 +18,7 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
     {
         ReadTable(Common);
         ReadTable("texts/screens.tsv");
+        ReadTable("texts/pethome.tsv");
         foreach (var hero in content.Heroes)
         {
             var at = data.Read($"heroes/{hero.Folder}/hero.json");
@@ -31,6 +32,7 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
         foreach (var (_, at) in data.Read("equipment/heirlooms.json").Fields) Need(at, at["Name"]?.Text ?? "");
         foreach (var pack in data.Read("emoticons.json").Items)
             foreach (var named in (DataNode[])[pack, .. pack["emoticons"]?.Items ?? []]) Need(named, named["name"]?.Text ?? "");
+        foreach (string table in (string[])["pethome/pethome.json", "pethome/collections.json"]) NeedAll(data.Read(table));
         var skills = data.Read("equipment/skills.json");
         foreach (var (_, at) in data.Read("equipment/commodities.json").Fields)
         {
@@ -62,6 +64,14 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
 
     [GeneratedRegex(@"\{\d[^}]*\}")]
     private static partial Regex Place();
+
+    /// <summary>In the pet home, whatever is written in characters is shown.</summary>
+    void NeedAll(DataNode at)
+    {
+        if (at.IsText && at.Text.Any(static letter => letter > 0x2E80)) Need(at, at.Text);
+        foreach (var (_, value) in at.Fields) NeedAll(value);
+        foreach (var item in at.Items) NeedAll(item);
+    }
 
     void Need(DataNode at, params ReadOnlySpan<string> names)
     {

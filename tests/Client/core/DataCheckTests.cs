@@ -25,6 +25,12 @@ public sealed class DataCheckTests
     // what the game begins with
     [InlineData("tutorials/NoviceGuidance.json", "\"isClickable\"", "\"isClicked\"", "isClickable")]
     [InlineData("online/edition.json", "\"Payment\"", "\"Paiment\"", "Payment")]
+    // what would leave players of the pet home stuck
+    [InlineData("pethome/pethome.json", "\"duration\": 4, \"price\": 0", "\"duration\": 0, \"price\": 0", "lasts an hour")]
+    [InlineData("pethome/pethome.json", "{\"id\": 3, \"name\": \"逗猫棒\"", "{\"id\": 9, \"name\": \"逗猫棒\"", "its id is its place")]
+    [InlineData("pethome/pethome.json", "\"silverFish\": -20", "\"silverFish\": -21", "it may empty her purse")]
+    [InlineData("pethome/pethome.json", "\"harbour_boat\"", "\"harbour_ship\"", "outing_harbour_ship.svg is missing")]
+    [InlineData("pethome/collections.json", "\"漂流瓶\"", "\"漂流的瓶\"", "the words for \"漂流的瓶\"")]
     public void Names_file_line_and_fault(string file, string right, string wrong, string fault)
     {
         using var copy = new DataCopy(DataPath.Root);

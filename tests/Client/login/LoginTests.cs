@@ -66,6 +66,21 @@ public sealed class LoginTests
         Assert.Equal(-1, Player.petInfo.petCatInfos.Single().toyInfo.id);
     });
 
+    /// <summary>One that doesn't fit into its row any more is saved all the same, and the device remembers the rest.</summary>
+    [Fact]
+    public void A_pet_home_with_years_of_stories_is_kept() => Device.Play(async device =>
+    {
+        Player.petInfo.meowFriendCircles = [.. Enumerable.Range(1, 3000).Select(day => new PetMeowFriendCircleInfo { userName = "喵小侠", timeStamp = day })];
+        (Player.petInfo.version, Player.petInfo.goldfish) = (7, 70);
+        Player.petInfo.KeepOnDevice(device.Screen.App.Preferences);
+        (Player.petInfo.version, Player.petInfo.goldfish) = (8, 80);
+        await TapDataStorage.Instance.UpdatePetData();
+        await device.SignIn.Out();
+        Assert.True(await device.Enter());
+        Assert.Equal((8, 80), (Player.petInfo.version, Player.petInfo.goldfish));
+        Assert.Equal(Enumerable.Range(1, 3000), Player.petInfo.meowFriendCircles.Select(static story => (int)story.timeStamp));
+    });
+
     [Theory]
     [InlineData("UserForm")]
     [InlineData("InheritForm")]

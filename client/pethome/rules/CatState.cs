@@ -1,0 +1,50 @@
+namespace Velmora.Client.PetHome;
+
+/// <summary>How a cat is, in terms of our texts: her mood, what she lacks, and what she would like.</summary>
+/// <param name="Lacks">each begins with a comma of its own</param>
+public sealed record CatState(string Mood, List<string> Lacks, string? Wish)
+{
+    /// <summary>Who has less asks for more.</summary>
+    const int Plenty = 200;
+
+    /// <summary>When each cat asked for more pocket money: she doesn't go on about it.</summary>
+    public sealed class Memory : Dictionary<int, long>;
+
+    public static CatState Of(PetCatInfo cat, PetFood? food, Memory catMoneyStateRefreshTime, long now, Random chance)
+    {
+        var lacks = new List<string>();
+        if (food == null) lacks.Add(One("，有点饿", "，想吃东西"));
+        else if ((now - cat.foodInfo.time) / 3600f > food.duration + 6) lacks.Add("，肚子空空的");
+        else if (cat.food == 0) lacks.Add(One("，有点饿", "，想吃东西"));
+        else if (cat.food < 20) lacks.Add("，食物快没了");
+
+        if (cat.money < Plenty)
+            if (now - catMoneyStateRefreshTime.GetValueOrDefault(cat.id) > 1800 && chance.Next(100) < 30)
+            {
+                catMoneyStateRefreshTime[cat.id] = now;
+                lacks.Add("，想要更多的零花钱");
+            }
+            else if (cat.money == 0) lacks.Add(One("，零花钱不够花", "，穷困潦倒的喵"));
+
+        var wishes = Wishes(cat).ToArray();
+        return new(cat.emotion switch { >= 100 => "非常愉悦", >= 60 => "心情不错", >= 30 => "心情一般", _ => "情绪低落" }, lacks, wishes.Length > 0 ? One(wishes) : null);
+
+        string One(params ReadOnlySpan<string> of) => of[chance.Next(of.Length)];
+    }
+
+    static IEnumerable<string> Wishes(PetCatInfo cat)
+    {
+        float comfort = cat.food - cat.food * cat.food / 170f + .4f * Math.Clamp(cat.emotion, 0, 100) + 3 * MathF.Log2(cat.money + 1f);
+        if (comfort < 20) yield return "想要离家出走";
+        if (comfort < 30) yield return "想要一个人静静";
+        if (cat.food == 0) yield return "准备出去觅食";
+        if (cat.money == 0) yield return "准备外出打工";
+        if (comfort >= 30) yield return "准备出门走走";
+        if (comfort >= 60) yield return "准备出去玩";
+        if (comfort < 80) yield break;
+        yield return "准备和朋友出去玩";
+        if (cat.money < Plenty) yield break;
+        yield return "准备去旅行";
+        yield return "准备去探险";
+    }
+}

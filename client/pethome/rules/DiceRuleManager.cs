@@ -1,0 +1,20 @@
+using static Velmora.Client.PetHome.CardRarityEnum;
+
+namespace Velmora.Client.PetHome;
+
+/// <summary>The ring of the dice board.</summary>
+public static class DiceRuleManager
+{
+    static readonly WheelSlot few = new(GoldFishFew), some = new(GoldFishSome, 3), many = new(GoldFishMany, 8);
+
+    public static readonly WheelSlot[] wheelSlots =
+    [
+        few, some, few, many, new(GoldFishLoss, -6), few, new(RandomDraw), few, few, some,
+        few, many, few, few, some, new(SilverFish), few, new(Diamond), some, new(Trap)
+    ];
+
+    public static WheelSlot GetCurrentSlot(int position) => wheelSlots[position];
+
+    /// <returns>where the marker is then</returns>
+    public static int MoveDice(int position, int die) => (position + die) % wheelSlots.Length;
+}

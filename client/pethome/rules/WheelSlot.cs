@@ -1,0 +1,34 @@
+namespace Velmora.Client.PetHome;
+
+/// <summary>A square of the ring, and what landing there brings.</summary>
+public sealed record WheelSlot(CardRarityEnum cardRarity, float baseMultiplier = 1)
+{
+    const int Diamonds = 2, Silverfish = 100;
+
+    public int GetReward(int homeLevel, Random chance) => cardRarity switch
+    {
+        CardRarityEnum.RandomDraw or CardRarityEnum.Trap => 0,
+        CardRarityEnum.Diamond => Diamonds,
+        CardRarityEnum.SilverFish => GetRandomReward(Silverfish, chance),
+        _ => GetRandomReward(CalculateRewardBase(homeLevel) * baseMultiplier, chance)
+    };
+
+    /// <summary>Goldfish of one unit: more with every level of the home, in steps that grow smaller.</summary>
+    public static float CalculateRewardBase(int homeLevel) => homeLevel switch
+    {
+        < 10 => MathF.Pow(1.3f, homeLevel) * 100,
+        < 20 => MathF.Pow(1.2f, homeLevel - 9) * 1060.4496f,
+        < 50 => MathF.Pow(1.1f, homeLevel - 19) * 6566.0273f,
+        < 100 => MathF.Pow(1.05f, homeLevel - 49) * 114573.33f,
+        < 200 => MathF.Pow(1.01f, homeLevel - 99) * 1313855.1f,
+        _ => 3553730.3f
+    };
+
+    /// <summary>A fifth more or less, rounded down to a number that is easy to read.</summary>
+    public static int GetRandomReward(float expected, Random chance)
+    {
+        float drawn = expected * (.8f + .4f * chance.NextSingle());
+        int step = drawn switch { < 1e3f => 10, < 1e5f => 100, < 1e6f => 1000, < 1e7f => 10_000, < 1e8f => 100_000, < 1e9f => 1_000_000, _ => 10_000_000 };
+        return step * (int)MathF.Floor(drawn / step);
+    }
+}
