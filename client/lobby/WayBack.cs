@@ -7,7 +7,11 @@ namespace Velmora.Client;
 /// <param name="LineUp">all who searched together</param>
 /// <param name="Late">those of them who didn't confirm the match: they may not stay in the room</param>
 /// <param name="SearchesAgain">as soon as all are back</param>
-public sealed record WayBack(MatchModeType Mode, string TeamRoom, string[] LineUp, string[] Late, bool SearchesAgain);
+public sealed record WayBack(MatchModeType Mode, string TeamRoom, string[] LineUp, string[] Late, bool SearchesAgain)
+{
+    /// <summary>The match was played to its end: each comes when he has seen enough of the result, and the others see his seat wait.</summary>
+    public bool IsPlayed => Late.Length == 0 && !SearchesAgain;
+}
 
 public partial class MenuManager
 {
@@ -30,9 +34,10 @@ public partial class MenuManager
         Back = null;
         if (back == null) return;
         if (back.Mode == MatchModeType.LadderMatching) LadderMatching();
-        else if (!IsTeamMode(back.Mode) || back.TeamRoom.Length == 0) Toast("匹配失败");
+        else if (!IsTeamMode(back.Mode) || back.TeamRoom.Length == 0) Toast(back.IsPlayed ? "返回房间失败" : "匹配失败");
         else
         {
+            if (back.IsPlayed) Team.previousMatchAllPlayerInfos.AddRange(back.LineUp.Where(id => id != Player.ObjectId));
             (connectType, modeType, returnTeamRoomName, kickPlayers) = (ConnectType.ReturnTeamRoom, back.Mode, back.TeamRoom, [.. back.Late]);
             (isRematch, rematchPlayerCount, rematchTime) = (back.SearchesAgain, back.LineUp.Length, DateTimeUtil.GetSecondsTimestamp());
             Connect(reconnect: false);

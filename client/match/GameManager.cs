@@ -32,9 +32,11 @@ public sealed partial class GameManager : Component
     }
 
     /// <summary>Back to the start, by the player's own wish.</summary>
-    public static void Leave(App app)
+    /// <param name="isBackTeamRoom">into the room where his friends were when they searched for this match</param>
+    public static void Leave(App app, bool isBackTeamRoom = false)
     {
         isManualDisconnect = true;
+        MenuManager.Back = isBackTeamRoom ? MenuManager.Instance?.WayFromHere([], searchesAgain: false) : null;
         app.Scenes.Load(GameScene.Next());
     }
 

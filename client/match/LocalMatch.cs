@@ -39,12 +39,15 @@ public static class LocalMatch
     {
         var heroes = GameData.Heroes.Where(h => h != hero).ToArray();
         Random.Shared.Shuffle(heroes);
-        // A choice counts from the moment that choosing has begun, so everybody says it twice.
-        for (int time = 0; time < 2; time++)
+        var players = Enumerable.Range(0, (int)session.Verified.Config.PlayersCount)
+            .Select(slot => slot == 0 ? Player(hero, team) : Player(heroes[slot], slot < 3 ? team : 1 - team, heroes[slot].HeroName)).ToArray();
+        for (int slot = 0; slot < players.Length; slot++) session.SendRecord(slot, players[slot] with { Lock = false });
+        session.TickClosed += frame =>
         {
-            session.SendRecord(0, Player(hero, team));
-            for (int slot = 1; slot < session.Verified.Config.PlayersCount; slot++) session.SendRecord(slot, Player(heroes[slot], slot < 3 ? team : 1 - team, heroes[slot].HeroName));
-        }
+            if (frame.Global.Status != GamePlayStatus.Lobby) return;
+            for (int slot = 0; slot < players.Length; slot++)
+                if (frame.GetPlayerData(slot) is { IsBanPick: true, Lock: false }) session.SendRecord(slot, players[slot]);
+        };
     }
 
     /// <summary>So many people who bring their heroes along, and bots for the other seats.</summary>

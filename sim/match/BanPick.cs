@@ -50,11 +50,28 @@ public sealed unsafe partial class LobbySystem
         }
     }
 
+    /// <summary>Clients say what they like: whose turn it is stands here, and a choice out of turn, or of a hero who is gone, changes nothing.</summary>
+    static RuntimePlayer InTurn(Frame frame, int slot, RuntimePlayer player)
+    {
+        var before = frame.GetReplacedRecord(slot) as RuntimePlayer ?? new();
+        player = player with { IsBanPick = before.IsBanPick, BanPickTime = before.BanPickTime };
+        bool isFree = !before.Lock && (!player.Lock || before.IsBanPick && !IsTaken(frame, slot, player.HeroIndex));
+        return isFree || before.Lock && player.HeroIndex == before.HeroIndex ? player with { Lock = player.Lock || before.Lock }
+            : player with { Lock = before.Lock, HeroIndex = before.HeroIndex, HeroName = before.HeroName, HeroPrototype = before.HeroPrototype };
+    }
+
+    static bool IsTaken(Frame frame, int slot, int hero)
+    {
+        for (int other = 0; other < frame.PlayerCount; other++)
+            if (other != slot && frame.GetPlayerData(other) is { Lock: true } player && player.HeroIndex == hero) return true;
+        return false;
+    }
+
     /// <summary>Ends the turn of a player who has not locked: his choice stands, or he gets a hero of his that is still free.</summary>
     static void HelpSelectionHero(Frame frame, int slot, RuntimePlayer player, int hero)
     {
         ref var global = ref frame.Global;
-        if (hero < 0)
+        if (hero < 0 || IsTaken(frame, slot, hero))
         {
             Span<int> pool = stackalloc int[MostHeroes];
             int count = 0;

@@ -138,15 +138,20 @@ public class LobbyTests
         void Choose(int slot, int hero) => lobby.Send(slot, Player(slot % 2, hero, isLocked: true)).Run(0.1);
 
         Note();
+        Choose(5, 7);                   // not his turn
+        lobby.Send(0, Player(0)).Run(0.1);      // says nothing of turns, and keeps his
         Choose(0, 7);
         Note();
+        Choose(1, 7);                   // gone
         Choose(1, 8);
+        Choose(0, 8);                   // too late for another one
         lobby.Run(20);                  // player 3 says nothing
         Note();
         Choose(2, 9);
         Choose(4, 10);
         Note();
         Assert.Equal(["0", "13", "24", "5"], turns);
+        Assert.Equal([7, 8, 9, 10, -1], new[] { 0, 1, 2, 4, 5 }.Select(slot => lobby.Frame.GetPlayerData(slot)!.HeroIndex));
         var silent = lobby.Frame.GetPlayerData(3)!;
         Assert.True(silent.Lock);
         Assert.Contains(silent.HeroIndex, Player(0).UnLockHero!);
