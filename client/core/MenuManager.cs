@@ -28,7 +28,9 @@ public partial class MenuManager : Component
 
     protected override void OnDestroy()
     {
-        if (Instance == this) Instance = null;
+        if (Instance != this) return;
+        Instance = null;
+        UIMain.Client?.Close();              // nobody would hear it any more; the next lobby goes its own way
     }
 
     public void UpdateCoin(int coin)

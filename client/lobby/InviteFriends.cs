@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Client.Social;
 
 namespace Velmora.Client.Lobby;
 
@@ -26,6 +27,9 @@ sealed class InviteFriends : Component
         pages.Changed += _ => Refresh();
         friendsParent.Bind = ShowFriend;
         friendsParent.OnTap(i => Invite(Player.friendInfos[i]), "inviteBtn");
+        friendsParent.OnTap(i => Panel.Of<ChatView>(Scene).Show(Player.friendInfos[i].User.Id), "chatBtn");
+        friendsParent.OnTap(i => ShowCard(Player.friendInfos[i], friendsParent.MiddleOf(i)), "avatarImg");
+        recentlyParent.OnTap(i => ShowCard(Player.recentlyInfos[i], recentlyParent.MiddleOf(i)), "avatarImg");
         recentlyParent.Bind = ShowMet;
         recentlyParent.OnTap(i => Befriend(Player.recentlyInfos[i].User.Id), "addFriendBtn");
     }
@@ -79,7 +83,6 @@ sealed class InviteFriends : Component
         status.Text = isHere ? $"<color=#FFFF00>{MenuManager.Localization("房间中")}</color>"
             : friend.Online && invited.ContainsKey(id) ? MenuManager.Localization("已邀请") : FriendStatus.Of(friend);
         row.Find("inviteBtn").Visible = !isHere && Lobby.Team is { HasRoom: true } && (FriendStatus.CanBeInvited(friend) || friend.Online && invited.ContainsKey(id));
-        row.Find("chatBtn").Visible = false;
     }
 
     void ShowMet(Node row, int i)
@@ -89,6 +92,12 @@ sealed class InviteFriends : Component
         row.Find<Widget>("avatarImg").ShowFace(user.Avatar);
         row.Find("addFriendBtn").Visible = !TeamRoom.IsFriend(user.Id) && !asked.Contains(user.Id);
     }
+
+    public void ShowCard(FriendRecord who, Vector2 place) => _ = Cloud.Alone(async () =>
+    {
+        int level = await Faces.Rank(who.User.Id);
+        if (Node.IsShown) Panel.Of<PlayerDetails>(Scene).ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, place, who.Online, level);
+    });
 
     void Invite(FriendRecord friend)
     {

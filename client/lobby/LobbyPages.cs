@@ -1,24 +1,42 @@
 using Velmora.Client.Core;
+using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>Opens what belongs to where the player is: the team room, the open rooms, a room of his own; and what he sees while he waits.</summary>
-public sealed class LobbyPages : Component
+/// <summary>
+/// Opens what belongs to where the player is: the team room, the open rooms, a room of his own; what he sees while he waits, and
+/// on the way into his match.
+/// </summary>
+/// <param name="play">home's button, which sleeps while a match is looked for</param>
+public sealed class LobbyPages(Widget play) : Component
 {
     RoomView? team;
     RoomListView? list;
     RoomPanel? room;
     MatchingPopUpView? search;
+    LoadingView? loading;
 
     static MenuManager Lobby => MenuManager.Instance!;
 
     protected override void OnUpdate(float time)
     {
         if (Lobby.Team is not { } friends || RunningMatches.Current != null) return;
-        Follow(ref team, Lobby.Page == MenuPage.TeamRoom && friends.IsShown);
+        bool isAtRoom = Lobby.Page == MenuPage.TeamRoom && friends.IsShown;
+        Sleep(Lobby.PopUp.IsShown);
+        Follow(ref team, isAtRoom);
         Follow(ref list, Lobby.Page == MenuPage.RoomList);
         Follow(ref room, Lobby.Page == MenuPage.Room);
-        Follow(ref search, Lobby.PopUp.IsShown);
+        Follow(ref search, Lobby.PopUp.IsShown && !isAtRoom);
+        Follow(ref loading, Lobby.gameHasStarted);
+    }
+
+    /// <summary>Whoever calls off a match against bots chooses another one.</summary>
+    void Sleep(bool isSearching)
+    {
+        if (play.Enabled != isSearching) return;
+        play.Enabled = !isSearching;
+        App.Screens.Dress(play, isSearching ? "btn_play_disabled" : "btn_play");
+        if (!isSearching && !Lobby.gameHasStarted && Lobby.modeType == MatchModeType.AIMatching) Panel.Of<ModeView>(Scene).Open();
     }
 
     void Follow<T>(ref T? panel, bool isThere) where T : Panel, new()
@@ -28,5 +46,6 @@ public sealed class LobbyPages : Component
         if (isThere) panel.Open();
         else panel.Widgets.Visible = false;                   // closing it would be the player's own wish
         search?.Widgets.ToFront();
+        loading?.Widgets.ToFront();
     }
 }

@@ -38,7 +38,7 @@ public sealed class MainMenu : Scene
         var lobby = Root.Attach(new MenuManager { MessagesUI = messages, popUp = PopUpUI.Of(this) });
         lobby.Suspended += _ => Suspension.ShowPopUp();
         lobby.Unbalanced += begin => PopUpUI.Of(this).ShowPopUp("提示", "还有空位，现在就开始吗", "开始", "取消", begin);
-        Root.Attach(new LobbyPages());
+        Root.Attach(new LobbyPages(play));
         Root.Attach(new ConnectMask());
         Root.Attach(new FirstLesson());
         Root.Attach(new ServerQuestion());

@@ -13,7 +13,8 @@ public sealed class MatchingPlayer
     readonly Node canvasGroup;
     readonly TextStyle style;
 
-    public MatchingPlayer(Node seat, Action<string> befriend)
+    /// <param name="meet">is told who sits here, and where that is</param>
+    public MatchingPlayer(Node seat, Action<string> befriend, Action<FriendRecord, Vector2> meet)
     {
         IdAttribute.Bind(this, canvasGroup = seat);
         style = nameTxt.Style with { Colour = Color.White };
@@ -21,6 +22,11 @@ public sealed class MatchingPlayer
         {
             befriend(userId);
             addFriendBtn.Visible = false;
+        };
+        avatrImg.Solid = true;
+        avatrImg.Clicked += async () =>
+        {
+            if (await TeamRoom.GetFriendUserInfo(userId) is { } found && found.User.Id == userId) meet(found, avatrImg.Place.Middle);
         };
         ClearUserInfo();
     }

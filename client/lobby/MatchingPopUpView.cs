@@ -7,7 +7,7 @@ public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView",
 {
     const float Reading = 3, LineHeight = 60, Share = .1f, Pictures = 60;
 
-    [Id] readonly Widget contentTxt = null!, matchCancelBtn = null!, lobbyReturnBtn = null!, roomReturnBtn = null!, tipTxt_0 = null!, tipTxt_1 = null!;
+    [Id] readonly Widget roomReturnBtn = null!, tipTxt_0 = null!, tipTxt_1 = null!;
     [Id] readonly Node ticker = null!;
     readonly Tips tips = new(Random.Shared);
     MatchingPopUp search = null!;
@@ -17,9 +17,7 @@ public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView",
     protected override void OnCreate()
     {
         search = MenuManager.Instance!.PopUp;
-        Figure.InPlaceOf((Widget)Widgets.Find("MatchingPopUpView").Kids[0], App.Looks.Get("puppets/cat"), "walk");
-        matchCancelBtn.Clicked += () => search.Cancel?.Invoke();
-        lobbyReturnBtn.Clicked += () => search.ToLobby?.Invoke();
+        Widgets.Find("MatchingPopUpView").Attach(new SearchSigns());
         roomReturnBtn.Clicked += () => search.ToRoom?.Invoke();
     }
 
@@ -44,9 +42,7 @@ public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView",
     protected override void OnUpdate(float time)
     {
         if (!search.IsShown) return;
-        contentTxt.Text = search.Content;
-        (matchCancelBtn.Visible, matchCancelBtn.Enabled) = (search.HasCancel, search.CanCancel);
-        (lobbyReturnBtn.Visible, roomReturnBtn.Visible) = (search.HasLobbyReturn, search.HasRoomReturn);
+        roomReturnBtn.Visible = search.HasRoomReturn;
         ticker.Visible = GUIFeedbacksManager.Instance?.IsExistShowView() != true;
         if (!ticker.Visible || (tipsCD -= time) > 0) return;
         float left = coming.At.Y * MathF.Pow(1 - Share, time * Pictures);

@@ -32,6 +32,8 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
         }
         noviceGuidance.Clicked += () => LocalMatch.Teach(App);
         ladderInfo.Clicked += ShowLadder;
+        // A search lies over home: while it lasts, no other mode can be chosen.
+        if (MenuManager.Instance is { } searching) searching.PopUp.Opened += () => Widgets.Visible = false;
         LadderPopup.Find<Widget>("close").Clicked += ShowLadder;
     }
 

@@ -91,7 +91,8 @@ public sealed class RoomPanel() : Panel("room")
         void Switch(Widget button, bool isOn, string on, string off)
         {
             (button.Visible, button.Solid) = (isCustom, isMaster);
-            (button.Look, button.Text) = (isOn ? "btn_gold_selected" : "btn_cream", MenuManager.Localization(isOn ? on : off));
+            App.Screens.Dress(button, isOn ? "btn_gold_selected" : "btn_cream");
+            button.Text = MenuManager.Localization(isOn ? on : off);
         }
     }
 

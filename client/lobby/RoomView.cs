@@ -7,6 +7,7 @@ namespace Velmora.Client.Lobby;
 public sealed class RoomView() : Panel("team", opens: static sounds => sounds.PlayBackReturnSound(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     [Id] readonly Widget titleTxt = null!, closeBtn = null!, startMatchingBnt = null!;
+    [Id] readonly Node search = null!;
     MatchingPlayer[] players = [];
     MenuManager lobby = null!;
 
@@ -16,7 +17,8 @@ public sealed class RoomView() : Panel("team", opens: static sounds => sounds.Pl
         lobby.matchingRoomView = Widgets;
         var friends = Widgets.Attach(new InviteFriends());
         Widgets.Attach(new RoomTalk());
-        players = [.. Enumerable.Range(0, 3).Select(i => new MatchingPlayer(Widgets.Find("player" + i), friends.Befriend))];
+        search.Attach(new SearchSigns());
+        players = [.. Enumerable.Range(0, 3).Select(i => new MatchingPlayer(Widgets.Find("player" + i), friends.Befriend, friends.ShowCard))];
         startMatchingBnt.Attach(new ButtonEffect { scaleFactor = .96f });
         startMatchingBnt.Clicked += () => lobby.Team?.OnStartMatching();
         lobby.Changed += Refresh;
@@ -42,6 +44,7 @@ public sealed class RoomView() : Panel("team", opens: static sounds => sounds.Pl
             return;
         }
         closeBtn.Enabled = !team.isMatching;
+        search.Visible = lobby.PopUp.IsShown;
         (startMatchingBnt.Visible, startMatchingBnt.Enabled) = (team.Leads, team.CanStart);
         team.Seat();
         for (int i = 0; i < players.Length; i++)

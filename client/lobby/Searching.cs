@@ -55,7 +55,7 @@ public partial class MenuManager
     }
 
     /// <summary>After a friend, into the room that he has invited the player to.</summary>
-    internal void Follow(string room, MatchModeType mode)
+    public void Follow(string room, MatchModeType mode)
     {
         if (Memory.IsWatching) Memory.Team = 0;
         (modeType, isInvitation, invitationRoomName) = (mode, true, room);
@@ -173,7 +173,8 @@ public partial class MenuManager
         };
         if (modeType is MatchModeType.Solo or MatchModeType.LadderMatching) matchLevel = MatchLevel.Highest;
         var properties = NewRoom("0");
-        properties.Take(new() { { MATCH_LEVEL, matchLevel }, { IS_GAMUT_MATCH, 0 }, { TEAMS_COUNT, 0 }, { THREE_ROWS, trio }, { ANCHOR_ROOM, Player.isAnchor ? 1 : 0 } });
+        // A team opens its room to all. Said at once, another team that searches in the same moment finds it.
+        properties.Take(new() { { MATCH_LEVEL, matchLevel }, { IS_GAMUT_MATCH, Team.IsTeamMatchingAndHomeowner ? 1 : 0 }, { TEAMS_COUNT, 0 }, { THREE_ROWS, trio }, { ANCHOR_ROOM, Player.isAnchor ? 1 : 0 } });
         var options = new RoomOptions(search.MaxPlayers)
         {
             IsVisible = !IsNew, PlayerTtl = RoomSettings.PlayerTtl, Properties = properties,

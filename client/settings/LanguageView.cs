@@ -18,7 +18,7 @@ public sealed class LanguageView(Action reload) : Component
         for (int i = 0; i < setLanguageButtons.Length; i++)
         {
             var (button, language) = (Node.Find<Widget>(setLanguageButtons[i]), TextTable.Languages[i]);
-            button.Look = App.Texts.Language == language ? "btn_gold_selected" : "btn_cream";
+            App.Screens.Dress(button, App.Texts.Language == language ? "btn_gold_selected" : "btn_cream");
             button.Clicked += () => Choose(language, button.Text);
         }
     }

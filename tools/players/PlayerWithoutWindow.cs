@@ -1,6 +1,7 @@
 using System.Diagnostics;
 using Velmora.Client;
 using Velmora.Client.Core;
+using Velmora.Client.Match;
 using Velmora.Online;
 using Velmora.Screen;
 using Velmora.Screen.Scenes;
@@ -11,9 +12,9 @@ using Velmora.Simulation;
 namespace Velmora.Tools;
 
 /// <summary>One player on the whole road: signs in, searches, confirms, picks, plays, reads the result, and goes again.</summary>
-sealed class PlayerWithoutWindow(MatchModeType mode, int seed)
+sealed partial class PlayerWithoutWindow(MatchModeType mode, int seed)
 {
-    public const string RoomMark = "ROOM ", EndMark = "END ";
+    public const string RoomMark = "ROOM ", EndMark = "END ", ChoiceMark = "takes ", PlayMark = "plays ";
     const int PlayedBefore = 10, HeroesOwned = 12, CashOwned = 1000, Pictures = 30;
 
     static readonly TimeSpan patience = TimeSpan.FromMinutes(3), longestMatch = TimeSpan.FromMinutes(40);
@@ -34,6 +35,12 @@ sealed class PlayerWithoutWindow(MatchModeType mode, int seed)
     public bool Follows { get; init; }
     public int Rounds { get; init; }
 
+    /// <summary>He isn't there when his first match is found.</summary>
+    public bool IsLate { get; set; }
+
+    /// <summary>Of the room that he opens, or looks for; "0": all may enter.</summary>
+    public string Key { get; init; } = "0";
+
     /// <summary>He wants to give up after so many seconds of play; 0: never.</summary>
     public int Seconds { get; init; }
 
@@ -45,6 +52,7 @@ sealed class PlayerWithoutWindow(MatchModeType mode, int seed)
     {
         Cloud.Open(servers, Task.CompletedTask);
         MenuManager.OpenMatch = (_, begun) => Join(begun);
+        GameScene.Next = static () => new Menu();
         new LoginManager(new(Secrets.OfThisWindow()), app.Preferences).Start();
         app.Calls.Every(this, 1, app.Preferences.Save);        // as the window does
         _ = Live();
@@ -57,7 +65,8 @@ sealed class PlayerWithoutWindow(MatchModeType mode, int seed)
         Say($"signed in as {UserManager.Instance.UserName}");
         try
         {
-            for (int round = 0; round < Rounds; round++) await Play();
+            for (int round = 0; round < Rounds && UserManager.Instance.SuspensionTime <= 0;)
+                if (await Play()) round++;
             return 0;
         }
         catch (TimeoutException late)
@@ -94,78 +103,35 @@ sealed class PlayerWithoutWindow(MatchModeType mode, int seed)
         await TapDataStorage.Instance.UpdateCash(CashOwned);
     }
 
-    async Task Play()
+    /// <returns>false: the match was called off</returns>
+    async Task<bool> Play()
     {
         (session, winner, end) = (null, null, 0);
-        app.Scenes.Load(new Menu());
+        if (MenuManager.Instance == null) app.Scenes.Load(new Menu());
         await Until(() => MenuManager.Instance != null, "the menu");
         bool comesBack = Lobby.Memory.Room.Length > 0;
         if (!comesBack) await FindMatch();
         await Until(() => session != null, "a match");
         Say(comesBack ? "is back in his match" : "has a match");
-        var lobby = Lobby;
+        if (!await Confirm()) return false;
         string match = MenuManager.Room!.Name;
-        await Until(() => Status != GamePlayStatus.ConfirmStartGame || lobby.Records!.Of(Slot) != null, "the ready check");
-        if (Status == GamePlayStatus.ConfirmStartGame) lobby.Records!.Confirm();
-        await Until(() => Status != GamePlayStatus.ConfirmStartGame, "all to be ready");
-        await Pick();
+        if (IsWatching) Say("watches");
+        else await Pick();
         await Until(() => Status >= GamePlayStatus.Game, "the match to begin");
-        Say($"plays {GameData.Heroes[session!.Verified.GetPlayerData(Slot)!.HeroIndex].HeroName} in team {session.Verified.GetPlayerData(Slot)!.TeamID}");
+        TellHeroes();
         await Until(() => winner != null, "the end", longestMatch);
         Say($"team {winner} has won");
         Say($"{EndMark}{match} {end:x16}");
+        GoHome();
+        return true;
+    }
+
+    /// <summary>Where he came with friends, back to them.</summary>
+    void GoHome()
+    {
         RunningMatches.Shutdown(session!);
         session = null;
-    }
-
-    GamePlayStatus Status => session!.Verified.Global.Status;
-    int Slot => session!.LocalSlots[0];
-
-    async Task FindMatch()
-    {
-        switch (mode)
-        {
-            case MatchModeType.Matching or MatchModeType.Qualifying when Follows:
-                string room = (await Task.Run(Console.ReadLine))!;
-                (Lobby.isInvitation, Lobby.invitationRoomName, Lobby.modeType, Lobby.connectType) = (true, room, mode, ConnectType.Matching);
-                Lobby.Connect(reconnect: false);
-                return;
-            case MatchModeType.Matching: Lobby.PlayGame((int)mode); break;
-            case MatchModeType.Qualifying: Lobby.PlayQualifying(); break;
-            case MatchModeType.AIMatching: Lobby.AIMatchPlay(); return;
-            case MatchModeType.LadderMatching: Lobby.LadderMatching(); return;
-            case MatchModeType.NoviceGuidance: Lobby.NoviceGuidance(); return;
-            default: Lobby.PlayGame((int)mode); return;
-        }
-        await Until(() => MenuManager.Room != null && Lobby.Page == MenuPage.TeamRoom, "the team room");
-        if (Team > 1) Say(RoomMark + MenuManager.Room!.Name);
-        await Until(() => MenuManager.Room!.PlayerCount == Team, "the friends");
-        Say($"searches with {Team}");
-        Lobby.Team.OnStartMatching();
-    }
-
-    /// <summary>Asks for heroes until one is his; where the teams choose in turns, when it is his.</summary>
-    async Task Pick()
-    {
-        var lobby = Lobby;
-        bool isMine = false;
-        lobby.ChoseHeroEvent = (hero, _) =>
-        {
-            isMine = true;
-            lobby.Records!.Choose(hero, isLock: true);
-            MenuManager.Room?.Players.First(p => p.IsLocal).SetProperties(new() { { "lock", true } });
-        };
-        while (!isMine && Status == GamePlayStatus.Lobby)
-        {
-            if (session!.Verified.Global.isBanPick && lobby.Records!.Of(Slot) is not { IsBanPick: true })
-            {
-                await Task.Delay(100);
-                continue;
-            }
-            int hero = chance.Next(GameData.Heroes.Length);
-            if (LobbySystem.IsDrawn(hero)) MenuManager.Room!.Players.First(p => p.IsLocal).SetProperties(new() { { "chose", hero }, { "isLock", true }, { "confirmChose", -1 }, { "callbackMethod", "ChoseHero" } });
-            for (int i = 0; i < 10 && !isMine; i++) await Task.Delay(100);
-        }
+        GameManager.Leave(app, isBackTeamRoom: mode is MatchModeType.Matching or MatchModeType.Qualifying);
     }
 
     void Join(Session begun)
@@ -177,6 +143,7 @@ sealed class PlayerWithoutWindow(MatchModeType mode, int seed)
         {
             if (frame.Global.Status == GamePlayStatus.Finished && end == 0) end = frame.Checksum();
         };
+        begun.TickClosed += NoteTurns;
         if (Seconds == 0) return;
         app.Calls.Every(begun, 1, () =>
         {
@@ -188,7 +155,7 @@ sealed class PlayerWithoutWindow(MatchModeType mode, int seed)
     void GiveUp(Session match)
     {
         var people = Enumerable.Range(0, match.Verified.PlayerCount).Select(match.Verified.GetPlayerData).OfType<RuntimePlayer>();
-        if (match.Verified.GetPlayerData(Slot) is { } own && own.TeamID == people.Max(p => p.TeamID))
+        if (!IsWatching && match.Verified.GetPlayerData(Slot) is { } own && own.TeamID == people.Max(p => p.TeamID))
             match.SendCommand(Slot, new SurrenderCommand { IsSurrender = true, IsAgree = true });
     }
 

@@ -17,7 +17,10 @@ static class PlayersCommand
     /// <summary>All players of a match have seen the same one, to the last number.</summary>
     static readonly ConcurrentDictionary<string, string> ends = [];
     static bool areApart;
-    static readonly ConcurrentDictionary<int, bool> playing = [];
+
+    /// <summary>What each player has said last that counts here: his choice, and that he plays.</summary>
+    static readonly ConcurrentDictionary<int, string> heroes = [];
+    static string killedAt = PlayerWithoutWindow.PlayMark;
 
     public static int Run(Options options)
     {
@@ -25,7 +28,10 @@ static class PlayersCommand
         int count = int.TryParse(options.Word(), out int asked) && asked is >= 1 and <= Most ? asked : throw new UsageException($"velmora players takes their number, 1 to {Most}");
         string? server = options.Text("server");
         var mode = Mode(options);
-        int team = options.Number("team", 1, 1, 3), seed = options.Number("seed", 1), rounds = options.Number("rounds", 1, 1), seconds = options.Number("seconds", 0), killed = options.Number("kill", 0, 0, count);
+        int team = options.Number("team", 1, 1, 3), seed = options.Number("seed", 1), rounds = options.Number("rounds", 1, 1), seconds = options.Number("seconds", 0), killed = options.Number("kill", 0, 0, count), late = options.Number("late", 0, 0, count);
+        string key = options.Text("key") ?? "0";
+        if (options.Flag("choosing")) killedAt = PlayerWithoutWindow.ChoiceMark;
+        if (mode == MatchModeType.CreateRoom) team = count;
         options.End();
         return MainLoop.Run(async () =>
         {
@@ -34,7 +40,7 @@ static class PlayersCommand
             string address = server ?? own!.Address.ToString();
             var players = new List<Process>();
             for (int i = 0; i < count; i++)
-                players.Add(Start(folder.FullName, i + 1, $"--server {address} --mode {mode} --seed {seed + i} --rounds {rounds} --seconds {seconds}", team, players));
+                players.Add(Start(folder.FullName, i + 1, $"--server {address} --mode {mode} --seed {seed + i} --rounds {rounds} --seconds {seconds} --key {key}{(i + 1 == late ? " --late" : "")}", team, players));
             if (killed > 0) await Kill(players, killed - 1);
             await Task.WhenAll(players.Select(p => p.WaitForExitAsync()));
             int failed = players.Count(p => p.ExitCode != 0);
@@ -47,7 +53,7 @@ static class PlayersCommand
     /// <summary>His program dies while he plays. Started again, it brings him back into the running match.</summary>
     static async Task Kill(List<Process> players, int number)
     {
-        while (!playing.ContainsKey(number + 1) && !players[number].HasExited) await Task.Delay(100);
+        while (heroes.GetValueOrDefault(number + 1)?.StartsWith(killedAt) != true && !players[number].HasExited) await Task.Delay(100);
         players[number].Kill();
         await players[number].WaitForExitAsync();
         Console.WriteLine($"{number + 1,3}  was killed");
@@ -59,7 +65,7 @@ static class PlayersCommand
     {
         int leader = (number - 1) / team * team;
         string role = team == 1 ? "" : number - 1 == leader ? $" --leads {team}" : " --follows";
-        var start = new ProcessStartInfo(Environment.ProcessPath!, $"players --alone {options}{role}") { RedirectStandardOutput = true, RedirectStandardInput = true };
+        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora"), $"players --alone {options}{role}") { RedirectStandardOutput = true, RedirectStandardInput = true };
         start.Environment["XDG_CONFIG_HOME"] = Path.Combine(folder, number.ToString());
         return Listen(start, number, room =>
         {
@@ -73,13 +79,12 @@ static class PlayersCommand
         player.OutputDataReceived += (_, e) =>
         {
             if (e.Data is not { } line) return;
-            if (line.StartsWith("plays")) playing[number] = true;
+            Follow(number, line);
             if (line.StartsWith(PlayerWithoutWindow.RoomMark)) hearRoom(line[PlayerWithoutWindow.RoomMark.Length..]);
             else if (line.StartsWith(PlayerWithoutWindow.EndMark) && line.Split(' ') is [_, var match, var sum])
             {
                 if (ends.GetOrAdd(match, sum) == sum) return;
-                areApart = true;
-                Console.WriteLine($"{number,3}  saw another end than the others");
+                Complain(number, "saw another end than the others");
             }
             else Console.WriteLine($"{number,3}  {line}");
         };
@@ -87,11 +92,26 @@ static class PlayersCommand
         return player;
     }
 
+    /// <summary>Whoever has chosen a hero plays him, also when his program died in between.</summary>
+    static void Follow(int number, string line)
+    {
+        if (!line.StartsWith(PlayerWithoutWindow.ChoiceMark) && !line.StartsWith(PlayerWithoutWindow.PlayMark)) return;
+        if (heroes.TryGetValue(number, out var before) && before.StartsWith(PlayerWithoutWindow.ChoiceMark) && line.Split(' ')[1] != before.Split(' ')[1]) Complain(number, "has lost his hero");
+        heroes[number] = line;
+    }
+
+    static void Complain(int number, string what)
+    {
+        areApart = true;
+        Console.WriteLine($"{number,3}  {what}");
+    }
+
     static int Player(Options options)
     {
         var player = new PlayerWithoutWindow(Mode(options), options.Number("seed", 1))
         {
-            Team = options.Number("leads", 1), Follows = options.Flag("follows"), Rounds = options.Number("rounds", 1), Seconds = options.Number("seconds", 0)
+            Team = options.Number("leads", 1), Follows = options.Flag("follows"), Rounds = options.Number("rounds", 1), Seconds = options.Number("seconds", 0),
+            Key = options.Text("key") ?? "0", IsLate = options.Flag("late")
         };
         string server = options.Text("server")!;
         options.End();

@@ -38,6 +38,12 @@ public sealed class Screens(string folder, TextTable texts)
         return node;
     }
 
+    /// <summary>A button of the tables becomes another one. Its lettering goes with it, in the size that it had.</summary>
+    public void Dress(Widget button, string look)
+    {
+        if (button.Look != look) (button.Look, button.Style) = (look, Style(tables.Values.First(), [], look) with { Size = button.Style.Size });
+    }
+
     static string FileOf(string screen) => $"data/screens/{screen}.json";
 
     ScreenTable Table(string screen) => tables.TryGetValue(screen, out var table) ? table : tables[screen] = new(folder, screen);

@@ -1,0 +1,29 @@
+using Velmora.Client.Core;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>The match is found, and its garden comes in: the cats are on their way.</summary>
+public sealed class LoadingView() : Panel("loading", opens: static _ => { }, closes: static _ => { })
+{
+    const float Hurry = 1.4f;
+
+    [Id] readonly Widget tipTxt_1 = null!;
+    [Id] readonly Node runners = null!;
+    readonly Tips tips = new(Random.Shared);
+
+    protected override void OnCreate()
+    {
+        foreach (var still in runners.Kids.Cast<Widget>().ToArray())
+        {
+            string cat = still.Look.Split('/', ':')[1];
+            Figure.InPlaceOf(still, App.Looks.Get("puppets/" + cat), "walk").Player.Rate = Hurry;
+        }
+    }
+
+    protected override void OnShow()
+    {
+        tips.Begin();
+        tips.Next(0);                         // the lobby's own line is no advice
+        tipTxt_1.Text = tips.Next(0);
+    }
+}

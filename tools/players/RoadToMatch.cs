@@ -1,0 +1,153 @@
+using Velmora.Client;
+using Velmora.Client.Core;
+using Velmora.Client.Lobby;
+using Velmora.Online;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Tools;
+
+/// <summary>From the menu into play: friends, a search or a room of their own, "I am there", and a hero.</summary>
+sealed partial class PlayerWithoutWindow
+{
+    /// <summary>Who chose when, where the teams take turns: a digit for each player's team.</summary>
+    readonly SortedDictionary<int, string> turns = [];
+
+    GamePlayStatus Status => session!.Verified.Global.Status;
+    int Slot => session!.LocalSlots[0];
+    bool IsWatching => session!.LocalSlots.Count == 0;
+
+    IEnumerable<RuntimePlayer> People => Enumerable.Range(0, session!.Verified.PlayerCount).Select(session.Verified.GetPlayerData).OfType<RuntimePlayer>();
+
+    async Task FindMatch()
+    {
+        if (Lobby.connectType == ConnectType.ReturnTeamRoom)
+        {
+            await SearchAgain();
+            return;
+        }
+        switch (mode)
+        {
+            case MatchModeType.Matching or MatchModeType.Qualifying when Follows:
+                Lobby.Follow((await Task.Run(Console.ReadLine))!, mode);
+                return;
+            case MatchModeType.Matching: Lobby.PlayGame((int)mode); break;
+            case MatchModeType.Qualifying: Lobby.PlayQualifying(); break;
+            case MatchModeType.AIMatching: Lobby.AIMatchPlay(); return;
+            case MatchModeType.LadderMatching: Lobby.LadderMatching(); return;
+            case MatchModeType.NoviceGuidance: Lobby.NoviceGuidance(); return;
+            case MatchModeType.CreateRoom: await OpenRoom(); return;
+            default: Lobby.PlayGame((int)mode); return;
+        }
+        await Until(() => IsInTeamRoom, "the team room");
+        if (Team > 1) Say(RoomMark + MenuManager.Room!.Name);
+        await Until(() => MenuManager.Room!.PlayerCount == Team, "the friends");
+        Search();
+    }
+
+    static bool IsInTeamRoom => MenuManager.Room != null && Lobby.Page == MenuPage.TeamRoom;
+
+    static void Search()
+    {
+        Say($"searches with {MenuManager.Room!.PlayerCount}");
+        Lobby.Team.OnStartMatching();
+    }
+
+    /// <summary>The menu leads back to the friends. Who is there first leads them on, unless the search begins by itself.</summary>
+    async Task SearchAgain()
+    {
+        await Until(() => IsInTeamRoom, "the way back");
+        await Task.Delay(500);          // he may have something to tell the room himself
+        string kicked = MenuManager.Room!.Properties.Text("kickPlayers");
+        Say("is back in the team room" + (kicked == "" ? "" : $", without {kicked.Split('&').Length}"));
+        await Until(() => session != null || Lobby.isMatching || !Lobby.isRematch && (!MenuManager.IsMaster || Lobby.Team.CanStart), "the friends");
+        if (!Lobby.isMatching && session == null && MenuManager.IsMaster) Search();
+    }
+
+    /// <summary>The first opens a room, the others find it in the list.</summary>
+    async Task OpenRoom()
+    {
+        Lobby.PlayGame((int)mode);
+        await Until(() => Lobby.IsInLobby, "the list of rooms");
+        if (Follows)
+        {
+            await Until(() => Lobby.OpenRooms.Count > 0, "the room");
+            if (Door.GetRoomName(Lobby.OpenRooms, "999999") != "") throw new InvalidOperationException("a wrong key opens the room");
+            Lobby.JoinRoom(Key == "0" ? Lobby.OpenRooms.First().Name : Door.GetRoomName(Lobby.OpenRooms, Key));
+            await Until(() => MenuManager.Room != null, "the way in");
+            return;
+        }
+        Lobby.CreateRoom(Key);
+        await Until(() => MenuManager.Room?.PlayerCount == Team && MenuManager.Room.Players.All(p => p.Properties.Int("select_entrance") == (int)TeamSelectEntrance.SetTeam), "the others");
+        await Task.Delay(1000);
+        Say($"begins with {Lobby.CountTeam(0)} : {Lobby.CountTeam(1)}, {Lobby.CountTeam(MenuManager.ObserverTeamId)} watch");
+        Lobby.Unbalanced += static begin => begin();
+        Lobby.StartGame();
+    }
+
+    /// <returns>false: somebody wasn't there, and the match is called off</returns>
+    async Task<bool> Confirm()
+    {
+        if (IsWatching || Status != GamePlayStatus.ConfirmStartGame) return true;
+        var check = new ReadyCheck(Lobby, session!);
+        while (Status == GamePlayStatus.ConfirmStartGame && !check.IsOver)
+        {
+            check.Update();
+            if (!IsLate) check.Confirm();
+            await Task.Delay(1000 / Pictures);
+        }
+        if (!check.IsOver) return true;
+        IsLate = false;
+        Say(check.HasConfirmed ? "isn't to blame" : $"may not search for {UserManager.Instance.SuspensionTime:0} s");
+        RunningMatches.Shutdown(session!);
+        session = null;
+        app.Scenes.Load(new Menu());
+        return false;
+    }
+
+    /// <summary>Asks for heroes until one is his; where the teams choose in turns, when it is his. At first all want the same one.</summary>
+    async Task Pick()
+    {
+        var lobby = Lobby;
+        bool isMine = false;
+        lobby.ChoseHeroEvent = (hero, _) =>
+        {
+            isMine = true;
+            lobby.Records!.Choose(hero, isLock: true);
+            Me.SetProperties(new() { { "lock", true } });
+        };
+        await Until(() => lobby.Records != null, "a seat");
+        if (MenuManager.Room!.Properties.Int("bp-" + UserManager.Instance.ObjectId, -1) is >= 0 and var had) lobby.ChoseHeroEvent(had, true);
+        for (int hero = session!.Verified.Config.Seed; !isMine && Status <= GamePlayStatus.Lobby; hero = chance.Next(GameData.Heroes.Length))
+        {
+            hero %= GameData.Heroes.Length;
+            if (session.Verified.Global.isBanPick && lobby.Records!.Of(Slot) is not { IsBanPick: true }) await Task.Delay(100);
+            else if (LobbySystem.IsDrawn(hero))
+            {
+                Me.SetProperties(new() { { "chose", hero }, { "isLock", true }, { "confirmChose", -1 }, { "callbackMethod", "ChoseHero" } });
+                for (int i = 0; i < 10 && !isMine; i++) await Task.Delay(100);
+            }
+        }
+        if (isMine && !session.Verified.Config.IsClone) Say($"{ChoiceMark}{GameData.Heroes[lobby.Records!.Of(Slot)!.HeroIndex].HeroName}");
+    }
+
+    static RoomPlayer Me => MenuManager.Room!.Players.First(p => p.IsLocal);
+
+    void NoteTurns(Frame frame)
+    {
+        if (!frame.Global.isBanPick || frame.Global.Status != GamePlayStatus.Lobby || turns.ContainsKey((int)frame.Global.BanPickStep)) return;
+        turns[(int)frame.Global.BanPickStep] = string.Concat(People.Where(p => p.IsBanPick).Select(p => p.TeamID));
+    }
+
+    /// <summary>Nobody may meet himself: not in his team, and on the ladder nowhere.</summary>
+    void TellHeroes()
+    {
+        bool isLadder = session!.Verified.Global.isBanPick;
+        if (isLadder) Say("turns of teams: " + string.Join(' ', turns.Values));
+        if (!session.Verified.Config.IsClone && People.GroupBy(p => (isLadder ? 0 : p.TeamID, p.HeroIndex)).FirstOrDefault(same => same.Count() > 1) is { } twice)
+            throw new InvalidOperationException($"{GameData.Heroes[twice.Key.HeroIndex].HeroName} is there twice");
+        if (IsWatching) return;
+        var own = session.Verified.GetPlayerData(Slot)!;
+        Say($"{PlayMark}{GameData.Heroes[own.HeroIndex].HeroName} in team {own.TeamID}");
+    }
+}
