@@ -1,6 +1,7 @@
 using Velmora.Client.Heroes;
 using Velmora.Client.Match;
 using Velmora.Client.Rewards;
+using Velmora.Client.Shop;
 using Velmora.Client.Social;
 using Velmora.Sim;
 
@@ -27,6 +28,7 @@ sealed class PanelScene(Panel panel) : Scene
         Panel.AddTo(this, panel);
         if (panel is PlayerDetails card && UserManager.Instance.friendInfos is [var friend, ..]) card.Show(friend.User.Id, "", friend.User.Nickname, friend.Online, 14);
         else if (panel is ClaimRewardsView presents) presents.Show([RewardInfo.Coins(320), RewardInfo.Experience(100), RewardInheritInfo.Of(GearPage.Piece(202)!, 4), RewardHeroInfo.Of("石墩_1")!], static _ => Task.FromResult(true));
+        else if (panel is InsufficientVoucherView offer) offer.Offer(28, "悟空", static () => Task.CompletedTask);
         else panel.Open();
     }
 

@@ -1,3 +1,4 @@
+using Velmora.Client.Shop;
 using Velmora.Screen.Storage;
 using Velmora.Server;
 
@@ -39,6 +40,8 @@ public sealed class SampleAccount : IAsyncDisposable
         Cloud.Connection = new(account.server.Address);
         new LoginManager(new(new Secrets(Path.Combine(account.folder.FullName, "secrets.json"))), preferences).Start();
         if (!await LoginManager.Record) throw new InvalidOperationException("the sample account can't sign in");
+        Player.iapMode = IapMode.tap;
+        TapIAP.Instance.Use(new TrialStore(preferences));
         await TapFriendsAPI.Instance.UpdateCurrentUser(Player.UserName = "喵小侠");
         await Store.SaveUserData("喵小侠");
         await Task.WhenAll(others.Select(account.Come));

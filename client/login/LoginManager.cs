@@ -1,4 +1,5 @@
 using Velmora.Client.Lobby;
+using Velmora.Client.Shop;
 using Velmora.Screen.Storage;
 
 namespace Velmora.Client;
@@ -63,8 +64,11 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         {
             await Cloud.Connection.Address();                      // a server of our own may need a while
             await signIn();
+            PendingPurchase.Begin(preferences);
             await InitData(await Insist("UserForm", async () => await Store.GetUserData() ?? await Store.InitUserData(), isNeeded: true));
             isThere = Player.userData != null;
+            await TapCloud.Instance.CollectPaid();
+            PaymentChannel.Init(preferences);
             await EnterMainMenu();
         });
         IsCutOff = !isThere;

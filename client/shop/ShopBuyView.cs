@@ -1,36 +1,20 @@
 using Velmora.Client.Core;
-using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Shop;
 
 /// <summary>What something costs, in coins or in vouchers: a tap on a price pays it. Stays until it is paid or closed.</summary>
-public sealed class ShopBuyView : Component
+public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
 {
-    [Id] readonly Widget portraitImg = null!, coinBtn = null!, coinTxt = null!, voucherBtn = null!, voucherTxt = null!, voucherOriginalTxt = null!, close = null!;
+    [Id] readonly Widget portraitImg = null!, coinBtn = null!, coinTxt = null!, voucherBtn = null!, voucherTxt = null!, voucherOriginalTxt = null!;
 
     Func<Task> onCoinUnlock = static () => Task.CompletedTask, onVoucherUnlock = static () => Task.CompletedTask;
     float coinPlace, voucherPlace;
 
-    /// <summary>The scene's one, over everything else.</summary>
-    public static ShopBuyView Of(Scene scene)
-    {
-        if (scene.Root.ComponentBelow<ShopBuyView>() is { } known) return known;
-        var view = scene.App.Screens.Build("shop").Find("shopBuyView");
-        view.Visible = false;
-        return scene.Root.Add(view).Attach(new ShopBuyView());
-    }
-
     protected override void OnCreate()
     {
-        IdAttribute.Bind(this, Node);
         (coinPlace, voucherPlace) = (coinBtn.At.X, voucherBtn.At.X);
         coinBtn.OnTap(() => onCoinUnlock());
         voucherBtn.OnTap(() => onVoucherUnlock());
-        close.Clicked += () =>
-        {
-            GUISoundManager.Instance?.PlaySwitchAndReturnSound();
-            Hide();
-        };
     }
 
     /// <param name="coin">0: not for coins; below 0: for nothing</param>
@@ -44,15 +28,8 @@ public sealed class ShopBuyView : Component
         (coinBtn.At.X, voucherBtn.At.X) = coin != 0 && voucher != 0 ? (coinPlace, voucherPlace) : (0, 0);
         coinTxt.Text = coin > 0 ? Numbers.Of(coin) : MenuManager.Localization("免费");
         (voucherTxt.Text, voucherOriginalTxt.Text) = (Numbers.Of(voucher), Numbers.Of(voucherOriginal));
-        if (!Node.Visible)
-        {
-            GUISoundManager.Instance?.PlayEnterHeroRoomSound();
-            var panel = Node.Kids[^1];
-            App.Tweens.Run(panel, .2f, t => panel.Scale = .92f + .08f * t, Ease.OutBack);
-        }
-        Node.Visible = true;
-        Node.ToFront();
+        Open();
     }
 
-    public void Hide() => Node.Visible = false;
+    public void Hide() => Widgets.Visible = false;
 }

@@ -17,7 +17,7 @@ public static class Unlocking
     /// <param name="onUnlock">it is his</param>
     public static void Ask(Scene scene, Offer offer, Action onUnlock)
     {
-        var question = ShopBuyView.Of(scene);
+        var question = Panel.Of<ShopBuyView>(scene);
         void Unlocked()
         {
             question.Hide();
@@ -30,13 +30,22 @@ public static class Unlocking
         Player.Coin < offer.Coins ? Payment.TooLittle : await TapDataStorage.Instance.Pay(Balance.Coin, offer.Coins, offer.Unlocks),
         payment => payment == Payment.TooLittle ? "金币不足，无法解锁" : "解锁失败");
 
-    public static Task VoucherUnlock(Scene scene, Offer offer, Action onUnlock) => Buy(scene, offer, onUnlock, async () =>
+    /// <summary>Who has too few may buy some, and gets what he wanted right after. A match that has begun doesn't wait for that.</summary>
+    public static Task VoucherUnlock(Scene scene, Offer offer, Action onUnlock) => Player.Voucher < offer.Vouchers && isUnlockClickable && RunningMatches.Current == null
+        ? Offered(scene, offer, onUnlock) : Buy(scene, offer, onUnlock, async () =>
     {
         if (Player.Voucher < offer.Vouchers) return Payment.TooLittle;
         var payment = await TapCloud.Instance.ChangeVoucher(offer.Pays!.Value, offer.Note, buys: offer.Unlocks);
         MenuManager.Instance?.UpdateVoucher();
         return payment;
     }, payment => payment == Payment.TooLittle ? "点券不足" : offer.IsHero ? "购买英雄《{0}》失败。" : "购买皮肤《{0}》失败。");
+
+    static Task Offered(Scene scene, Offer offer, Action onUnlock)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Panel.Of<InsufficientVoucherView>(scene).Offer(offer.Vouchers - Player.Voucher, offer.Name, () => VoucherUnlock(scene, offer, onUnlock));
+        return Task.CompletedTask;
+    }
 
     static async Task Buy(Scene scene, Offer offer, Action onUnlock, Func<Task<Payment>> pay, Func<Payment, string> failure)
     {

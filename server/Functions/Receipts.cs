@@ -10,8 +10,6 @@ sealed class Receipts(Database database, Records records, Ids ids, TimeProvider 
 {
     const string Receipt = "_Receipt";
 
-    public const string MonthlyCard = "MonthlyCard";
-
     static readonly TimeSpan LongestCard = TimeSpan.FromDays(30);
 
     /// <summary>Days begin there.</summary>
@@ -33,7 +31,11 @@ sealed class Receipts(Database database, Records records, Ids ids, TimeProvider 
             DateTime old = End(before), end = End(after), now = clock.GetUtcNow().UtcDateTime + Beijing;
             if (end <= old) return;
             if (end > (old > now ? old : now) + LongestCard) throw new CloudException(Refused.Forbidden, "a card runs for 30 days");
-            if (!await Use(work, owner, MonthlyCard)) throw new CloudException(Refused.Forbidden, "nobody has paid for this card");
+            if (!await Use(work, owner, Products.MonthlyCard)) throw new CloudException(Refused.Forbidden, "nobody has paid for this card");
+        };
+        records.Checks["UserForm"] = async (work, owner, before, after) =>
+        {
+            if (HasPack(after) && !HasPack(before) && !await Use(work, owner, Products.NoviceGiftPack)) throw new CloudException(Refused.Forbidden, "nobody has paid for this pack");
         };
     }
 
@@ -46,6 +48,9 @@ sealed class Receipts(Database database, Records records, Ids ids, TimeProvider 
         delete from record where class = '_Receipt' and id =
             (select id from record where class = '_Receipt' and owner = @account and data->>'key' = @key order by created, id limit 1)
         """, new { account, key }) > 0;
+
+    static bool HasPack(Dictionary<string, System.Text.Json.JsonElement> account) =>
+        account.TryGetValue("isBuyNoviceGiftPack", out var has) && has.ValueKind == System.Text.Json.JsonValueKind.True;
 
     static DateTime End(Dictionary<string, System.Text.Json.JsonElement> card) =>
         card.TryGetValue("endTime", out var end) ? CloudJson.Read<DateTime?>(end) ?? default : default;

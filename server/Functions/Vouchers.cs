@@ -8,7 +8,6 @@ sealed class Vouchers(Records records, Ids ids, TimeProvider clock)
 {
     const int Done = 0, Failed = 1, TooFew = 2;
 
-    static readonly int[] products = [80, 250, 420, 845, 1270, 2550, 4300];
     static readonly string[] prices =
     [
         "BuyHero128", "BuyHero158", "BuyHero188", "BuyHero288", "BuyHero388", "BuyHero488", "BuySkin388", "BuySkin588", "BuySkin688",
@@ -35,8 +34,7 @@ sealed class Vouchers(Records records, Ids ids, TimeProvider clock)
         if (prices.Contains(asked.key)) return -int.Parse(asked.key.AsSpan(asked.key.AsSpan().LastIndexOfAnyExceptInRange('0', '9') + 1), CultureInfo.InvariantCulture);
         if (asked.key == "ReduceVoucher") return -(int)Math.Min(Math.Abs((long)(asked.value ?? 0)), int.MaxValue);      // some callers send what it costs, some what it changes
         if (asked.key == "MonthlyCardReward30") return await IsCardDue(work, who) ? 30 : null;
-        if (!asked.key.StartsWith("Product") || !int.TryParse(asked.key.AsSpan(7), NumberStyles.None, CultureInfo.InvariantCulture, out int number)) return null;
-        return number >= 1 && number <= products.Length && await Receipts.Use(work, who, asked.key) ? products[number - 1] : null;
+        return Products.OfKey(asked.key) is { Vouchers: > 0 } product && await Receipts.Use(work, who, asked.key) ? product.Vouchers : null;
     }
 
     /// <summary>While the card runs, once for each day in Beijing.</summary>

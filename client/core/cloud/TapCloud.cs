@@ -3,7 +3,7 @@ using System.Text.Json;
 namespace Velmora.Client.Core;
 
 /// <summary>What only the server may do: it changes vouchers and credit, and says whether this version may play.</summary>
-public sealed class TapCloud
+public sealed partial class TapCloud
 {
     const int MatchesBeforeJudging = 6;
 
@@ -46,13 +46,6 @@ public sealed class TapCloud
         onCallback?.Invoke(result.code);
         return (Payment)result.code;
     }
-
-    /// <summary>Gets what was paid for when the game or the connection broke off before it arrived.</summary>
-    public Task CollectPaid() => Cloud.Alone(async () =>
-    {
-        foreach (var product in await Cloud.Connection.Ask(new ListPaid()))
-            if (Enum.TryParse(product, out ChangeVoucherKey key)) await ChangeVoucher(key, "补发");
-    });
 
     public async Task<CloudResult?> VerifyVersion(string gameVersion, string appChannel)
     {

@@ -63,7 +63,6 @@ public partial class TapDataStorage
         Set(userData, new() { ["isfirstWeekRewards"] = isfirstWeekRewards, ["firstWeekRewardsSignInDay"] = signinDay, ["signInTime"] = time });
 
     public Task CompletedNoviceGuidance() => Tell(userData, new() { ["isCompletedNoviceGuidance"] = true });
-    public Task BuyNoviceGiftPack() => Tell(userData, new() { ["isBuyNoviceGiftPack"] = true });
     public Task SetReceivedRewardIds(string receivedRewardIds) => Set(userData, new() { ["receivedRewardIds"] = receivedRewardIds });
     public Task UpdateDailyGiftPackDate() => Tell(userData, new() { ["dailyGiftPackDate"] = DateTimeUtil.ShortDate(DateTimeUtil.GetBeiJingTime()) });
 
@@ -74,7 +73,7 @@ public partial class TapDataStorage
 
     static Row? Known(Row? row)
     {
-        if (row?.Text("userId") == Player.ObjectId) (Player.userData, Player.userDataObjectId) = (row, row.Id);
+        if (row?.Class == "UserForm" && row.Text("userId") == Player.ObjectId) (Player.userData, Player.userDataObjectId) = (row, row.Id);
         return row;
     }
 }

@@ -77,7 +77,7 @@ public partial class TapDataStorage
         var answer = await save();
         if (who == Player.ObjectId)
             foreach (var row in rowsOf(answer) ?? [])
-                if (row != null) held.FirstOrDefault(rows => rows.Class == row.Class)?.Hold(who, new(row));
+                if (row != null) held.FirstOrDefault(rows => rows.Class == row.Class)?.Hold(who, Known(new(row)));
         return answer;
     }
 }

@@ -1,0 +1,49 @@
+using Velmora.Client.Core;
+
+namespace Velmora.Client.Shop;
+
+/// <summary>Where vouchers and the monthly card are sold for money. Every voucher purse leads here.</summary>
+public sealed class RechargeView() : Panel("topup")
+{
+    /// <summary>In yuan, while nobody can pay yet.</summary>
+    public static readonly int[] Prices = [6, 30, 68, 98, 128, 168, 328, 648];
+
+    [Id] readonly Rows items = null!;
+    [Id] readonly Node wait = null!;
+
+    ProductInfo[] products = [];
+
+    protected override void OnCreate()
+    {
+        Figure.InPlaceOf(wait.Find<Widget>("walker"), App.Looks.Get("puppets/cat"), "idle");
+        items.Bind = (row, i) => new VoucherItem(row).Show(products[i], i);
+        foreach (string button in (string[])["buyBtn", "cardBtn"]) items.OnTap(i => _ = Cloud.Alone(() => Buy(products[i])), button);
+    }
+
+    /// <summary>The fair one comes first.</summary>
+    protected override void OnShow()
+    {
+        var all = PaymentChannel.Current.Products;
+        products = [.. all.Where(static product => product.Key == Products.MonthlyCard), .. all.Where(static product => product.amount > 0)];
+        items.Count = products.Length;
+        items.Refresh();
+        // Somebody may have paid in another window, or a page of the browser.
+        _ = Cloud.Alone(TapDataStorage.Instance.GetVoucher);
+    }
+
+    /// <summary>What a product is called on the screen, and in the player's order.</summary>
+    public static string TitleOf(ProductInfo product) =>
+        product.amount == 0 ? MenuManager.Localization("月卡") : MenuManager.Localization("{0}点券").Replace("{0}", Numbers.Of(product.amount));
+
+    async Task Buy(ProductInfo product)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        wait.Visible = true;
+        string? failure;
+        try { failure = await PaymentChannel.Current.Buy(product, TitleOf(product)); }
+        finally { wait.Visible = false; }
+        if (IsDestroyed) return;
+        if (failure == null) GUISoundManager.Instance?.PlayPurchaseSound();
+        Say(failure ?? (product.amount > 0 ? "充值成功" : "购买成功"));
+    }
+}

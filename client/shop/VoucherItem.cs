@@ -1,0 +1,26 @@
+using Velmora.Client.Core;
+
+namespace Velmora.Client.Shop;
+
+/// <summary>A card of the top-up: what one gets, and the price on the button that pays it.</summary>
+readonly struct VoucherItem(Node row)
+{
+    const float LongestGift = 320, Margin = 16;
+
+    /// <param name="place">among the others: the heap of vouchers grows</param>
+    public void Show(ProductInfo product, int place)
+    {
+        bool isCard = product.amount == 0;
+        ((Widget)row).Look = isCard ? "row_own" : "row";
+        row.Find<Widget>("iconImg").Look = isCard ? "calendar" : "voucher";
+        (row.Find("second").Visible, row.Find("third").Visible) = (!isCard && place > 1, !isCard && place > 3);
+        row.Find<Widget>("titleTxt").Text = RechargeView.TitleOf(product);
+        var gift = row.Find<Widget>("contentTxt");
+        (gift.Visible, gift.Text) = (product.giveVoucher > 0, MenuManager.Localization("赠送{0}点券").Replace("{0}", Numbers.Of(product.giveVoucher)));
+        gift.Size.X = gift.SizeFor(new(LongestGift, gift.Size.Y)).X + Margin;
+        row.Find("noteTxt").Visible = isCard;
+        var (button, cardButton) = (row.Find<Widget>("buyBtn"), row.Find<Widget>("cardBtn"));
+        (button.Visible, cardButton.Visible) = (!isCard, isCard);
+        button.Text = cardButton.Text = product.priceString;
+    }
+}

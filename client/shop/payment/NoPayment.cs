@@ -1,0 +1,13 @@
+namespace Velmora.Client.Shop;
+
+/// <summary>An edition that takes no money: it shows what there will be, and what that will cost.</summary>
+public sealed class NoPayment : PaymentChannel
+{
+    const int VouchersForYuan = 10;
+
+    public static NoPayment Instance { get; } = new();
+
+    public override IReadOnlyList<ProductInfo> Products { get; } = [.. RechargeView.Prices.Select(static yuan => new ProductInfo("", "", "", $"￥{yuan}", yuan, yuan * VouchersForYuan, 0))];
+
+    protected override Task<string?> BuyProduct(ProductInfo product, string title) => Task.FromResult<string?>(NotOpen);
+}

@@ -1,0 +1,84 @@
+using Velmora.Client.Core;
+using Velmora.Screen.Storage;
+
+namespace Velmora.Client.Shop;
+
+/// <summary>
+/// How this edition takes money, chosen by "Payment" in data/online/edition.json. Whoever sells something asks the one in use:
+/// <code>
+/// if (await PaymentChannel.Current.Buy(product, "80点券") is { } failure) Say(failure);      // else it is the player's
+/// </code>
+/// </summary>
+public abstract class PaymentChannel
+{
+    protected const string NotOpen = "功能暂未开放", Failed = "充值失败", Unknown = "获取充值结果失败，请重新进入游戏", Twice = "重复点击购买";
+
+    /// <summary>The payment that is under way: there is one at a time.</summary>
+    static object? open;
+
+    /// <summary>Lets time pass; tests have less of it.</summary>
+    public static Func<int, Task> Wait { get; set; } = Task.Delay;
+
+    /// <summary>What a player may have to wait for who has paid, in milliseconds: from one look to the next.</summary>
+    protected static IReadOnlyList<int> Patience { get; } = [15000, 5000, 7500, 11250, 16875, 25312, 30000, 30000, 30000, 30000];
+
+    public static PaymentChannel Current => UserManager.Instance.iapMode switch
+    {
+        IapMode.easy => EasyIAP.Instance,
+        IapMode.tap => TapIAP.Instance,
+        _ => NoPayment.Instance
+    };
+
+    /// <summary>Vouchers first, then the monthly card and the starter pack where they are sold.</summary>
+    public abstract IReadOnlyList<ProductInfo> Products { get; }
+
+    /// <summary>What is offered to somebody who is short of vouchers.</summary>
+    public virtual IEnumerable<ProductInfo> Offers => Products.Where(static product => product.amount > 0);
+
+    /// <summary>Somebody signs in: the store may have something for him.</summary>
+    public static void Init(Preferences device)
+    {
+        bool isOpen = Cloud.Edition.HasStandIns && (UserManager.Instance.iapMode != IapMode.tap || !Cloud.Edition.IsRegionCN);
+        Leave();
+        if (Current is StoreIAP shop) shop.Use(isOpen ? new TrialStore(device) : null);
+    }
+
+    /// <summary>Nobody waits any more for what was being paid: another player may pay now.</summary>
+    public static void Leave() => open = null;
+
+    /// <summary>Asks the player for the money, and waits until he has what he paid for.</summary>
+    /// <param name="title">what it was called on the screen</param>
+    /// <returns>null: it is his; otherwise what he should be told</returns>
+    public async Task<string?> Buy(ProductInfo product, string title)
+    {
+        if (open != null) return Twice;
+        object mine = open = new();
+        try { return await BuyProduct(product, title); }
+        catch (Exception fault) when (fault is CloudException or InvalidOperationException)
+        {
+            Simulation.Log.Error($"{GetType().Name}: {fault.Message}");
+            return Failed;
+        }
+        finally
+        {
+            if (open == mine) open = null;
+            Show();
+        }
+    }
+
+    protected abstract Task<string?> BuyProduct(ProductInfo product, string title);
+
+    /// <summary>Home and its pages tell what there is now.</summary>
+    static void Show()
+    {
+        MenuManager.Instance?.UpdateVoucher();
+        if (MenuManager.Instance is { IsDestroyed: false } menu) menu.Scene.Root.ComponentBelow<Lobby.Player>()?.UpdateMonthlyCard(UserManager.Instance.monthlyCardEndTime);
+    }
+
+    /// <summary>Something has come that nobody waits for any more.</summary>
+    protected static void TellLate()
+    {
+        Show();
+        if (MenuManager.Instance is { IsDestroyed: false } menu) MessagesUI.AddTo(menu.Scene).AddMessage("充值成功", "", MessageLevel.None);
+    }
+}

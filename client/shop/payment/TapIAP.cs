@@ -1,0 +1,14 @@
+using Velmora.Client.Core;
+
+namespace Velmora.Client.Shop;
+
+/// <summary>The store platform's payment. Each purchase has an order in the player's records.</summary>
+public sealed class TapIAP : StoreIAP
+{
+    public static TapIAP Instance { get; } = new();
+
+    protected override Task<string> Order(ProductInfo product, string title) => TapDataStorage.Instance.AddRechargeOrder("tap", product.priceString, title, "");
+
+    protected override Task Paid(StorePurchase purchase) =>
+        purchase.payload == "" ? Task.CompletedTask : TapDataStorage.Instance.UpdateRechargeOrder(purchase.payload, purchase.paid, purchase.transaction);
+}

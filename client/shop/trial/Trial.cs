@@ -1,0 +1,53 @@
+using Velmora.Client.Core;
+
+namespace Velmora.Client.Shop;
+
+/// <summary>How a payment service behaves that means no harm: all of this happens with real ones.</summary>
+public enum Manner
+{
+    Prompt,
+
+    /// <summary>What it has to say comes long after.</summary>
+    Slow,
+
+    /// <summary>It takes the money and says nothing.</summary>
+    Silent,
+
+    /// <summary>It says everything twice.</summary>
+    Twice,
+
+    /// <summary>It speaks of something else first.</summary>
+    Wrong
+}
+
+/// <summary>Payments on trial: the game asks in place of the service, and no money is taken.</summary>
+public static class Trial
+{
+    const int Late = 20_000, Glance = 100;
+
+    public static Manner Manner { get; set; } = Enum.TryParse(Environment.GetEnvironmentVariable("VELMORA_TRIAL"), ignoreCase: true, out Manner manner) ? manner : Manner.Prompt;
+
+    /// <summary>Whether the player pays.</summary>
+    public static Func<ProductInfo, Task<bool>> Ask { get; set; } = Question;
+
+    static async Task<bool> Question(ProductInfo product)
+    {
+        if (MenuManager.Instance is not { IsDestroyed: false } menu) return false;
+        var (dialog, answer) = (PopUpUI.Of(menu.Scene), new TaskCompletionSource<bool>());
+        string question = MenuManager.Localization("试用付款：{0}。不会收钱").Replace("{0}", product.priceString);
+        dialog.ShowPopUp("充值", question, "支付", "取消", () => answer.TrySetResult(true), () => answer.TrySetResult(false));
+        // Who leaves the question behind, perhaps for a friend's room, doesn't pay.
+        while (!answer.Task.IsCompleted && dialog.Node.IsShown) await Task.Delay(Glance);
+        return answer.Task is { IsCompleted: true, Result: true };
+    }
+
+    /// <summary>Says something to the game, in the manner of today.</summary>
+    public static async Task Say(Action message, Action wrongMessage)
+    {
+        if (Manner == Manner.Silent) return;
+        if (Manner == Manner.Slow) await PaymentChannel.Wait(Late);
+        if (Manner == Manner.Wrong) wrongMessage();
+        message();
+        if (Manner == Manner.Twice) message();
+    }
+}

@@ -1,0 +1,42 @@
+using System.Text.Json;
+using Velmora.Client.Core;
+using Velmora.Screen.Storage;
+
+namespace Velmora.Client.Shop;
+
+/// <summary>
+/// Stands in for the store where no money is taken: asks whether to pay, then tells the server. It is as unreliable as the
+/// real one can be, see <see cref="Trial.Manner"/>.
+/// </summary>
+public sealed class TrialStore(Preferences device) : IStore
+{
+    const string Kept = "trial-purchases";
+
+    public event Action<StorePurchase>? Purchased;
+    public event Action<string>? PurchaseFailed;
+
+    public IReadOnlyList<StorePurchase> Undelivered => device.GetText(Kept) is { Length: > 0 } text ? JsonSerializer.Deserialize<StorePurchase[]>(text)! : [];
+
+    public void Buy(string product, string payload) => _ = Cloud.Alone(() => Sell(Products.Find(product)!, payload));
+
+    async Task Sell(ProductInfo product, string payload)
+    {
+        if (!await Trial.Ask(product))
+        {
+            PurchaseFailed?.Invoke(product.id);
+            return;
+        }
+        string transaction = await Cloud.Connection.Ask(new BuyOnTrial(product.Key));
+        var purchase = new StorePurchase(product.id, transaction, payload, FormattableString.Invariant($"{product.price} USD"));
+        Keep([.. Undelivered, purchase]);
+        await Trial.Say(() => Purchased?.Invoke(purchase), () => Purchased?.Invoke(purchase with { product = Products.Store.First(other => other != product).id }));
+    }
+
+    public void Complete(StorePurchase purchase) => Keep(Undelivered.Where(kept => kept.transaction != purchase.transaction));
+
+    void Keep(IEnumerable<StorePurchase> purchases)
+    {
+        device.SetText(Kept, JsonSerializer.Serialize(purchases));
+        device.Save();
+    }
+}
