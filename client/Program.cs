@@ -77,7 +77,11 @@ static class Program
         var sample = !isOnline && Live(options) != null ? SampleAccount.Open(app) : null;
         using var window = new GameWindow(app, "Velmora", Start, script, size);
         window.Run();
-        if (isOnline) Cloud.Close();
+        if (isOnline)
+        {
+            PlayTime.OnApplicationQuit();
+            Cloud.Close();
+        }
         sample?.Close();
 
         void Start()

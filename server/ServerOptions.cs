@@ -20,6 +20,9 @@ public sealed record ServerOptions
     /// <summary>Platforms, payment and gift codes are played by stand-ins.</summary>
     public bool HasStandIns { get; init; }
 
+    /// <summary>Another edition than the one in the data.</summary>
+    public Edition? Edition { get; init; }
+
     /// <summary>The game's data: heroes with their prices, ranks, rewards.</summary>
     public string? Data { get; init; }
 

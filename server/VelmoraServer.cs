@@ -34,7 +34,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var building = Task.Run(() => Build(options, desk, players));
         var relays = new Relays(options.Port, options.Clock, options.Log);
         string data = options.Data ?? DataFolder.Find();
-        var edition = Edition.Read(data);
+        var edition = options.Edition ?? Edition.Read(data);
         var records = new Records(database, new(options.Clock), options.Clock);
         var tables = Task.Run(async () =>
         {
@@ -46,7 +46,11 @@ public sealed class VelmoraServer : IAsyncDisposable
         var rooms = new Rooms(database, players, presences, options.Clock);
         rooms.Open(desk);
         var web = await building;
-        if (options.HasStandIns) new GiftCodes(database, records, edition, options.Clock).Open(web);
+        if (options.HasStandIns)
+        {
+            new GiftCodes(database, records, edition, options.Clock).Open(web);
+            new PublisherCheck(edition).Open(web);
+        }
         await tables;
         await web.StartAsync();
         await friendships.Arrive();

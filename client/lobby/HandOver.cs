@@ -22,6 +22,7 @@ public partial class MenuManager
     {
         if (gameHasStarted || Room is not { } room) return;
         gameHasStarted = true;
+        Publisher.ShowFloatingWindow(false);
         room.SetProperties(new() { { "GAME_START_TIME", DateTimeUtil.GetTimestamp() } });
         if (IsTeamMode(modeType)) Player.isCompletedNoviceGuidance = true;
         if (room.Properties.Has(Player.ObjectId + "_team")) Memory.Team = room.Properties.Int(Player.ObjectId + "_team");

@@ -1,4 +1,5 @@
 using Velmora.Client.Settings;
+using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Lobby;
 
@@ -27,6 +28,7 @@ public sealed class MainMenu : Scene
         var play = home.Find<Widget>("play");
         play.Attach(new ButtonEffect { scaleFactor = .96f });
         play.Clicked += Play;
+        Shine(play);
 
         var messages = MessagesUI.AddTo(this);
         Root.Attach(new GUISoundManager());
@@ -54,6 +56,7 @@ public sealed class MainMenu : Scene
     {
         Root.Component<SettingView>()!.Init();
         MenuManager.Instance!.Open();
+        Publisher.ShowFloatingWindow(true);
         _ = Cloud.Alone(TellOfDamage);
         _ = Cloud.Alone(TellNews);
     }
@@ -84,6 +87,15 @@ public sealed class MainMenu : Scene
     {
         var buttons = ids.Select(home.Find).ToArray();
         home.Attach(new NoGaps(buttons[^1].At - buttons[^2].At, buttons));
+    }
+
+    /// <summary>A light runs over the button now and then; at its round ends it is out.</summary>
+    static void Shine(Widget play)
+    {
+        var light = play.Find<Widget>("light");
+        float width = light.Parent!.Size.X + light.Size.X;
+        var motion = play.Attach(new Animator().Add("PlayButtonShine", .7f, t => (light.Visible, light.Alpha, light.At.X) = (t < 1, MathF.Sin(MathF.PI * t), width * (t - .5f))));
+        play.Attach(new PlayButtonShineAnim { anim = motion });
     }
 
     void Play()

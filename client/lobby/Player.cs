@@ -12,6 +12,7 @@ public sealed class Player(Node home) : Component
 
     Widget NameText = null!, LevelNumText = null!, PlayerLvlText = null!, PlayerLvlBar = null!, PlayerLvlEnd = null!, creditScoreTxt = null!;
     Node creditScoreRuleDetail = null!, monthlyCard = null!, mailRedDot = null!, dailyGiftPackRedDots = null!;
+    Node[] discordRedDots = [];
 
     static UserManager Own => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -29,7 +30,10 @@ public sealed class Player(Node home) : Component
         (PlayerLvlBar.Size.X, PlayerLvlText.Text, LevelNumText.Text) = (0, "", "");
         foreach (var unknown in (Node[])[PlayerLvlEnd, creditScoreTxt, monthlyCard, mailRedDot, dailyGiftPackRedDots]) unknown.Visible = false;
         home.Find<Widget>("ChangeNameButton").Clicked += () => NickName.Ask(Scene, ShowName);
+        // The settings have one, too: there the way leads to the community.
+        discordRedDots = [home.Find("discordRedDots"), Scene.Root.Find("discordRedDots2")];
         PlayerLevel.AddOnXpChangeListener(OnPlayerXpChange);
+        if (GUIFeedbacksManager.Instance is { } panels) panels.Closed += () => _ = Cloud.Alone(ShowDots);
         ShowName();
         _ = Cloud.Alone(InitUserInfo);
     }
@@ -49,7 +53,7 @@ public sealed class Player(Node home) : Component
     {
         if (!await LoginManager.Record || IsDestroyed) return;
         ShowName();
-        await Task.WhenAll(((Func<Task>[])[InitCreditScore, InitSuspensionInfo, InitMonthlyCard, ShowDots]).Select(Cloud.Alone));
+        await Task.WhenAll(((Func<Task>[])[InitCreditScore, InitSuspensionInfo, InitMonthlyCard, InitShareInfo, ShowDots]).Select(Cloud.Alone));
     }
 
     void OnPlayerXpChange(LevelInfo info)
@@ -61,6 +65,7 @@ public sealed class Player(Node home) : Component
         PlayerLvlBar.At.X = left + width * PlayerLvlBar.Pivot.X;
         PlayerLvlEnd.Visible = width > EndWidth;
         PlayerLvlEnd.At.X = left + width - EndWidth * (1 - PlayerLvlEnd.Pivot.X);
+        if (info.levelUp) Publisher.SyncPlayerInfoOru(Publisher.News.LevelUp);
     }
 
     // ---- credit: how reliable he is towards others
@@ -106,9 +111,30 @@ public sealed class Player(Node home) : Component
         home.Find<Widget>("monthlyCardRemainder").Text = string.Format(MenuManager.Localization("{0}天"), days);
     }
 
-    /// <summary>What calls the player. Asked again whenever he comes back from a panel.</summary>
-    public async Task ShowDots()
+    /// <summary>The community calls until he has been there.</summary>
+    async Task InitShareInfo()
     {
+        if (Cloud.Edition.CommunityPages.Length == 0) return;
+        var row = await Store.GetShareForm();
+        if (!Store.HasFailed("ShareForm")) ShowCommunity(row?.Flag("joinDiscord") != true);
+    }
+
+    public void JoinDiscord()
+    {
+        ShowCommunity(false);
+        _ = Store.UpdateShareForm(joinDiscord: true);
+    }
+
+    void ShowCommunity(bool calls)
+    {
+        if (IsDestroyed) return;
+        foreach (var dot in discordRedDots) dot.Visible = calls;
+    }
+
+    /// <summary>What calls the player. Asked again whenever he comes back from a panel.</summary>
+    async Task ShowDots()
+    {
+        if (IsDestroyed || Own.ObjectId.Length == 0) return;
         var mails = await Store.GetMail(isNewMail: true);
         if (IsDestroyed) return;
         if (mails != null) mailRedDot.Visible = mails.Count > 0;

@@ -33,10 +33,21 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     /// <summary>The last try has failed: nothing of the player is known.</summary>
     public bool IsCutOff { get; private set; }
 
+    /// <summary>Somebody is signed in, or is being, and may play.</summary>
+    public bool IsWelcome { get; private set; }
+
     /// <summary>With the account that this device knows, or with a new one.</summary>
     public void Start() => Record = Enter(SignInPatiently);
 
-    /// <summary>Somebody has signed in: reads what is his.</summary>
+    /// <summary>Somebody has signed in. Where children are kept from playing too long, that is asked first.</summary>
+    public void Welcome()
+    {
+        Simulation.Log.Message($"登录成功:{Player.UserName} {Player.ObjectId}");
+        if (PlayTime.IsNeeded) PlayTime.Kit.Startup(Player.ObjectId);
+        else Go();
+    }
+
+    /// <summary>He may play: reads what is his.</summary>
     public void Go() => Record = Enter(static () => Task.CompletedTask);
 
     public void Again()
@@ -45,9 +56,20 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         else Start();
     }
 
-    /// <summary>Nobody plays any more. What this device remembers of a room was his, too.</summary>
-    public async Task Leave()
+    /// <summary>Signs out, wherever the player is, and shows the first screen.</summary>
+    public async Task Logout(App app, bool isThirdPartyExit = false)
     {
+        var leaving = Leave(isThirdPartyExit);
+        if (app.Scenes.Find<LoginScene>() == null) app.Scenes.Load(new LoginScene());
+        await leaving;
+    }
+
+    /// <summary>Nobody plays any more. What this device remembers of a room was his, too.</summary>
+    /// <param name="isThirdPartyExit">the publisher has signed him out, and needn't be told</param>
+    public async Task Leave(bool isThirdPartyExit = false)
+    {
+        IsWelcome = false;
+        if (!isThirdPartyExit) Publisher.Logout();
         Record = Task.FromResult(false);
         new LobbyMemory(preferences).Forget();
         UIMain.Client?.Close();
@@ -58,7 +80,8 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
 
     async Task<bool> Enter(Func<Task> signIn)
     {
-        IsCutOff = false;
+        (IsWelcome, IsCutOff) = (true, false);
+        TakeEdition();
         bool isThere = false;
         await Cloud.Alone(async () =>
         {
@@ -73,6 +96,14 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         });
         IsCutOff = !isThere;
         return isThere;
+    }
+
+    /// <summary>Where this build is sold decides with whom one plays; elsewhere than in China the player does.</summary>
+    public void TakeEdition()
+    {
+        Enum.TryParse(Cloud.Edition.Channel, out Player.appChannel);
+        Enum.TryParse(Cloud.Edition.Payment, out Player.iapMode);
+        Player.FixedRegion = Cloud.Edition.IsRegionCN ? "cn" : preferences.GetText(ServerView.Chosen);
     }
 
     /// <summary>A server that is just starting, or a bad moment of the line, doesn't leave the player without his record.</summary>

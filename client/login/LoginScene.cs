@@ -13,6 +13,10 @@ public sealed class LoginScene : Scene
     Widget startButton = null!, logoutButton = null!;
     SignInButtons buttons = null!;
     Consent consent = null!;
+    ServerView? region;
+
+    /// <summary>The logo has passed, and nothing keeps players from signing in.</summary>
+    bool isOpen;
 
     static Edition Edition => Cloud.Edition;
     static LoginManager Login => LoginManager.Instance!;
@@ -33,10 +37,12 @@ public sealed class LoginScene : Scene
         policy.Clicked += () => App.Browse(Edition.PrivacyPage);
         Root.Attach(new GUISoundManager());
         Root.Attach(new LoopPlaybackClip());
-        buttons = Root.Attach(new SignInButtons(screen.Find("horizontalLayoutGroup"), OnSignedIn));
+        buttons = Root.Attach(new SignInButtons(screen.Find("horizontalLayoutGroup")));
         consent = Root.Attach(new Consent(screen.Find("popUpPrivacy"), () => _ = Cloud.Alone(LoginProcess)));
         Root.Attach(new ServerQuestion());
-        ShowStart(false);
+        Login.TakeEdition();
+        if (!Edition.IsRegionCN) region = Root.Attach(new ServerView(screen));
+        startButton.Visible = logoutButton.Visible = false;
 
         void ShowAge(bool isShown)
         {
@@ -55,8 +61,9 @@ public sealed class LoginScene : Scene
     async Task OnLogoFeedbackComplete()
     {
         if (!Edition.IsRegionCN && !await AccessGate.CheckIfCanAccess(this) || Root.IsDestroyed) return;
-        // Without a choice the account of this device is signed in underneath, unless the player has signed out.
-        if (!Edition.UsePlatformSdk && !SignIn.IsSignedOut) ShowStart(true);
+        Publisher.Init();
+        // Where players don't choose, the account of this device is signed in underneath, unless they have signed out.
+        if (Login.IsWelcome) isOpen = true;
         else if (consent.IsNeeded) consent.Ask();
         else await LoginProcess();
     }
@@ -64,32 +71,38 @@ public sealed class LoginScene : Scene
     /// <summary>Who was here before is signed in again; publishers ask each time.</summary>
     async Task LoginProcess()
     {
-        if (Edition.IsTestUser && !SignIn.IsSignedOut) await Login.Device.OfThisDevice(isTestUser: true);
-        else if (SignIn.IsSignedOut || Edition.Channel is "vesk" or "oru" || !await Login.Device.Resume())
+        PlayTime.InitAntiAddiction(App);
+        try
         {
-            if (!Root.IsDestroyed) buttons.ShowLoginButton();
-            return;
+            if (!Edition.UsePlatformSdk || Login.Device.IsSignedOut) return;
+            if (Edition.IsTestUser) await Login.Device.OfThisDevice(isTestUser: true);
+            else if (Edition.Channel is "vesk" or "oru" || !await Login.Device.Resume()) return;
+            Login.Welcome();
         }
-        if (!Root.IsDestroyed) OnSignedIn();
+        finally { isOpen = true; }
     }
 
-    void OnSignedIn()
+    /// <summary>Accounts come and go without this screen: it shows what is.</summary>
+    protected override void OnUpdate(float time)
     {
-        Login.Go();
-        buttons.HideAllLoginButton();
-        ShowStart(true);
-    }
-
-    void ShowStart(bool isReady)
-    {
-        startButton.Visible = logoutButton.Visible = isReady;
-        if (isReady) App.Tweens.Run(startButton, Leaving, t => startButton.Alpha = t);
+        bool isReady = isOpen && Login.IsWelcome, isSignedIn = UserManager.Instance.ObjectId.Length > 0;
+        if (isReady && !startButton.Visible) App.Tweens.Run(startButton, Leaving, t => startButton.Alpha = t);
+        startButton.Visible = isReady;
+        logoutButton.Visible = isReady || isOpen && isSignedIn;
+        buttons.IsShown = isOpen && !isReady && !isSignedIn;
+        if (region != null) region.IsWaitedFor = isReady;
     }
 
     void EnterMainMenu()
     {
+        if (!Edition.IsRegionCN && UserManager.Instance.FixedRegion.Length == 0)
+        {
+            MessagesUI.AddTo(this).AddMessage("区域服务未选择", "", MessageLevel.None);
+            return;
+        }
         startButton.Enabled = false;
         GUISoundManager.Instance?.PlayEnterMatchingStageSound();
+        Publisher.EnterMainMenu();
         App.Tweens.Run(Root, Leaving, t => Root.Alpha = 1 - t / 2);
         App.Calls.After(Root, Leaving, () => App.Scenes.Load(new MainMenu()));
     }
@@ -97,13 +110,6 @@ public sealed class LoginScene : Scene
     void OnLogoutButtonClick()
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        PopUpUI.Of(this).ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = Cloud.Alone(Logout));
-    }
-
-    async Task Logout()
-    {
-        ShowStart(false);
-        await Waiting.For(Root, Login.Leave());
-        if (Root.Scene != null) buttons.ShowLoginButton();
+        PopUpUI.Of(this).ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = Cloud.Alone(() => Waiting.For(Root, Login.Leave())));
     }
 }

@@ -1,31 +1,40 @@
+using System.Text.Json;
 using Velmora.Client.Lobby;
 
 namespace Velmora.Client;
 
 /// <summary>The ways to sign in that this edition has: with the account of this device, or with one of a platform.</summary>
-sealed class SignInButtons(Node row, Action onSignedIn) : Component
+sealed class SignInButtons(Node row) : Component
 {
     const float Step = 240;
 
     static readonly (string Button, string Platform)[] providers =
         [("qqLogin", "qq"), ("wxLogin", "weixin"), ("googleLogin", "google"), ("facebookLogin", "facebook"), ("appleLogin", "apple"), ("veskLogin", "vesk"), ("talventLogin", "talvent")];
 
-    static SignIn Device => LoginManager.Instance!.Device;
+    static LoginManager Login => LoginManager.Instance!;
 
     protected override void OnCreate()
     {
-        row.Find<Widget>("tapLogin").OnTap(() => Enter(() => Device.OfThisDevice(Cloud.Edition.IsTestUser, isOwn: true)));
-        foreach (var (button, platform) in providers) row.Find<Widget>(button).Clicked += () => AskName(platform);
-        HideAllLoginButton();
+        row.Find<Widget>("tapLogin").OnTap(() => Enter(OnLoginClicked));
+        foreach (var (button, platform) in providers) row.Find<Widget>(button).Clicked += () => OnProviderClicked(platform);
+        row.Visible = false;
     }
 
-    public void HideAllLoginButton() => row.Visible = false;
-
-    public void ShowLoginButton()
+    public bool IsShown
     {
-        row.Visible = true;
+        get => row.Visible;
+        set
+        {
+            if (value == row.Visible) return;
+            row.Visible = value;
+            if (value) ShowLoginButton();
+        }
+    }
+
+    void ShowLoginButton()
+    {
         row.Find("tapLogin").Visible = Has(Cloud.Edition, "tapLogin");
-        foreach (var (button, _) in providers) row.Find(button).Visible = Cloud.Edition.HasStandIns && Has(Cloud.Edition, button);
+        foreach (var (button, _) in providers) row.Find(button).Visible = (Cloud.Edition.HasStandIns || Publisher.Bridge != null) && Has(Cloud.Edition, button);
         var shown = row.Kids.Where(static button => button.Visible).ToArray();
         for (int i = 0; i < shown.Length; i++) shown[i].At.X = Step * (i - (shown.Length - 1) / 2f);
     }
@@ -39,6 +48,20 @@ sealed class SignInButtons(Node row, Action onSignedIn) : Component
         _ => edition.Channel == "oru",
     };
 
+    static async Task OnLoginClicked()
+    {
+        await Login.Device.OfThisDevice(Cloud.Edition.IsTestUser, isOwn: true);
+        // The store's stand-in believes whoever asks it for a picture.
+        if (Cloud.Edition.HasStandIns) Login.Device.Keep("trial", "trial", UserManager.Instance.ObjectId);
+        Login.Welcome();
+    }
+
+    void OnProviderClicked(string platform)
+    {
+        if (Publisher.Bridge != null && platform is "vesk" or "talvent") Publisher.Login();
+        else AskName(platform);
+    }
+
     /// <summary>Platforms aren't there when things are tried out: a name is all that their stand-in wants to know.</summary>
     void AskName(string platform)
     {
@@ -46,7 +69,13 @@ sealed class SignInButtons(Node row, Action onSignedIn) : Component
         NewNameView.Of(Scene).Ask(platform, "", async typed =>
         {
             if (NickName.VerifyName(typed) is not { Length: > 0 } name) return false;
-            await Enter(() => Device.With(platform, new() { ["name"] = name }));
+            string player = JsonSerializer.Serialize(new { userId = name, token = "", nickname = name, headPortraitUrl = "" });
+            await Enter(() => platform switch
+            {
+                "vesk" => Publisher.Hear(App, "LoginVeskSuccess", player),
+                "talvent" => Publisher.Hear(App, "LoginOruSuccess", player),
+                _ => Login.ThirdPartyLogin(name, "", name, "", platform)
+            });
             return true;
         });
     }
@@ -59,9 +88,6 @@ sealed class SignInButtons(Node row, Action onSignedIn) : Component
         {
             Simulation.Log.Error($"Login Error:{refusal.Code} message:{refusal.Message}");
             if (!IsDestroyed) PopUpUI.Of(Scene).ShowPopUp("提示", "连接超时，请重新加载", "确定", "");
-            return;
         }
-        Simulation.Log.Message($"登录成功:{UserManager.Instance.UserName} {UserManager.Instance.ObjectId}");
-        if (!IsDestroyed) onSignedIn();
     }
 }

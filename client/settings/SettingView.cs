@@ -96,7 +96,12 @@ public class SettingView(string table) : Panel(table, "SettingView", opens: stat
         button.Clicked += open;
     }
 
-    public void DiscordLink() => OpenPage(0);
+    public void DiscordLink()
+    {
+        OpenPage(0);
+        Scene.Root.ComponentBelow<Lobby.Player>()?.JoinDiscord();
+    }
+
     public void QQLink() => OpenPage(1);
 
     void OpenPage(int page)

@@ -6,17 +6,27 @@ namespace Velmora.Online;
 /// <param name="UsePlatformSdk">Players choose how they sign in. Otherwise this device's account is signed in by itself.</param>
 /// <param name="IsTestUser">A build for testers: an account for each device, and none of the questions at the door.</param>
 /// <param name="CommunityPages">Where players meet outside the game.</param>
+/// <param name="Stores">The store platform's terms for this game, "cn" and "global".</param>
 /// <param name="LeastVersion">Older versions are turned away with the text <paramref name="TooOld"/>.</param>
 public sealed record Edition(string Channel, string Payment, string Region, string TestUsers, string ChatManagers, string[] CommunityPages, string LeastVersion, string TooOld, bool HasStandIns, GiftCodeService GiftCodes, RoomSettings Rooms,
-    bool UsePlatformSdk = false, bool IsTestUser = false, string PrivacyPage = "")
+    bool UsePlatformSdk = false, bool IsTestUser = false, string PrivacyPage = "", Dictionary<string, StoreTerms>? Stores = null, OruChannel? Oru = null)
 {
     public bool IsRegionCN => Region == "cn";
+
+    public StoreTerms Store => Stores?.GetValueOrDefault(IsRegionCN ? "cn" : "global") ?? new("", "", "");
 
     public static JsonSerializerOptions Comments { get; } = new(CloudJson.Options) { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true, RespectRequiredConstructorParameters = true };
 
     public static Edition Read(string data) =>
         JsonSerializer.Deserialize<Edition>(File.ReadAllText(Path.Combine(data, "online", "edition.json")), Comments)!;
 }
+
+/// <summary>What the store's platform knows a game by. The token is a secret of the build.</summary>
+public sealed record StoreTerms(string ClientId, string ClientToken, string Address);
+
+/// <param name="Host">Of the publisher's service, which is asked whether its user is who he says; empty: our own server.</param>
+/// <param name="AppKey">A secret: requests are signed with it, and never carry it.</param>
+public sealed record OruChannel(string Host, int AppId, string AppKey);
 
 /// <param name="Address">Of the service's host; empty: our own server.</param>
 public sealed record GiftCodeService(string Address, string ClientId, string Nonce);

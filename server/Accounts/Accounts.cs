@@ -21,17 +21,16 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         {
             string key = Verify(visitor, request.Key, request.Signature);
             return await Enter(visitor, async work => await Owner(work, Keys, key)
-                ?? (request.IsNew ? await Make(work, visitor, null, Keys, key) : throw new CloudException(Refused.NotFound, "nobody here knows this device")));
+                ?? (request.IsNew ? await Make(work, visitor, Keys, key) : throw new CloudException(Refused.NotFound, "nobody here knows this device")));
         });
         desk.Opens<SignInWithPlatform, SignedIn>(async (visitor, request) =>
         {
             string key = Verify(visitor, request.Key, request.Signature);
             var platform = platforms(request.Platform) ?? throw new CloudException(Refused.NotAvailable, $"signing in with {request.Platform} is not available here");
-            var user = await platform.Verify(request.Proof);
-            string link = request.Platform + ":" + user.Id;
+            string link = request.Platform + ":" + await platform.Verify(request.Proof);
             return await Enter(visitor, async work =>
             {
-                string account = await Owner(work, Links, link) ?? await Make(work, visitor, user, Links, link);
+                string account = await Owner(work, Links, link) ?? await Make(work, visitor, Links, link);
                 await records.Insert(work, Keys, key, account, [], isOnly: false);
                 return await Owner(work, Keys, key) == account ? account : throw new CloudException(Refused.Forbidden, "this key belongs to another account");
             });
@@ -76,7 +75,7 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         return new(secret, user);
     }
 
-    async Task<string> Make(Work work, Visitor visitor, PlatformUser? platform, string proofClass, string proof)
+    async Task<string> Make(Work work, Visitor visitor, string proofClass, string proof)
     {
         newAccounts.Wait(visitor.From);
         string account = ids.Next();
@@ -86,7 +85,7 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
             string code = RandomNumberGenerator.GetInt32(10_000_000, 100_000_000).ToString();
             user = await records.Insert(work, Users, account, account, CloudJson.Write(new
             {
-                nickname = platform?.Nickname ?? "cat" + code, avatar = platform?.Avatar ?? "", shortId = code, username = "cat" + code, isAnonymous = platform == null
+                nickname = "cat" + code, avatar = "", shortId = code, username = "cat" + code, isAnonymous = proofClass == Keys
             }).EnumerateObject().ToDictionary(p => p.Name, p => p.Value), isOnly: true);
         }
         if (await records.Insert(work, proofClass, proof, account, [], isOnly: false) != null) return account;

@@ -152,10 +152,10 @@ public sealed class RoadTests
         {
             var device = server.Connect();
             using var key = DeviceKey.Make();
-            users.Add(await device.SignIn(key, "tap", new() { ["name"] = name }));
+            users.Add((await device.SignIn(key, "tap", new() { ["openid"] = name })).User);
             Assert.Equal(users[^1], await device.SignIn(key));
         }
-        Assert.Equal((users[0], "咪咪", false), (users[1], users[1].Nickname, users[1].IsAnonymous));
+        Assert.Equal((users[0], false), (users[1], users[1].IsAnonymous));
         Assert.NotEqual(users[0].Id, users[2].Id);
     }
 }

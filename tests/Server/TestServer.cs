@@ -32,10 +32,11 @@ sealed class TestServer : IAsyncDisposable
 
     public Uri Address => server.Address;
 
-    public async Task Restart()
+    /// <param name="edition">another than the data's</param>
+    public async Task Restart(Edition? edition = null)
     {
         if (server != null) await server.DisposeAsync();
-        server = await VelmoraServer.Start(new() { Database = Database, HasStandIns = true, Port = server?.Address.Port ?? 0 });
+        server = await VelmoraServer.Start(new() { Database = Database, HasStandIns = true, Port = server?.Address.Port ?? 0, Edition = edition });
     }
 
     /// <summary>Leaves only the database.</summary>

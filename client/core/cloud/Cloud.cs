@@ -59,7 +59,7 @@ public static class Cloud
     static bool isToldOfDamage;
 
     /// <summary>Where and how this build is sold.</summary>
-    public static Edition Edition { get; } = Edition.Read(DataPath.Root);
+    public static Edition Edition { get; set; } = Edition.Read(DataPath.Root);
 
     /// <summary>Lets a change run that nobody waits for. Its failure goes to the log.</summary>
     public static async Task Alone(Func<Task> change)

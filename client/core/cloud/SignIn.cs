@@ -6,33 +6,35 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class SignIn(Secrets secrets)
 {
-    const string KeyOf = "key-", Last = "last-account", Platform = "platform-";
+    const string KeyOf = "key-", Last = "last-account", Platform = "platform-", Test = "test";
+    const string AccessToken = "last-tapAuthAccessToken", MacKey = "last-tapAuthMacKey", Openid = "last-tapAuthOpenid";
 
     static readonly TimeSpan farewell = TimeSpan.FromSeconds(3);
 
     static string? account;      // the last one here, also after signing out
-    static Task leaving = Task.CompletedTask;
+    Task leaving = Task.CompletedTask;
 
     static UserManager Player => UserManager.Instance;
 
     /// <summary>The player has signed out. Nobody signs him in again but he himself, or the next start.</summary>
-    public static bool IsSignedOut { get; private set; }
+    public bool IsSignedOut { get; private set; }
 
     /// <summary>With the account that this device knows, or with a new one.</summary>
     /// <param name="isOwn">with one that only this device has, also when somebody of a platform was here last</param>
     public async Task OfThisDevice(bool isTestUser = false, bool isOwn = false)
     {
-        if (await Resume(isOwn)) Player.isTestUsers = isTestUser;
-        else await Anew(isTestUser);
+        if (!await Resume(isTestUser, isOwn)) await Anew(isTestUser);
     }
 
     /// <summary>With an account that this device knows. False: this server knows none of them.</summary>
-    public async Task<bool> Resume(bool isOwn = false)
+    /// <param name="isTestUser">with one of a build for testers, which other builds leave alone</param>
+    public async Task<bool> Resume(bool isTestUser = false, bool isOwn = false)
     {
         string last = KeyOf + secrets[Last];
         foreach (var name in secrets.Names.Where(n => n.StartsWith(KeyOf)).OrderByDescending(n => n == last).ToArray())
         {
-            if (isOwn && secrets[Platform + name[KeyOf.Length..]] != null || DeviceKey.Read(secrets[name]!) is not { } key) continue;
+            string? platform = secrets[Platform + name[KeyOf.Length..]];
+            if (platform == Test != isTestUser || isOwn && platform is not (null or Test) || DeviceKey.Read(secrets[name]!) is not { } key) continue;
             using (key)
                 try
                 {
@@ -48,18 +50,32 @@ public sealed class SignIn(Secrets secrets)
     public async Task Anew(bool isTestUser = false)
     {
         using var key = DeviceKey.Make();
-        Player.isTestUsers = isTestUser;
-        await Adopt(await Cloud.Connection.SignIn(key, isNew: true), key);
+        var user = await Cloud.Connection.SignIn(key, isNew: true);
+        if (isTestUser) secrets[Platform + user.Id] = Test;
+        await Adopt(user, key);
     }
 
     /// <summary>With an account of a platform, the same one on every device.</summary>
-    public async Task With(string platform, Dictionary<string, string> proof)
+    /// <returns>whether nobody has played with it yet</returns>
+    public async Task<bool> With(string platform, Dictionary<string, string> proof)
     {
         using var key = DeviceKey.Make();
-        var user = await Cloud.Connection.SignIn(key, platform, proof);
-        secrets[Platform + user.Id] = platform;
-        await Adopt(user, key);
+        var signed = await Cloud.Connection.SignIn(key, platform, proof);
+        secrets[Platform + signed.User.Id] = platform;
+        await Adopt(signed.User, key);
+        return signed.IsNew;
     }
+
+    /// <summary>The store lets whoever has these ask for the player's picture there.</summary>
+    /// <param name="openid">whose they are: nobody else on this device gets them</param>
+    public void Keep(string accessToken, string macKey, string openid)
+    {
+        (secrets[AccessToken], secrets[MacKey], secrets[Openid]) = (accessToken, macKey, openid);
+        TakeTokens();
+    }
+
+    void TakeTokens() => (Player.TapAuthAccessToken, Player.TapAuthMacKey, Player.TapAuthOpenid) =
+        secrets[Openid] is { } owner && owner == Player.ObjectId ? (secrets[AccessToken] ?? "", secrets[MacKey] ?? "", owner) : ("", "", "");
 
     async Task Adopt(User user, DeviceKey key)
     {
@@ -69,6 +85,8 @@ public sealed class SignIn(Secrets secrets)
         if (account != null && account != user.Id) Player.ForgetAccount();
         (account, IsSignedOut) = (user.Id, false);
         (Player.CurrentUser, Player.UserName, Player.ObjectId, Player.Avatar, Player.ShortId) = (user, user.Nickname, user.Id, user.Avatar, user.ShortId);
+        Player.isTestUsers = secrets[Platform + user.Id] == Test;
+        TakeTokens();
         Player.Chat = new(Cloud.Connection);
         await Cloud.Alone(Player.Chat.Open);
     }
@@ -76,8 +94,9 @@ public sealed class SignIn(Secrets secrets)
     /// <summary>What was written before still arrives, if the server answers soon; then nobody is signed in, in any case.</summary>
     public Task Out() => !leaving.IsCompleted || Player.ObjectId.Length == 0 ? leaving : leaving = Leave();
 
-    static async Task Leave()
+    async Task Leave()
     {
+        IsSignedOut = true;
         var end = Task.Delay(farewell);
         TapFriendsAPI.Instance.RemoveFriendStatusChangedDelegate();
         TapFriendsAPI.Instance.ForgetRichPresence();
@@ -90,6 +109,5 @@ public sealed class SignIn(Secrets secrets)
         Player.avatarSprites.Clear();
         (Player.TapAuthAccessToken, Player.TapAuthMacKey, Player.TapAuthOpenid, Player.isTestUsers) = ("", "", "", false);
         (Player.Chat, Player.CurrentUser, Player.ObjectId) = (null, null, "");
-        IsSignedOut = true;
     }
 }

@@ -72,6 +72,9 @@ public sealed class GUIFeedbacksManager : Component
         if (Play(HideMainButtonFeedbacks)) isMainButtonShown = false;
     }
 
+    /// <summary>The player is through with a panel, and what it was about may have changed.</summary>
+    public event Action? Closed;
+
     /// <summary>A panel has come, or gone: its own set plays, and the main buttons make room.</summary>
     public void Shown(Panel panel)
     {
@@ -86,6 +89,7 @@ public sealed class GUIFeedbacksManager : Component
         if (IsAway(panel)) return;
         PlayOf(panel, "Hide");
         PlayShowMainButtonFeedbacks();
+        Closed?.Invoke();
     }
 
     /// <summary>A match lies over the menu: whatever happens there or below, the main buttons stay hidden.</summary>

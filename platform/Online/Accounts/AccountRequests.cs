@@ -21,7 +21,11 @@ public sealed record ResumeSession(string Session) : IRequest<User>;
 /// <summary>Ends a session, also over another connection than the one that it was used on.</summary>
 public sealed record SignOut(string Session) : IRequest<bool>;
 
-public sealed record SignedIn(string Session, User User);
+public sealed record SignedIn(string Session, User User)
+{
+    /// <summary>Nobody has given the account a name or a face yet. The server's own name for it doesn't count.</summary>
+    public bool IsNew => User.Nickname == User.Username && User.Avatar.Length == 0;
+}
 
 /// <summary>Writes the caller's own name or picture.</summary>
 public sealed record SaveUser(string? Nickname, string? Avatar) : IChange<User>;

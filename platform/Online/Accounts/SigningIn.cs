@@ -8,14 +8,14 @@ public static class SigningIn
     extension(Connection connection)
     {
         /// <summary>With this device's key; one that the server doesn't know gets a new account, if wanted.</summary>
-        public Task<User> SignIn(DeviceKey key, bool isNew = false) =>
-            connection.Enter(key, signature => new SignInWithKey(key.Public, signature, isNew));
+        public async Task<User> SignIn(DeviceKey key, bool isNew = false) =>
+            (await connection.Enter(key, signature => new SignInWithKey(key.Public, signature, isNew))).User;
 
         /// <summary>With an account of a platform. The key alone serves from then on.</summary>
-        public Task<User> SignIn(DeviceKey key, string platform, Dictionary<string, string> proof) =>
+        public Task<SignedIn> SignIn(DeviceKey key, string platform, Dictionary<string, string> proof) =>
             connection.Enter(key, signature => new SignInWithPlatform(platform, proof, key.Public, signature));
 
-        async Task<User> Enter(DeviceKey key, Func<byte[], IRequest<SignedIn>> ask)
+        async Task<SignedIn> Enter(DeviceKey key, Func<byte[], IRequest<SignedIn>> ask)
         {
             for (int attempt = 1; ; attempt++)
                 try
@@ -24,7 +24,7 @@ public static class SigningIn
                     var signed = await connection.Ask(ask(key.Sign(challenge, await connection.Address())));
                     connection.SignedIn = signed;
                     connection.Key = DeviceKey.Read(key.Secret);            // the caller's may not last
-                    return signed.User;
+                    return signed;
                 }
                 catch (CloudException refusal) when (refusal.Code == Refused.StaleChallenge && attempt < Attempts) { }     // the connection has broken in between
         }

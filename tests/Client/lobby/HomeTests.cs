@@ -77,8 +77,7 @@ public sealed class HomeTests
         async Task Rename(string name)
         {
             device.Tap("ChangeNameButton");
-            var field = (TextField)typeof(NewNameView).GetField("input", System.Reflection.BindingFlags.NonPublic | System.Reflection.BindingFlags.Instance)!.GetValue(NewNameView.Of(home))!;
-            field.Set(name);
+            device.Type("nameInput", name);
             device.Tap("nameConfirm");
             device.Tap("nameConfirm");                 // impatient
             for (int i = 0; i < 20; i++)

@@ -25,8 +25,7 @@ public sealed class LoginSceneTests
         await device.Until(() => device.IsShown("tapLogin"));
         Assert.Equal("", Own.ObjectId);
 
-        await device.SignIn.With("qq", new() { ["name"] = "Somebody" });
-        LoginManager.Instance!.Go();
+        await LoginManager.Instance!.ThirdPartyLogin("Somebody", "", "Somebody", "", "qq");
         Assert.True(await LoginManager.Record);
         Assert.Equal(("Somebody", 0), (Own.UserName, Own.Coin));
         await LoginManager.Instance.Leave();

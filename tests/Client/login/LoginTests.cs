@@ -28,7 +28,7 @@ public sealed class LoginTests
         Assert.Equal((who, 70, true, "1,2"), (Player.ObjectId, Player.Coin, Player.isCompletedNoviceGuidanceGame, Player.customLayout["stick"]));
 
         var rows = await device.Server.Sql<string>("select class from record where owner = @who and class not like '\\_%' escape '\\' order by class", new { who });
-        Assert.Equal(["BattleData", "CreditScoreForm", "CustomForm", "InheritForm", "PetForm", "PlayerXpForm", "UserCustomPermissions", "UserForm"], rows);
+        Assert.Equal(["BattleData", "CreditScoreForm", "CustomForm", "InheritForm", "MailForm", "PetForm", "PlayerXpForm", "UserCustomPermissions", "UserForm"], rows);
     }, isBadRoad);
 
     [Fact]
@@ -39,7 +39,7 @@ public sealed class LoginTests
         {
             Assert.True(await device.Enter());
             var mails = await TapDataStorage.Instance.GetMail(isNewMail: true);
-            Assert.Equal(["节日", .. Enumerable.Repeat("给你", i)], mails!.Select(mail => mail.Text("title")));
+            Assert.Equal(["节日", .. Enumerable.Repeat("给你", i), "欢迎来到线团花园"], mails!.Select(mail => mail.Text("title")).OrderDescending(StringComparer.Ordinal));
             await device.Server.Grant("RewardsPersonalForm", Player.ObjectId, new { title = "给你", describe = "", rewardType = 0, rewardContent = "", userId = Player.ObjectId, isReceive = false });
             await device.SignIn.Out();
         }

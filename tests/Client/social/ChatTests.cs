@@ -41,8 +41,7 @@ public sealed class ChatTests
         Assert.True(ChatLog.IsUnread(user.Id));
 
         chat.Show(user.Id);
-        await device.Until(() => !ChatLog.IsUnread(user.Id));
-        Assert.False(dot.Visible);
+        await device.Until(() => !ChatLog.IsUnread(user.Id) && !dot.Visible);
         Assert.Equal(1, chat.Widgets.Find<Rows>("FriendChatScrollView").Count);
 
         // What comes while the drawer is closed is unread again, and read when it opens at the same talk.

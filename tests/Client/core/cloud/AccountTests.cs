@@ -49,7 +49,7 @@ public sealed class AccountTests
 
         await device.SignIn.Out();
         await device.Server.Restart();
-        Assert.True(await device.SignIn.Resume());
+        Assert.True(await device.SignIn.Resume(isTestUser: true));
         Assert.Equal(100000, (await Store.GetUserData())!.Int("coin"));
     }, isBadRoad);
 

@@ -41,6 +41,9 @@ sealed class Device : IAsyncDisposable
     /// <summary>The first request with this word in it gets no answer.</summary>
     public string? Loses;
 
+    /// <summary>Requests of this kind never get one.</summary>
+    public string? IsDeafTo;
+
     public static void Run(Func<Device, Task> play, bool isBadRoad = false) => MainLoop.Run(async () =>
     {
         await using var device = await Start(isBadRoad);
@@ -68,6 +71,15 @@ sealed class Device : IAsyncDisposable
 
     public void Tap(string id) => Screen.App.Stage.Tap(id);
 
+    /// <summary>Writes into a field, in place of what stands there.</summary>
+    public void Type(string id, string text)
+    {
+        Tap(id);
+        var field = (TextField)Screen.App.Stage.Focus!;
+        field.Set("");
+        field.Typed(text);
+    }
+
     public bool IsShown(string id) => Screen.App.Scenes.All[^1].Root.Seek(id) is { IsShown: true };
 
     static async Task<Device> Start(bool isBadRoad)
@@ -85,7 +97,7 @@ sealed class Device : IAsyncDisposable
         int number = Interlocked.Increment(ref Asked);
         bool isLost = Loses != null && envelope.Body.GetRawText().Contains(Loses);
         if (isLost) Loses = null;
-        if (IsCutOff || isLost) throw new CloudException(Refused.NoAnswer, "there is no way");
+        if (IsCutOff || isLost || envelope.Name == IsDeafTo) throw new CloudException(Refused.NoAnswer, "there is no way");
         if (!isBad || number % 3 != 0) return await send();
         switch (number / 3 % 3)
         {

@@ -1,0 +1,90 @@
+using Velmora.Simulation;
+
+namespace Velmora.Client;
+
+/// <summary>
+/// In China nobody is in before the store's kit has said that he may play, and it may send him away later: at home, or in a
+/// match. What concerns the account is always done; the screen of the moment is asked for when it is needed.
+/// </summary>
+public static class PlayTime
+{
+    public const int MayPlay = 500, Leaves = 1000, Switches = 1001, MayNotPlay = 1030, TimeIsUp = 1050, HidesWhoHeIs = 9002;
+    const int OldestChild = 7;
+
+    static App? app;
+
+    /// <summary>A build for a store brings its own.</summary>
+    public static IPlayTimeKit Kit { get; set; } = new NoPlayTimeKit();
+
+    /// <summary>Builds for testers never ask.</summary>
+    public static bool IsNeeded => Cloud.Edition is { UsePlatformSdk: true, IsRegionCN: true, IsTestUser: false };
+
+    static LoginManager Login => LoginManager.Instance!;
+
+    public static void InitAntiAddiction(App app)
+    {
+        if (!IsNeeded) return;
+        PlayTime.app = app;
+        Kit.Init(Cloud.Edition.Store, Hear);
+    }
+
+    /// <summary>The game ends.</summary>
+    public static void OnApplicationQuit()
+    {
+        if (!IsNeeded || app == null) return;
+        Kit.LeaveGame();
+        if (UserManager.Instance.CurrentUser != null) Kit.Exit();
+    }
+
+    static void Hear(int code, string message)
+    {
+        switch (code)
+        {
+            case MayPlay when Kit.AgeRange is >= 0 and <= OldestChild:
+                Log.Message("未满12岁不能进入游戏");
+                Ask("提 示", "本游戏不为未满12周岁的用户提供游戏服务。");
+                break;
+            case MayPlay:
+                Log.Message("玩家登录后判断当前玩家可以进行游戏");
+                Kit.EnterGame();
+                // It may say so again to who plays already, and too late to who has given up.
+                if (!Login.IsWelcome && UserManager.Instance.ObjectId.Length > 0) Login.Go();
+                break;
+            case Leaves:
+                Log.Message("退出游戏");
+                Close();
+                break;
+            case Switches:
+                Log.Message("切换账号");
+                _ = Cloud.Alone(() => Login.Logout(app!));
+                break;
+            case MayNotPlay:
+                Log.Message("用户当前无法进行游戏");
+                break;
+            case TimeIsUp:
+                Log.Message("时长限制");
+                _ = Cloud.Alone(Quit);
+                break;
+            case HidesWhoHeIs:
+                Log.Message("实名过程中点击了关闭实名窗");
+                Ask("提示", "根据国家政策规定，未完成实名认证的用户无法进行游戏。");
+                break;
+        }
+        Log.Message($"防沉迷回调code: {code}");
+    }
+
+    static void Ask(string title, string message) =>
+        PopUpUI.Of(app!.Scenes.All[^1]).ShowPopUp(title, message, "切换账号2", "退出游戏", () => _ = Cloud.Alone(() => Login.Logout(app)), () => _ = Cloud.Alone(Quit));
+
+    static async Task Quit()
+    {
+        await Login.Leave();
+        Close();
+    }
+
+    static void Close()
+    {
+        Kit.LeaveGame();
+        app!.Close();
+    }
+}

@@ -1,0 +1,111 @@
+using System.Globalization;
+using System.Text.Json;
+using Velmora.Simulation;
+
+namespace Velmora.Client;
+
+/// <summary>
+/// A publisher's program around the game: it signs his players in, and has a window of its own in the menu. Both call each
+/// other by name. Where it isn't there, what fails is written down, and the game goes on.
+/// </summary>
+public static class Publisher
+{
+    /// <summary>What the publisher is told of a player.</summary>
+    public enum News { NewPlayer = 1, InMenu, LevelUp, SignedOut }
+
+    sealed record PlayerInfo(string? userId, string? token, string? nickname, string? headPortraitUrl);
+
+    static bool isLogged;
+
+    /// <summary>Calls the program; a build for a publisher sets it. What the program answers goes to <see cref="Hear"/>.</summary>
+    public static Action<string, string[]>? Bridge { get; set; }
+
+    static bool IsVesk => Cloud.Edition.Channel == "vesk";
+    static bool IsOru => Cloud.Edition.Channel == "oru";
+    static UserManager Own => UserManager.Instance;
+
+    /// <param name="complaint">null: nobody needs to know that it failed</param>
+    static bool Call(string method, string? complaint = null, params string[] values)
+    {
+        try
+        {
+            (Bridge ?? throw new NotSupportedException("there is no publisher's program around this game"))(method, values);
+            return true;
+        }
+        catch (Exception fault)
+        {
+            if (complaint != null) Log.Error(complaint + fault.Message);
+            return false;
+        }
+    }
+
+    public static void Init()
+    {
+        isLogged = false;
+        if (IsVesk) Call("InitSdkVesk", "---:init VeskPlayer Sdk err：");
+    }
+
+    /// <summary>Asks who is there.</summary>
+    public static void Login()
+    {
+        if (IsVesk)
+        {
+            isLogged = true;
+            Call("LoginVesk", "---:Login VeskPlayer Sdk err：");
+        }
+        else if (Call("LoginOru", "---:Login talvent Sdk err：")) isLogged = true;
+    }
+
+    public static void EnterMainMenu()
+    {
+        SyncPlayerInfoOru(News.InMenu);
+        if (IsVesk && !isLogged) Login();
+    }
+
+    public static void Logout()
+    {
+        if (IsVesk) Call("LogoutVesk");
+        if (!IsOru) return;
+        Call("LogoutOru");
+        SyncPlayerInfoOru(News.SignedOut);
+    }
+
+    /// <summary>It is there in the menu, and away in a match.</summary>
+    public static void ShowFloatingWindow(bool isShown)
+    {
+        if (IsVesk) Call(isShown ? "ShowFloatingWindow" : "HideFloatingWindow");
+        if (IsOru) Call(isShown ? "ShowFloatView" : "HideFloatView");
+    }
+
+    public static void SyncPlayerInfoOru(News type)
+    {
+        if (!IsOru) return;
+        string number = ((int)type).ToString(CultureInfo.InvariantCulture);
+        Log.Message($"SyncPlayerInfoOru:{Own.UserName}---:{Own.ObjectId}---:{number}");
+        Call("SyncPlayerInfoOru", null, Own.UserName, Own.ObjectId, number);
+    }
+
+    /// <summary>The program has something to say.</summary>
+    public static Task Hear(App app, string method, string text) => Cloud.Alone(async () =>
+    {
+        switch (method)
+        {
+            case "InitVeskSdkSuccess": Log.Message("init vesk sdk Success"); break;
+            case "InitVeskSdkFail": Log.Message("init vesk sdk Fail"); break;
+            case "InitOruSdkSuccess": Log.Message("init talvent sdk Success"); break;
+            case "InitOruSdkFail": Log.Message("init talvent sdk Fail"); break;
+            case "LoginOruFail": Log.Message("Login talvent Fail"); break;
+            case "OnLogoutVesk" or "OnLogoutOru": await LoginManager.Instance!.Logout(app, isThirdPartyExit: true); break;
+            case "LoginVeskSuccess": await Enter("vesk", Read(text)); break;
+            case "LoginOruSuccess":
+                var player = Read(text);
+                if (await OruUsers.ValidateLogon(app, player.userId ?? "", player.token ?? "") is { } avatar) await Enter("talvent", player with { headPortraitUrl = avatar });
+                break;
+        }
+    });
+
+    static PlayerInfo Read(string text) => JsonSerializer.Deserialize<PlayerInfo>(text) ?? throw new JsonException("nobody has signed in");
+
+    static Task Enter(string platform, PlayerInfo player) =>
+        LoginManager.Instance!.ThirdPartyLogin(player.userId ?? "", player.token ?? "", player.nickname ?? "", player.headPortraitUrl ?? "", platform);
+}

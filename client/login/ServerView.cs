@@ -1,0 +1,95 @@
+using Velmora.Simulation;
+
+namespace Velmora.Client;
+
+/// <summary>
+/// Where the player meets others. Outside China he may choose; until he has, the nearest region is looked for, and taken for
+/// good.
+/// </summary>
+sealed class ServerView(Node screen) : Component, IRoomListener
+{
+    /// <summary>Where the device remembers the region.</summary>
+    public const string Chosen = "last-fixedRegion";
+
+    const float Patience = 5;
+
+    static readonly string[] serverList = ["asia", "eu", "us", "sa"];
+
+    Widget regionServer = null!, regionText = null!;
+    Node serverSelectView = null!, fetchingServerMask = null!, connectMask = null!;
+    RoomClient? search;
+    float waited;
+
+    static UserManager Own => UserManager.Instance;
+
+    /// <summary>The player can go: only then is he kept from it by a region that isn't known.</summary>
+    public bool IsWaitedFor { get; set; }
+
+    protected override void OnCreate()
+    {
+        (regionServer, regionText, serverSelectView) = (screen.Find<Widget>("regionServer"), screen.Find<Widget>("regionText"), screen.Find("serverSelectView"));
+        (fetchingServerMask, connectMask) = (screen.Find("fetchingServerMask"), screen.Find("connectMask"));
+        regionServer.Clicked += OnChangeActive;
+        serverSelectView.Find<Widget>("close").Clicked += OnChangeActive;
+        for (int i = 0; i < serverList.Length; i++)
+        {
+            string region = serverList[i];
+            Button(i).Clicked += () => OnServerButtonClicked(region);
+        }
+        Show();
+        if (Own.FixedRegion.Length == 0) ConnectToFetchBestRegion();
+    }
+
+    protected override void OnDestroy() => search?.Close();
+
+    protected override void OnUpdate(float time)
+    {
+        search?.Service();
+        regionServer.Visible = IsWaitedFor;
+        bool isBlocked = IsWaitedFor && search != null && Own.FixedRegion.Length == 0 && waited < Patience;
+        fetchingServerMask.Visible = connectMask.Visible = isBlocked;
+        if (isBlocked && (waited += time) >= Patience) serverSelectView.Visible = true;
+    }
+
+    void ConnectToFetchBestRegion()
+    {
+        search = new(Cloud.Connection, this);
+        if (search.Connect(Cloud.Edition.Rooms with { AppVersion = LoginManager.Version }, Own.UserName)) Log.Message("ConnectUsingSettings succeed");
+        else Log.Error("ConnectUsingSettings failed");
+    }
+
+    public void OnRegionListReceived(IReadOnlyList<Region> regions)
+    {
+        if (Own.FixedRegion.Length > 0 || regions.Where(region => serverList.Contains(region.Code)).MinBy(region => region.Ping) is not { } best) return;
+        Take(best.Code);
+        Log.Message("OnRegionPingCompleted " + best.Code);
+    }
+
+    void OnServerButtonClicked(string region)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Take(region);
+        serverSelectView.Visible = false;
+    }
+
+    void OnChangeActive()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        serverSelectView.Visible = !serverSelectView.Visible;
+    }
+
+    void Take(string region)
+    {
+        App.Preferences.SetText(Chosen, region);
+        Own.FixedRegion = region;
+        Show();
+    }
+
+    void Show()
+    {
+        regionText.Text = Own.FixedRegion.Length > 0 ? ServerUtil.ConvertRegionCodeToText(Own.FixedRegion) : LocalizationUtil.Localization("选择中");
+        for (int i = 0; i < serverList.Length; i++) Button(i).Look = serverList[i] == Own.FixedRegion ? "btn_gold" : "btn_cream";
+    }
+
+    Widget Button(int number) => serverSelectView.Find<Widget>($"serverButton{number + 1}");
+}

@@ -1,0 +1,27 @@
+using System.Net;
+using System.Security.Cryptography;
+using System.Text;
+using Microsoft.AspNetCore.Builder;
+using Microsoft.AspNetCore.Http;
+using Microsoft.AspNetCore.Routing;
+
+namespace Velmora.Server;
+
+/// <summary>Stands in for the publisher who is asked about his users. It speaks as his service does, and only to this machine.</summary>
+sealed class PublisherCheck(Edition edition)
+{
+    const string Path = "/api/cp/user/check";
+
+    public void Open(IEndpointRouteBuilder web) => web.MapPost(Path, context =>
+    {
+        if (context.Connection.RemoteIpAddress is not { } from || !IPAddress.IsLoopback(from))
+        {
+            context.Response.StatusCode = StatusCodes.Status404NotFound;
+            return Task.CompletedTask;
+        }
+        var query = context.Request.Query;
+        string signed = $"app_id={query["app_id"]}&mem_id={query["mem_id"]}&user_token={query["user_token"]}&app_key={edition.Oru?.AppKey}";
+        bool isGood = query["sign"] == Convert.ToHexStringLower(MD5.HashData(Encoding.UTF8.GetBytes(signed)));
+        return context.Response.WriteAsJsonAsync(new { status = isGood ? "1" : "0", msg = isGood ? "" : "sign", openid = query["mem_id"].ToString(), serverNo = "1", userAvatar = "" });
+    });
+}
