@@ -88,9 +88,8 @@ public sealed class PlayerRecords(MenuManager? lobby, Session session, Preferenc
 
     static AssetRef<EntityPrototype> Look(HeroInfo hero, int? chosen)
     {
-        int skin = chosen ?? Player.skinSelectedIndex.GetValueOrDefault(hero.HeroName);
-        bool isHis = chosen != null || Player.unlockSkin.GetValueOrDefault($"{hero.HeroName}_{skin}");
-        return isHis && skin >= 1 && skin <= hero.Skins.Length ? hero.Skins[skin - 1].Prototype : hero.Prototype;
+        int skin = chosen ?? Wardrobe.Worn(hero);
+        return skin >= 1 && skin <= hero.Skins.Length ? hero.Skins[skin - 1].Prototype : hero.Prototype;
     }
 
     RuntimePlayer Wear(RuntimePlayer player, string hero)

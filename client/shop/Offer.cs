@@ -13,6 +13,9 @@ public sealed record Offer(bool IsHero, string Key, string Name, string Look, in
 {
     static UserManager Player => UserManager.Instance;
 
+    /// <summary>How to get what isn't sold.</summary>
+    public string Describe { get; init; } = "";
+
     public Change Unlocks => IsHero ? Unlock.Hero(Key) : Unlock.Skin(Key);
     public Dictionary<string, bool> Owned => IsHero ? Player.unlockHero : Player.unlockSkin;
 
@@ -30,7 +33,7 @@ public sealed record Offer(bool IsHero, string Key, string Name, string Look, in
         string key = $"{hero.HeroName}_{skin}";
         var price = Player.skinInfos.Find(all => all.heroName == hero.HeroName)?.skins.Find(info => info.name == key) ?? default;
         bool isSold = price.price >= 0;
-        return new(false, key, hero.HeroName, $"{hero.Folder}_{skin}", isSold ? price.price : 0, price.voucher, isSold ? KeyOf(price.voucher, "BuySkin") : null, 0, $"购买皮肤《{hero.Skins[skin - 1].Name}》，-{price.voucher}点券");
+        return new(false, key, hero.HeroName, $"{hero.Folder}_{skin}", isSold ? price.price : 0, price.voucher, isSold ? KeyOf(price.voucher, "BuySkin") : null, 0, $"购买皮肤《{hero.Skins[skin - 1].Name}》，-{price.voucher}点券") { Describe = price.describe ?? "" };
     }
 
     // A price that the server doesn't know would take another one than the button says.

@@ -1,3 +1,4 @@
+using Velmora.Client.Heroes;
 using Velmora.Sim;
 
 namespace Velmora.Client.Match;
@@ -7,11 +8,9 @@ sealed class HeroSelectButton
 {
     public HeroSelectButton(HeroInfo info, MatchModeType mode)
     {
-        var player = UserManager.Instance;
         Info = info;
-        limitedExemption = mode != MatchModeType.LadderMatching && player.limitedHeroExemption.ContainsKey(info.HeroName) || mode == MatchModeType.CreateRoom && player.roomHeroExemption;
-        // What is sold belongs to nobody before he has it.
-        isOwned = mode == MatchModeType.Practice || player.unlockHero.GetValueOrDefault(info.HeroName, !player.herosPrice.ContainsKey(info.HeroName));
+        limitedExemption = mode != MatchModeType.LadderMatching && Wardrobe.IsFree(info) || mode == MatchModeType.CreateRoom && UserManager.Instance.roomHeroExemption;
+        isOwned = mode == MatchModeType.Practice || Wardrobe.Has(info);
     }
 
     public HeroInfo Info { get; }

@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Client.Heroes;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -14,15 +15,13 @@ sealed class HeroSheet
     [Id] readonly Widget model = null!, name = null!, skillText = null!;
     [Id] readonly Rows stats = null!, skills = null!;
 
-    readonly App app;
-    Figure? figure;
+    HeroStage? stage;
     HeroInfo? hero;
     CharacterStats start;
 
     public HeroSheet(Node panel)
     {
         IdAttribute.Bind(this, panel);
-        app = panel.Scene!.App;
         stats.Bind = (row, i) => (row.Find<Widget>("what").Text, row.Find<Widget>("value").Text) = (MenuManager.Localization(what[i]), Numbers.Of((int)Math.Round(ValueOf(i).ToDouble())));
         skills.Bind = (row, i) => row.Find<Widget>("icon").Look = $"skill/{hero!.Folder}_{(i < 3 ? i + 1 : "p")}";
         skills.OnTap(Tell);
@@ -33,24 +32,12 @@ sealed class HeroSheet
         if (shown == hero || GameData.Content.Assets.Find(shown.Prototype) is not { } prototype) return;
         (hero, start) = (shown, prototype.Find<CharacterData>()->BaseStats);
         name.Text = MenuManager.Localization(hero.HeroName);
-        var look = app.Looks.Get("puppets/" + hero.Folder);
-        if (figure == null) figure = Figure.InPlaceOf(model, look);
-        else figure.Player.Look = look;
-        Greet(figure);
+        if (stage == null) stage = new(model, hero.Folder);
+        else stage.Show(hero.Folder);
         (stats.Count, skills.Count) = (what.Length, hero.Skills.Length);
         stats.Refresh();
         skills.Refresh();
         Tell(0);
-    }
-
-    /// <summary>Shows himself once, and stands there then.</summary>
-    public static void Greet(Figure figure)
-    {
-        var player = figure.Player;
-        if (!player.Has("show")) { player.Play("idle", loops: true); return; }
-        player.Play("show", loops: false);
-        figure.Scene?.App.Calls.Cancel(figure);
-        figure.Scene?.App.Calls.After(figure, 1.6f, () => player.Play("idle", loops: true));
     }
 
     void Tell(int skill) =>

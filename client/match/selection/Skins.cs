@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Client.Heroes;
 using Velmora.Client.Shop;
 using Velmora.Sim;
 
@@ -14,7 +15,7 @@ public sealed partial class CharacterSelectionManager
     [Id] readonly Widget heroOrSkin = null!;
 
     HeroSheet sheet = null!;
-    Figure? model;
+    HeroStage? stage;
     int heroOnStage = -1, worn;
 
     /// <summary>What he wears in this match alone, as in practice; null: what he always wears.</summary>
@@ -29,7 +30,7 @@ public sealed partial class CharacterSelectionManager
         sheet.Show(heroes.First(static hero => hero.isUnLock).Info);
         SkinParent.Bind = (row, i) =>
         {
-            row.Find<Widget>("portrait").Look = "bust/" + LookOf(i);
+            row.Find<Widget>("portrait").Look = "bust/" + Wardrobe.Picture(Hero, i);
             row.Find("unLockHero").Visible = !IsOwned(i) && !IsPractice;
             row.Find("selectedIndicator").Visible = i == worn;
         };
@@ -37,16 +38,13 @@ public sealed partial class CharacterSelectionManager
     }
 
     HeroInfo Hero => heroes[heroOnStage].Info;
-    string LookOf(int skin) => skin == 0 ? Hero.Folder : $"{Hero.Folder}_{skin}";
-    string KeyOf(int skin) => $"{Hero.HeroName}_{skin}";
-    bool IsOwned(int skin) => skin == 0 || Player.unlockSkin.GetValueOrDefault(KeyOf(skin));
+    bool IsOwned(int skin) => skin == 0 || Wardrobe.Has(Hero, skin);
 
     /// <summary>The hero takes the place of the list.</summary>
     void ShowHeroAndSkinsIcon(int hero)
     {
         heroOnStage = hero;
-        worn = Player.skinSelectedIndex.GetValueOrDefault(Hero.HeroName);
-        if (worn < 0 || worn > Hero.Skins.Length || !IsOwned(worn)) worn = 0;
+        worn = Wardrobe.Worn(Hero);
         Content.Visible = CharacterInfoUI.Visible = false;
         locked.Visible = true;
         HideOffer();
@@ -60,11 +58,8 @@ public sealed partial class CharacterSelectionManager
 
     void ShowHeroOrSkinModel()
     {
-        var look = App.Looks.Get("puppets/" + LookOf(worn));
-        if (model == null) model = Figure.InPlaceOf(heroOrSkin, look);
-        else model.Player.Look = look;
-        HeroSheet.Greet(model);
-        App.Tweens.Run(model, .25f, t => model.Scale = .9f + .1f * t, Screen.Motion.Ease.OutBack);
+        if (stage == null) stage = new(heroOrSkin, Wardrobe.Picture(Hero, worn));
+        else stage.Show(Wardrobe.Picture(Hero, worn));
     }
 
     void OnSkinClicked(int skin)
@@ -75,11 +70,7 @@ public sealed partial class CharacterSelectionManager
             Unlocking.Ask(Scene, Offer.OfSkin(Hero, skin), SkinParent.Refresh);
             return;
         }
-        if (IsOwned(skin))
-        {
-            Player.skinSelectedIndex[Hero.HeroName] = skin;
-            _ = Cloud.Alone(() => TapDataStorage.Instance.UpdateSkinsIndex(Player.skinSelectedIndex));
-        }
+        if (IsOwned(skin)) Wardrobe.Wear(Hero, skin);
         (worn, triedSkin) = (skin, skin);
         records.Choose(heroOnStage, isLock: true, skin);
         SkinParent.Refresh();

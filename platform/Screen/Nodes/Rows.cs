@@ -71,6 +71,9 @@ public sealed class Rows : Node
         return -1;
     }
 
+    /// <summary>A finger moves it, or it still runs on.</summary>
+    public bool IsMoving => finger >= 0 || speed != 0;
+
     public bool IsAtEnd => offset >= Longest - 1;
     public void ToEnd() => offset = float.MaxValue;
 

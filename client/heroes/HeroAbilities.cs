@@ -1,0 +1,68 @@
+using System.Globalization;
+using Velmora.Client.Core;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Heroes;
+
+/// <summary>What a cat can do: its passive and three skills, and what each level of the chosen one is worth.</summary>
+sealed class HeroAbilities
+{
+    const int Passive = 3;
+
+    static readonly int[] slots = [Passive, 0, 1, 2], levelsOf = [6, 6, 3, 0];
+
+    [Id] readonly Rows abilitySlots = null!, levels = null!;
+    [Id] readonly Widget skillName = null!, skillDesc = null!, cd = null!, passive = null!;
+    [Id] readonly Node cdIcon = null!;
+
+    HeroInfo hero = null!;
+    int skill;
+
+    /// <param name="told">the player reads about this one now</param>
+    public HeroAbilities(Node box, Action<int> told)
+    {
+        IdAttribute.Bind(this, box);
+        abilitySlots.Bind = (row, i) =>
+        {
+            row.Find<Widget>("icon").Look = $"skill/{hero.Folder}_{(slots[i] == Passive ? "p" : slots[i] + 1)}";
+            row.Find("chosen").Visible = slots[i] == skill;
+        };
+        abilitySlots.OnTap(i =>
+        {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
+            ShowSkillInfo(slots[i]);
+            told(slots[i]);
+        });
+        levels.Bind = (row, level) => (row.Find<Widget>("lv").Text, row.Find<Widget>("lvTexts").Text) = ($"Lv {level + 1}", Told(hero.Skills[skill], level));
+    }
+
+    public void Show(HeroInfo shown)
+    {
+        hero = shown;
+        abilitySlots.Count = hero.Skills.Length;
+        ShowSkillInfo(0);
+    }
+
+    void ShowSkillInfo(int chosen)
+    {
+        skill = chosen;
+        var info = hero.Skills[skill];
+        skillName.Text = MenuManager.Localization(info.Name);
+        skillDesc.Text = MenuManager.Localization(info.Name + "描述").Replace("{0}", info.Value == 0 ? "" : Number(info.Value));
+        (passive.Visible, cd.Visible, cdIcon.Visible) = (skill == Passive, info.Cd != 0, info.Cd != 0);
+        cd.Text = Number(info.Cd);
+        levels.Count = levelsOf[skill];
+        abilitySlots.Refresh();
+        levels.Refresh();
+    }
+
+    /// <summary>The number of the text, and below it how long it takes until he can do it again.</summary>
+    static string Told(SkillInfo info, int level)
+    {
+        string pause = Number(info.Cd + info.CdAddPerLevel * level);
+        return info.Value == 0 ? pause : $"{Number(info.Value + info.AddPerLevel * level)}\n{pause}";
+    }
+
+    static string Number(Fp value) => Math.Round(value.ToDouble(), 2).ToString(CultureInfo.InvariantCulture);
+}

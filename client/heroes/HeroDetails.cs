@@ -1,0 +1,141 @@
+using Velmora.Client.Core;
+using Velmora.Client.Shop;
+using Velmora.Screen.Window;
+using Velmora.Sim;
+
+namespace Velmora.Client.Heroes;
+
+/// <summary>One cat on its stage: who it is, what it can do, what it wears. What is missing can be had here.</summary>
+public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
+{
+    static readonly string[] marks = ["难度", "输出", "生存", "辅助"], performances = ["skill_1", "skill_2", "skill_3", "show"];
+
+    [Id] readonly Widget HeroName = null!, occupationTxt = null!, model = null!, arrowLeftBtn = null!, arrowRightBtn = null!;
+    [Id] readonly Widget wearBtn = null!, wearedTxt = null!, skinDescribe = null!;
+    [Id] readonly Widget unlockHeroBtn = null!, unlockCoinObj = null!, unlockVoucherObj = null!, unlockCoinTxt = null!, unlockVoucherTxt = null!, unlockVoucherOriginalTxt = null!;
+    [Id] readonly Node unlockHeroObj = null!, abilities = null!;
+    [Id] readonly Rows ratings = null!, heroSkinContent = null!;
+
+    HeroStage stage = null!;
+    HeroAbilities skills = null!;
+    HeroSkinManager carousel = null!;
+    HeroInfo hero = null!;
+    Panel? from;
+    int heroOrSkinIndex;
+    float coinPlace, voucherPlace;
+
+    protected override void OnCreate()
+    {
+        hero = GameData.Heroes[0];
+        stage = new(model, hero.Folder);
+        skills = new(abilities, skill => stage.Perform(performances[skill]));
+        carousel = heroSkinContent.Attach(new HeroSkinManager(heroSkinContent, ShowCard, SwitchSkin));
+        (coinPlace, voucherPlace) = (unlockCoinObj.At.X, unlockVoucherObj.At.X);
+        ratings.Bind = (row, i) =>
+        {
+            int mark = i switch { 0 => hero.Marks.Difficulty, 1 => hero.Marks.Damage, 2 => hero.Marks.Survival, _ => hero.Marks.Assist };
+            row.Find<Widget>("what").Text = MenuManager.Localization(marks[i]);
+            row.Find<Widget>("pips").Detail = row.Find<Widget>("pips").Detail with { Filled = mark };
+        };
+        ratings.Count = marks.Length;
+        arrowLeftBtn.Clicked += () => SwitchHero(-1);
+        arrowRightBtn.Clicked += () => SwitchHero(1);
+        foreach (var button in (Widget[])[unlockHeroBtn, unlockCoinObj, unlockVoucherObj]) button.Clicked += Unlock;
+        wearBtn.Clicked += () =>
+        {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
+            Wardrobe.Wear(hero, heroOrSkinIndex);
+            ShowOffer();
+        };
+        ShowHero();
+    }
+
+    /// <param name="from">the page that makes room for it meanwhile</param>
+    public void Show(HeroInfo shown, Panel? from = null)
+    {
+        (hero, this.from) = (shown, from);
+        ShowHero();
+        Open();
+        if (from != null) App.Calls.After(Widgets, .2f, () => from.Widgets.Visible &= !IsOpen);
+    }
+
+    public override void Close()
+    {
+        // First, or home would come in between.
+        if (IsOpen && from != null) from.Widgets.Visible = true;
+        from = null;
+        base.Close();
+    }
+
+    protected override void OnShow() => ShowOffer();
+
+    protected override void OnUpdate(float time)
+    {
+        if (App.Keys.IsPressed(Key.C)) SwitchHero(1);
+        if (App.Keys.IsPressed(Key.Z)) SwitchHero(-1);
+    }
+
+    void SwitchHero(int step)
+    {
+        if (hero.Index + step < 0 || hero.Index + step >= GameData.Heroes.Length) return;
+        GUISoundManager.Instance?.PlayModeSelectionSound();
+        hero = GameData.Heroes[hero.Index + step];
+        ShowHero();
+    }
+
+    void ShowHero()
+    {
+        (HeroName.Text, occupationTxt.Text) = (MenuManager.Localization(hero.HeroName), HeroGrid.GetOccupation(hero.Role));
+        (arrowLeftBtn.Enabled, arrowRightBtn.Enabled) = (hero.Index > 0, hero.Index < GameData.Heroes.Length - 1);
+        ratings.Refresh();
+        skills.Show(hero);
+        heroOrSkinIndex = Wardrobe.Worn(hero);
+        carousel.SetSlidesIndex(heroOrSkinIndex, hero.Skins.Length + 1);
+        SwitchSkin(heroOrSkinIndex);
+        Prepare();
+    }
+
+    /// <summary>Whatever may be looked at next: his other clothes, and his neighbours.</summary>
+    void Prepare()
+    {
+        for (int look = 0; look <= hero.Skins.Length; look++) stage.Expect(Wardrobe.Picture(hero, look));
+        foreach (int next in (int[])[hero.Index + 1, hero.Index - 1])
+            if (next >= 0 && next < GameData.Heroes.Length) stage.Expect(Wardrobe.Picture(GameData.Heroes[next], Wardrobe.Worn(GameData.Heroes[next])));
+    }
+
+    void ShowCard(Node card, int look)
+    {
+        card.Find<Widget>("portraitImg").Look = "cat/" + Wardrobe.Picture(hero, look);
+        card.Find<Widget>("nameTxt").Text = look == 0 ? MenuManager.Localization("经典") : UserManager.Instance.GetLocalizationSkinName(hero.Skins[look - 1].Name);
+    }
+
+    void SwitchSkin(int look)
+    {
+        heroOrSkinIndex = look;
+        stage.Show(Wardrobe.Picture(hero, look));
+        ShowOffer();
+    }
+
+    Offer Offered => heroOrSkinIndex == 0 ? Offer.OfHero(hero) : Offer.OfSkin(hero, heroOrSkinIndex);
+
+    /// <summary>One thing to do with this look: get it, or put it on.</summary>
+    void ShowOffer()
+    {
+        bool isOwned = Wardrobe.Has(hero, heroOrSkinIndex), isWorn = Wardrobe.Worn(hero) == heroOrSkinIndex;
+        var offer = Offered;
+        (unlockCoinObj.Visible, unlockVoucherObj.Visible) = (offer.Coins > 0, offer.Pays != null);
+        bool isSold = offer.Coins > 0 || offer.Pays != null;
+        (wearBtn.Visible, wearedTxt.Visible, unlockHeroObj.Visible, skinDescribe.Visible) = (isOwned && !isWorn, isOwned && isWorn, !isOwned && isSold, !isOwned && !isSold);
+        if (isOwned) return;
+        (unlockCoinTxt.Text, unlockVoucherTxt.Text, unlockVoucherOriginalTxt.Text) = (Numbers.Of(offer.Coins), Numbers.Of(offer.Vouchers), Numbers.Of(offer.Original));
+        (unlockVoucherOriginalTxt.Visible, skinDescribe.Text) = (offer.Original > 0, MenuManager.Localization(offer.Describe));
+        // A price alone stands in the middle.
+        (unlockCoinObj.At.X, unlockVoucherObj.At.X) = offer.Coins > 0 && offer.Pays != null ? (coinPlace, voucherPlace) : (0, 0);
+    }
+
+    void Unlock()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Unlocking.Ask(Scene, Offered, ShowOffer);
+    }
+}

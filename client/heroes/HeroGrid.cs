@@ -1,0 +1,54 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+
+namespace Velmora.Client.Heroes;
+
+/// <summary>All cats on a page, with tabs that leave those of one role.</summary>
+sealed class HeroGrid
+{
+    static readonly (string Term, HeroType Role)[] roles =
+        [("全部", 0), ("坦克", HeroType.Tank), ("战士", HeroType.Warriors), ("刺客", HeroType.Assassins), ("法师", HeroType.Mage), ("射手", HeroType.Shooter)];
+
+    [Id] readonly Rows toggles = null!, content = null!;
+
+    HeroInfo[] shown = [];
+    int role = -1;
+
+    /// <param name="page">made from the table "heroes"</param>
+    /// <param name="fill">what else a card shows of its hero</param>
+    public HeroGrid(Node page, Action<HeroInfo> chosen, Action<Node, HeroInfo>? fill = null)
+    {
+        IdAttribute.Bind(this, page);
+        toggles.Bind = (row, i) => (((Widget)row).Text, ((Widget)row).Look) = (MenuManager.Localization(roles[i].Term), i == role ? "btn_gold_selected" : "btn_blue");
+        toggles.OnTap(i =>
+        {
+            GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
+            Filter(i);
+        });
+        toggles.Count = roles.Length;
+        content.Bind = (row, i) =>
+        {
+            (row.Find<Widget>("portrait").Look, row.Find<Widget>("heroName").Text) = ("cat/" + shown[i].Folder, MenuManager.Localization(shown[i].HeroName));
+            fill?.Invoke(row, shown[i]);
+        };
+        content.OnTap(i => chosen(shown[i]));
+    }
+
+    /// <summary>What a hero is good for: "坦克/射手".</summary>
+    public static string GetOccupation(HeroType type) =>
+        string.Join('/', roles[1..].Where(role => type.HasFlag(role.Role)).Select(static role => MenuManager.Localization(role.Term)));
+
+    /// <summary>From the beginning.</summary>
+    public void Open() => Filter(0);
+
+    public void Refresh() => content.Refresh();
+
+    void Filter(int chosen)
+    {
+        role = chosen;
+        shown = [.. GameData.Heroes.Where(hero => hero.Role.HasFlag(roles[chosen].Role))];
+        (content.Count, content.Offset) = (shown.Length, 0);
+        toggles.Refresh();
+        content.Refresh();
+    }
+}
