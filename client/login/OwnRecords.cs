@@ -13,11 +13,24 @@ public sealed partial class LoginManager
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
 
     /// <summary>Reads everything that belongs to the player, and what is the same for all.</summary>
-    public Task InitData(Row? record) => Task.WhenAll(((Func<Task>[])
-    [
-        () => InitPlayerData(record), InitCreditScore, InitPlayerLevel, InitChatManage, InitQualifyingData, InitQuickMatchConfig, InitFriendInfo, () => InitReward(record), InitInherit, InitPetInfo,
-        InitPrices, InitCustomData, InitBattleData, InitLadderScore
-    ]).Select(Cloud.Alone));
+    public async Task InitData(Row? record)
+    {
+        await Task.WhenAll(((Func<Task>[])
+        [
+            () => InitPlayerData(record), InitCreditScore, InitPlayerLevel, InitChatManage, InitQualifyingData, InitQuickMatchConfig, InitFriendInfo, () => InitReward(record), InitInherit, InitPetInfo,
+            InitPrices, InitCustomData, InitBattleData, InitLadderScore
+        ]).Select(Cloud.Alone));
+        if (Player.isTestUsers) await Cloud.Alone(UnlockAll);
+    }
+
+    /// <summary>Testers have everything that is sold.</summary>
+    static async Task UnlockAll()
+    {
+        foreach (string hero in Player.herosPrice.Keys) Player.unlockHero[hero] = true;
+        foreach (var skin in Player.skinInfos.SelectMany(static hero => hero.skins)) Player.unlockSkin[skin.name] = true;
+        await Store.UpdateUnLockHero(Player.unlockHero);
+        await Store.UpdateUnLockSkins(Player.unlockSkin);
+    }
 
     /// <summary>
     /// The player's own row; null when he has none. Asks until it knows: what is taken for a newcomer's would be written over
