@@ -72,9 +72,11 @@ public sealed class SampleAccount : IAsyncDisposable
         await Store.UpdateCash(900);
         foreach (string paid in (string[])["Product2", "Product1"]) await Cloud.Connection.Ask(new BuyOnTrial(paid));
         await TapCloud.Instance.CollectPaid();
-        // The last third of the heroes is still to be had.
-        for (int i = 0; i < GameData.Heroes.Length; i++) Player.unlockHero[GameData.Heroes[i].HeroName] = i < GameData.Heroes.Length * 2 / 3;
+        // The last ones of those that are sold are still to be had.
+        for (int i = 0; i < GameData.Heroes.Length; i++) Player.unlockHero[GameData.Heroes[i].HeroName] = i < GameData.Heroes.Length * 2 / 3 || GameData.Heroes[i].Price == null;
         await Store.UpdateUnLockHero(Player.unlockHero);
+        foreach (string hero in (string[])["圣女", "电猫", "悟空"]) Player.unlockSkin[hero + "_1"] = true;
+        await Store.UpdateUnLockSkins(Player.unlockSkin);
         Player.inheritInfos = [.. Enumerable.Range(1, 9).Select(id => new InheritInfo { id = id, level = id % 4 + 1, debris = 5 * id })];
         (Player.keyCount, Player.petInfo.silverfish, Player.petInfo.goldfish) = (12, 265, 1340);
         await Store.UpdateInheritData(Player.inheritPageInfos, Player.inheritInfos);

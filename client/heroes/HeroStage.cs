@@ -2,36 +2,35 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>A cat alive in the place of a drawn one: it shows itself once, and stands there then.</summary>
-public sealed class HeroStage
+/// <summary>A cat alive in the place of a drawn one. Whoever comes shows himself once, and stands there then.</summary>
+public sealed class HeroStage(Widget drawn)
 {
-    readonly Figure figure;
+    Figure? figure;
 
-    public HeroStage(Widget drawn, string look)
-    {
-        figure = Figure.InPlaceOf(drawn, drawn.Scene!.App.Looks.Get("puppets/" + look));
-        figure.Player.Ended += () => figure.Player.Play("idle", loops: true);
-        Perform("show");
-    }
-
-    /// <summary>Another cat comes, or the same in other clothes.</summary>
+    /// <param name="look">"dianmao", or "dianmao_1" in his first skin</param>
     public void Show(string look)
     {
-        var app = figure.Scene!.App;
-        figure.Player.Look = app.Looks.Get("puppets/" + look);
+        var app = (figure ?? drawn).Scene!.App;
+        var puppet = app.Looks.Get("puppets/" + look);
+        if (figure == null)
+        {
+            figure = Figure.InPlaceOf(drawn, puppet);
+            figure.Player.Ended += () => figure.Player.Play("idle", loops: true);
+        }
+        else figure.Player.Look = puppet;
         Perform("show");
         app.Tweens.Run(figure, .25f, t => figure.Scale = .9f + .1f * t, Ease.OutBack);
     }
 
     public void Perform(string sequence)
     {
-        if (!figure.Player.Play(sequence, loops: false)) figure.Player.Play("idle", loops: true);
+        if (!figure!.Player.Play(sequence, loops: false)) figure.Player.Play("idle", loops: true);
     }
 
-    /// <summary>Cats that may come next stand ready.</summary>
+    /// <summary>Who may come next stands ready.</summary>
     public void Expect(string look)
     {
-        var app = figure.Scene!.App;
+        var app = figure!.Scene!.App;
         app.Soon.Look(app.Looks.Get("puppets/" + look), figure.Size.Y / 500);
     }
 }

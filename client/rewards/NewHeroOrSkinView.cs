@@ -1,4 +1,4 @@
-using Velmora.Client.Match;
+using Velmora.Client.Heroes;
 
 namespace Velmora.Client.Rewards;
 
@@ -9,11 +9,15 @@ sealed class NewHeroOrSkinView() : Panel("", "NewHeroOrSkinView", opens: static 
 
     [Id("tipsText2")] readonly Widget tipsText = null!;
     [Id] readonly Widget heroOrSkinNameText = null!, heroNameText = null!, hero = null!, close = null!;
-    Figure? figure;
+    HeroStage stage = null!;
 
     public Action Left = static () => { };
 
-    protected override void OnCreate() => close.Clicked += () => Left();
+    protected override void OnCreate()
+    {
+        stage = new(hero);
+        close.Clicked += () => Left();
+    }
 
     public void Show(RewardHeroInfo look)
     {
@@ -21,10 +25,7 @@ sealed class NewHeroOrSkinView() : Panel("", "NewHeroOrSkinView", opens: static 
         tipsText.Text = MenuManager.Localization(isSkin ? "获得新皮肤" : "获得新英雄");
         heroOrSkinNameText.Text = MenuManager.Localization(look.name);
         (heroNameText.Text, heroNameText.Visible) = (MenuManager.Localization(look.hero.HeroName), isSkin);
-        var puppet = App.Looks.Get("puppets/" + look.Look);
-        if (figure == null) figure = Figure.InPlaceOf(hero, puppet);
-        else figure.Player.Look = puppet;
-        HeroSheet.Greet(figure);
+        stage.Show(look.Look);
         Open();
         App.Calls.After(this, Greeting, () => App.Sound.Play($"heroes/{look.hero.Folder}/kill"));
     }

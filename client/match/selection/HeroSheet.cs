@@ -15,13 +15,14 @@ sealed class HeroSheet
     [Id] readonly Widget model = null!, name = null!, skillText = null!;
     [Id] readonly Rows stats = null!, skills = null!;
 
-    HeroStage? stage;
+    readonly HeroStage stage;
     HeroInfo? hero;
     CharacterStats start;
 
     public HeroSheet(Node panel)
     {
         IdAttribute.Bind(this, panel);
+        stage = new(model);
         stats.Bind = (row, i) => (row.Find<Widget>("what").Text, row.Find<Widget>("value").Text) = (MenuManager.Localization(what[i]), Numbers.Of((int)Math.Round(ValueOf(i).ToDouble())));
         skills.Bind = (row, i) => row.Find<Widget>("icon").Look = $"skill/{hero!.Folder}_{(i < 3 ? i + 1 : "p")}";
         skills.OnTap(Tell);
@@ -32,8 +33,7 @@ sealed class HeroSheet
         if (shown == hero || GameData.Content.Assets.Find(shown.Prototype) is not { } prototype) return;
         (hero, start) = (shown, prototype.Find<CharacterData>()->BaseStats);
         name.Text = MenuManager.Localization(hero.HeroName);
-        if (stage == null) stage = new(model, hero.Folder);
-        else stage.Show(hero.Folder);
+        stage.Show(hero.Folder);
         (stats.Count, skills.Count) = (what.Length, hero.Skills.Length);
         stats.Refresh();
         skills.Refresh();

@@ -15,7 +15,7 @@ public sealed partial class CharacterSelectionManager
     [Id] readonly Widget heroOrSkin = null!;
 
     HeroSheet sheet = null!;
-    HeroStage? stage;
+    HeroStage stage = null!;
     int heroOnStage = -1, worn;
 
     /// <summary>What he wears in this match alone, as in practice; null: what he always wears.</summary>
@@ -27,6 +27,7 @@ public sealed partial class CharacterSelectionManager
     void FindLooks()
     {
         sheet = new(CharacterInfoUI);
+        stage = new(heroOrSkin);
         sheet.Show(heroes.First(static hero => hero.isUnLock).Info);
         SkinParent.Bind = (row, i) =>
         {
@@ -56,11 +57,7 @@ public sealed partial class CharacterSelectionManager
 
     void HideOffer() => Scene.Root.ComponentBelow<ShopBuyView>()?.Hide();
 
-    void ShowHeroOrSkinModel()
-    {
-        if (stage == null) stage = new(heroOrSkin, Wardrobe.Picture(Hero, worn));
-        else stage.Show(Wardrobe.Picture(Hero, worn));
-    }
+    void ShowHeroOrSkinModel() => stage.Show(Wardrobe.Picture(Hero, worn));
 
     void OnSkinClicked(int skin)
     {
