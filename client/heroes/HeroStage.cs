@@ -5,12 +5,12 @@ namespace Velmora.Client.Heroes;
 /// <summary>A cat alive in the place of a drawn one. Whoever comes shows himself once, and stands there then.</summary>
 public sealed class HeroStage(Widget drawn)
 {
+    readonly App app = drawn.Scene!.App;
     Figure? figure;
 
     /// <param name="look">"dianmao", or "dianmao_1" in his first skin</param>
     public void Show(string look)
     {
-        var app = (figure ?? drawn).Scene!.App;
         var puppet = app.Looks.Get("puppets/" + look);
         if (figure == null)
         {
@@ -28,9 +28,5 @@ public sealed class HeroStage(Widget drawn)
     }
 
     /// <summary>Who may come next stands ready.</summary>
-    public void Expect(string look)
-    {
-        var app = figure!.Scene!.App;
-        app.Soon.Look(app.Looks.Get("puppets/" + look), figure.Size.Y / 500);
-    }
+    public void Expect(string look) => app.Soon.Look(app.Looks.Get("puppets/" + look), figure!.Size.Y / 500);
 }
