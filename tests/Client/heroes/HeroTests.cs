@@ -42,8 +42,8 @@ public sealed class HeroTests
         test.App.Stage.Tap("unlockHeroBtn");
         test.Run(.3f, .05f);
         test.App.Stage.Tap("coinBtn");
-        await Device.Until(() => Wardrobe.Has(Hero("小胖")));
-        await Device.Until(() => Offered(test.Scene) == "wearedTxt");
+        await device.Until(() => Wardrobe.Has(Hero("小胖")));
+        await device.Until(() => Offered(test.Scene) == "wearedTxt");
 
         page.Show(Hero("圣女"), Panel.Of<HeroView>(test.Scene));
         test.App.Stage.Lay();
@@ -53,7 +53,7 @@ public sealed class HeroTests
         test.App.Stage.Tap("unlockHeroBtn");
         test.Run(.3f, .05f);
         test.App.Stage.Tap("voucherBtn");
-        await Device.Until(() => Offered(test.Scene) == "wearBtn");
+        await device.Until(() => Offered(test.Scene) == "wearBtn");
         test.App.Stage.Tap("wearBtn");
         Assert.Equal("wearedTxt", Offered(test.Scene));
         page.Close();
