@@ -2,6 +2,7 @@ using DunmoTools;
 using Velmora.Client.Gallery;
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
+using Velmora.Client.Records;
 using Velmora.Client.Settings;
 using Velmora.Screen.Pictures;
 using Velmora.Screen.Storage;
@@ -23,6 +24,9 @@ namespace Velmora.Client;
 static class Program
 {
     static readonly string[] known = ["--gallery", "--state", "--shot", "--at", "--script", "--size", "--lang", "--mode", "--server", "--match", "--players", "--team", "--prepare"];
+
+    /// <summary>In the gallery: the start screen as the sample player has it.</summary>
+    const string Home = "home";
 
     static int Main(string[] args)
     {
@@ -73,8 +77,9 @@ static class Program
         bool isDirect = options.ContainsKey("--mode") || options.ContainsKey("--match");
         if (isOnline) SignIn(app, options.GetValueOrDefault("--server"), isDirect || !Cloud.Edition.UsePlatformSdk);
         GameScene.Next = static () => new MainMenu();
+        ReplayDataManager.supportReplay = Cloud.Edition.SupportReplay;
         FirstLesson.IsOffered = script == null && !isDirect;
-        var sample = !isOnline && Live(options) != null ? SampleAccount.Open(app) : null;
+        var sample = !isOnline && (options["--gallery"] == Home || Live(options) != null) ? SampleAccount.Open(app) : null;
         using var window = new GameWindow(app, "Velmora", Start, script, size);
         window.Run();
         if (isOnline)
@@ -113,6 +118,7 @@ static class Program
     static Scene First(App app, Dictionary<string, string> options)
     {
         if (!options.TryGetValue("--gallery", out var name)) return Menu(app, options);
+        if (name == Home) return new MainMenu();
         if (name == "crowd") return new CrowdScene();
         if (name == "lessons") return new MenuLessonScene();
         if (name == "tutorialeditor") return new TutorialEditorScene();

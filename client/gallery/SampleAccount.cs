@@ -1,6 +1,10 @@
+using Velmora.Client.Match;
+using Velmora.Client.Records;
 using Velmora.Client.Shop;
 using Velmora.Screen.Storage;
 using Velmora.Server;
+using Velmora.Sim;
+using Velmora.Simulation;
 
 namespace Velmora.Client.Gallery;
 
@@ -14,7 +18,11 @@ public sealed class SampleAccount : IAsyncDisposable
     static readonly (string Name, int Rank, int Stars, bool IsThere)[] others =
         [("月下散步", 22, 3, true), ("橘子汽水", 18, 2, true), ("WhiskersOfDoom", 25, 12, true), ("屋顶邮差", 11, 1, true), ("三花队长", 14, 4, false), ("薄荷糖", 7, 0, false), ("小鱼干", 9, 2, false), ("PurrfectStorm", 16, 5, true)];
 
+    static readonly MatchModeType[] modes = [MatchModeType.Matching, MatchModeType.Qualifying, MatchModeType.Qualifying, MatchModeType.Matching, MatchModeType.AIMatching];
+
     const int Friends = 6, Matches = 7;
+
+    readonly (string, bool) films = (ReplayDataManager.folderPath, ReplayDataManager.supportReplay);
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora-gallery");
     readonly List<Connection> people = [];
@@ -48,7 +56,7 @@ public sealed class SampleAccount : IAsyncDisposable
         foreach (var request in (await TapFriendsAPI.Instance.QueryFriendRequestList() ?? []).OrderBy(r => Array.FindIndex(others, o => o.Name == r.From.Nickname)).Take(Friends))
             await TapFriendsAPI.Instance.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
         await TapFriendsAPI.Instance.InitFriendInfos();
-        await Task.WhenAll(Own(), Write(), Play());
+        await Task.WhenAll(Own(), Write(), Play(), Task.Run(account.Film));
         return account;
     }
 
@@ -58,10 +66,11 @@ public sealed class SampleAccount : IAsyncDisposable
         var road = new Connection(server.Address);
         lock (people) people.Add(road);
         var user = await road.SignIn(DeviceKey.Make(), isNew: true);
-        await road.Ask(new SaveUser(who.Name, null));
+        string face = RandomAvatarData.Own + GameData.Heroes[Array.IndexOf(others, who)].Folder;
+        await road.Ask(new SaveUser(who.Name, face));
         await road.Ask(new SaveRows(
             new Change("UserForm") { First = new Fields { ["userId"] = user.Id, ["userName"] = who.Name, ["coin"] = 800 } },
-            new Change("QualifyingForm") { First = new Fields { ["userId"] = user.Id, ["userName"] = who.Name, ["userAvatar"] = "", ["level"] = who.Rank, ["maxLevel"] = who.Rank, ["stars"] = who.Stars, ["integral"] = 60, ["consecutiveWins"] = 0 } }));
+            new Change("QualifyingForm") { First = new Fields { ["userId"] = user.Id, ["userName"] = who.Name, ["userAvatar"] = face, ["level"] = who.Rank, ["maxLevel"] = who.Rank, ["stars"] = who.Stars, ["integral"] = 60, ["consecutiveWins"] = 0 } }));
         await road.Ask(new SetPresence(who.IsThere));
         await road.Ask(new AskFriendship(Id: Player.ObjectId));
     }
@@ -82,7 +91,7 @@ public sealed class SampleAccount : IAsyncDisposable
         await Store.UpdateInheritData(Player.inheritPageInfos, Player.inheritInfos);
         await Store.UpdateChestData();
         await Store.UpdatePetData();
-        await Store.SaveQualifyingData(level: 11, maxLevel: 12, stars: 2, consecutiveWins: 1, integral: 85);
+        await Store.InitQualifyingData("", level: 11, integral: 85, stars: 2, consecutiveWins: 1);
     }
 
     static async Task Write()
@@ -100,15 +109,29 @@ public sealed class SampleAccount : IAsyncDisposable
             var team = Enumerable.Range(0, 6).Select(seat => new TapDataStorage.PlayerInfo
             {
                 userName = seat == 0 ? Player.UserName : others[(seat + i) % others.Length].Name, userId = seat == 0 ? Player.ObjectId : "", heroGuid = Hero(i + seat), kda = $"{seat + i}/{seat}/{9 - seat}",
-                equipmentId = "1301/1304/2302/", score = 12 - seat, isMvp = seat == 0, damage = 9000 - 900 * seat, sufferDamage = 7000, coin = 6100 - 300 * seat, level = 12 - seat % 3,
+                equipmentId = "1301/1304/2302/4201/", score = 12 - seat, isMvp = seat == 0, damage = 9000 - 900 * seat, sufferDamage = 7000, coin = 6100 - 300 * seat, level = 12 - seat % 3,
                 damagePercentVal = .3f, sufferDamagePercentVal = .3f, coinPercentVal = .3f
             }).ToArray();
             await Store.UpdateCompetitionInfo(match, "23/17", TapDataStorage.PlayerInfo.Join(team[..3]), TapDataStorage.PlayerInfo.Join(team[3..]), i % 2, 780 + 40 * i);
-            if (await Store.AddCompetitionRecord(Player.UserName, match, Hero(i), "Matching", 0) is { } record)
+            if (await Store.AddCompetitionRecord(Player.UserName, match, 0, modes[i % modes.Length].ToString(), 0) is { } record)
                 await Store.UpdateCompetitionRecord(record, Hero(i), isWin: i % 2 == 0, isMvp: i % 3 == 0, team[0].kda, team[0].equipmentId, 780 + 40 * i, 12 - i);
         }
 
         static long Hero(int number) => GameData.Heroes[number % GameData.Heroes.Length].Player.Id;
+    }
+
+    /// <summary>The first minute of two matches among bots.</summary>
+    void Film()
+    {
+        (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = (Path.Combine(folder.FullName, "Replay"), true);
+        for (int seed = 1; seed <= 2; seed++)
+        {
+            var config = LocalMatch.Settings(MatchModeType.CreateRoom, 0, seed, "zh-CN");
+            using var match = new LocalSession(GameData.Content.NewMatch(config));
+            ReplayDataManager.Watch(match);
+            for (int tick = 0; tick < 60 * match.Setup.TickRate; tick++) match.RunTick();
+            ReplayDataManager.ExportDialogReplayAndDB(match);
+        }
     }
 
     public async ValueTask DisposeAsync()
@@ -117,6 +140,7 @@ public sealed class SampleAccount : IAsyncDisposable
         foreach (var road in people) await road.DisposeAsync();
         await Cloud.Connection.DisposeAsync();
         await server.DisposeAsync();
+        (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = films;
         folder.Delete(true);
     }
 }

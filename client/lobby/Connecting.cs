@@ -1,5 +1,6 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
+using Velmora.Client.Records;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -45,6 +46,7 @@ public partial class MenuManager
     public void Disconnect(bool playSound = false)
     {
         if (playSound) GUISoundManager.Instance?.PlayCommonButtonClick();
+        if (RunningMatches.Current is { } match) ReplayDataManager.ExportDialogReplayAndDB(match);
         matchTime = 0;
         if (Client is { IsConnected: true })
         {

@@ -1,3 +1,4 @@
+using Velmora.Client.Records;
 using Velmora.Client.Settings;
 using Velmora.Screen.Motion;
 
@@ -21,8 +22,7 @@ public sealed class MainMenu : Scene
         home = Root.Add(App.Screens.Build("menu"));
         foreach (var still in home.Find("heroes").Kids.Cast<Widget>().ToArray()) Figure.InPlaceOf(still, App.Looks.Get("puppets/" + still.Look.Split('/', ':')[1])).Player.Play("idle", loops: true);
         foreach (var (widget, table) in ways) Lead(home.Find<Widget>(widget), table);
-        home.Find<Widget>("Player").Clicked += () => Panel.Of(this, "profile")?.SetActive();
-        home.Find("menuLeaderboard").Visible = false;
+        home.Find<Widget>("Player").Clicked += () => (Panel.Of(this, "profile") ?? Panel.Of(this, "history"))?.SetActive();
         Line("firstWeekRewardsBtn", "signInBtn", "noviceGiftPackBtn", "petHome");
         Line("heroBtn", "shopBtn", "preparationBtn", "taskBtn", "friendsBtn");
         var play = home.Find<Widget>("play");
@@ -46,6 +46,8 @@ public sealed class MainMenu : Scene
         Root.Attach(new ServerQuestion());
         home.Attach(new MenuBar(home));
         home.Attach(new Player(home));
+        home.Attach(new MenuLeaderboard(home));
+        Rankings.Of(this);
         Root.Attach(new Invitations(home.Find("friendsBtn").Find("redDot")));
         Purse.AddTo(home);
     }

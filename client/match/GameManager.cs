@@ -1,3 +1,4 @@
+using Velmora.Client.Records;
 using Velmora.Screen.Text;
 using Velmora.Sim;
 using Velmora.Simulation;
@@ -37,6 +38,7 @@ public sealed partial class GameManager : Component
     {
         isManualDisconnect = true;
         MenuManager.Back = isBackTeamRoom ? MenuManager.Instance?.WayFromHere([], searchesAgain: false) : null;
+        if (MatchSimulation.Session is { } match) ReplayDataManager.ExportDialogReplayAndDB(match);
         app.Scenes.Load(GameScene.Next());
     }
 

@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Client.Records;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -22,6 +23,7 @@ public sealed class GameScene(Session session) : Scene
     protected override void OnCreate()
     {
         RunningMatches.Add(session);
+        ReplayDataManager.Watch(session);
         // What the last match left there would hold up this one.
         MatchRoom.Current = new() { IsTeamMatching = MatchRoom.Current?.IsTeamMatching ?? false };
         World = Root.Add(new World { Grow = Vector2.One, Size = Stage.Design, Anchor = Vector2.Zero, Pivot = Vector2.Zero });

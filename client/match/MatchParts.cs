@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Client.Records;
 using Velmora.Sim;
 
 namespace Velmora.Client.Match;
@@ -36,6 +37,7 @@ static class MatchParts
         Add(new MinimapPins());
         On("hangUpPrompt", new Note("hangUpClose"));
         On("SoloRuleView", new Note("soloClose"));
+        if (MatchSimulation.Mode == RunMode.Replay) On("ReplayControlView", new ReplayControlView());
         world.Attach(new Indicator());
         world.Attach(new ResultUI(scene));
         world.Attach(new Ear());

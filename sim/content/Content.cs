@@ -10,16 +10,26 @@ public sealed unsafe class Content
     /// <summary>In the order that gives them their index.</summary>
     public required HeroInfo[] Heroes { get; init; }
 
+    string Root { get; init; } = "";
+    string[] Files { get; init; } = [];
+
     /// <summary>Reads the data folder beside the program or above it.</summary>
     /// <exception cref="DataException">Something is wrong with the data: a line for each fault, with file, line and mend.</exception>
     public static Content Load() => Load(DataFolder.Find());
 
-    public static Content Load(string root)
+    public static Content Load(string root) => Load(new DataFolder(root));
+
+    /// <summary>As the data were when somebody packed them.</summary>
+    public static Content Load(IReadOnlyDictionary<string, string> pack) => Load(new DataFolder("", pack));
+
+    static Content Load(DataFolder data)
     {
-        var data = new DataFolder(root);
         var content = data.ReadAll() ? Read(data, out _) : null;
         return content != null && data.Complaints.Count == 0 ? content : throw new DataException(string.Join('\n', data.Complaints));
     }
+
+    /// <summary>The texts of all files that matches follow from. Of sounds only that they are there.</summary>
+    public Dictionary<string, string> Pack() => Files.ToDictionary(static path => path, path => path.EndsWith(".json") ? File.ReadAllText(Path.Combine(Root, path)) : "");
 
     internal static Content Read(DataFolder data, out PrototypeReader prototypes)
     {
@@ -41,7 +51,7 @@ public sealed unsafe class Content
         new BotReader(data).Read();
         new NameReader(data).Read();
         heroes.Finish(40, (Fp)0.6, 4);
-        return new() { Assets = data.Assets, Heroes = heroes.Heroes };
+        return new() { Assets = data.Assets, Heroes = heroes.Heroes, Root = data.Root, Files = [.. data.Used] };
     }
 
     /// <summary>A stat without a greatest value of its own starts at it.</summary>

@@ -1,4 +1,5 @@
 using System.Collections.Concurrent;
+using System.Text;
 using Velmora.Simulation;
 
 namespace Velmora.Sim;
@@ -7,13 +8,18 @@ namespace Velmora.Sim;
 /// The game's data on disk. Names in a file mean what stands in the same folder: "claw" in heroes/huamulan is
 /// "heroes/huamulan/claw"; with a slash a name counts from the top.
 /// </summary>
-public sealed class DataFolder(string root) : IDataReader
+/// <param name="pack">their texts by path in place of a folder: see <see cref="Content.Pack"/></param>
+public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>? pack = null) : IDataReader
 {
     readonly ConcurrentDictionary<string, DataNode> files = [];
+    readonly ConcurrentDictionary<string, bool> used = [];
 
     public string Root { get; } = root;
 
     public Assets Assets { get; } = new();
+
+    /// <summary>The files that were asked for and are there.</summary>
+    public IEnumerable<string> Used => used.Keys.Order(StringComparer.Ordinal);
 
     /// <summary>What is wrong, each with file, line and mend.</summary>
     public List<string> Complaints { get; } = [];
@@ -31,25 +37,36 @@ public sealed class DataFolder(string root) : IDataReader
     /// <param name="path">such as "heroes/order.json"</param>
     public DataNode Read(string path)
     {
-        if (files.TryGetValue(path, out var read)) return read;
-        string file = Path.Combine(Root, path);
-        if (!File.Exists(file)) throw new DataException($"data/{path}:1: the file is missing");
-        return files[path] = DataNode.Parse("data/" + path, File.ReadAllBytes(file));
+        used[path] = true;
+        return Parse(path);
     }
+
+    DataNode Parse(string path)
+    {
+        if (files.TryGetValue(path, out var read)) return read;
+        if (!IsThere(path)) throw new DataException($"data/{path}:1: the file is missing");
+        return files[path] = DataNode.Parse("data/" + path, pack != null ? Encoding.UTF8.GetBytes(pack[path]) : File.ReadAllBytes(Path.Combine(Root, path)));
+    }
+
+    bool IsThere(string path) => pack?.ContainsKey(path) ?? File.Exists(Path.Combine(Root, path));
 
     /// <summary>Reads every file, and complains about each that can't be read. False: there are such.</summary>
     public bool ReadAll()
     {
-        Parallel.ForEach(Directory.EnumerateFiles(Root, "*.json", SearchOption.AllDirectories), file =>
+        var all = pack?.Keys ?? Directory.EnumerateFiles(Root, "*.json", SearchOption.AllDirectories).Select(file => Path.GetRelativePath(Root, file).Replace('\\', '/'));
+        Parallel.ForEach(all.Where(static path => path.EndsWith(".json")), path =>
         {
-            try { Read(Path.GetRelativePath(Root, file).Replace('\\', '/')); }
+            try { Parse(path); }
             catch (DataException fault) { lock (Complaints) Complaints.Add(fault.Message); }
         });
         Complaints.Sort(StringComparer.Ordinal);
         return Complaints.Count == 0;
     }
 
-    public bool Has(string path) => File.Exists(Path.Combine(Root, path));
+    public bool Has(string path)
+    {
+        return IsThere(path) && (used[path] = true);
+    }
 
     /// <summary>Whether a file is there; complains where it is asked for when it isn't.</summary>
     public bool Need(DataNode at, string path)

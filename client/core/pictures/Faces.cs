@@ -7,7 +7,7 @@ public static class Faces
 {
     const string Nobody = "avatar/cat";
 
-    static readonly ConditionalWeakTable<Widget, string> faces = [], ranks = [];
+    static readonly ConditionalWeakTable<Widget, string> faces = [], players = [], ranks = [];
 
     /// <param name="avatar">the address of his picture; without one he is a cat like any other</param>
     public static void ShowFace(this Widget image, string avatar)
@@ -16,6 +16,18 @@ public static class Faces
         faces.AddOrUpdate(image, avatar);
         image.Look = Nobody;
         AsyncImageDownload.Instance.SetAsyncImage(avatar, image);
+    }
+
+    /// <summary>The same for a player whose picture may have to be looked up first.</summary>
+    /// <param name="known">its address; "" when nobody knows</param>
+    public static async void ShowFaceOf(this Widget image, string player, string known)
+    {
+        bool isSame = players.TryGetValue(image, out var last) && last == player;
+        players.AddOrUpdate(image, player);
+        if (known != "" || !isSame) image.ShowFace(known);
+        if (known != "" || isSame) return;
+        string found = (await TapDataStorage.Instance.GetUserData(userId: player))?.Text("userAvatar") ?? "";
+        if (!image.IsDestroyed && players.TryGetValue(image, out last) && last == player) image.ShowFace(found);
     }
 
     /// <param name="level">0: he has no rank</param>

@@ -15,6 +15,9 @@ public static class FriendStatus
             ? $"<color={Yellow}>{Math.Max(0, DateTimeUtil.GetSecondsTimestamp() - since) / 60 + 1}{MenuManager.Localization("分钟")}</color>" : Typed.Line(status);
     }
 
+    /// <summary>For narrow places: whoever plays does so since when it may be.</summary>
+    public static string InShort(FriendRecord friend) => friend.Online && Word(friend)?.Split('&') is ["匹配" or "排位", _, ..] ? In(Yellow, "游戏中") : Of(friend);
+
     public static string Presence(bool isOnline) => isOnline ? In(Green, "在线") : In(Grey, "离线");
 
     /// <summary>He has nothing better to do, or waits in a team room.</summary>

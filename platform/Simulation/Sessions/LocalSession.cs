@@ -10,8 +10,7 @@ public sealed class LocalSession(MatchSetup setup, params int[] localSlots) : Se
     public override Frame Predicted => Verified;
     public override double TickFraction => clock.Fraction;
 
-    /// <summary>Writes down what each tick gets, for a replay.</summary>
-    public TickLog? Recording { get; init; }
+    public override TickLog Recording { get; } = new(setup.Rules);
 
     public override void SendCommand(int slot, IWire command) => commands[slot].Enqueue(command);
     public override void SendRecord(int slot, IWire record) => records[slot].Enqueue(record);
@@ -37,7 +36,7 @@ public sealed class LocalSession(MatchSetup setup, params int[] localSlots) : Se
             given.Input = PollInput?.Invoke(slot) ?? 0;
             commands[slot].TryDequeue(out given.Command);
         }
-        Recording?.Add(input);
+        Recording.Add(input);
         RunVerified(input);
     }
 

@@ -61,6 +61,7 @@ public sealed class RelaySession : Session
 
     public override Frame Predicted => present > Verified.Tick ? ahead : Verified;
     public override double TickFraction => clock.Fraction;
+    public override TickLog Recording => link.Log;
     public override int Ping => link.Ping;
     public override string? Lost => link.Lost;
 

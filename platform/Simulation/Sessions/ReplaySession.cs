@@ -10,6 +10,7 @@ public sealed class ReplaySession(MatchSetup setup, TickLog log) : Session(setup
     int goal;
 
     public override Frame Predicted => Verified;
+    public override TickLog Recording => log;
     public override double TickFraction => clock.Fraction;
     public bool IsOver => Verified.Tick >= log.Count;
 
@@ -19,18 +20,18 @@ public sealed class ReplaySession(MatchSetup setup, TickLog log) : Session(setup
     /// <summary>1 = as it was played; 0 = pause.</summary>
     public double Speed { get; set; } = 1;
 
+    /// <summary>What nobody wants to watch is passed over, as by a jump.</summary>
+    public Func<Frame, bool> Skips { get; init; } = static _ => false;
+
     /// <summary>Goes on to that place as fast as it can, without the sounds and numbers on the way. There is no way back.</summary>
     public void JumpTo(double progress) => goal = (int)Math.Ceiling(Math.Clamp(progress, 0, 1) * log.Count);
 
     protected override void Advance(double seconds)
     {
-        if (Verified.Tick < goal)
-        {
-            for (int last = Math.Min(goal, Verified.Tick + MostAtOnce); Verified.Tick < last;) RunTick();
-            Events.Forget();
-            return;
-        }
-        for (int due = clock.Take(seconds * Speed); due > 0 && !IsOver; due--) RunTick();
+        int before = Verified.Tick;
+        while (Verified.Tick < before + MostAtOnce && !IsOver && (Verified.Tick < goal || Skips(Verified))) RunTick();
+        if (Verified.Tick > before) Events.Forget();
+        else for (int due = clock.Take(seconds * Speed); due > 0 && !IsOver; due--) RunTick();
     }
 
     public void RunTick()

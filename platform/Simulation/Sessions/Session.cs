@@ -19,6 +19,9 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     /// <summary>Called after each verified tick, with its frame: checksums, recordings, timelines.</summary>
     public event Action<Frame>? TickClosed;
 
+    /// <summary>All closed ticks so far: with them the match can be seen again.</summary>
+    public abstract TickLog Recording { get; }
+
     /// <summary>The slots that this client steers; empty for those who only watch.</summary>
     public IReadOnlyList<int> LocalSlots => localSlots;
 

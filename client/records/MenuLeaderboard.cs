@@ -1,0 +1,128 @@
+using Velmora.Client.Social;
+
+namespace Velmora.Client.Records;
+
+/// <summary>Friends at the edge of home: what they do now, or who of them has come how far.</summary>
+public sealed class MenuLeaderboard(Node home) : Component
+{
+    const string Page = "last-menuleaderboardtype";
+    const int State = 0, Rank = 1;
+    const float Start = .2f, Second = 1, Dimmed = .55f;
+
+    /// <param name="Friend">null for the player himself</param>
+    readonly record struct Cell(User User, FriendRecord? Friend);
+
+    [Id] readonly Node menuLeaderboard = null!, emptyContent = null!, chosen = null!, MenuBar = null!;
+    [Id] readonly Widget toggleState = null!, toggleRank = null!;
+    [Id("friendStateContent")] readonly Rows list = null!;
+    readonly List<Cell> ranked = [], friends = [];
+    float updateCd;
+
+    static UserManager Own => UserManager.Instance;
+
+    int leaderboardType
+    {
+        get => App.Preferences.GetInt(Page);
+        set => App.Preferences.SetInt(Page, value);
+    }
+
+    bool IsRanked => leaderboardType == Rank;
+    List<Cell> Cells => IsRanked ? ranked : friends;
+
+    protected override void OnCreate()
+    {
+        IdAttribute.Bind(this, home);
+        toggleState.Clicked += () => Turn(State);
+        toggleRank.Clicked += () => Turn(Rank);
+        emptyContent.Visible = false;
+        ((Widget)emptyContent).Clicked += () => Panel.Of<FriendsView>(Scene).SetActive();
+        list.Bind = (cell, i) => Fill(cell, Cells[i]);
+        list.OnTap(ShowCard);
+        Show();
+        App.Calls.After(Node, Start, () => _ = Cloud.Alone(Init));
+    }
+
+    /// <summary>Who is there may have changed while the player was in a match.</summary>
+    async Task Init()
+    {
+        if (!await LoginManager.Record || MenuManager.Instance is not { } menu) return;
+        menu.needUpdateFriendList = true;
+        var refresh = TapFriendsAPI.Instance.UpdateFriendInfos();
+        menu.needUpdateFriendList = false;
+        await refresh;
+        var rows = await TapDataStorage.Instance.GetFriendsRankingListData([Own.ObjectId, .. Own.friendInfos.Select(static friend => friend.User.Id)]);
+        if (IsDestroyed) return;
+        Own.friendRankData.Clear();
+        foreach (var row in rows ?? []) Own.friendRankData[row.Text("userId")] = row;
+        ranked.Clear();
+        if (rows != null) ranked.AddRange(InOrder(Own.friendRankData.Keys));
+        RefreshFriends();
+        Show();
+    }
+
+    /// <summary>Friends without a rank come last; the player without one is only there when nobody else is.</summary>
+    static IEnumerable<Cell> InOrder(ICollection<string> ids)
+    {
+        var own = Own.CurrentUser is { } user ? new Cell(user, null) : default(Cell?);
+        if (ids.Count == 0) return own is { } alone ? [alone] : [];
+        var friends = Own.friendInfos.Select(static friend => new Cell(friend.User, friend)).ToArray();
+        return ids.Select(id => id == Own.ObjectId ? own : friends.Cast<Cell?>().FirstOrDefault(cell => cell!.Value.User.Id == id)).OfType<Cell>()
+            .Concat(friends.Where(cell => !ids.Contains(cell.User.Id)));
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        menuLeaderboard.Visible = !MenuBar.Visible;
+        if ((updateCd += time) < Second) return;
+        updateCd = 0;
+        if (RefreshFriends()) Show();
+    }
+
+    /// <summary>Answers whether anything has changed: most seconds nothing has.</summary>
+    bool RefreshFriends()
+    {
+        var now = Own.friendInfos;
+        bool isSame = now.Count == friends.Count;
+        for (int i = 0; isSame && i < now.Count; i++) isSame = ReferenceEquals(now[i], friends[i].Friend);
+        if (isSame) return false;
+        friends.Clear();
+        foreach (var friend in now) friends.Add(new(friend.User, friend));
+        return true;
+    }
+
+    void Turn(int page)
+    {
+        GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
+        leaderboardType = page;
+        list.Offset = 0;
+        Show();
+    }
+
+    void Show()
+    {
+        foreach (var (tab, isChosen) in ((Widget, bool)[])[(toggleState, !IsRanked), (toggleRank, IsRanked)])
+        {
+            tab.Kids[0].Alpha = isChosen ? 1 : Dimmed;
+            if (isChosen) chosen.At.X = tab.At.X + tab.Size.X * (.5f - tab.Pivot.X);
+        }
+        emptyContent.Visible = !IsRanked && friends.Count == 0;
+        list.Count = Cells.Count;
+        list.Refresh();
+    }
+
+    void Fill(Node cell, Cell who)
+    {
+        var (avatar, status) = (cell.Find<Widget>("avatar"), cell.Find<Widget>("status"));
+        avatar.ShowFace(who.User.Avatar);
+        avatar.Alpha = IsRanked || who.Friend is { Online: true } ? 1 : .5f;
+        status.Visible = !IsRanked;
+        if (!IsRanked) status.Text = FriendStatus.InShort(who.Friend!);
+    }
+
+    void ShowCard(int entry)
+    {
+        var (user, friend) = Cells[entry];
+        int level = Own.friendRankData.GetValueOrDefault(user.Id)?.Int("level") ?? 0;
+        Panel.Of<PlayerDetails>(Scene).ShowCard(user.Id, user.Avatar, user.Nickname, list.MiddleOf(entry), !IsRanked && friend is { Online: true }, level, isUpdateState: true);
+    }
+}

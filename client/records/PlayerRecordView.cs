@@ -1,0 +1,110 @@
+using System.Globalization;
+using Velmora.Screen.Drawing;
+
+namespace Velmora.Client.Records;
+
+/// <summary>The latest matches of a player, each of which opens. One's own may be hidden from others.</summary>
+public sealed class PlayerRecordView() : Panel("history", opens: static sounds => sounds.PlayCommonButtonClick())
+{
+    const int Most = 50;
+    const string Won = "#FFCF4A", Lost = "#6A6078", WonWord = "#FFE27A", LostWord = "#C8C0D8";
+
+    [Id("parent")] readonly Rows list = null!;
+    [Id] readonly Node toggles = null!, emptyContent = null!, hideRecord = null!;
+    [Id] readonly Widget toggle0 = null!, hideRecordToggle = null!, isHidden = null!;
+    List<Row> records = [];
+
+    /// <summary>Whose matches are shown, and whose are wanted: empty for the player's own.</summary>
+    string userId = "", wanted = "";
+
+    static UserManager Own => UserManager.Instance;
+    static TapDataStorage Store => TapDataStorage.Instance;
+
+    /// <summary>Leads from here to the first page of the profile. Without one there are no tabs.</summary>
+    public Action? HomePage
+    {
+        get;
+        set
+        {
+            field = value;
+            toggles.Visible = value != null;
+        }
+    }
+
+    protected override void OnCreate()
+    {
+        list.Bind = (row, i) => Show(row, records[i]);
+        list.OnTap(i => _ = Cloud.Alone(() => ShowDetail(records[i])));
+        list.OnTap(i => _ = Cloud.Alone(() => ShowDetail(records[i])), "detailBtn");
+        toggle0.Clicked += () => HomePage?.Invoke();
+        HomePage = null;
+        new Toggle(hideRecordToggle, isHidden, Own.hideRecord).Changed += hides =>
+        {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
+            Own.hideRecord = hides;
+            _ = Store.SetUserCustomPermissions(hides);
+        };
+    }
+
+    /// <summary>Opens with the matches of this player.</summary>
+    public void Show(string userId)
+    {
+        wanted = userId;
+        if (IsOpen) OnShow();
+        else Open();
+    }
+
+    protected override void OnShow()
+    {
+        string player = wanted != "" ? wanted : Own.ObjectId;
+        hideRecordToggle.Visible = player == Own.ObjectId;
+        if (player != userId) _ = Cloud.Alone(() => Load(player));
+    }
+
+    protected override void OnHide() => wanted = "";
+
+    /// <summary>An answer counts only as long as nobody asks for somebody else. Without one the next opening asks again.</summary>
+    async Task Load(string player)
+    {
+        userId = player;
+        Fill([]);
+        bool isHidden = player != Own.ObjectId && await Store.GetUserCustomPermissions(player) is { } permissions && permissions.Flag("hideRecord");
+        var found = isHidden ? [] : await Waiting.For(Node, Store.GetCompetitionRecord(player, Most, 0));
+        if (userId != player || IsDestroyed) return;
+        Fill(found ?? []);
+        (hideRecord.Visible, emptyContent.Visible) = (isHidden, !isHidden && records.Count == 0);
+        if (found == null) userId = "";
+    }
+
+    void Fill(List<Row> matches)
+    {
+        (records, list.Count, list.Offset, hideRecord.Visible, emptyContent.Visible) = (matches, matches.Count, 0, false, false);
+        list.Refresh();
+    }
+
+    static void Show(Node row, Row match)
+    {
+        bool isWin = match.Flag("isWin"), isMvp = match.Flag("isMvp");
+        row.Find<Widget>("heroIconImg").ShowHero(match.Long("heroGuid"));
+        row.Find<Widget>("side").Look = "fill/" + (isWin ? Won : Lost);
+        (row.Find("mvpWin").Visible, row.Find("mvpFail").Visible) = (isMvp && isWin, isMvp && !isWin);
+        var result = row.Find<Widget>("win");
+        (result.Text, result.Style) = (MenuManager.Localization(isWin ? "胜利" : "失败"), result.Style with { Colour = Colours.Parse(isWin ? WonWord : LostWord) });
+        row.Find<Widget>("gameModeTxt").Text = MatchRows.GetGameMode(match.Text("type"));
+        row.Find<Widget>("kdaTxt").Text = Typed.Line(match.Text("kda").Replace("/", " / "));
+        row.Find<Widget>("dateTxt").Text = When(match.UpdatedAt.ToLocalTime(), DateTimeUtil.GetWorldTime().ToLocalTime().Date);
+        row.ShowEquipment(match.Text("equipmentId"));
+    }
+
+    internal static string When(DateTime time, DateTime today)
+    {
+        string? day = time.Date == today ? "今天" : time.Date == today.AddDays(-1) ? "昨天" : null;
+        return day == null ? time.ToString("MM-dd HH:mm", CultureInfo.InvariantCulture) : MenuManager.Localization(day) + time.ToString(" HH:mm", CultureInfo.InvariantCulture);
+    }
+
+    async Task ShowDetail(Row record)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        if (await Waiting.For(Node, Cloud.OrNone(() => Store.GetCompetitionInfo(record.Text("competitionInfoId")))) is not { } match) Say("暂无详细信息");
+    }
+}

@@ -1,0 +1,83 @@
+namespace Velmora.Client.Records;
+
+/// <summary>One line of a board.</summary>
+/// <param name="Rank">from 1 on</param>
+/// <param name="Avatar">the address of his picture; "" when it has to be looked up</param>
+/// <param name="Score">on the ladder; the ranked boards go by level and stars</param>
+public sealed record Standing(string UserId, int Rank, string Name, string Avatar, int Level = 0, int Stars = 0, int Score = 0)
+{
+    public bool IsOwn => UserId == UserManager.Instance.ObjectId;
+    public FriendRecord? Friend => TapFriendsAPI.Instance.GetFriendInfo(UserId);
+}
+
+/// <summary>
+/// Who stands where, by rank and on the ladder, among all and among friends. It is read once when home opens, so that the boards
+/// open at once.
+/// </summary>
+public sealed class Rankings : Component
+{
+    /// <summary>So many are listed. Whoever comes later stands on no board.</summary>
+    public const int Top = 200;
+
+    const int FirstScore = 400, Unlisted = 1000;
+
+    List<Row>? friendsRankingInfos, wholeRegionRankingInfos;
+    RankingRow[]? friendsLadderInfos, wholeRegionLadderInfos, ownerLadderInfo;
+    Row? ownerRankingInfo;
+
+    static UserManager Own => UserManager.Instance;
+    static TapDataStorage Store => TapDataStorage.Instance;
+
+    /// <summary>The scene's; whoever asks first has it read.</summary>
+    public static Rankings Of(Scene scene) => scene.Root.Component<Rankings>() ?? scene.Root.Attach(new Rankings());
+
+    /// <summary>More is known now.</summary>
+    public event Action? Changed;
+
+    protected override void OnCreate() => _ = Cloud.Alone(async () =>
+    {
+        if (await LoginManager.Record) await Init();
+    });
+
+    /// <summary>Reads everything anew.</summary>
+    public async Task Init()
+    {
+        if (Own.qualifyingConfigData.Count == 0) Own.qualifyingConfigData = [.. await Cloud.OrNone(Store.GetQualifyingConfigData) ?? []];
+        List<string> ids = [Own.ObjectId, .. Own.friendInfos.Select(static friend => friend.User.Id)];
+        friendsRankingInfos = await Store.GetFriendsRankingListData(ids);
+        wholeRegionRankingInfos = await Store.GetQualifyingRankingListData(Top);
+        ownerRankingInfo = await Store.GetQualifyingData();
+        Changed?.Invoke();
+        friendsLadderInfos = await TapLeaderboard.Instance.GetGroupLeaderboard(ids);
+        wholeRegionLadderInfos = await TapLeaderboard.Instance.GetLeaderboard();
+        ownerLadderInfo = await TapLeaderboard.Instance.GetOwnerLeaderboard(Own.ObjectId);
+        Changed?.Invoke();
+    }
+
+    public List<Standing> Board(bool isLadder, bool isFriends)
+    {
+        List<Standing> board = isLadder ? [.. (isFriends ? friendsLadderInfos : wholeRegionLadderInfos)?.Select(Of) ?? []]
+            : [.. (isFriends ? friendsRankingInfos : wholeRegionRankingInfos)?.Select(static (row, i) => Of(row, i + 1)) ?? []];
+        // Friends who have no rank yet follow at the first one. A ladder that nobody has climbed stays empty.
+        if (isFriends && (isLadder ? board.Count > 0 : friendsRankingInfos != null))
+        {
+            var missing = Own.friendInfos.Select(static friend => new Standing(friend.User.Id, 0, friend.User.Nickname, friend.User.Avatar)).Prepend(Nobody).ExceptBy(board.Select(static who => who.UserId), static who => who.UserId).ToArray();
+            foreach (var who in missing) board.Add(who with { Rank = board.Count + 1, Level = isLadder ? 0 : 1 });
+        }
+        return board;
+    }
+
+    /// <summary>The player's own line. It is there also when he stands on no board.</summary>
+    public Standing OwnLine(bool isLadder, bool isFriends) =>
+        Board(isLadder, isFriends).Find(static who => who.IsOwn) is { } listed ? listed
+        : !isLadder ? Nobody with { Rank = Unlisted, Level = ownerRankingInfo?.Int("level") ?? Math.Max(1, Own.qualifyingLevel), Stars = ownerRankingInfo?.Int("stars") ?? 0 }
+        : ownerLadderInfo is [var own, ..] ? Of(own) : Nobody with { Rank = Unlisted };
+
+    static Standing Nobody => new(Own.ObjectId, 0, Own.UserName, Own.Avatar);
+
+    static Standing Of(Row row, int rank) => Named(new(row.Text("userId"), rank, row.Text("userName"), row.Text("userAvatar"), row.Int("level"), row.Int("stars")));
+    static Standing Of(RankingRow row) => Named(new(row.User.Id, row.Rank + 1, row.User.Nickname, row.User.Avatar, Score: (int)row.Value + FirstScore));
+
+    /// <summary>He may have taken another name since.</summary>
+    static Standing Named(Standing who) => who.IsOwn ? who with { Name = Own.UserName, Avatar = Own.Avatar } : who;
+}

@@ -1,0 +1,87 @@
+using Velmora.Client.Match;
+using Velmora.Client.Records;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Records;
+
+public sealed class ReplayTests : IDisposable
+{
+    const float Frame = 1 / 60f;
+
+    readonly TestScene test = new();
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
+    readonly string before = ReplayDataManager.folderPath;
+    readonly List<string> errors = [];
+
+    public ReplayTests()
+    {
+        (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = (Path.Combine(folder.FullName, "Replay"), true);
+        Log.Heard += Hear;
+    }
+
+    public void Dispose()
+    {
+        Log.Heard -= Hear;
+        (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = (before, false);
+        test.Dispose();
+        folder.Delete(true);
+    }
+
+    void Hear(LogKind kind, string text) { if (kind == LogKind.Error) errors.Add(text); }
+
+    string[] Kept => Directory.Exists(ReplayDataManager.folderPath) ? Directory.GetDirectories(ReplayDataManager.folderPath) : [];
+
+    /// <summary>Plays for some seconds and leaves, twice as impatient people do; answers where the match ended.</summary>
+    (int Tick, ulong Sum) PlayAndLeave(float seconds)
+    {
+        test.App.Scenes.Load(LocalMatch.Make(GameData.Heroes[3], MatchModeType.AIMatching, 0, seed: 5));
+        test.Run(seconds, Frame);
+        var match = MatchSimulation.Session!;
+        match.SendRecord(0, LocalMatch.Player(GameData.Heroes[3], 0, "a+b"));
+        test.Run(1, Frame);
+        var end = (match.Verified.Tick, match.Verified.Checksum());
+        GameManager.Leave(test.App);
+        GameManager.Leave(test.App);
+        return end;
+    }
+
+    [Fact]
+    public void A_match_is_seen_again_to_its_last_checksum_with_pause_speeds_and_jumps()
+    {
+        var (tick, sum) = PlayAndLeave(20);
+        Assert.Equal(["checksum.json", "db.json", "replay.json"], Directory.GetFiles(Assert.Single(Kept)).Select(Path.GetFileName).Order());
+        LocalReplay.Read(Kept[0]).Play(test.App);
+        test.Run(2, Frame);
+        var replay = Assert.IsType<ReplaySession>(MatchSimulation.Session);
+        Assert.Equal(RunMode.Replay, MatchSimulation.Mode);
+        Assert.True(replay.Verified.Global.Status >= GamePlayStatus.Prepare, "choosing is passed over");
+
+        int at = Ticks(1);
+        Assert.Equal(60, at, 2.0);
+        test.App.Stage.Tap("pause");
+        foreach (int _ in (int[])[1, 2, 3, 4]) test.App.Stage.Tap("speedDropdown");     // 1.5, 2, 3, 4
+        Assert.Equal(0, Ticks(1));
+        test.App.Stage.Tap("pause");
+        Assert.Equal(240, Ticks(1), 4.0);
+        test.App.Stage.Tap("speedDropdown");
+        Assert.Equal(30, Ticks(1), 2.0);
+
+        var view = test.App.Scenes.All[^1].Root.ComponentBelow<ReplayControlView>()!;
+        double had = replay.Progress;
+        view.OnSliderChanged(.1f);
+        test.Run(Frame, Frame);
+        Assert.Equal(had, replay.Progress, .01);
+        view.OnSliderChanged(1);
+        test.Run(1, Frame);
+        Assert.Equal((tick, sum), (replay.Verified.Tick, replay.Verified.Checksum()));
+        Assert.DoesNotContain(errors, told => told.Contains("replay"));
+
+        int Ticks(float seconds)
+        {
+            int from = replay.Verified.Tick;
+            test.Run(seconds, Frame);
+            return replay.Verified.Tick - from;
+        }
+    }
+}
