@@ -10,21 +10,21 @@ sealed class StraightRun : Session
 {
     readonly TextWriter to;
     readonly Timeline timeline;
-    readonly TickLog log;
     readonly Stopwatch watch = new();
     long bytes, counted;
 
     public StraightRun(MatchSetup setup, TextWriter to) : base(setup)
     {
         Rehearsal.Run(setup);       // it is the rules that are measured, not how they are compiled
-        (this.to, log, timeline) = (to, new(setup.Rules), new(this, to));
+        (this.to, Recording, timeline) = (to, new(setup.Rules), new(this, to));
     }
 
     public override Frame Predicted => Verified;
+    public override TickLog Recording { get; }
 
     public void Step(TickInput input)
     {
-        log.Add(input);
+        Recording.Add(input);
         bool counts = Verified.Global.Status == GamePlayStatus.Game && Verified.Global.GameTime > 1;
         long before = GC.GetAllocatedBytesForCurrentThread();
         watch.Start();
@@ -40,7 +40,7 @@ sealed class StraightRun : Session
     public void Finish(string? record, string? dump)
     {
         if (record != null)
-            using (var file = File.Create(record)) log.Save(file, ((RuntimeConfig)Setup.Config).ToByteArray());
+            using (var file = File.Create(record)) Recording.Save(file, ((RuntimeConfig)Setup.Config).ToByteArray());
         if (dump != null) File.WriteAllText(dump, Verified.Dump());
         to.WriteLine(string.Create(CultureInfo.InvariantCulture,
             $"result winner={timeline.Winner} seconds={Verified.Global.GameTime.ToDouble():0.0} ticks={Verified.Tick} checksum={Verified.Checksum():x16} " +

@@ -80,7 +80,6 @@ public class SameMatchTests
         var setup = ToyWorld.Setup(4);
         using var session = new LocalSession(setup, 0, 1, 2)
         {
-            Recording = new(setup.Rules),
             PollInput = slot => ToyWorld.Anything(random, slot).Input,
         };
         for (int tick = 0; tick < 500; tick++)
