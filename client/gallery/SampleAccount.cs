@@ -27,6 +27,7 @@ public sealed class SampleAccount : IAsyncDisposable
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora-gallery");
     readonly List<Connection> people = [];
     VelmoraServer server = null!;
+    SignIn device = null!;
 
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
@@ -46,7 +47,8 @@ public sealed class SampleAccount : IAsyncDisposable
         var account = new SampleAccount();
         account.server = await Task.Run(() => VelmoraServer.Start(new() { Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true }));
         Cloud.Connection = new(account.server.Address);
-        new LoginManager(new(new Secrets(Path.Combine(account.folder.FullName, "secrets.json"))), preferences).Start();
+        account.device = new(new Secrets(Path.Combine(account.folder.FullName, "secrets.json")));
+        new LoginManager(account.device, preferences).Start();
         if (!await LoginManager.Record) throw new InvalidOperationException("the sample account can't sign in");
         Player.iapMode = IapMode.tap;
         TapIAP.Instance.Use(new TrialStore(preferences));
@@ -136,7 +138,7 @@ public sealed class SampleAccount : IAsyncDisposable
 
     public async ValueTask DisposeAsync()
     {
-        await Store.Settled();
+        await device.Out();
         foreach (var road in people) await road.DisposeAsync();
         await Cloud.Connection.DisposeAsync();
         await server.DisposeAsync();

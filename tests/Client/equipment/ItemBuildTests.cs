@@ -11,7 +11,6 @@ public sealed class ItemBuildTests
     public void A_build_is_kept_without_its_gaps_and_nothing_happens_behind_its_end_but_adding()
     {
         using var test = new TestScene();
-        UserManager.Instance.ObjectId = "";
         var hero = GameData.Heroes[0];
         var build = new ItemBuild(hero, test.App.Preferences);
         int[] start = All(build);
