@@ -34,8 +34,13 @@ public sealed class Invitations(params Node[] requestDots) : Component
 
     void ShowRequests(bool areThere)
     {
-        foreach (var dot in requestDots)
-            if (!dot.IsDestroyed) dot.Visible = areThere;
+        if (IsDestroyed) return;
+        if (Panel.In(Scene, "friends") is FriendsView { IsOpen: true } page)
+        {
+            if (areThere) page.RequestCame();
+            return;
+        }
+        foreach (var dot in requestDots) dot.Visible = areThere;
     }
 
     /// <summary>A question that came before the search began would only be in its way.</summary>

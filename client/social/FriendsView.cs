@@ -53,11 +53,13 @@ public sealed class FriendsView : Panel
         if (HomeDot is { } dot) dot.Visible = friendsRequestRedDot.Visible;
     }
 
-    /// <summary>Somebody asks for friendship, or has asked while the player was away.</summary>
-    public async Task LookForRequests()
+    async Task LookForRequests()
     {
         if (await Friends.QueryFriendRequestList() is { } waiting) friendsRequestRedDot.Visible = waiting.Length > 0;
     }
+
+    /// <summary>Somebody asks for friendship while the page is open.</summary>
+    public void RequestCame() => friendsRequestRedDot.Visible = true;
 
     protected override void OnUpdate(float time)
     {
@@ -98,7 +100,6 @@ public sealed class FriendsView : Panel
         {
             await Friends.SetRichPresenceAwait("delete", friend.User.Id);
             await Friends.DeleteFriend(friend.User.Id);
-            UserManager.Instance.friendInfos.RemoveAll(known => known.User.Id == friend.User.Id);
             Refresh();
             popUpView.Refresh();
         }));

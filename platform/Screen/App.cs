@@ -85,9 +85,12 @@ public sealed class App : IDisposable
     public Action<string> Browse { get; set; } = static address =>
     {
         // A system opens files and programs the same way, and some of these texts come from outside.
-        if (!Uri.TryCreate(address, UriKind.Absolute, out var page) || page.Scheme is not ("http" or "https")) return;
+        if (WebPage(address) is not { } page) return;
         using var _ = Process.Start(new ProcessStartInfo(page.AbsoluteUri) { UseShellExecute = true });
     };
+
+    /// <summary>Null: this is none.</summary>
+    public static Uri? WebPage(string address) => Uri.TryCreate(address, UriKind.Absolute, out var page) && page.Scheme is "http" or "https" ? page : null;
 
     /// <summary>Seconds since the start as the pictures count them, and what the last one took.</summary>
     public double Time { get; private set; }

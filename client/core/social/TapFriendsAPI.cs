@@ -69,7 +69,11 @@ public sealed partial class TapFriendsAPI
     /// <summary>Nobody is told when it fails.</summary>
     public async Task AddFriend(string objectId) => await Quietly(new AskFriendship(Id: objectId));
     public async Task AddFriendByShortCode(string shortId) => await Quietly(new AskFriendship(ShortId: shortId));
-    public Task DeleteFriend(string objectId) => Change(new EndFriendship(objectId), UpdateFriendInfos);
+    public Task DeleteFriend(string objectId) => Change(new EndFriendship(objectId), () =>
+    {
+        Player.friendInfos.RemoveAll(friend => friend.User.Id == objectId);
+        return UpdateFriendInfos();
+    });
 
     public Task ReplyFriendshipRequest(FriendRequest request, ReplyType type) => type switch
     {

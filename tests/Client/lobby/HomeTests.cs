@@ -49,6 +49,34 @@ public sealed class HomeTests
     public void A_name_is_cut_where_its_room_ends_and_never_within_a_character(string? typed, string kept) => Assert.Equal(kept, NickName.VerifyName(typed));
 
     [Fact]
+    public void Friends_invite_by_what_makes_sense_and_who_leaves_is_gone_on_both_sides() => Device.Play(async device =>
+    {
+        var (friend, _) = await device.Befriend();
+        device.Show(new MainMenu());
+        Own.isCompletedNoviceGuidance = true;
+        await device.Until(() => device.Screen.App.Stage.Root.Seek("chatBtn") != null && LoginManager.Record.IsCompleted);
+        Task Tell(string key, string value) => friend.Ask(new SetPresence(true, new() { ["opType"] = key, [key] = value }));
+
+        foreach (string nonsense in (string[])["", "room", $"room/{Own.ObjectId}", $"room/{Own.ObjectId}/99", $"room/{Own.ObjectId}/x", "room/somebody/0", $"/{Own.ObjectId}/0"]) await Tell("inviteable", nonsense);
+        for (int i = 0; i < 10; i++)
+        {
+            device.Screen.Run(.05f, .05f);
+            await Task.Delay(20);
+        }
+        Assert.Null(device.Screen.App.Stage.Root.Seek("invitation"));
+        await Tell("inviteable", $"room/{Own.ObjectId}/0");
+        await device.Until(() => device.IsShown("invitation"));
+
+        Panel.Of(device.Screen.App.Scenes.All[0], "friends")!.Open();
+        await Tell("delete", Own.ObjectId);
+        await device.Until(() => Own.friendInfos.Count == 0);
+        var (stranger, _) = await device.Server.Enter();
+        await stranger.Ask(new AskFriendship(Id: Own.ObjectId));
+        await device.Until(() => device.IsShown("friendsRequestRedDot"));
+        Assert.Empty(await friend.Ask(new ListFriends(0, 100)));
+    });
+
+    [Fact]
     public void The_first_new_name_is_free_the_second_costs_99_once_and_others_find_it() => Device.Play(async device =>
     {
         await Cloud.Connection.Ask(new BuyOnTrial("Product2"));
@@ -57,11 +85,14 @@ public sealed class HomeTests
         var home = new MainMenu();
         device.Show(home);
         string before = Own.UserName;
-        foreach (string refused in (string[])["", "😺😺😺😺😺😺😺😺😺😺😺😺"])
+        var (_, other) = await device.Server.Enter();
+        await device.Server.Grant("UserForm", other.Id, new { userName = "Taken", userId = other.Id });
+        string banned = File.ReadAllText(Velmora.Screen.Storage.DataPath.Of("texts", "banned.txt")).Split(',').First(word => word.Trim().Length > 4).Trim();
+        foreach (string refused in (string[])["", "😺😺😺😺😺😺😺😺😺😺😺😺", banned, "Taken"])
         {
             await Rename(refused);
-            Assert.Equal((before, true), (Own.UserName, NewNameView.Of(home).IsShown));
-            device.Tap("nameCancel");
+            Assert.Equal((before, refused != "Taken"), (Own.UserName, NewNameView.Of(home).IsShown));
+            if (refused != "Taken") device.Tap("nameCancel");
         }
         foreach (var (name, costs) in ((string, int)[])[("毛线球", 0), ("Mimi", 99)])
         {

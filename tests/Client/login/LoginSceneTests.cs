@@ -1,5 +1,7 @@
 using Velmora.Client.Lobby;
+using Velmora.Client.Social;
 using Velmora.Client.Tests.Core;
+using Velmora.Simulation;
 
 namespace Velmora.Client.Tests.Login;
 
@@ -7,6 +9,16 @@ namespace Velmora.Client.Tests.Login;
 public sealed class LoginSceneTests
 {
     static UserManager Own => UserManager.Instance;
+
+    /// <summary>A system opens files and programs the way it opens pages.</summary>
+    [Theory]
+    [InlineData("https://cats.example/privacy?a=1", true)]
+    [InlineData("http://cats.example", true)]
+    [InlineData("file:///etc/passwd", false)]
+    [InlineData("/usr/bin/true", false)]
+    [InlineData("cats.example", false)]
+    [InlineData("cats://run/1", false)]
+    public void Only_web_pages_are_opened(string address, bool isPage) => Assert.Equal(isPage, App.WebPage(address) != null);
 
     [Fact]
     public void One_press_leads_home_and_signing_out_lasts_until_the_player_signs_in_again() => Device.Play(async device =>
@@ -37,4 +49,57 @@ public sealed class LoginSceneTests
         device.Tap("startButton");
         await device.Until(() => device.Screen.App.Scenes.Find<MainMenu>() != null);
     });
+
+    [Fact]
+    public void Each_account_sees_its_own_things_and_the_log_keeps_no_secret() => Device.Run(async device =>
+    {
+        var said = new List<string>();
+        void Hear(LogKind kind, string text) => said.Add(text);
+        Log.Heard += Hear;
+        try
+        {
+            Assert.True(await device.Enter());
+            var secrets = new List<string> { Cloud.Connection.SignedIn!.Session };
+            await Cloud.Connection.Ask(new BuyOnTrial("Product2"));
+            await TapCloud.Instance.CollectPaid();
+            await TapDataStorage.Instance.UpdateCoin(70);
+            PlayerLevel.AddXP(450);
+            var (friend, _) = await device.Befriend();
+            var talk = new ChatClient(friend);
+            await talk.Open();
+            await talk.Send(await talk.MakeConversation(Own.ObjectId), "only for you");
+            string[] first = await See(device);
+            Assert.Equal(("70", "3", "50/500", "1", "1"), (first[1], first[3], first[4], first[5], first[6]));
+
+            await LoginManager.Instance!.Leave();
+            await LoginManager.Instance.ThirdPartyLogin("Somebody", "token-of-somebody", "Somebody", "", "qq");
+            Assert.True(await LoginManager.Record);
+            secrets.AddRange([Cloud.Connection.SignedIn!.Session, "token-of-somebody"]);
+            Assert.Equal(["Somebody", "0", "0", "1", "0/100", "0", "0"], await See(device));
+
+            await LoginManager.Instance.Leave();
+            await device.SignIn.OfThisDevice(isOwn: true);
+            LoginManager.Instance.Go();
+            Assert.True(await LoginManager.Record);
+            Assert.Equal(first[..^1], (await See(device))[..^1]);           // lines that were read aren't kept
+            Assert.NotEmpty(said);
+            Assert.DoesNotContain(said, line => secrets.Exists(line.Contains));
+        }
+        finally { Log.Heard -= Hear; }
+    });
+
+    /// <summary>What home and its panels show: name, coins, vouchers, level, experience, friends, private lines.</summary>
+    static async Task<string[]> See(Device device)
+    {
+        var home = new MainMenu();
+        device.Show(home);
+        string Text(string id) => home.Root.Find<Widget>(id).Text;
+        await device.Until(() => Text("LevelNumText") != "" && Text("coinTxt") == Own.Coin.ToString());
+        var chat = Panel.Of<ChatView>(home);
+        chat.Show("");
+        device.Screen.Run(1, .1f);
+        await Task.Delay(300);
+        device.Screen.Run(1, .1f);
+        return [Text("NameText"), Text("coinTxt"), Text("voucherTxt"), Text("PlayerLvlText"), Text("LevelNumText"), .. new[] { "friendContent", "FriendChatScrollView" }.Select(list => chat.Widgets.Find<Rows>(list).Count.ToString())];
+    }
 }

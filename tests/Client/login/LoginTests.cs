@@ -84,16 +84,18 @@ public sealed class LoginTests
     [Theory]
     [InlineData("UserForm")]
     [InlineData("InheritForm")]
+    [InlineData("PlayerXpForm")]
     public void What_he_owns_is_asked_for_until_it_comes(string lost) => Device.Play(async device =>
     {
         await TapDataStorage.Instance.UpdateInheritData([], [new() { id = 7, level = 3 }]);
         await TapDataStorage.Instance.UpdateUnLockHero(new() { ["圣女"] = true });
+        PlayerLevel.AddXP(450);
         await device.SignIn.Out();
         Player.ForgetAccount();
         device.Loses = lost;
         Assert.True(await device.Enter());
         Assert.Null(device.Loses);
-        Assert.Equal((3, "圣女"), (Player.inheritInfos.Single().level, Player.unlockHero.Keys.Single()));
+        Assert.Equal((3, "圣女", 3, 50), (Player.inheritInfos.Single().level, Player.unlockHero.Keys.Single(), Player.PlayerLevel, Player.PlayerXP));
     });
 
     [Fact]

@@ -13,11 +13,8 @@ public sealed class ChatTests
     public void A_friend_is_heard_at_home_and_read_when_his_talk_is_opened() => Device.Play(async device =>
     {
         var test = device.Screen;
-        var (other, user) = await device.Server.Enter();
+        var (other, user) = await device.Befriend();
         var (stranger, _) = await device.Server.Enter();
-        await other.Ask(new AskFriendship(Id: Player.ObjectId));
-        await Friends.ReplyFriendshipRequest((await Friends.QueryFriendRequestList())![0], TapFriendsAPI.ReplyType.Accept);
-        await Friends.InitFriendInfos();
 
         var home = test.Root.Add(test.App.Screens.Build("menu"));
         test.Root.Attach(new GUIFeedbacksManager { Home = home });

@@ -63,6 +63,17 @@ sealed class Device : IAsyncDisposable
         return LoginManager.Record;
     }
 
+    /// <summary>Another player, who is a friend already.</summary>
+    public async Task<(Connection Road, User User)> Befriend()
+    {
+        var (road, user) = await Server.Enter();
+        await road.Ask(new AskFriendship(Id: UserManager.Instance.ObjectId));
+        var request = (await TapFriendsAPI.Instance.QueryFriendRequestList())!.Single(r => r.From.Id == user.Id);
+        await TapFriendsAPI.Instance.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
+        await TapFriendsAPI.Instance.InitFriendInfos();
+        return (road, user);
+    }
+
     public void Show(Scene scene)
     {
         Screen.App.Scenes.Load(scene);
