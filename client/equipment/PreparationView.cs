@@ -10,7 +10,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     static readonly string[] groups = ["physics", "magic", "defense", "move"];
 
     [Id] readonly Rows slots = null!, scroll = null!;
-    [Id] readonly Widget tab0 = null!, tab1 = null!, selectionHero = null!, portrait = null!, HeroName = null!, change = null!, restore = null!, cancel = null!, determine = null!;
+    [Id] readonly Widget tab0 = null!, selectionHero = null!, portrait = null!, HeroName = null!, change = null!, restore = null!, cancel = null!, determine = null!;
     [Id] readonly Widget detailIcon = null!, detailName = null!, price = null!, text = null!;
     [Id] readonly Node editing = null!, details = null!;
 
@@ -22,7 +22,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
 
     protected override void OnCreate()
     {
-        (tab1.At, tab0.Visible) = (tab0.At, false);
+        tab0.Clicked += () => TurnTo(Of<InheritView>(Scene));
         cabinets = new(scroll, new Tabs([.. groups.Select(Widgets.Find<Widget>)], first: 1), first: default, column: 350, item => Choose(item, -1, item.Index));
         slots.Bind = FillSlot;
         slots.OnTap(slot => Choose(null, slot, build[slot]));

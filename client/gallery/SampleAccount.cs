@@ -20,6 +20,10 @@ public sealed class SampleAccount : IAsyncDisposable
 
     static readonly MatchModeType[] modes = [MatchModeType.Matching, MatchModeType.Qualifying, MatchModeType.Qualifying, MatchModeType.Matching, MatchModeType.AIMatching];
 
+    // Some can rise, and others wait in their cabinets.
+    static readonly (int Id, int Level, int Debris)[] heirlooms =
+        [(101, 3, 12), (202, 4, 8), (301, 3, 2), (401, 2, 4), (402, 1, 7), (503, 1, 3), (601, 3, 0), (701, 2, 6), (702, 3, 24), (801, 3, 17), (901, 1, 9), (902, 1, 2)];
+
     const int Friends = 6, Matches = 7;
 
     readonly (string, bool) films = (ReplayDataManager.folderPath, ReplayDataManager.supportReplay);
@@ -88,8 +92,10 @@ public sealed class SampleAccount : IAsyncDisposable
         await Store.UpdateUnLockHero(Player.unlockHero);
         foreach (string hero in (string[])["圣女", "电猫", "悟空"]) Player.unlockSkin[hero + "_1"] = true;
         await Store.UpdateUnLockSkins(Player.unlockSkin);
-        Player.inheritInfos = [.. Enumerable.Range(1, 9).Select(id => new InheritInfo { id = id, level = id % 4 + 1, debris = 5 * id })];
-        (Player.keyCount, Player.petInfo.silverfish, Player.petInfo.goldfish) = (12, 265, 1340);
+        Player.inheritInfos = [.. heirlooms.Select(static piece => new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })];
+        Player.inheritPageInfos[0].ids = [101, 202, 301, 401, 503, 601, 702, 801, 0];
+        Player.inheritPageInfos[1].ids = [0, 0, 0, 402, 0, 0, 701, 0, 901];
+        (Player.keyCount, Player.petInfo.silverfish, Player.petInfo.goldfish) = (95, 265, 1340);
         await Store.UpdateInheritData(Player.inheritPageInfos, Player.inheritInfos);
         await Store.UpdateChestData();
         await Store.UpdatePetData();

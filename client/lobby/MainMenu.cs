@@ -10,7 +10,7 @@ public sealed class MainMenu : Scene
     /// <summary>The widgets of home that lead on, and the table of the panel that each opens. A way without a panel isn't shown.</summary>
     static readonly (string Widget, string Table)[] ways =
     [
-        ("heroBtn", "heroes"), ("shopBtn", "shop"), ("preparationBtn", "builds"), ("taskBtn", "tasks"), ("friendsBtn", "friends"),
+        ("heroBtn", "heroes"), ("shopBtn", "shop"), ("preparationBtn", "gear"), ("taskBtn", "tasks"), ("friendsBtn", "friends"),
         ("chatBtn", "chat"), ("mail", "mail"), ("battlePass", "pass"), ("firstWeekRewardsBtn", "signin"), ("signInBtn", "signin"), ("noviceGiftPackBtn", "starter"),
         ("petHome", "pethome"), ("rankings", "rankings"), ("replays", "replays"), ("phrases", "phrases")
     ];

@@ -1,4 +1,5 @@
 using System.Globalization;
+using Velmora.Client.Heroes;
 using Velmora.Screen.Text;
 using Velmora.Sim;
 
@@ -24,7 +25,7 @@ public sealed class Player(Node home) : Component
         (PlayerLvlBar, PlayerLvlEnd) = (home.Find<Widget>("PlayerLvlBar"), home.Find<Widget>("PlayerLvlEnd"));
         (creditScoreTxt, creditScoreRuleDetail) = (home.Find<Widget>("creditScoreTxt"), home.Find("creditScoreRuleDetail"));
         // Whoever fills the others shows them.
-        foreach (string dot in (string[])["taskRedDot", "inheritGreenDot", "greenDot"]) home.Find(dot).Visible = false;
+        foreach (string dot in (string[])["taskRedDot", "greenDot"]) home.Find(dot).Visible = false;
         home.Find<Widget>("menuTxt").Text = MenuManager.Localization("点击聊天");
         (monthlyCard, mailRedDot, dailyGiftPackRedDots) = (home.Find("monthlyCard"), home.Find("mailRedDot"), home.Find("dailyGiftPackRedDots"));
         (PlayerLvlBar.Size.X, PlayerLvlText.Text, LevelNumText.Text) = (0, "", "");
@@ -138,6 +139,7 @@ public sealed class Player(Node home) : Component
         var mails = await Store.GetMail(isNewMail: true);
         if (IsDestroyed) return;
         if (mails != null) mailRedDot.Visible = mails.Count > 0;
+        InheritView.ShowDots(home.Find("preparationBtn"), App.Preferences);
         dailyGiftPackRedDots.Visible = Own.userData is { } record && record.Text("dailyGiftPackDate") != DateTimeUtil.ShortDate(DateTimeUtil.GetBeiJingTime());
     }
 }

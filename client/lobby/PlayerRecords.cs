@@ -58,12 +58,12 @@ public sealed class PlayerRecords(MenuManager? lobby, Session session, Preferenc
         }
     }
 
-    public int PageOf(string hero) => Math.Clamp(preferences.GetInt("inherit-" + hero), 0, Math.Max(0, Player.inheritPageInfos.Count - 1));
+    public int PageOf(string hero) => GearPage.Worn(hero, preferences);
 
     /// <summary>The hero wears another set from now on.</summary>
     public void UsePage(string hero, int page)
     {
-        preferences.SetInt("inherit-" + hero, page);
+        GearPage.Wear(hero, page, preferences);
         Each(player => Wear(player, hero));
     }
 

@@ -20,12 +20,7 @@ static class RewardRow
     /// <summary>How far the piece is on its way to the next level; green when it can rise.</summary>
     public static void ShowProgress(Node row, InheritInfo owned)
     {
-        int need = GearLevel.GetUpgradeDebris(owned.level);
-        bool isHighest = owned.level >= GearLevel.Highest, canRise = owned.debris >= need;
-        var bar = row.Find<Widget>("progressBar");
-        (bar.Tint, bar.Fill) = (Colour(isHighest ? "#FFC93A" : canRise ? "#5AC85A" : "#6FA8FF"), isHighest || canRise ? 1 : (float)owned.debris / need);
-        bar.Visible = bar.Fill > 0;
-        row.Find<Widget>("progressValueTxt").Text = isHighest ? "Max" : $"{owned.debris}/{need}";
+        InheritItem.ShowProgress(row.Find<Widget>("progressBar"), row.Find<Widget>("progressValueTxt"), owned);
         row.Find<Widget>("levelTxt").Text = Numbers.Of(owned.level);
     }
 
@@ -37,6 +32,4 @@ static class RewardRow
     };
 
     public static string CellOf(InheritQuality quality) => $"cell_{(int)quality}";
-
-    static Color Colour(string text) => Screen.Drawing.Colours.Parse(text);
 }

@@ -129,6 +129,15 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         Widgets.Visible = false;
     }
 
+    /// <summary>Another page in place of this one, as behind a tab: without a way in or out.</summary>
+    protected void TurnTo(Panel page)
+    {
+        Play(static sounds => sounds.PlaySwitchCategoryOp2Sound());
+        (page.Widgets.Visible, page.Widgets.Alpha) = (true, 1);
+        page.ComeForward();
+        Widgets.Visible = false;
+    }
+
     /// <summary>Somebody has come in whom nothing may cover, as after an accepted invitation.</summary>
     public static void CloseAll(Scene scene)
     {

@@ -47,6 +47,10 @@ public class PopUpUI : Component
         Show(say(title), say(message), say(confirmLabel), say(cancelLabel), confirmAction, cancelAction);
     }
 
+    /// <summary>With texts as they stand, tags in them and all.</summary>
+    public void ShowRaw(string title, string message, string confirmLabel, string cancelLabel, Action? confirmAction = null) =>
+        Show(title, message, confirmLabel, cancelLabel, confirmAction, null);
+
     protected void Show(string title, string message, string confirmLabel, string cancelLabel, Action? confirmAction, Action? cancelAction)
     {
         if (Node.Scene == null) return;             // its screen has closed meanwhile

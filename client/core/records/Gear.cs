@@ -11,8 +11,9 @@ public partial class TapDataStorage
 
     public Task<Row?> GetInheritData() => Get(inheritData);
 
+    /// <summary>As they are when it is their turn: a payment before may have raised some of them.</summary>
     public Task UpdateInheritData(List<InheritPage> inheritPageInfos, List<InheritInfo> inheritInfos) =>
-        Set(inheritData, Gear(inheritPageInfos, inheritInfos), new() { ["userName"] = Player.UserName });
+        Change(inheritData, () => inheritData.Write(Gear(inheritPageInfos, inheritInfos), new() { ["userName"] = Player.UserName }));
 
     public Task UpdateChestData() =>
         Set(inheritData, new() { ["keyCount"] = Player.keyCount, ["chestIndex"] = Player.chestIndex, ["openChestCount"] = Player.openChestCount });

@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Client.Heroes;
 
 namespace Velmora.Client.Match;
 
@@ -26,7 +27,7 @@ public sealed partial class CharacterSelectionManager
     {
         inheritPageObj.Visible = Player.inheritPageInfos.Count > 0;
         if (!inheritPageObj.Visible) return;
-        int page = records.PageOf(HeroName);
-        (inheritPageLevelTxt.Text, inheritPageNameTxt.Text) = (InheritPageSelection.LevelOf(page), InheritPageSelection.NameOf(page));
+        var page = Player.inheritPageInfos[records.PageOf(HeroName)];
+        (inheritPageLevelTxt.Text, inheritPageNameTxt.Text) = (InheritPageItems.LevelOf(page), GearPage.NameOf(page));
     }
 }

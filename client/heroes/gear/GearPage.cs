@@ -1,14 +1,38 @@
-using Velmora.Simulation;
+using Velmora.Client.Core;
+using Velmora.Screen.Storage;
 using Velmora.Sim;
+using Velmora.Simulation;
 
 namespace Velmora.Client.Heroes;
 
 /// <summary>What a set of heirlooms is worth: its level, and what it adds to the hero who wears it.</summary>
 public static class GearPage
 {
-    static readonly Dictionary<int, InheritInfoAsset> pieces = GameData.Content.Assets.All<InheritInfoAsset>().ToDictionary(piece => piece.PieceId);
+    public const int Places = 9;
+
+    static readonly Dictionary<int, InheritInfoAsset> pieces = GameData.Content.Assets.All<InheritInfoAsset>().OrderBy(piece => piece.PieceId).ToDictionary(piece => piece.PieceId);
+
+    static UserManager Player => UserManager.Instance;
 
     public static InheritInfoAsset? Piece(int id) => pieces.GetValueOrDefault(id);
+
+    /// <summary>What can stand in a place, the plainest first.</summary>
+    public static IEnumerable<InheritInfoAsset> PiecesOf(InheritType type) => pieces.Values.Where(piece => piece.Type == type);
+
+    public static InheritInfo? Owned(int id) => Player.inheritInfos.Find(own => own.id == id);
+
+    // ---- which set a hero wears
+
+    /// <summary>The device remembers it for each hero. A set that there isn't is none.</summary>
+    public static int Worn(string hero, Preferences preferences) =>
+        preferences.GetInt("inherit-" + hero) is > 0 and var page && page < Player.inheritPageInfos.Count ? page : 0;
+
+    public static void Wear(string hero, int page, Preferences preferences) => preferences.SetInt("inherit-" + hero, page);
+
+    /// <summary>"传承页2" in the player's language, or whatever he has called it.</summary>
+    public static string NameOf(InheritPage page) => Screen.Text.RichText.Plain(page.name).Replace("传承页", MenuManager.Localization("传承页"));
+
+    // ---- what it is worth
 
     /// <summary>Better pieces count more. Places without a piece that the player owns add nothing.</summary>
     public static int GetInheritPageInfo(IReadOnlyList<int> ids, out List<AttributeInfo> totals)
@@ -17,7 +41,7 @@ public static class GearPage
         int level = 0;
         foreach (int id in ids)
         {
-            if (Piece(id) is not { } piece || UserManager.Instance.inheritInfos.Find(own => own.id == id) is not { } own) continue;
+            if (Piece(id) is not { } piece || Owned(id) is not { } own) continue;
             level += own.level * ((int)piece.Quality + 1);
             foreach (var adds in piece.AttributeInfos)
                 if (totals.Find(t => t.Type == adds.Type) is { } total) total.Value += adds.At(own.level);

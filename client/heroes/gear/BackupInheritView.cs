@@ -1,0 +1,98 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+
+namespace Velmora.Client.Heroes;
+
+/// <summary>The cabinet of one place: every piece that can stand there, and what the chosen one is worth.</summary>
+sealed class BackupInheritView
+{
+    static readonly string[] qualities = ["空", "普通", "稀有", "史诗"];
+
+    [Id("iconImg2")] readonly Widget iconImg = null!;
+    [Id("nameTxt2")] readonly Widget nameTxt = null!;
+    [Id("typeTxt2")] readonly Widget typeTxt = null!;
+    [Id] readonly Widget cell = null!, qualityTxt = null!, scoreTxt = null!;
+    [Id("tips2")] readonly Node tips = null!;
+    [Id] readonly Rows attributeItems = null!, backupItems = null!;
+
+    readonly Node view;
+    readonly Action<string> say;
+    InheritInfoAsset[] pieces = [];
+    InheritInfoAsset? shown;
+    int equipped;
+
+    /// <param name="say">a toast</param>
+    public BackupInheritView(Node view, Action<string> say)
+    {
+        (this.view, this.say) = (view, say);
+        IdAttribute.Bind(this, view);
+        attributeItems.Bind = (row, i) => InheritAttributeItem.Show(row, shown!.AttributeInfos[i].Type, shown.AttributeInfos[i].At(LevelOf(shown)));
+        backupItems.Bind = (row, i) => Show(row, pieces[i]);
+        backupItems.OnTap(i =>
+        {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
+            if (IsFound(pieces[i])) Choose(pieces[i]);
+            else say("尚未解锁");
+        });
+    }
+
+    public bool Visible
+    {
+        get => view.Visible;
+        set => view.Visible = value;
+    }
+
+    /// <summary>The chosen piece that the player has; null: none.</summary>
+    public InheritInfo? Chosen { get; private set; }
+
+    /// <param name="id">what stands there</param>
+    public void Show(int place, int id)
+    {
+        pieces = [.. GearPage.PiecesOf((InheritType)place)];
+        equipped = id;
+        backupItems.Count = pieces.Length;
+        Choose(GearPage.Piece(id));
+    }
+
+    public void Equip(int id)
+    {
+        equipped = id;
+        backupItems.Refresh();
+    }
+
+    void Choose(InheritInfoAsset? piece)
+    {
+        (shown, Chosen) = (piece, piece == null ? null : GearPage.Owned(piece.PieceId));
+        backupItems.Refresh();
+        foreach (var part in (Node[])[cell, iconImg, nameTxt, typeTxt, qualityTxt, scoreTxt, attributeItems]) part.Visible = piece != null;
+        tips.Visible = piece == null;
+        if (piece == null) return;
+        var colours = InheritItem.Colours(piece.Quality);
+        (cell.Look, iconImg.Look) = (InheritItem.Cell(piece), InheritItem.Picture(piece));
+        (nameTxt.Text, nameTxt.Style) = (MenuManager.Localization(piece.Title), nameTxt.Style with { Colour = colours.Name });
+        (qualityTxt.Text, qualityTxt.Style) = (MenuManager.Localization(qualities[(int)piece.Quality]), qualityTxt.Style with { Colour = colours.Quality });
+        typeTxt.Text = MenuManager.Localization(InheritItem.Types[(int)piece.Type]);
+        scoreTxt.Text = $"{MenuManager.Localization("评分")} {LevelOf(piece) * ((int)piece.Quality + 1)}";
+        attributeItems.Count = Math.Min(3, piece.AttributeInfos.Count);
+        attributeItems.Refresh();
+    }
+
+    /// <summary>Its level has changed.</summary>
+    public void Refresh() => Choose(shown);
+
+    void Show(Node row, InheritInfoAsset piece)
+    {
+        var own = GearPage.Owned(piece.PieceId) ?? new() { id = piece.PieceId, level = 1 };
+        bool isFound = IsFound(piece);
+        (row.Find<Widget>("bg").Look, row.Find<Widget>("iconImg").Look) = (InheritItem.Cell(piece), InheritItem.Picture(piece));
+        row.Find("iconImg").Alpha = isFound ? 1 : .35f;
+        row.Find<Widget>("levelTxt").Text = Numbers.Of(own.level);
+        (row.Find("unLock").Visible, row.Find("equipped").Visible, row.Find("selectionFrame").Visible) = (!isFound, piece.PieceId == equipped, piece == shown);
+        InheritItem.ShowProgress(row.Find<Widget>("progressBar"), row.Find<Widget>("progressValueTxt"), own);
+    }
+
+    static int LevelOf(InheritInfoAsset piece) => GearPage.Owned(piece.PieceId)?.level ?? 1;
+
+    /// <summary>Who has no part of it yet has no piece.</summary>
+    static bool IsFound(InheritInfoAsset piece) => GearPage.Owned(piece.PieceId) is { } own && (own.level > 1 || own.debris > 0);
+}

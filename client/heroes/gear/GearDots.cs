@@ -1,0 +1,32 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+
+namespace Velmora.Client.Heroes;
+
+/// <summary>Where a set could be better. Red: now, and in this place. Green with a number: pieces that lie beside it could rise.</summary>
+public static class GearDots
+{
+    static bool IsExistTypeInherit(InheritType type) => UserManager.Instance.inheritInfos.Exists(own => GearPage.Piece(own.id)?.Type == type);
+
+    static int GetCanUpgradeCount(InheritType type) => GearPage.PiecesOf(type).Count(static piece => GearPage.Owned(piece.PieceId) is { } own && GearLevel.CanRise(own));
+
+    /// <param name="place">of the set, from 0: each has a type of its own</param>
+    /// <param name="id">what stands there</param>
+    public static (bool IsRed, int Green) Of(int place, int id)
+    {
+        bool isRed = GearPage.Piece(id) == null ? IsExistTypeInherit((InheritType)place) : GearPage.Owned(id) is { } own && GearLevel.CanRise(own);
+        return (isRed, isRed ? 0 : GetCanUpgradeCount((InheritType)place));
+    }
+
+    /// <summary>Of a whole set. Red hides green.</summary>
+    public static void GetRedDotData(InheritPage? page, out bool isRedDot, out int canUpgradeCount)
+    {
+        (isRedDot, canUpgradeCount) = (false, 0);
+        for (int place = 0; place < page?.ids.Count && !isRedDot; place++)
+        {
+            (isRedDot, int green) = Of(place, page.ids[place]);
+            canUpgradeCount += green;
+        }
+        if (isRedDot) canUpgradeCount = 0;
+    }
+}

@@ -1,0 +1,94 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+
+namespace Velmora.Client.Heroes;
+
+/// <summary>The player's sets in a list: what each gives while a finger rests on it, a new name for it, and which one a hero wears.</summary>
+sealed class InheritPageItems
+{
+    const int Locked = -1;
+
+    [Id] readonly Node attributeView = null!;
+
+    readonly Rows items, attributes;
+    readonly Func<int> worn;
+    readonly Dictionary<Node, int> rows = [];
+    readonly List<int> shown = [];
+    List<AttributeInfo> totals = [];
+
+    /// <param name="window">has an "attributeView"</param>
+    /// <param name="worn">the set that he wears now</param>
+    /// <param name="use">he wears this one from now on</param>
+    /// <param name="renamed">a set is called otherwise now</param>
+    public InheritPageItems(Node window, Rows items, Rows attributes, Func<int> worn, Action<int> use, Action renamed)
+    {
+        IdAttribute.Bind(this, window);
+        (this.items, this.attributes, this.worn) = (items, attributes, worn);
+        attributes.Bind = (row, i) => InheritAttributeItem.Show(row, totals[i]);
+        items.Bind = Fill;
+        items.OnTap(i =>
+        {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
+            use(shown[i]);
+            items.Refresh();
+        }, "useBtn");
+        items.OnTap(i =>
+        {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
+            var page = Pages[shown[i]];
+            NewNameView.Of(window.Scene!).Show(page.name, name =>
+            {
+                page.name = name;
+                items.Refresh();
+                renamed();
+                _ = TapDataStorage.Instance.UpdateInheritData(Pages, UserManager.Instance.inheritInfos);
+            });
+        }, "changeNameBtn");
+    }
+
+    static List<InheritPage> Pages => UserManager.Instance.inheritPageInfos;
+
+    /// <param name="places">how many rows there are; those without a set are locked</param>
+    public void Show(int places)
+    {
+        shown.Clear();
+        for (int i = 0; i < places; i++) shown.Add(i < Pages.Count ? i : Locked);
+        (items.Count, items.Offset, attributeView.Visible) = (places, 0, false);
+        items.Refresh();
+    }
+
+    /// <summary>The newest set stands where it was bought until the list is opened again.</summary>
+    public void Unlock(int entry)
+    {
+        shown[entry] = Pages.Count - 1;
+        items.Refresh();
+    }
+
+    void Fill(Node row, int entry)
+    {
+        if (rows.TryAdd(row, entry)) ((Widget)row).Touched += touch => OnShowDetails(touch.Phase is Phase.Down or Phase.Move, shown[rows[row]]);
+        rows[row] = entry;
+        int page = shown[entry];
+        bool isUsed = page == worn(), isLocked = page == Locked;
+        ((Widget)row).Look = isUsed ? "row_dark_selected" : "row_dark";
+        foreach (string part in (string[])["levelTxt", "nameTxt", "changeNameBtn"]) row.Find(part).Visible = !isLocked;
+        (row.Find("useBtn").Visible, row.Find("inUse").Visible) = (!isUsed && !isLocked, isUsed);
+        foreach (string part in (string[])["notUnlocked", "unlockBtn"]) if (row.Seek(part) is { } button) button.Visible = isLocked;
+        if (isLocked) return;
+        row.Find<Widget>("levelTxt").Text = LevelOf(Pages[page]);
+        row.Find<Widget>("nameTxt").Text = GearPage.NameOf(Pages[page]);
+    }
+
+    public static string LevelOf(InheritPage page) => "Lv " + Numbers.Of(GearPage.GetInheritPageInfo(page.ids, out _));
+
+    void OnShowDetails(bool isDown, int page)
+    {
+        isDown &= page != Locked;
+        if (attributeView.Visible == isDown) return;
+        attributeView.Visible = isDown;
+        if (!isDown) return;
+        GearPage.GetInheritPageInfo(Pages[page].ids, out totals);
+        attributes.Count = totals.Count;
+        attributes.Refresh();
+    }
+}

@@ -1,0 +1,33 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+
+namespace Velmora.Client.Heroes;
+
+/// <summary>What a set is called, and what all of it together adds to the hero.</summary>
+sealed class InheritStatisticsView
+{
+    [Id] readonly Widget nameTxt = null!, oneClickUnloadBtn = null!, oneClickUpgradeBtn = null!;
+    [Id("levelTxt2")] readonly Widget levelTxt = null!;
+    [Id] readonly Rows itemParent = null!;
+    [Id] readonly Node tips = null!;
+
+    readonly Node view;
+    List<AttributeInfo> totals = [];
+
+    public InheritStatisticsView(Node view)
+    {
+        IdAttribute.Bind(this, this.view = view);
+        itemParent.Bind = (row, i) => InheritAttributeItem.Show(row, totals[i]);
+    }
+
+    public bool Visible { set => view.Visible = value; }
+
+    public void UpdateInfo(InheritPage page)
+    {
+        int level = GearPage.GetInheritPageInfo(page.ids, out totals);
+        (nameTxt.Text, levelTxt.Text) = (GearPage.NameOf(page), "Lv " + Numbers.Of(level));
+        (itemParent.Count, tips.Visible) = (totals.Count, level == 0);
+        itemParent.Refresh();
+        oneClickUnloadBtn.Enabled = oneClickUpgradeBtn.Enabled = level > 0;
+    }
+}

@@ -1,0 +1,146 @@
+using Velmora.Client.Core;
+using Velmora.Client.Equipment;
+using Velmora.Screen.Storage;
+using Velmora.Sim;
+
+namespace Velmora.Client.Heroes;
+
+/// <summary>Nine heirlooms around the cat that wears them: what they are worth, and what could stand there instead.</summary>
+public sealed class InheritView() : Panel("gear", opens: static sounds => sounds.PlayEnterEquipmentSound())
+{
+    const int KeysOfChest = 30;
+
+    [Id] readonly Widget hero = null!, selectionHero = null!, chest = null!, tab1 = null!;
+    [Id] readonly Rows slots = null!;
+
+    HeroInfo wearer = null!;
+    HeroStage stage = null!;
+    InheritStatisticsView statisticsView = null!;
+    BackupInheritView backupInheritView = null!;
+    OneClickUpgradeView oneClickUpgradeView = null!;
+    int pageIndex, equipIndex = -1;
+
+    static UserManager Player => UserManager.Instance;
+
+    /// <summary>The set that is shown. None: the account isn't there yet.</summary>
+    public InheritPage? Page => pageIndex < Player.inheritPageInfos.Count ? Player.inheritPageInfos[pageIndex] : null;
+
+    /// <summary>At home, also before anybody came here: what could be better in the set that was looked at last.</summary>
+    public static void ShowDots(Node button, Preferences preferences)
+    {
+        string hero = (In(button.Scene!, "gear") as InheritView)?.wearer.HeroName ?? GameData.Heroes[0].HeroName;
+        GearDots.GetRedDotData(Player.inheritPageInfos.ElementAtOrDefault(GearPage.Worn(hero, preferences)), out bool isRed, out int green);
+        (button.Find("preparationRedDot").Visible, button.Find("inheritGreenDot").Visible) = (isRed, green > 0);
+        button.Find<Widget>("greenDotCountTxt").Text = Numbers.Of(green);
+    }
+
+    protected override void OnCreate()
+    {
+        stage = new(hero);
+        statisticsView = new(Widgets.Find("statisticsView"));
+        backupInheritView = new(Widgets.Find("backupInheritView"), text => Say(text));
+        oneClickUpgradeView = Inside("oneClickUpgradeView", new OneClickUpgradeView(UpdateInfo));
+        var pages = Inside("InheritPageView", new InheritPageView(() => pageIndex, UsePage, UpdateInfo));
+        slots.Bind = (row, place) => InheritItem.Show(row, place, Page!.ids[place], place == equipIndex);
+        slots.OnTap(OnSelectionInheritItem);
+        OnTap("page", pages.SetActive);
+        OnTap("oneClickUnloadBtn", OnOneClickUnload);
+        OnTap("oneClickUpgradeBtn", () => oneClickUpgradeView.ShowOneClickUpgrade(Page!.ids));
+        OnTap("closeInfo", CloseCabinet);
+        OnTap("equip", () => WithChosen(OnEquip));
+        OnTap("upgrade", () => WithChosen(oneClickUpgradeView.ShowInheritUpgrade));
+        selectionHero.Clicked += () => SelectionHero.Of(Scene, OnSelectionHeroAction).ChangeActive();
+        tab1.Clicked += () => TurnTo(Of<PreparationView>(Scene));
+        chest.Clicked += () => Of(Scene, "chests")?.SetActive();
+        chest.Visible = OfTable("chests") != null;
+        OnSelectionHeroAction(GameData.Heroes[0]);
+    }
+
+    void OnTap(string id, Action act) => Widgets.Find<Widget>(id).Clicked += () =>
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        if (Page != null) act();
+    };
+
+    /// <summary>Chests may have brought something since.</summary>
+    protected override async void OnShow()
+    {
+        CloseCabinet();
+        if (Page != null) return;
+        await Cloud.Alone(async () =>
+        {
+            if (await Waiting.For(Node, LoginManager.Record) && !IsDestroyed) OnSelectionHeroAction(wearer);
+        });
+    }
+
+    void OnSelectionHeroAction(HeroInfo chosen)
+    {
+        wearer = chosen;
+        pageIndex = GearPage.Worn(wearer.HeroName, App.Preferences);
+        selectionHero.Text = MenuManager.Localization(wearer.HeroName);
+        stage.Show(Wardrobe.Picture(wearer, Wardrobe.Worn(wearer)));
+        CloseCabinet();
+    }
+
+    void UsePage(int page)
+    {
+        pageIndex = page;
+        GearPage.Wear(wearer.HeroName, page, App.Preferences);
+        CloseCabinet();
+    }
+
+    /// <summary>Pieces, levels or names are others than before.</summary>
+    void UpdateInfo()
+    {
+        slots.Count = Page?.ids.Count ?? 0;
+        slots.Refresh();
+        int chests = Player.keyCount / KeysOfChest;
+        (chest.Find("greenDot").Visible, chest.Find<Widget>("greenDotCountTxt").Text) = (chests > 0, Numbers.Of(chests));
+        if (Page == null) return;
+        statisticsView.UpdateInfo(Page);
+        if (backupInheritView.Visible) backupInheritView.Refresh();
+    }
+
+    // ---- a place and its cabinet
+
+    void OnSelectionInheritItem(int place)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        equipIndex = place;
+        backupInheritView.Show(place, Page!.ids[place]);
+        (statisticsView.Visible, backupInheritView.Visible) = (false, true);
+        slots.Refresh();
+    }
+
+    void CloseCabinet()
+    {
+        equipIndex = -1;
+        (statisticsView.Visible, backupInheritView.Visible) = (true, false);
+        UpdateInfo();
+    }
+
+    void WithChosen(Action<InheritInfo> act)
+    {
+        if (backupInheritView.Chosen is { } chosen) act(chosen);
+        else Say("请选择装备");
+    }
+
+    void OnEquip(InheritInfo piece)
+    {
+        Page!.ids[equipIndex] = piece.id;
+        backupInheritView.Equip(piece.id);
+        Save();
+    }
+
+    void OnOneClickUnload()
+    {
+        Page!.ids = [.. new int[GearPage.Places]];
+        Save();
+    }
+
+    void Save()
+    {
+        _ = TapDataStorage.Instance.UpdateInheritData(Player.inheritPageInfos, Player.inheritInfos);
+        UpdateInfo();
+    }
+}

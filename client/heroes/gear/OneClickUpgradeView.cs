@@ -1,0 +1,128 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Heroes;
+
+/// <summary>Raises heirlooms: all of a set as far as their parts go, or one piece level by level.</summary>
+/// <param name="upgraded">the pieces stand at their new levels</param>
+sealed class OneClickUpgradeView(Action upgraded) : Panel("")
+{
+    /// <summary>From the place of one of two pieces to that of a single one.</summary>
+    const float ToMiddle = 174;
+
+    static readonly Color paid = Screen.Drawing.Colours.Parse("#F0E9C9"), missing = Screen.Drawing.Colours.Parse("#D73131");
+
+    [Id] readonly Widget titleTxt = null!, cashCountTxt = null!, currentLevelTxt = null!, upgradedLevelTxt = null!, tipsTxt = null!;
+    [Id] readonly Widget cashBtn = null!, voucherBtn = null!, cashPrice = null!, voucherPrice = null!;
+    [Id] readonly Node currentInherit = null!, upgradedInherit = null!, upgradeIcon = null!;
+    [Id] readonly Rows stats = null!;
+
+    UpgradePlan plan = null!;
+
+    /// <summary>Null: the whole set.</summary>
+    InheritInfo? piece;
+    float place;
+
+    static UserManager Player => UserManager.Instance;
+
+    protected override void OnCreate()
+    {
+        place = currentInherit.At.X;
+        stats.Bind = (row, i) => ShowGain(row, plan.Attributes[i]);
+        cashBtn.OnTap(() => Upgrade(PayCash));
+        voucherBtn.OnTap(() => Upgrade(PayVouchers));
+    }
+
+    public void ShowOneClickUpgrade(IReadOnlyList<int> ids)
+    {
+        (plan, piece) = (UpgradePlan.OfPage(ids), null);
+        Show();
+    }
+
+    public void ShowInheritUpgrade(InheritInfo own)
+    {
+        (plan, piece) = (UpgradePlan.OfPiece(own), own);
+        Show();
+    }
+
+    void Show()
+    {
+        titleTxt.Text = MenuManager.Localization(piece == null ? "一键升级" : "装备升级");
+        foreach (var part in (Node[])[currentLevelTxt, upgradedLevelTxt]) part.Visible = piece == null;
+        currentInherit.Visible = piece != null;
+        upgradedInherit.Visible = piece != null && !plan.IsHighest;
+        upgradeIcon.Visible = piece == null || !plan.IsHighest;
+        currentInherit.At.X = plan.IsHighest ? place + ToMiddle : place;
+        if (piece != null) ShowPieces(piece);
+        (currentLevelTxt.Text, upgradedLevelTxt.Text) = (Numbers.Of(plan.Level), Numbers.Of(plan.UpgradedLevel));
+        tipsTxt.Visible = piece == null || plan.IsNothing;
+        tipsTxt.Text = MenuManager.Localization(!plan.IsNothing ? "优先升级等级低的传承装备" : Hindrance);
+        ShowPrices();
+        stats.Count = plan.Attributes.Count;
+        stats.Refresh();
+        Open();
+    }
+
+    string Hindrance => plan.IsHighest ? "物品已升至最高等级" : "物品不足";
+
+    void ShowPrices()
+    {
+        (cashCountTxt.Text, cashPrice.Text, voucherPrice.Text) = (Numbers.Of(Player.Cash), Numbers.Of(plan.Cash), Numbers.Of(plan.Vouchers));
+        cashPrice.Style = cashPrice.Style with { Colour = Player.Cash < plan.Cash ? missing : paid };
+        cashBtn.Enabled = voucherBtn.Enabled = piece == null || plan.IsHighest || !plan.IsNothing;
+    }
+
+    void ShowPieces(InheritInfo own)
+    {
+        ShowPiece(currentInherit, own);
+        ShowPiece(upgradedInherit, new() { id = own.id, level = own.level + 1, debris = Math.Max(0, own.debris - GearLevel.GetUpgradeDebris(own.level)) });
+    }
+
+    static void ShowPiece(Node panel, InheritInfo own)
+    {
+        var info = GearPage.Piece(own.id)!;
+        (panel.Find<Widget>("bg2").Look, panel.Find<Widget>("iconImg3").Look) = (InheritItem.Cell(info), InheritItem.Picture(info));
+        (panel.Find<Widget>("levelTxt3").Text, panel.Find<Widget>("nameTxt3").Text) = (Numbers.Of(own.level), MenuManager.Localization(info.Title));
+        var name = panel.Find<Widget>("nameTxt3");
+        name.Style = name.Style with { Colour = InheritItem.Colours(info.Quality).Name };
+        panel.Find("lightObj").Visible = own.level >= GearLevel.Highest;
+        InheritItem.ShowProgress(panel.Find<Widget>("progressBar2"), panel.Find<Widget>("progressValueTxt2"), own);
+    }
+
+    static void ShowGain(Node row, AttributeInfo adds)
+    {
+        InheritAttributeItem.Show(row, adds);
+        if (adds.Type == AttributeType.HealthRegen) row.Find<Widget>("attributeTxt").Text = MenuManager.Localization("生命恢复");
+        row.Find<Widget>("addValueTxt").Text = adds.UpgradeableValue == Fp.Zero ? "" : InheritAttributeItem.TextOf(adds.Type, adds.UpgradeableValue);
+    }
+
+    // ---- paying
+
+    async Task Upgrade(Func<UpgradePlan, Task<bool>> pay)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        if (plan.IsNothing)
+        {
+            Say(Hindrance);
+            return;
+        }
+        // What was priced at the press is what one gets, whatever is opened meanwhile.
+        var (bought, raised) = (plan, piece);
+        bool isDone = await pay(bought);
+        if (IsDestroyed) return;
+        ShowPrices();
+        if (!isDone) return;
+        GUISoundManager.Instance?.PlayReceivingRewardSound();
+        upgraded();
+        if (raised == null) Say("升级成功");
+        else MessagesUI.AddTo(Scene).AddMessageRaw(string.Format(MenuManager.Localization("升级至{0}级"), raised.level), "", MessageLevel.None);
+        if (!IsOpen || plan != bought) return;
+        if (raised == null) Widgets.Visible = false;
+        else ShowInheritUpgrade(raised);
+    }
+
+    Task<bool> PayCash(UpgradePlan bought) => GearPayment.PayCash(this, bought.Cash, bought.Goods, bought.Apply);
+
+    Task<bool> PayVouchers(UpgradePlan bought) => GearPayment.PayVouchers(this, bought.Vouchers, bought.Goods, bought.Apply, () => Upgrade(PayVouchers));
+}

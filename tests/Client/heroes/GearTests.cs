@@ -1,0 +1,154 @@
+using Velmora.Client.Core;
+using Velmora.Client.Heroes;
+using Velmora.Client.Lobby;
+using Velmora.Client.Match;
+using Velmora.Client.Tests.Core;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Heroes;
+
+[Trait("Needs", "server")]
+public sealed class GearTests
+{
+    const int Harbour = 101, Clocktower = 102, MilkyWay = 103;
+
+    static UserManager Player => UserManager.Instance;
+    static TapDataStorage Store => TapDataStorage.Instance;
+
+    /// <summary>A player with tickets and vouchers who wears these pieces, on the page where he upgrades them.</summary>
+    static async Task<InheritView> Open(Device device, int cash, params (int Id, int Level, int Debris)[] pieces)
+    {
+        Player.inheritInfos = [.. pieces.Select(piece => new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })];
+        foreach (var piece in pieces) Player.inheritPageInfos[0].ids[piece.Id / 100 - 1] = piece.Id;
+        await Store.UpdateInheritData(Player.inheritPageInfos, Player.inheritInfos);
+        await Store.UpdateCash(cash);
+        await Cloud.Connection.Ask(new BuyOnTrial("Product1"));
+        await TapCloud.Instance.CollectPaid();
+        var page = Panel.Of<InheritView>(device.Screen.Scene);
+        page.Open();
+        device.Screen.Run(.5f, .05f);
+        return page;
+    }
+
+    static void Tap(Device device, string id)
+    {
+        device.Tap(id);
+        device.Screen.Run(.3f, .05f);
+    }
+
+    /// <summary>What the server knows.</summary>
+    static async Task<(int Cash, int Voucher, string Levels, int Sets)> Stored()
+    {
+        await Store.Settled();
+        var (gear, account) = ((await Cloud.Connection.Ask(new FindRows(new Search("InheritForm").Where("userId", Player.ObjectId)))).Single(), (await Store.GetUserData())!);
+        return (account.Int("cash"), account.Int("voucher"), string.Join(' ', new Row(gear).As<List<InheritInfo>>("infos")!.Select(piece => $"{piece.level}+{piece.debris}")), new Row(gear).As<List<InheritPage>>("inheritPageInfos")!.Count);
+    }
+
+    [Theory]
+    [InlineData(Harbour, 1, 15, 100, 10, 3)]
+    [InlineData(Clocktower, 1, 15, 200, 20, 3)]
+    [InlineData(MilkyWay, 1, 15, 400, 40, 3)]
+    [InlineData(Harbour, 1, 4, 40, 4, 1)]
+    [InlineData(Harbour, 9, 500, 1000, 100, 9)]
+    public void A_set_rises_as_far_as_its_parts_go(int piece, int level, int debris, int cash, int vouchers, int then)
+    {
+        Player.inheritInfos = [new() { id = piece, level = level, debris = debris }];
+        try
+        {
+            var plan = UpgradePlan.OfPage([piece, 0, piece, 7]);
+            Assert.Equal((cash, vouchers, level, then, then == level), (plan.Cash, plan.Vouchers, plan.Level, plan.UpgradedLevel, plan.IsNothing));
+        }
+        finally { Player.ForgetAccount(); }
+    }
+
+    [Theory]
+    [InlineData("cashBtn", "voucherBtn", false, 150, 80)]
+    [InlineData("voucherBtn", "cashBtn", false, 250, 70)]
+    [InlineData("cashBtn", "cashBtn", true, 150, 80)]
+    [InlineData("voucherBtn", "voucherBtn", true, 250, 70)]
+    public void Levels_are_paid_once_however_often_one_presses_and_whatever_gets_lost(string press, string again, bool isBadRoad, int cash, int vouchers) => Device.Play(async device =>
+    {
+        await Open(device, 250, (Harbour, 1, 15));
+        Tap(device, "oneClickUpgradeBtn");
+        device.Tap(press);
+        device.Tap(again);
+        // Whatever else is written meanwhile leaves the levels alone.
+        _ = Store.UpdateInheritData(Player.inheritPageInfos, Player.inheritInfos);
+        await device.Until(() => Player.inheritInfos[0].level > 1);
+        Assert.Equal((cash, vouchers, "3+0", 3), await Stored());
+        Assert.Equal((cash, vouchers, 3), (Player.Cash, Player.Voucher, Player.inheritInfos[0].level));
+    }, isBadRoad);
+
+    [Theory]
+    [InlineData(false)]
+    [InlineData(true)]
+    public void The_fourth_set_is_free_the_fifth_costs_a_hundred_tickets_and_stands_where_it_was_bought(bool isBadRoad) => Device.Play(async device =>
+    {
+        var page = await Open(device, 150);
+        Tap(device, "page");
+        var list = (Rows)page.Widgets.Find("itemParent2");
+        foreach (var (cash, row) in ((int, int)[])[(150, 5), (50, 4)])
+        {
+            int had = Player.inheritPageInfos.Count;
+            device.Screen.App.Stage.Tap(list.Kids[row].Find("unlockBtn"));
+            device.Screen.Run(.3f, .05f);
+            device.Tap("confirmLabel");
+            await device.Until(() => Player.inheritPageInfos.Count > had);
+            device.Screen.Run(.3f, .05f);
+            Assert.Equal(("传承页" + (had + 1), cash), (list.Kids[row].Find<Widget>("nameTxt").Text, Player.Cash));
+        }
+        device.Screen.App.Stage.Tap(list.Kids[3].Find("unlockBtn"));
+        device.Screen.Run(.3f, .05f);
+        device.Tap("confirmLabel");
+        Assert.Equal((50, 80, "", 5), await Stored());
+    }, isBadRoad);
+
+    [Theory]
+    [InlineData(0)]
+    [InlineData(5)]
+    [InlineData(30)]
+    public void A_game_that_dies_right_after_the_press_has_paid_and_got_or_neither(int milliseconds) => Device.Play(async device =>
+    {
+        await Open(device, 250, (Harbour, 1, 15));
+        Tap(device, "oneClickUpgradeBtn");
+        device.Tap("cashBtn");
+        await Task.Delay(milliseconds);
+        await Cloud.Connection.DisposeAsync();
+        Cloud.Connection = new(device.Server.Address);
+        Player.ForgetAccount();
+        Store.ClearMemoryData();
+        Assert.True(await device.Enter());
+        Assert.Contains((Player.Cash, Player.inheritInfos[0].level), ((int, int)[])[(250, 1), (150, 3)]);
+    });
+
+    [Fact]
+    public void A_set_goes_into_the_match_with_every_number_and_an_empty_one_takes_all_of_them_away()
+    {
+        using var test = new TestScene();
+        Player.inheritInfos = [.. GameData.Content.Assets.All<InheritInfoAsset>().Select(piece => new InheritInfo { id = piece.PieceId, level = 7 })];
+        Player.inheritPageInfos = [new() { ids = [103, 203, 303, 403, 503, 603, 703, 803, 903] }, new() { ids = [.. new int[9]] }];
+        try
+        {
+            test.App.Scenes.Load(LocalMatch.Choose(MatchModeType.AIMatching, seed: 7));
+            var session = MatchSimulation.Session!;
+            var records = new PlayerRecords(null, session, test.App.Preferences);
+            records.SendFirst();
+            records.Choose(0, isLock: true);
+            GearPage.GetInheritPageInfo(Player.inheritPageInfos[0].ids, out var totals);
+            Assert.Equal(Enum.GetValues<AttributeType>().Select(type => totals.Find(total => total.Type == type)?.Value.Raw ?? 0), Sent());
+            Assert.True(Sent().Count(value => value != 0) > 8);
+            records.UsePage(GameData.Heroes[0].HeroName, 1);
+            Assert.All(Sent(), value => Assert.Equal(0, value));
+
+            long[] Sent()
+            {
+                test.Run(.3f, 1 / 60f);
+                var own = session.Verified.GetPlayerData(0)!;
+                return [.. ((Fp[])[own.MaxHealth, own.HealthRegen, own.PhysicalDamage, own.MagicDamage, own.PhysicalResistance, own.MagicResistance, own.Speed, own.AttackSpeedAddition,
+                    own.CDReduction, own.PhysicalPierceThrough, own.MagicPierceThrough, own.CriticalHitProbability, own.CriticalHitEffect, own.PhysicalBloodSucking, own.MagicBloodSucking]).Select(value => value.Raw)];
+            }
+        }
+        finally { Player.ForgetAccount(); }
+    }
+}
