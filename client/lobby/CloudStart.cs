@@ -16,7 +16,8 @@ public partial class MenuManager
     {
         if (!await LoginManager.Record) return;
         if (Player.UserName.Length > 0) nickname = Player.UserName;
-        await Store.Settled();                         // the last match may still be writing that it is over
+        await MatchRecord.Closed;                      // the last match may still be writing that it is over
+        await Store.Settled();
         var result = await GetOfflineResults();
         if (result != Settled.Nothing)
         {

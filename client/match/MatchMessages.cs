@@ -16,9 +16,6 @@ public sealed partial class GameManager
     /// <summary>How many masked words each player has written in this match.</summary>
     public readonly Dictionary<string, int> swearings = [];
 
-    /// <summary>Nicknames of whom the local player has asked to be his friend, and of whom he has reported, in this match.</summary>
-    public readonly List<string> addFriends = [], accusationPlayers = [];
-
     void Hear()
     {
         var events = MatchSimulation.Session!.Events;

@@ -9,10 +9,11 @@ public static class MatchLevel
     public static int Of(int played) => played switch { <= 20 => 1, <= 100 => 2, <= 300 => 3, _ => Highest };
 
     /// <summary>Counts a match that has been settled: three wins in a row lift a player one level.</summary>
-    public static void Count(Dictionary<string, int> statistics, bool isWon)
+    /// <param name="countsRow">the first matches make no row of wins</param>
+    public static void Count(Dictionary<string, int> statistics, bool isWon, bool countsRow = true)
     {
         int level = Math.Max(Of(statistics.GetValueOrDefault("totalField")), statistics.GetValueOrDefault("level"));
-        int row = isWon ? statistics.GetValueOrDefault("winRepeatedly") + 1 : 0;
+        int row = isWon ? statistics.GetValueOrDefault("winRepeatedly") + (countsRow ? 1 : 0) : 0;
         string result = isWon ? "win" : "fail";
         statistics[result] = statistics.GetValueOrDefault(result) + 1;
         statistics["winRepeatedly"] = row;

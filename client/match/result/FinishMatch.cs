@@ -1,39 +1,103 @@
 using System.Globalization;
+using Velmora.Client.Social;
 using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The numbers of the match that has just ended.</summary>
+/// <summary>The numbers of the match that has just ended, and the ways on from there.</summary>
 public sealed partial class FinishView
 {
-    bool isFilled;
+    [Id] readonly Node cashview = null!;
+    MatchEnd? end;
+
+    /// <summary>Out of the match; true: back to the friends with whom the player came.</summary>
+    public Action<bool> Leave { get; set; } = static _ => { };
 
     /// <summary>Whoever opens it by itself sees how things stand.</summary>
     public override void Open()
     {
-        if (isFilled || MatchSimulation.Verified is not { } frame) base.Open();
-        else Show(MatchScores.Of(frame, winTeam: -1, GameManager.GetLocalPlayer()), DateTime.Now);
+        if (end != null || rows[0].Line != null || MatchSimulation.Verified is not { } frame) base.Open();
+        else Show(new MatchEnd(MatchScores.Of(frame, winTeam: -1, GameManager.GetLocalPlayer()), isWatching: true, App.Preferences));
     }
 
-    /// <param name="begun">when play began</param>
-    public void Show(MatchScores scores, DateTime begun)
+    public void Show(MatchEnd end)
     {
-        isFilled = true;
+        var scores = Begin(end);
         bool hasRoom = scores.Mode is MatchModeType.Matching or MatchModeType.Qualifying;
-        backRoomBtn.Visible = hasRoom;
-        if (!hasRoom) backLobbyBtn.At.X = 0;
-        continueBtn.Visible = false;
-        Show(SheetOf(scores, begun));
+        bool isAgainstOthers = hasRoom || scores.Mode == MatchModeType.LadderMatching;
+        cashview.Visible = false;
+        Arrange(hasRoom ? [backLobbyBtn, backRoomBtn] : [backLobbyBtn]);
+        (accusationBtnBtn.Visible, addFriendSwitch.Visible) = (isAgainstOthers && !end.IsWatching, !end.IsWatching);
+        Show(SheetOf(end));
     }
 
-    static ResultSheet SheetOf(MatchScores scores, DateTime begun)
+    MatchScores Begin(MatchEnd end)
     {
+        if (this.end == null)
+        {
+            backLobbyBtn.Clicked += () => Leave(false);
+            backRoomBtn.Clicked += () => Leave(true);
+        }
+        this.end = end;
+        return end.Scores;
+    }
+
+    /// <summary>Buttons in the middle of the lower edge; the others are gone, and the last one is the way that most players take.</summary>
+    void Arrange(params Widget[] shown)
+    {
+        const float step = 400;
+        foreach (var button in (Widget[])[backLobbyBtn, backRoomBtn, continueBtn]) button.Visible = shown.Contains(button);
+        for (int i = 0; i < shown.Length; i++) shown[i].At.X = step * (i - (shown.Length - 1) / 2f);
+        shown[^1].Look = "btn_gold";
+    }
+
+    static ResultSheet SheetOf(MatchEnd end)
+    {
+        var scores = end.Scores;
         int own = scores.Own?.Team ?? 0;
         var lines = scores.Heroes.ToLookup(hero => hero.Team == own, hero => new ResultLine(scores.GetPlayerInfo(hero), hero == scores.Own, hero.Team == own, hero.Team == scores.WinTeam)
         {
-            Look = hero.Look, IsStranger = hero.UserId != LobbySystem.BotUserId && !IsFriend(hero.UserId), IsReportable = hero != scores.Own
+            Look = hero.Look, IsStranger = hero.UserId != LobbySystem.BotUserId && !IsFriend(hero.UserId), IsReportable = hero != scores.Own,
+            Cash = scores.Mode == MatchModeType.LadderMatching ? scores.GetCashIncome(hero) : null
         });
-        return new(scores.IsWin, Numbers.Of(scores.Kills[own]), Numbers.Of(scores.Kills[1 - own]), begun.ToString("yyyy/MM/dd HH:mm:ss", CultureInfo.InvariantCulture),
+        return new(scores.IsWin, Numbers.Of(scores.Kills[own]), Numbers.Of(scores.Kills[1 - own]), end.Begun.ToString("yyyy/MM/dd HH:mm:ss", CultureInfo.InvariantCulture),
             DateTimeUtil.FormatTimeForSeconds(scores.Seconds), [.. lines[true]], [.. lines[false]]);
     }
+
+    // ---- what everybody had at stake on the ladder
+
+    public void ShowStakes(MatchEnd end, Action next)
+    {
+        var scores = Begin(end);
+        continueBtn.Clicked += next;
+        Arrange(continueBtn);
+        (cashview.Visible, finishContent.Visible, overviewBtn.Visible, dataviewBtn.Visible, accusationBtnBtn.Visible, addFriendSwitch.Visible) = (true, false, false, false, false, false);
+        int own = scores.Own?.Team ?? 0;
+        for (int side = 0; side < 2; side++)
+        {
+            var team = scores.Team(side == 0 ? own : 1 - own).ToArray();
+            for (int i = 0; i < Side; i++) CashFinishItem.Show(cashview.Kids[side * Side + i], scores, i < team.Length ? team[i] : null);
+        }
+        base.Open();
+    }
+
+    // ---- complaints
+
+    void Report(ResultLine line)
+    {
+        if (end == null || end.Conduct.Find(seen => Is(line, seen.userId, seen.nickname)) is not { } seen || end.Scores.Heroes.First(hero => Is(line, hero.UserId, hero.Nickname)) is not { } hero) return;
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        var dialog = Of<AccusationView>(Scene);
+        dialog.Show($"{MenuManager.Localization("举报")}：{Typed.Line(line.Player.userName)}", () =>
+        {
+            var target = new AccusationPlayerInfo { nickname = hero.Nickname, userId = hero.UserId };
+            var reasons = FairPlay.Accuse(end.Scores, hero, seen, dialog.accusationContent, dialog.Explanation);
+            dialog.Close();
+            Change(line, line with { IsReportable = false });
+            _ = TapCloud.Instance.AccusationDeductsCreditScore(MenuManager.Room?.Name ?? "", FairPlay.ModeText(end.Scores.Mode), target, reasons);
+        });
+    }
+
+    /// <summary>All bots have one id.</summary>
+    static bool Is(ResultLine line, string userId, string nickname) => line.Player.userId == userId && line.Player.userName == nickname;
 }

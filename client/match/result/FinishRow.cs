@@ -40,12 +40,15 @@ public abstract class FinishRow
         var player = line.Player;
         string look = line.Look != "" ? line.Look : GameData.HeroOf(player.heroGuid)?.Folder ?? "";
         face.Look = look == "" ? "" : "bust/" + look;
-        name.Text = $"<color={(line.IsOwn ? Own : line.IsMate ? Mate : Foe)}>{Typed.Line(player.userName)}</color>";
-        side.Look = line.IsMate ? Blue : Red;
+        name.Text = NameOf(player.userName, line.IsOwn, line.IsMate);
+        side.Look = SideOf(line.IsMate);
         (level.Text, scoreTxt.Text, ownerBg.Visible) = (Numbers.Of(player.level), line.Score, line.IsOwn);
         if (line.Cash is { } cash) cashTxt.Text = cash > 0 ? "+" + Numbers.Of(cash) : Numbers.Of(cash);
         Show(action);
     }
+
+    internal static string NameOf(string name, bool isOwn, bool isMate) => $"<color={(isOwn ? Own : isMate ? Mate : Foe)}>{Typed.Line(name)}</color>";
+    internal static string SideOf(bool isMate) => isMate ? Blue : Red;
 
     /// <summary>Buttons take the place of medal and score, and of the tickets.</summary>
     public void Show(FinishAction action)

@@ -26,13 +26,13 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
         dataviewBtn.Clicked += ShowDataview;
         accusationBtnBtn.Clicked += () => Switch(FinishAction.Report);
         addFriendSwitch.Clicked += () => Switch(FinishAction.AddFriend);
-        Turn(isData: false);
     }
 
     public void Show(ResultSheet sheet)
     {
         (win.Look, win.Text) = sheet.IsWin ? ("ribbon_win", MenuManager.Localization("胜利")) : ("ribbon_lost", MenuManager.Localization("失败"));
         (totalKillBlue.Text, totalKillRed.Text, timeTxt.Text, gameTimeTxt.Text) = (sheet.KillsLeft, sheet.KillsRight, sheet.Above, sheet.Below);
+        Turn(isData: false);
         for (int i = 0; i < rows.Length; i++)
         {
             var team = i / Side % 2 == 0 ? sheet.Left : sheet.Right;
@@ -57,7 +57,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
 
     void Turn(bool isData)
     {
-        (finishContent.Visible, finishDataContent.Visible) = (!isData, isData);
+        (finishContent.Visible, finishDataContent.Visible, overviewBtn.Visible, dataviewBtn.Visible) = (!isData, isData, true, true);
         (overviewBtn.Look, dataviewBtn.Look) = isData ? ("btn_blue", "btn_gold_selected") : ("btn_gold_selected", "btn_blue");
     }
 
@@ -93,8 +93,6 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
         foreach (var row in rows)
             if (row.Line == line) row.SetInfo(now);
     }
-
-    void Report(ResultLine line) { }
 
     /// <summary>Himself, friends and bots can't be asked.</summary>
     public static bool IsFriend(string userId) => userId == UserManager.Instance.ObjectId || userId.Length > 0 && UserManager.Instance.friendInfos.Exists(friend => friend.User.Id == userId);

@@ -1,0 +1,38 @@
+namespace Velmora.Client.Match;
+
+/// <summary>A player's line among the stakes of a ladder match: what he put in, what he got, and how far he climbs.</summary>
+static class CashFinishItem
+{
+    const int FirstLadderScore = 400, LadderFrom = 60;
+    const float Higher = 14;
+    const string Up = "#ed3333", Down = "#37ed33", Gain = "#A8F07E", Loss = "#FF9A86";
+
+    /// <param name="hero">null: nobody has this place</param>
+    public static void Show(Node row, MatchScores scores, HeroResult? hero)
+    {
+        row.Visible = hero != null;
+        if (hero == null) return;
+        bool isBest = scores.IsBest(hero), hasWon = hero.Team == scores.WinTeam;
+        row.Find("ownerBg").Visible = hero == scores.Own;
+        row.Find<Widget>("side").Look = FinishRow.SideOf(hero.Team == scores.Own?.Team);
+        row.Find<Widget>("portraitImg").Look = "bust/" + hero.Look;
+        row.Find<Widget>("nameTxt").Text = FinishRow.NameOf(hero.Nickname, hero == scores.Own, hero.Team == scores.Own?.Team);
+        var medal = row.Find<Widget>("mvp");
+        (medal.Visible, medal.Look) = (isBest, hasWon ? "best" : "best_lost");
+        int climbs = scores.Seconds > LadderFrom || scores.Kills.Any(static kills => kills > 0) ? TapLeaderboard.Instance.GetAddLeaderScore(hero.Score, isBest, hasWon) : 0;
+        row.Find<Widget>("ladderPointsTxt").Text = $"{GetLadderScore(hero.UserId)} <color={(climbs < 0 ? Down : Up)}>({Signed(climbs)})</color>";
+        row.Find<Widget>("investmentTxt").Text = Numbers.Of(hero.Stake);
+        int gains = scores.GetCashIncome(hero);
+        var cash = row.Find<Widget>("addCashTxt");
+        cash.Text = $"<color={(gains < 0 ? Loss : Gain)}>{Signed(gains)}</color>";
+        var comfort = row.Find<Widget>("compensate");
+        comfort.Visible = isBest && !hasWon;
+        comfort.Text = MenuManager.Localization("补偿") + "20%";
+        if (comfort.Visible) cash.At.Y -= Higher;
+    }
+
+    static string Signed(int number) => number > 0 ? "+" + Numbers.Of(number) : Numbers.Of(number);
+
+    /// <summary>As he told the room when he came; who has left it had what everybody begins with.</summary>
+    static int GetLadderScore(string userId) => MenuManager.Room?.Player(userId)?.Properties.Int("ladder_score", FirstLadderScore) ?? FirstLadderScore;
+}

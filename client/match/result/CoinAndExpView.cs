@@ -1,0 +1,51 @@
+using System.Globalization;
+using Velmora.Screen.Motion;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What the match has brought, in a line below the heroes. What it doesn't give has no place there.</summary>
+public sealed class CoinAndExpView
+{
+    const float Gap = 14, Edge = 40, OneAfterTheOther = .12f, Popping = .25f;
+
+    readonly Widget panel;
+    readonly List<Node> lines = [];
+
+    public CoinAndExpView(Widget panel, MatchEnd end)
+    {
+        this.panel = panel;
+        panel.Visible = false;
+        Line("coin", "coinTxt", end.Coin);
+        Line("XpValue", "xpValueTxt", end.Xp);
+        Line("keyObj", "keyCountTxt", end.Keys);
+        Line("cash", "cashTxt", end.Cash);
+        Line("MatchingScore", "matchingScoreTxt", end.LadderScore, plainZero: true);
+        float width = lines.Sum(static line => line.Size.X) + Gap * (lines.Count - 1), at = -width / 2;
+        panel.Size.X = width + 2 * Edge;
+        foreach (var line in lines)
+        {
+            (line.Anchor, line.Pivot, line.At.X) = (new(.5f, line.Anchor.Y), new(.5f, line.Pivot.Y), at + line.Size.X / 2);
+            at += line.Size.X + Gap;
+        }
+    }
+
+    void Line(string id, string label, int? amount, bool plainZero = false)
+    {
+        var line = panel.Find(id);
+        line.Visible = amount != null;
+        if (amount is not { } given) return;
+        lines.Add(line);
+        line.Find<Widget>(label).Text = (given > 0 || given == 0 && !plainZero ? "+" : "") + given.ToString(CultureInfo.InvariantCulture);
+    }
+
+    public void Show(App app)
+    {
+        panel.Visible = lines.Count > 0;
+        for (int i = 0; i < lines.Count; i++)
+        {
+            var line = lines[i];
+            line.Alpha = 0;
+            app.Tweens.Run(line, Popping, t => (line.Alpha, line.Scale) = (Math.Min(t, 1), .5f + .5f * t), Ease.OutBack, wait: OneAfterTheOther * (i + 1));
+        }
+    }
+}

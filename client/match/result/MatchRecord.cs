@@ -1,0 +1,28 @@
+namespace Velmora.Client.Match;
+
+/// <summary>Writes a finished match into the records: each client its player's row, the first of them the row of the match, too.</summary>
+public static class MatchRecord
+{
+    /// <summary>The last match is no longer open, or nobody could say so: home asks for matches that were left before their end.</summary>
+    public static Task Closed { get; private set; } = Task.CompletedTask;
+
+    public static async Task Complete(MatchScores scores)
+    {
+        var closing = Close();
+        Closed = closing.ContinueWith(static _ => { }, TaskScheduler.Default);
+        if (await closing is not { } recordId) return;
+        var (own, store) = (scores.GetPlayerInfo(scores.Own!), TapDataStorage.Instance);
+        await store.UpdateCompetitionRecord(recordId, own.heroGuid, scores.IsWin, isMvp: scores.GetLocalScoreRanking() == 1, own.kda, own.equipmentId, scores.Seconds, own.score);
+        if (await store.GetCompetitionRecord(recordId) is not { } record || await store.GetCompetitionInfo(record.Text("competitionInfoId")) is not { } match) return;
+        if (match.CreatedAt == match.UpdatedAt) await store.UpdateCompetitionInfo(match.Id, scores.KillScore, scores.ResultOf(0), scores.ResultOf(1), scores.WinTeam, scores.Seconds);
+    }
+
+    /// <returns>the player's row of the match; null: there is none, or it is complete already</returns>
+    static async Task<string?> Close()
+    {
+        var account = await TapDataStorage.Instance.GetUserData(userId: UserManager.Instance.ObjectId);
+        if (account?.Text("recordId") is not { } recordId || string.IsNullOrWhiteSpace(recordId)) return null;
+        await TapDataStorage.Instance.SaveUserData(recordId: "");
+        return recordId;
+    }
+}

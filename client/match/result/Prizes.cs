@@ -1,0 +1,56 @@
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What a match brings its player, by fixed rules.</summary>
+public static class Prizes
+{
+    const int Full = 900;
+
+    /// <summary>Just below a third.</summary>
+    const long LongestIdleShare = 21845;
+    static readonly Fp longestIdle = 90;
+
+    /// <summary>The lesson's.</summary>
+    public static readonly (int Coin, int Xp) Lesson = (50, 50);
+
+    /// <summary>He was there: only then a match counts for his rank's tickets, and for tasks.</summary>
+    public static bool IsCounted(Fp gameTime, Fp idle) => gameTime > 180 && Fp.SafeDiv(idle, gameTime).Raw <= LongestIdleShare && idle <= longestIdle;
+
+    /// <summary>He stood around for too long. The first two minutes are forgiven.</summary>
+    public static bool IsHangUp(Fp gameTime, Fp idle) => gameTime > 120 && Fp.SafeDiv(idle, gameTime).Raw > LongestIdleShare || idle > longestIdle;
+
+    /// <returns>no experience for who stood around, and no coins</returns>
+    public static (int Coin, int? Xp) OfMatch(int seconds, bool isWin, Fp idle, float score)
+    {
+        if (seconds >= 121 && idle.Raw / seconds > LongestIdleShare || idle > longestIdle) return (0, null);
+        var (coin, xp) = (seconds >= Full, isWin) switch
+        {
+            (true, true) => (90, Round(score * 10) + 90),
+            (true, false) => (75, Round(score * 10) + 75),
+            (false, true) => (seconds / 60 * 6, Round(score * 10) + seconds / 3),
+            (false, false) => (seconds / 60 * 5, Round(score * 10) + seconds / 4),
+        };
+        return (coin + Round(score * 3), seconds < 60 ? 0 : xp);
+    }
+
+    /// <param name="rank">in his team</param>
+    /// <param name="mean">of his mates, who also had this lowest score</param>
+    /// <param name="isFirstWin">of this day</param>
+    public static int Keys(bool isWin, float score, int rank, float mean, float lowest, bool isFirstWin)
+    {
+        int bonus = score switch { < 8 => 0, < 9 => 1, < 11 => 2, < 13 => 3, _ => 4 };
+        if (isWin) return bonus + (score >= 8 && rank == 1 ? 18 : 15) + (isFirstWin ? 15 : 0);
+        return bonus + 5 + (rank == 1 && score >= 6 && (score >= mean + 2.8f || score >= lowest + 3.5f) ? 10 : 0);
+    }
+
+    /// <summary>Tickets of a ranked match.</summary>
+    public static int RankedCash(int level, bool isWin)
+    {
+        int tier = level switch { <= 3 => 1, <= 6 => 2, <= 10 => 3, <= 14 => 4, <= 19 => 5, <= 24 => 6, _ => 7 };
+        return (50 + 10 * tier) / (isWin ? 1 : 2);
+    }
+
+    /// <summary>Halves go to the even neighbour.</summary>
+    static int Round(float number) => (int)Math.Round((double)number);
+}

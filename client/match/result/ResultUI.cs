@@ -1,0 +1,100 @@
+using Velmora.Client.Core;
+using Velmora.Screen.Motion;
+using Velmora.Sim;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// The end of a match: the fallen palace, then who has won and what that brings, then the numbers, and the way home. What it
+/// changes for the player is settled by <see cref="MatchEnd"/>; here it is only shown.
+/// </summary>
+public sealed class ResultUI(GameScene match) : Component
+{
+    const float Silence = .5f, TowerFalls = 1.5f, FadeTime = .35f, LampTime = 40;
+    static readonly Vector2 palace0 = new(-69, 5.7f), palace1 = new(39, 5.7f);
+
+    MatchEnd? end;
+    Node? title;
+    bool isShowFinishView;
+
+    protected override void OnCreate() => MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, e => OnGameEnded(e.VictoriousTeam));
+
+    protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
+
+    void OnGameEnded(int winner)
+    {
+        GameManager.Instance!.IsGameEnded = true;
+        bool hasWon = winner == GameManager.GetLocalEntityTeamID(), isSolo = MatchSimulation.ModeType == MatchModeType.Solo;
+        ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_STOP), this);
+        // Alone against one, the last tower decides: no palace falls.
+        if (!isSolo) TopDownCameraController.Instance!.MoveTowardsBasePos(winner == 0 ? palace1 : palace0);
+        // The canvas itself stays: the herald stands on it.
+        foreach (var panel in match.Root.Kids.Concat(match.Canvas.Kids))
+            if (panel != match.World && panel != match.Canvas) panel.Visible = false;
+        App.Calls.After(match.Root, isSolo ? TowerFalls : AnimationSystem.FallTime(winner) + Silence, () => Show(hasWon));
+        // What goes wrong with the books doesn't keep the player here.
+        end = new(MatchScores.Of(MatchSimulation.Verified!, winner, GameManager.GetLocalPlayer()), MatchSimulation.IsWatching, App.Preferences);
+        Faults.Spare(end, end.Settle);
+    }
+
+    // ---- who has won
+
+    void Show(bool hasWon)
+    {
+        title = match.Root.Add(App.Screens.Build(hasWon ? "victory" : "defeat"));
+        title.Find("world").Destroy();                                      // it is there
+        for (int i = 0; i < EntityViews.Instance!.Count; i++)
+            if (EntityViews.Instance[i] is var view && view.Has<KCC>()) view.Visible = false;
+        PutHeroes(title.Find("heroes"));
+        if (title.Seek("rays") is Widget rays) App.Calls.Every(rays, .01f, () => rays.Turn += App.FrameTime * 360 / LampTime);
+        var prizes = new CoinAndExpView(title.Find<Widget>("coinAndExpView"), end!);
+        var button = title.Find<Widget>("backButton");
+        button.Attach(new ButtonEffect { scaleFactor = .96f });
+        button.Clicked += ShowFinishView;
+        button.Visible = false;
+        var logo = title.Find(hasWon ? "WinLogo" : "DefeatLogo");
+        App.Calls.After(title, hasWon ? .8f : 1.2f, () => App.Sound.Play(hasWon ? "match/Victory" : "match/Defeat"));
+        App.Tweens.Run(title, FadeTime, t => title.Alpha = t);
+        App.Tweens.Run(logo, FadeTime, t => logo.Scale = .6f + .4f * t, Ease.OutBack, then: () =>
+        {
+            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, hasWon ? EventAnnounceParam.VICTORY : EventAnnounceParam.DEFEAT), this);
+            button.Visible = true;
+            App.Tweens.Run(button, .25f, t => button.Alpha = t);
+            prizes.Show(App);
+        });
+    }
+
+    /// <summary>The own team, the local hero in the middle, with the feelings that the table has for them.</summary>
+    void PutHeroes(Node places)
+    {
+        var own = GameManager.GetLocalPlayer();
+        var team = GameManager.Heroes.Where(hero => hero != own && !GameManager.EnemyHeroes.Contains(hero)).Prepend(own).ToArray();
+        for (int i = 0; places.Seek("hero" + i) is Widget still; i++)
+            if (i >= team.Length) still.Destroy();
+            else Figure.InPlaceOf(still, App.Looks.Get("puppets/" + HeroLooks.FolderOf(team[i]))).Player.Play(still.Look.Split(':')[1], loops: true);
+    }
+
+    // ---- the numbers
+
+    /// <summary>On to the next page: after ladder matches the stakes, after ranked ones the badge, and then what everybody did.</summary>
+    public void ShowFinishView()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        bool isFirst = !isShowFinishView;
+        isShowFinishView = true;
+        title!.Visible = false;
+        var view = Panel.Of<FinishView>(match);
+        if (isFirst) view.Leave = BackMainMenu;
+        if (isFirst && end!.Scores.Mode == MatchModeType.LadderMatching) view.ShowStakes(end, ShowFinishView);
+        else view.Show(end!);
+    }
+
+    /// <summary>Home, or straight back to the friends with whom the player came.</summary>
+    public void BackMainMenu(bool isBackTeamRoom)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        _ = TapFriendsAPI.Instance.ClearRichPresence("status");
+        MenuManager.Back = isBackTeamRoom ? end!.Way ?? new(end.Scores.Mode, "", [], [], SearchesAgain: false) : null;
+        GameManager.Leave(App);
+    }
+}

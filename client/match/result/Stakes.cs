@@ -1,0 +1,40 @@
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// Who gets what of a ladder match's pot. Winners double their stakes at most, the best loser gets a fifth back, and what is
+/// less than ten goes to the best of a side. All machines have to split it alike, so this is reckoned in single precision.
+/// </summary>
+public sealed partial class MatchScores
+{
+    /// <summary>What he gets out of the pot, less what he has put in.</summary>
+    public int GetCashIncome(HeroResult hero)
+    {
+        int won = 0, lost = 0, best = 0;
+        foreach (var player in Heroes)
+            if (player.Team == WinTeam) won += player.Stake;
+            else
+            {
+                lost += player.Stake;
+                if (IsBest(player)) best += player.Stake;
+            }
+        int comfort = (int)(.2f * best), pot = won + lost - comfort, forWinners = Math.Min(2 * won, pot), forLosers = pot - forWinners;
+        bool isWinner = hero.Team == WinTeam;
+        int share = (int)(isWinner ? Exact(hero) / won * forWinners : Exact(hero) / lost * forLosers), payout = share / 10 * 10;
+        if (IsBest(hero))
+        {
+            float rests = 0;
+            foreach (var mate in Team(hero.Team))
+                if (!IsBest(mate)) rests += (isWinner ? Exact(mate) / won * forWinners : forLosers * (Exact(mate) / lost)) % 10;
+            payout = share + Round(rests);
+            if (!isWinner && (payout += comfort) % 10 != 0) payout = Round(payout / 10f) * 10;
+        }
+        return payout - hero.Stake;
+
+        static float Exact(HeroResult player) => 100 + player.Raise.ToFloat();
+    }
+
+    public int GetLocalInvestmentCash() => Own?.Stake ?? 0;
+    public int GetLocalCashIncome() => Own == null ? 0 : GetCashIncome(Own);
+
+    static int Round(double number) => (int)Math.Round(number);
+}
