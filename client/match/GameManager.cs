@@ -33,11 +33,11 @@ public sealed partial class GameManager : Component
     }
 
     /// <summary>Back to the start, by the player's own wish.</summary>
-    /// <param name="isBackTeamRoom">into the room where his friends were when they searched for this match</param>
-    public static void Leave(App app, bool isBackTeamRoom = false)
+    /// <param name="back">into the room where his friends were when they searched for this match</param>
+    public static void Leave(App app, WayBack? back = null)
     {
         isManualDisconnect = true;
-        MenuManager.Back = isBackTeamRoom ? MenuManager.Instance?.WayFromHere([], searchesAgain: false) : null;
+        MenuManager.Back = back;
         if (MatchSimulation.Session is { } match) ReplayDataManager.ExportDialogReplayAndDB(match);
         app.Scenes.Load(GameScene.Next());
     }

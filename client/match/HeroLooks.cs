@@ -6,19 +6,19 @@ namespace Velmora.Client.Match;
 /// <summary>Finds the pictures of heroes.</summary>
 public static class HeroLooks
 {
-    static readonly Dictionary<long, string> folders = [];
+    static readonly Lazy<Dictionary<long, string>> folders = new(static () =>
+    {
+        var folders = new Dictionary<long, string>();
+        foreach (var hero in GameData.Heroes)
+        {
+            folders[hero.Prototype.Id] = hero.Folder;
+            for (int i = 0; i < hero.Skins.Length; i++) folders[hero.Skins[i].Prototype.Id] = $"{hero.Folder}_{i + 1}";
+        }
+        return folders;
+    });
 
     /// <summary>The name of a prototype's look: a hero's folder, with a number behind it for a skin; null for no hero.</summary>
-    public static string? Of(long prototype)
-    {
-        if (folders.Count == 0)
-            foreach (var hero in GameData.Heroes)
-            {
-                folders[hero.Prototype.Id] = hero.Folder;
-                for (int i = 0; i < hero.Skins.Length; i++) folders[hero.Skins[i].Prototype.Id] = $"{hero.Folder}_{i + 1}";
-            }
-        return folders.GetValueOrDefault(prototype);
-    }
+    public static string? Of(long prototype) => folders.Value.GetValueOrDefault(prototype);
 
     public static string FolderOf(EntityRef hero) =>
         MatchSimulation.Predicted is { } frame && frame.Has<View>(hero) ? Of(frame.Get<View>(hero).Prototype.Id) ?? "cat" : "cat";

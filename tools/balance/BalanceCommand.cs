@@ -25,6 +25,7 @@ static class BalanceCommand
             i => matches[i] = WatchedMatch.Play(content, seed + i, Deal(content, seed, i, guest), MostMinutes));
 
         PrintHeroes(content, matches);
+        Line($"scores  winners {Range(matches.SelectMany(m => m.Winners))}, losers {Range(matches.SelectMany(m => m.Losers))}: prizes and ranks count on about 10.4 and 7.5");
         foreach (var match in matches)
             foreach (var hero in match.Heroes.Where(h => !h.Plays || h.Idle >= LongestIdle))
                 Line($"{match.Command}: hero {hero.Index} of team {hero.Team} reached level {hero.Level + 1}, bought {hero.Pieces} pieces, recalled {hero.Recalls} times, dealt {hero.Score.TotalDamage.ToDouble():0} damage, idled for {hero.Idle:0} s");
@@ -48,6 +49,13 @@ static class BalanceCommand
         Console.WriteLine("hero          matches  wins  damage  kills  deaths   gold");
         foreach (var played in ByHero(matches))
             Line($"{played.Key,2} {content.Heroes[played.Key].Folder,-10} {played.Count(),7} {Wins(played),4:0}% {Damage(played),7:0} {played.Average(p => p.Hero.Score.HeroKills),6:0.0} {played.Average(p => p.Hero.Score.Deaths),7:0.0} {played.Average(p => p.Hero.Coins),6:0}");
+    }
+
+    /// <summary>The mean, and where nine in ten are.</summary>
+    static string Range(IEnumerable<float> scores)
+    {
+        float[] all = [.. scores.Order()];
+        return all.Length == 0 ? "-" : string.Create(CultureInfo.InvariantCulture, $"{all.Average():0.0} ({all[all.Length / 20]:0.0} to {all[^(all.Length / 20 + 1)]:0.0})");
     }
 
     /// <summary>Whether bots behave like players; that shows in a few matches.</summary>

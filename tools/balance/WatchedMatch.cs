@@ -1,3 +1,4 @@
+using Velmora.Client.Match;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -10,6 +11,12 @@ sealed class WatchedMatch
     public int Winner { get; private set; } = -1;
     public double Minutes { get; private set; }
     public List<WatchedHero> Heroes { get; } = [];
+
+    /// <summary>How good both sides were, as players read it after a match. Prizes and ranks count on these numbers.</summary>
+    public IReadOnlyList<float> Winners => winners;
+    public IReadOnlyList<float> Losers => losers;
+
+    readonly List<float> winners = [], losers = [];
 
     /// <summary>What plays it again.</summary>
     public required string Command { get; init; }
@@ -41,6 +48,7 @@ sealed class WatchedMatch
         foreach (var entity in frame.With<CharacterData, TowerData>())
             if (frame.Get<CharacterData>(entity) is { Type: UnitType.Base, IsDead: true } palace) Winner = 1 - palace.TeamID;
         foreach (var hero in Heroes) hero.End(frame);
+        foreach (var hero in MatchScores.Of(frame, Winner).Heroes) (hero.Team == Winner ? winners : losers).Add(hero.Score);
     }
 }
 

@@ -122,6 +122,7 @@ sealed partial class PlayerWithoutWindow(MatchModeType mode, int seed)
         await Until(() => winner != null, "the end", longestMatch);
         Say($"team {winner} has won");
         Say($"{EndMark}{match} {end:x16}");
+        await TellResult();
         GoHome();
         return true;
     }
@@ -131,14 +132,18 @@ sealed partial class PlayerWithoutWindow(MatchModeType mode, int seed)
     {
         RunningMatches.Shutdown(session!);
         session = null;
-        GameManager.Leave(app, isBackTeamRoom: mode is MatchModeType.Matching or MatchModeType.Qualifying);
+        GameManager.Leave(app, result!.Way);
     }
 
     void Join(Session begun)
     {
         session = begun;
         RunningMatches.Add(begun);
-        begun.Events.Subscribe<EventGameEnded>(this, e => winner = e.VictoriousTeam);
+        begun.Events.Subscribe<EventGameEnded>(this, e =>
+        {
+            Settle(begun, e.VictoriousTeam);
+            winner = e.VictoriousTeam;
+        });
         begun.TickClosed += frame =>
         {
             if (frame.Global.Status == GamePlayStatus.Finished && end == 0) end = frame.Checksum();

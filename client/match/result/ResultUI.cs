@@ -94,7 +94,6 @@ public sealed class ResultUI(GameScene match) : Component
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
         _ = TapFriendsAPI.Instance.ClearRichPresence("status");
-        MenuManager.Back = isBackTeamRoom ? end!.Way ?? new(end.Scores.Mode, "", [], [], SearchesAgain: false) : null;
-        GameManager.Leave(App);
+        GameManager.Leave(App, isBackTeamRoom ? end!.Way ?? new(end.Scores.Mode, "", [], [], SearchesAgain: false) : null);
     }
 }

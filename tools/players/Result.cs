@@ -1,0 +1,34 @@
+using System.Globalization;
+using Velmora.Client;
+using Velmora.Client.Core;
+using Velmora.Client.Match;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Tools;
+
+/// <summary>What a match was worth: settled as in the window, and told with what the server has of the player then.</summary>
+sealed partial class PlayerWithoutWindow
+{
+    MatchEnd? result;
+
+    void Settle(Session match, int winner)
+    {
+        var own = IsWatching ? EntityRef.None : HeroMovementSystem.GetHeroEntity(match.Verified, Slot);
+        result = new(MatchScores.Of(match.Verified, winner, own), IsWatching, app.Preferences);
+        result.Settle();
+    }
+
+    async Task TellResult()
+    {
+        var scores = result!.Scores;
+        // The same for all who were there.
+        Say($"after {scores.Seconds} s, {scores.KillScore}: " + string.Join(", ", scores.Heroes.OrderByDescending(hero => (hero.Team == scores.WinTeam, hero.Score)).Select(hero =>
+            string.Create(CultureInfo.InvariantCulture, $"{hero.Nickname} {hero.Score:0.00}") + (scores.Mode == MatchModeType.LadderMatching ? $" gets {scores.GetCashIncome(hero) + hero.Stake}" : ""))));
+        var store = TapDataStorage.Instance;
+        await MatchRecord.Closed;
+        await store.Settled();
+        var (account, level, gear, place) = (await store.GetUserData(), await store.GetPlayerXpInfo(), await store.GetInheritData(), await TapLeaderboard.Instance.GetOwnerLeaderboard(UserManager.Instance.ObjectId));
+        Say($"has {account?.Int("coin")} coins, {account?.Int("cash")} tickets, level {level?.Int("xpLevel")} with {level?.Int("xpValue")} experience, {gear?.Int("keyCount")} keys, {(place is [var own, ..] ? own.Value : 0)} ladder points");
+    }
+}
