@@ -1,5 +1,6 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
+using Velmora.Client.Ranks;
 using Velmora.Simulation;
 
 namespace Velmora.Client;
@@ -8,9 +9,6 @@ namespace Velmora.Client;
 public partial class MenuManager
 {
     enum Settled { Nothing, Won, Lost }
-
-    /// <summary>Ranks are settled by whoever knows them: true for a match that was won.</summary>
-    public static Func<bool, Task>? SettleRank { get; set; }
 
     async Task Init()
     {
@@ -38,11 +36,13 @@ public partial class MenuManager
         int winner = info.Int("winTeam", -1), team = Entry("TeamA") != null ? 0 : 1;
         if (winner is not (0 or 1) || (Entry("TeamA") ?? Entry("TeamB")) is not { } own) return Settled.Nothing;
         bool isWon = winner == team;
+        if (type == "Qualifying" && await Qualifying.Load() == null) return Settled.Nothing;              // the next start tries again
         // First of all it is no longer open: whatever breaks now, it isn't booked again.
         await Store.SaveUserData(recordId: "");
+        if ((await Store.GetUserData(userId: Player.ObjectId))?.Text("recordId") != "") return Settled.Nothing;
         if (type == "LadderMatching") TapLeaderboard.Instance.UpdateLeaderboardStatistics(own.score, own.isMvp, isWon, isTeamMatching: false);
         await Store.UpdateCompetitionRecord(record.Id, own.heroGuid, isWon, isMvp: false, own.kda, own.equipmentId, info.Int("gameDuration"), own.score);
-        if (type == "Qualifying" && SettleRank is { } settle) await settle(isWon);
+        if (type == "Qualifying") await Qualifying.UpdateQualifyingData(isWon);
         return isWon ? Settled.Won : Settled.Lost;
 
         TapDataStorage.PlayerInfo? Entry(string side) => TapDataStorage.PlayerInfo.Split(info.Text(side)).Find(p => p.userName == record.Text("userName"));

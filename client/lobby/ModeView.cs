@@ -1,4 +1,5 @@
 using Velmora.Client.Match;
+using Velmora.Client.Ranks;
 using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
@@ -19,8 +20,8 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
         pages = new(Widgets, ["toggle0", "toggle1", "toggle2"], ["view0", "view1", "view2"]);
         Lead("playBtn", static lobby => lobby.PlayGame((int)MatchModeType.Matching));
         Lead("aiMatchingBtn", static lobby => lobby.AIMatchPlay());
-        Lead("qualifyingBtn", static lobby => lobby.PlayQualifying());
-        Lead("ladderMatchingBtn", static lobby => lobby.LadderMatching());
+        Widgets.Find<Widget>("qualifyingBtn").Clicked += () => Of<QualifyingView>(Scene).Open();
+        Widgets.Find<Widget>("ladderMatchingBtn").Clicked += () => Of<QualifyingView>(Scene).OpenLadder();
         Lead("practice", static lobby => lobby.PlayGame((int)MatchModeType.Practice));
         if (OfTable("room") != null) Lead("solo", static lobby => lobby.PlayGame((int)MatchModeType.Solo));
         else Widgets.Find<Widget>("solo").Clicked += () => App.Scenes.Load(LocalMatch.Make(GameData.Heroes[App.Preferences.GetInt("last-hero")], MatchModeType.Solo, 0, Random.Shared.Next(), App.Texts.Language));

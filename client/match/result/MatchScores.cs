@@ -25,13 +25,13 @@ public sealed partial class MatchScores
     public HeroResult? Own { get; }
     public int WinTeam { get; }
 
-    public Fp GameTime { get; private init; }
+    public Fp GameTime { get; init; }
     public int Seconds => GameTime.FloorToInt;
 
     /// <summary>Kills of both teams.</summary>
-    public int[] Kills { get; private init; } = [0, 0];
-    public MatchModeType Mode { get; private init; }
-    public int TeamSize { get; private init; } = 3;
+    public int[] Kills { get; init; } = [0, 0];
+    public MatchModeType Mode { get; init; }
+    public int TeamSize { get; init; } = 3;
 
     public static MatchScores Of(Frame frame, int winTeam, EntityRef own = default)
     {

@@ -10,11 +10,12 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class ResultUI(GameScene match) : Component
 {
-    const float Silence = .5f, TowerFalls = 1.5f, FadeTime = .35f, LampTime = 40;
+    const float Silence = .5f, TowerFalls = 1.5f, FadeTime = .35f;
     static readonly Vector2 palace0 = new(-69, 5.7f), palace1 = new(39, 5.7f);
 
     MatchEnd? end;
     Node? title;
+    QualifyingFinishView? ranks;
     bool isShowFinishView;
 
     protected override void OnCreate() => MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, e => OnGameEnded(e.VictoriousTeam));
@@ -46,7 +47,7 @@ public sealed class ResultUI(GameScene match) : Component
         for (int i = 0; i < EntityViews.Instance!.Count; i++)
             if (EntityViews.Instance[i] is var view && view.Has<KCC>()) view.Visible = false;
         PutHeroes(title.Find("heroes"));
-        if (title.Seek("rays") is Widget rays) App.Calls.Every(rays, .01f, () => rays.Turn += App.FrameTime * 360 / LampTime);
+        title.Seek("rays")?.Attach(new Turning());
         var prizes = new CoinAndExpView(title.Find<Widget>("coinAndExpView"), end!);
         var button = title.Find<Widget>("backButton");
         button.Attach(new ButtonEffect { scaleFactor = .96f });
@@ -76,15 +77,22 @@ public sealed class ResultUI(GameScene match) : Component
 
     // ---- the numbers
 
-    /// <summary>On to the next page: after ladder matches the stakes, after ranked ones the badge, and then what everybody did.</summary>
+    /// <summary>On to the next page: after ranked matches the badge, after ladder ones the stakes, and then what everybody did.</summary>
     public void ShowFinishView()
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
         bool isFirst = !isShowFinishView;
         isShowFinishView = true;
         title!.Visible = false;
+        if (isFirst && end!.Scores.Mode == MatchModeType.Qualifying && !end.IsWatching)
+        {
+            ranks = Panel.AddTo(match, new QualifyingFinishView(end, ShowFinishView));
+            ranks.Open();
+            return;
+        }
+        ranks?.Close();
         var view = Panel.Of<FinishView>(match);
-        if (isFirst) view.Leave = BackMainMenu;
+        view.Leave = BackMainMenu;
         if (isFirst && end!.Scores.Mode == MatchModeType.LadderMatching) view.ShowStakes(end, ShowFinishView);
         else view.Show(end!);
     }

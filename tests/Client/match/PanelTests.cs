@@ -145,7 +145,7 @@ public sealed class PanelTests : IDisposable
     [Theory]
     [InlineData(0, "victory")]
     [InlineData(1, "defeat")]
-    public void The_end_is_announced_and_leads_to_another_match(int winner, string screen)
+    public void The_end_is_announced_and_leads_by_the_numbers_home(int winner, string screen)
     {
         match.Tell(new EventGameEnded { VictoriousTeam = winner });
         match.Run(4.2f);                                                   // the palace falls first
@@ -154,6 +154,9 @@ public sealed class PanelTests : IDisposable
         Assert.True(match.Scene.Root.Find(screen).Visible);
         match.RunUntil(() => match.Told("sound").Any(s => s.EndsWith("announce_" + screen)));
         match.App.Stage.Tap("backButton");
+        match.Run(.5f);
+        Assert.Equal(6, match.Scene.Root.Find("overview").Kids.Count(static row => row.IsShown));
+        match.App.Stage.Tap("backLobbyBtn");
         match.Run(.1f);
         Assert.Equal("MainMenu", Assert.Single(match.App.Scenes.All).Name);
         Assert.Null(MatchSimulation.Session);

@@ -1,0 +1,122 @@
+using Velmora.Client.Ranks;
+using Velmora.Screen.Motion;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// After a ranked match: the old badge, the star that comes or goes, or the new badge. The rank is settled first and the
+/// show follows, so that nobody can take a result back by closing the game. Times are those of clips with 30 pictures a second.
+/// </summary>
+public sealed class QualifyingFinishView(MatchEnd end, Action next) : Panel("promotion", "QualifyingFinishView", opens: static _ => { }, closes: static _ => { })
+{
+    const float Entrance = .6f, Settled = 33 / 30f, StarMoves = 1.36f, Fall = .1f, FallHeight = 1200, BadgeBreaks = 22 / 30f, NewStars = 2.2f;
+
+    [Id] readonly Widget skipBtn = null!, continueBtn = null!, contentTxt = null!, addIntegralTxt = null!, maxIntegralTxt = null!, protectIntegralTxt = null!;
+    [Id("QualifyingFinishView")] readonly Node stage = null!;
+    RankPicture picture = null!;
+    RankChange change = null!;
+    float badgeHeight;
+
+    static string Say(string term) => MenuManager.Localization(term);
+
+    protected override void OnCreate()
+    {
+        picture = new(Widgets, App);
+        badgeHeight = picture.Badge.At.Y;
+        skipBtn.Clicked += OnSkinAnim;
+        continueBtn.Clicked += next;
+        skipBtn.Visible = continueBtn.Visible = stage.Visible = false;
+    }
+
+    protected override async void OnShow()
+    {
+        if (change != null) return;
+        RankChange? settled = null;
+        await Cloud.Alone(async () => settled = await Waiting.For(Widgets, Qualifying.Settle(end.Scores)));
+        if (Widgets.IsDestroyed) return;
+        if (settled == null) next();
+        else Play(settled);
+    }
+
+    void Play(RankChange settled)
+    {
+        change = settled;
+        var (before, tier) = (change.Before, Tier.Of(change.Before.Level)!);
+        (stage.Visible, skipBtn.Visible) = (true, true);
+        maxIntegralTxt.Text = Numbers.Of(tier.MaxIntegral);
+        protectIntegralTxt.Text = Numbers.Of(tier.ProtectIntegral) + Say("分=1次保星");
+        addIntegralTxt.Text = change.Earned is { } earned ? $"{Say("勇者积分")} +{earned}" : "";
+        picture.EmptyRing();
+        picture.ShowBadge(before.Level);
+        picture.ShowPoints(before.Integral, tier.MaxIntegral);
+        HideTexts();
+        if (change.Kind is QualifyingAnimType.UpgradeTheAnim or QualifyingAnimType.DemoteAnim) ChangeBadge();
+        else
+        {
+            picture.ShowStars(before.Level, before.Stars, tier.MaxStars);
+            Enter(before.Level);
+            After(StarMoves, () => ShowNewStars(before.Level));
+        }
+    }
+
+    void After(float seconds, Action step) => App.Calls.After(stage, seconds, step);
+
+    void HideTexts()
+    {
+        picture.ShowName(0);
+        contentTxt.Text = "";
+    }
+
+    /// <summary>A badge comes in; when it has settled it is named, and the player may go on.</summary>
+    void Enter(int level)
+    {
+        GUISoundManager.Instance?.PlayBadgeEntranceSound();
+        picture.ShowBadge(level);
+        App.Tweens.Run(picture.Badge, Entrance, t => (picture.Badge.Scale, picture.Badge.Alpha) = (.3f + .7f * t, Math.Min(1, t * 2)), Ease.OutBack);
+        After(Settled, Settle);
+    }
+
+    void Settle()
+    {
+        (skipBtn.Visible, continueBtn.Visible) = (false, true);
+        picture.ShowName(change.After.Level);
+        contentTxt.Text = change.Content;
+    }
+
+    /// <summary>The old badge drops in, breaks, and the new one takes its place.</summary>
+    void ChangeBadge()
+    {
+        GUISoundManager.Instance?.PlayPurplebadgeEntranceSound();
+        var badge = picture.Badge;
+        picture.HideStars();
+        App.Tweens.Run(badge, Fall, t => badge.At.Y = badgeHeight - FallHeight * (1 - t), Ease.Linear, then: () =>
+        {
+            App.Tweens.Run(badge, BadgeBreaks, t => (badge.Scale, badge.Alpha) = (1 + .25f * MathF.Sin(t * 9) * t, 1 - Math.Max(0, t * 4 - 3)), Ease.Linear);
+            After(BadgeBreaks, () => Enter(change.After.Level));
+            After(NewStars, () =>
+            {
+                int max = Tier.Of(change.After.Level)?.MaxStars ?? 0;
+                picture.ShowStars(change.After.Level, change.Kind == QualifyingAnimType.UpgradeTheAnim ? 0 : max, max);
+                After(.1f, () => ShowNewStars(change.After.Level));
+            });
+        });
+    }
+
+    void ShowNewStars(int level)
+    {
+        picture.ChangeStars(level, change.After.Stars);
+        picture.ShowPoints(change.After.Integral, Tier.Of(change.Before.Level)!.MaxIntegral);
+    }
+
+    /// <summary>To the end of the show.</summary>
+    void OnSkinAnim()
+    {
+        App.Calls.Cancel(stage);
+        App.Tweens.Kill(picture.Badge);
+        (picture.Badge.At.Y, picture.Badge.Scale, picture.Badge.Alpha) = (badgeHeight, 1, 1);
+        picture.ShowBadge(change.After.Level);
+        picture.ShowStars(change.After.Level, change.After.Stars, Tier.Of(change.After.Level)?.MaxStars ?? 0);
+        picture.ShowPoints(change.After.Integral, Tier.Of(change.Before.Level)!.MaxIntegral);
+        Settle();
+    }
+}

@@ -1,0 +1,39 @@
+namespace Velmora.Client.Ranks;
+
+/// <summary>Where a player stands among the ranks.</summary>
+/// <param name="Level">from 1 to 25</param>
+/// <param name="Stars">that he has there; one too many lifts him to the next level</param>
+/// <param name="Integral">brave points: many of them buy a star, or save one</param>
+/// <param name="ConsecutiveWins">ranked matches that he has won in a row</param>
+/// <param name="MaxLevel">the highest that he has ever had</param>
+public sealed record Rank(int Level, int Stars, int Integral, int ConsecutiveWins, int MaxLevel)
+{
+    /// <summary>Its players have a number of stars in place of a row of them.</summary>
+    public const int Highest = 25;
+
+    public static readonly Rank First = new(1, 1, 0, 0, 1);
+
+    public static Rank Of(Row row) => new(row.Int("level", 1), row.Int("stars", 1), row.Int("integral"), row.Int("consecutiveWins"), row.Int("maxLevel", 1));
+
+    /// <summary>One of seven badges, from 0 on.</summary>
+    public static int GetLargeRankLevel(int level) => level switch { >= 4 and <= 6 => 1, >= 7 and <= 10 => 2, >= 11 and <= 14 => 3, >= 15 and <= 19 => 4, >= 20 and <= 24 => 5, Highest => 6, _ => 0 };
+
+    internal Rank With(int level, int stars) => this with { Level = level, Stars = stars, MaxLevel = Math.Max(MaxLevel, level) };
+}
+
+/// <summary>What a level asks for.</summary>
+/// <param name="MaxIntegral">more points than these buy a star</param>
+/// <param name="ProtectIntegral">more points than these save one</param>
+public sealed record Tier(int MaxStars, int MaxIntegral, int ProtectIntegral)
+{
+    /// <summary>Null: nobody knows this level.</summary>
+    public static Tier? Of(int level) => UserManager.Instance.qualifyingConfigData.ElementAtOrDefault(level - 1) is { } row ? new(row.Int("maxStars"), row.Int("maxIntegral"), row.Int("protectIntegral")) : null;
+}
+
+/// <summary>What of a rank moves on the screen.</summary>
+public enum QualifyingAnimType { AddStarAnim, StarReductionAnim, UpgradeTheAnim, DemoteAnim }
+
+/// <summary>What a match has made of a rank.</summary>
+/// <param name="Content">in a line, for the player</param>
+/// <param name="Earned">brave points; null: nothing changes</param>
+public sealed record RankChange(Rank Before, Rank After, QualifyingAnimType Kind, string Content, int? Earned);

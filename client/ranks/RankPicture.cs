@@ -1,0 +1,80 @@
+using Velmora.Screen.Motion;
+
+namespace Velmora.Client.Ranks;
+
+/// <summary>A rank as screens draw it: badge and name, its stars, the ring of brave points. Everything comes with a small motion.</summary>
+sealed class RankPicture
+{
+    const int MostStars = 5;
+    const float StarStep = 90, StarSize = 96, StarsMiddle = -30, LegendShift = -104, Filling = .6f;
+
+    readonly App app;
+    readonly Rows stars;
+    readonly Widget badge, starCountTxt, levelNameTxt, ring, integralTxt;
+    int lit;
+
+    public RankPicture(Node widgets, App app)
+    {
+        this.app = app;
+        stars = widgets.Find<Rows>("stars");
+        (badge, starCountTxt, levelNameTxt) = (widgets.Find<Widget>("badge"), widgets.Find<Widget>("starCountTxt"), widgets.Find<Widget>("levelNameTxt"));
+        (ring, integralTxt) = (widgets.Find<Widget>("ring"), widgets.Find<Widget>("integralTxt"));
+        stars.Bind = (row, i) => row.Find<Widget>("star").Look = LookOf(i);
+        widgets.Find("rays").Attach(new Turning());
+    }
+
+    public Widget Badge => badge;
+
+    string LookOf(int star) => star < lit ? "star_on" : "star_off";
+
+    public void ShowBadge(int level) => badge.Look = $"rank/{Rank.GetLargeRankLevel(level) + 1}";
+
+    /// <param name="level">0: nothing yet</param>
+    public void ShowName(int level) => levelNameTxt.Text = level == 0 ? "" : UserManager.Instance.GetQualifyingLevelName(level - 1, isHomePage: false);
+
+    /// <summary>At once. The highest rank has one star and their number.</summary>
+    public void ShowStars(int level, int lit, int maxStars)
+    {
+        bool isLegend = level == Rank.Highest;
+        (stars.Count, this.lit) = isLegend ? (1, 1) : (Math.Clamp(maxStars, 0, MostStars), lit);
+        float width = (stars.Count - 1) * StarStep + StarSize;
+        stars.At.X = StarsMiddle + (isLegend ? LegendShift : 0) + (stars.Size.X - width) / 2;
+        (starCountTxt.Visible, starCountTxt.Text) = (isLegend, "X " + Numbers.Of(lit));
+        stars.Refresh();
+    }
+
+    public void HideStars() => (stars.Count, starCountTxt.Visible) = (0, false);
+
+    /// <summary>Those that are new light up, those that are lost go out, each with its sound.</summary>
+    public void ChangeStars(int level, int now)
+    {
+        if (level == Rank.Highest)
+        {
+            starCountTxt.Text = "X " + Numbers.Of(now);
+            return;
+        }
+        int before = lit;
+        lit = now;
+        if (now == before) return;
+        if (now > before) GUISoundManager.Instance?.PlayStarIncreaseSound();
+        else GUISoundManager.Instance?.PlayStarDecreaseSound();
+        for (int i = Math.Min(now, before); i < Math.Max(now, before) && i < stars.Kids.Count; i++)
+        {
+            var star = stars.Kids[i].Find<Widget>("star");
+            star.Look = LookOf(i);
+            float from = now > before ? 2.2f : .4f;
+            app.Tweens.Run(star, .35f, t => star.Scale = from + (1 - from) * t, now > before ? Ease.In : Ease.OutBack);
+        }
+    }
+
+    /// <summary>The ring fills as far as the points reach.</summary>
+    public void ShowPoints(int integral, int maxIntegral)
+    {
+        integralTxt.Text = Numbers.Of(integral);
+        float from = ring.Fill, to = Math.Clamp((float)integral / Math.Max(1, maxIntegral), 0, 1);
+        app.Tweens.Kill(ring);
+        app.Tweens.Run(ring, Filling, t => ring.Fill = from + (to - from) * t, Ease.InOut);
+    }
+
+    public void EmptyRing() => ring.Fill = 0;
+}

@@ -1,0 +1,120 @@
+using Velmora.Client.Match;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Match;
+
+/// <summary>How good everybody was, and what follows from that for prizes, the pot and credit.</summary>
+public sealed class ScoreTests
+{
+    internal static HeroResult Hero(int team, string user, Score did = default, int raise = 0) =>
+        new(new EntityRef(user[0], 1), team, user, user, 0, "", 1, did, 100, raise, [], IsRemote: true);
+
+    /// <summary>Team 0 has won. Scores are as given, in the order a, b, c against d, e, f.</summary>
+    static MatchScores Match(float[] scores, int own = 0, int[]? raises = null, int[]? kills = null, Score did = default)
+    {
+        var heroes = scores.Select((_, i) => Hero(i / 3, ((char)('a' + i)).ToString(), i == own ? did : default, raises?[i] ?? 0)).ToArray();
+        var match = new MatchScores(heroes, 0, heroes[own].Hero) { GameTime = 600, Kills = kills ?? [10, 10], Mode = MatchModeType.LadderMatching };
+        for (int i = 0; i < scores.Length; i++) heroes[i].Score = scores[i];
+        return match;
+    }
+
+    [Theory]
+    [InlineData(0, 0, 0, 3, 0f)]                     // below 0 is 0
+    [InlineData(20_000, 0, 0, 0, 1.8187f)]           // two thirds of the damage count most
+    [InlineData(25_000, 0, 0, 0, 1.9009f)]
+    [InlineData(10_000, 0, 0, 0, .7801f)]
+    [InlineData(0, 5, 4, 2, 3.7916f)]
+    public void Kills_deaths_and_the_share_of_the_damage_make_a_score(int damage, int kills, int assists, int deaths, float score)
+    {
+        var hero = Hero(1, "a", new() { TotalDamage = damage, HeroKills = kills, HeroAssists = assists, Deaths = deaths });
+        var mate = Hero(1, "b", new() { TotalDamage = 30_000 - damage });
+        Assert.Equal(score, new MatchScores([hero, mate], 0, hero.Hero).GetLocalScore(), .0002f);
+        float won = new MatchScores([hero, mate], 1, hero.Hero).GetLocalScore();
+        Assert.Equal(score == 0 ? 0 : score + 1, won, .0002f);
+    }
+
+    [Fact]
+    public void Equals_share_a_rank_and_the_first_of_them_the_medal()
+    {
+        var match = Match([9, 9, 0, 5, 7, 7]);
+        Assert.Equal([1, 1, 3, 3, 1, 1], match.Heroes.Select(match.GetScoreRanking));
+        Assert.Equal(("a", "e"), (match.GetMvp(0)!.Nickname, match.GetMvp(1)!.Nickname));
+        Assert.Null(Match([9, 9, 9, 0, 0, 0]).GetMvp(1));
+    }
+
+    [Theory]
+    [InlineData(9, 5, 6, true)]
+    [InlineData(9, 6, 7, false)]
+    [InlineData(5, 6, 7, false)]
+    public void Who_lost_through_others_is_spared(float own, float mate, float other, bool isSpared) =>
+        Assert.Equal(isSpared, Match([8, 8, 8, own, mate, other], own: 3).IsScoreImpunity());
+
+    [Theory]
+    [InlineData("0 0 0 0 0 0", "100 90 90 -80 -100 -100")]
+    [InlineData("0 0 0 0 500 0", "100 100 100 -20 -240 -40")]           // winners double at most, the rest goes back
+    [InlineData("200 0 0 0 0 0", "180 50 50 -80 -100 -100")]
+    public void The_pot_is_split_by_the_stakes(string raises, string incomes)
+    {
+        var match = Match([10, 9, 8, 7, 6, 5], raises: [.. raises.Split(' ').Select(int.Parse)]);
+        Assert.Equal(incomes, string.Join(' ', match.Heroes.Select(match.GetCashIncome)));
+    }
+
+    [Theory]
+    [InlineData(600, true, 0, 8f, 84, 280)]
+    [InlineData(600, false, 0, 5f, 65, 200)]
+    [InlineData(59, true, 0, 3f, 9, 0)]
+    [InlineData(900, true, 0, .25f, 91, 92)]
+    [InlineData(899, false, 0, .45f, 71, 228)]
+    [InlineData(1200, true, 91, 9f, 0, null)]
+    [InlineData(120, true, 60, 1f, 15, 50)]
+    [InlineData(121, true, 60, 1f, 0, null)]
+    public void Coins_and_experience_go_by_time_and_score(int seconds, bool isWin, int idle, float score, int coin, int? xp) =>
+        Assert.Equal((coin, xp), Prizes.OfMatch(seconds, isWin, idle, score));
+
+    [Theory]
+    [InlineData(true, 8.5f, 1, 0f, 0f, true, 34)]
+    [InlineData(true, 13f, 2, 0f, 0f, false, 19)]
+    [InlineData(false, 7f, 1, 3.75f, 3f, false, 15)]
+    [InlineData(false, 5.9f, 1, 0f, 0f, false, 5)]
+    [InlineData(false, 9f, 1, float.NaN, 10f, false, 7)]
+    public void Keys_go_by_what_he_did_for_his_team(bool isWin, float score, int rank, float mean, float lowest, bool isFirst, int keys) =>
+        Assert.Equal(keys, Prizes.Keys(isWin, score, rank, mean, lowest, isFirst));
+
+    [Theory]
+    [InlineData(12, true, 90)]
+    [InlineData(12, false, 45)]
+    [InlineData(0, true, 60)]
+    [InlineData(25, true, 120)]
+    public void Ranked_matches_bring_tickets(int level, bool isWin, int cash) => Assert.Equal(cash, Prizes.RankedCash(level, isWin));
+
+    [Theory]
+    [InlineData(7, 10, -10, -6, true)]
+    [InlineData(8, 14, -5, -3, true)]
+    [InlineData(9, 18, 0, 0, false)]
+    [InlineData(6, 8, -8, -5, false)]
+    public void Feeding_costs_credit_by_its_share(int deaths, int kills, int single, int several, bool isSeen)
+    {
+        var match = Match([9, 9, 9, 9, 9, 9], kills: [5, kills], did: new() { Deaths = deaths });
+        Assert.Equal((single, several), (FairPlay.GetMultipleDeathsScore(match, match.Own!, true), FairPlay.GetMultipleDeathsScore(match, match.Own!, false)));
+        Assert.Equal(isSeen, FairPlay.Watch(match, null)[0].isMultipleDeaths);
+    }
+
+    [Fact]
+    public void A_report_costs_only_what_the_match_has_shown()
+    {
+        var match = Match([9, 8, 4, 5, 5, 5]);
+        var seen = FairPlay.Watch(match, new Dictionary<string, int> { ["a"] = 4, ["b"] = 3 });
+        Assert.Equal([false, false, true, false, false, false], seen.Select(s => s.lowRating));
+        Assert.Equal((true, false, "天梯模式"), (seen[0].isSwearing, seen[1].isSwearing, seen[0].mode));
+        var reasons = FairPlay.Accuse(match, match.Heroes[2], seen[2], ["挂机", "送死", "辱骂", "其他"], "he sang");
+        Assert.Equal([(false, -6, -4, -10, "挂机"), (true, -12, -6, 0, "送死"), (false, -4, -2, 0, "辱骂"), (false, 0, 0, 0, "he sang")],
+            reasons.Select(r => (r.isDeductsCreditScore, r.singleAccusationScore, r.multipleAccusationScores, r.systemScore, r.content)));
+    }
+
+    [Theory]
+    [InlineData(8.9f, "8.9")]
+    [InlineData(8.99f, "8.9")]
+    [InlineData(12f, "12.0")]
+    public void A_score_is_cut_to_one_decimal(float score, string shown) => Assert.Equal(shown, new ResultLine(new() { score = score }, true, true, true).Score);
+}

@@ -1,0 +1,83 @@
+using Velmora.Client.Match;
+using Velmora.Client.Ranks;
+using Velmora.Client.Tests.Match;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Ranks;
+
+public sealed class RankTests
+{
+    /// <summary>As the server has them, up to the level that is needed here.</summary>
+    static Tier Tiers(int level) => level switch { <= 3 => new(3, 100, 60), <= 6 => new(3, 120, 70), <= 14 => new(4, 150, 90), _ => new(5, 210, 130) };
+
+    /// <param name="match">W or L, with the points that it earns</param>
+    static RankChange Play(Rank rank, string match) => RankRules.AfterMatch(rank, Tiers(rank.Level), match[0] == 'W', _ => int.Parse(match[1..]));
+
+    [Theory]
+    [InlineData(5, 2, 50, "W10", 5, 3, 60, QualifyingAnimType.AddStarAnim)]
+    [InlineData(5, 3, 50, "W10", 6, 1, 60, QualifyingAnimType.UpgradeTheAnim)]
+    [InlineData(5, 1, 110, "W11", 5, 3, 1, QualifyingAnimType.AddStarAnim)]              // points buy a star
+    [InlineData(5, 2, 110, "W11", 6, 1, 1, QualifyingAnimType.UpgradeTheAnim)]
+    [InlineData(5, 1, 110, "W10", 5, 2, 120, QualifyingAnimType.AddStarAnim)]
+    [InlineData(5, 1, 65, "L6", 5, 1, 1, QualifyingAnimType.AddStarAnim)]                // points save one
+    [InlineData(5, 1, 65, "L5", 5, 0, 70, QualifyingAnimType.StarReductionAnim)]
+    [InlineData(5, 0, 0, "L5", 4, 2, 5, QualifyingAnimType.DemoteAnim)]
+    [InlineData(10, 0, 0, "L5", 9, 3, 5, QualifyingAnimType.DemoteAnim)]
+    [InlineData(16, 0, 0, "L5", 15, 4, 5, QualifyingAnimType.DemoteAnim)]
+    [InlineData(1, 1, 30, "L5", 1, 1, 30, QualifyingAnimType.AddStarAnim)]
+    [InlineData(1, 2, 30, "L5", 1, 1, 35, QualifyingAnimType.StarReductionAnim)]
+    public void A_match_moves_stars_levels_and_points(int level, int stars, int points, string match, int newLevel, int newStars, int newPoints, QualifyingAnimType kind)
+    {
+        var change = Play(new(level, stars, points, 2, level), match);
+        Assert.Equal((newLevel, newStars, newPoints, kind), (change.After.Level, change.After.Stars, change.After.Integral, change.Kind));
+        Assert.Equal(match[0] == 'W' ? 3 : change.Earned == null ? 2 : 0, change.After.ConsecutiveWins);
+        Assert.Equal(Math.Max(level, newLevel), change.After.MaxLevel);
+    }
+
+    [Fact]
+    public void Wins_lead_to_the_eighth_level_and_losses_back()
+    {
+        var rank = Rank.First;
+        var road = new List<string>();
+        for (int i = 0; rank.Level < 8; i++) Go("W20");
+        int wins = road.Count;
+        while (rank is not { Level: 1, Stars: 1 }) Go("L8");
+        Assert.Equal("1.2/20 1.3/40 2.1/60 2.2/80 2.3/100 3.1/20", string.Join(' ', road.Take(6)));
+        Assert.Equal("8.1/", road[wins - 1][..4]);
+        Assert.InRange(wins, 18, 24);
+        Assert.Equal(("1.1", 8), (road[^1][..3], rank.MaxLevel));
+        Assert.InRange(road.Count - wins, 18, 30);
+
+        void Go(string match)
+        {
+            rank = Play(rank, match).After;
+            road.Add($"{rank.Level}.{rank.Stars}/{rank.Integral}");
+        }
+    }
+
+    [Theory]
+    [InlineData(5, 3, true, 6, 0)]
+    [InlineData(8, 0, false, 7, 3)]
+    [InlineData(1, 1, false, 1, 1)]
+    [InlineData(1, 2, false, 1, 1)]
+    public void A_match_that_was_left_moves_stars_alone(int level, int stars, bool isWin, int newLevel, int newStars)
+    {
+        var now = RankRules.AfterRestart(new(level, stars, 500, 3, level), isWin, Tiers);
+        Assert.Equal((newLevel, newStars, 500), (now.Level, now.Stars, now.Integral));
+    }
+
+    [Theory]
+    [InlineData(true, 3, 600, 0, "12.5 12.5 12.5", 33)]
+    [InlineData(false, 0, 600, 0, "16 1 10", 100)]
+    [InlineData(false, 0, 600, 0, "20 1 1", 110)]
+    [InlineData(true, 1, 600, 121, "9 9 9", 0)]
+    [InlineData(true, 0, 119, 40, "9 9 9", 10)]
+    [InlineData(true, 0, 121, 41, "9 9 9", 0)]
+    public void Brave_points_go_by_what_he_did(bool isWin, int row, int seconds, int idle, string scores, int points)
+    {
+        var heroes = scores.Split(' ').Select((_, i) => ScoreTests.Hero(0, "abc"[i].ToString(), new() { HangUpTime = idle })).ToArray();
+        var match = new MatchScores(heroes, isWin ? 0 : 1, heroes[0].Hero) { GameTime = seconds };
+        foreach (var (hero, score) in heroes.Zip(scores.Split(' '))) hero.Score = float.Parse(score, System.Globalization.CultureInfo.InvariantCulture);
+        Assert.Equal(points, RankRules.GetIntegral(match, row));
+    }
+}
