@@ -98,7 +98,9 @@ public partial class MenuManager
         Status("匹配中");
     }
 
-    public void LadderMatching()
+    public void LadderMatching() => WhenKnown(SearchLadder);
+
+    void SearchLadder()
     {
         if (isLadderMatching) return;
         if (LadderHeroes - GetUnlockHeroCount() is > 0 and var missing)
