@@ -87,11 +87,15 @@ public sealed class MatchEndTests
             Assert.True(await device.Enter());
             if (stars == 2) device.Loses = "QualifyingForm";
             device.Show(new Menu());
-            for (int i = 0; i < 30; i++) await device.Until(static () => true);
-            await Task.Delay(100);
-            await Store.Settled();
-            var row = (await Store.GetQualifyingData())!;
-            Assert.Equal((5, stars, 30), (row.Int("level"), row.Int("stars"), row.Int("integral")));
+            await device.Until(() => device.Loses == null);
+            Row? row = null;
+            for (int i = 0; i < 300 && (i < 30 || row?.Int("stars") != stars); i++)
+            {
+                await device.Until(static () => true);
+                await Task.Delay(10);
+                row = await Store.GetQualifyingData();
+            }
+            Assert.Equal((5, stars, 30), (row!.Int("level"), row.Int("stars"), row.Int("integral")));
         }
     });
 }
