@@ -16,7 +16,7 @@ namespace Velmora.Client;
 /// <summary>
 /// The game. <c>--gallery NAME</c> opens one screen, or one look as "dianmao" or "fx/claw", alone with sample data;
 /// <c>--state NAME</c> another face of a screen; <c>--shot FILE</c> saves a picture after <c>--at</c> seconds and ends;
-/// <c>--script FILE</c> plays a run (see <see cref="ScriptPlayer"/>); <c>--size 1920x1080</c> draws in that size;
+/// <c>--script FILE</c> plays a run (see <see cref="ScriptPlayer"/>), in which "account" prints the player's row; <c>--size 1920x1080</c> draws in that size;
 /// <c>--mode NAME</c> starts a match of that mode at once, with bots; <c>--server ADDRESS</c> plays at that server instead of one
 /// of its own, and <c>--match NAME --players N --team T</c> there brings N windows into one match; <c>--lang es</c> speaks
 /// another language than the system; <c>--prepare FOLDER</c> only gets the drawings ready, as the build does.
@@ -64,6 +64,7 @@ static class Program
         GameData.Prepare();
         var script = options.TryGetValue("--script", out var file) ? ScriptPlayer.Read(file)
             : options.TryGetValue("--shot", out var shot) ? new ScriptPlayer("--shot", [$"{options.GetValueOrDefault("--at", "0.5")} shot {shot}", "+0.1 end"]) : null;
+        if (script != null) script.Words["account"] = static words => _ = Cloud.Alone(TellAccount);
         (int, int)? size = !options.TryGetValue("--size", out var asked) ? script != null ? (1280, 720) : null
             : asked.Split('x') is [var w, var h] && int.TryParse(w, out int width) && int.TryParse(h, out int height) ? (width, height) : throw new FormatException("--size is written as 1920x1080");
         bool isOnline = !options.ContainsKey("--gallery");
@@ -94,6 +95,12 @@ static class Program
             _ = GameData.Content;              // the menu opens without them, and nobody could play
             app.Scenes.Load(First(app, options));
         }
+    }
+
+    /// <summary>What the server has written down of the player: scripts ask for it by "account".</summary>
+    static async Task TellAccount()
+    {
+        if (await TapDataStorage.Instance.GetUserData() is { } row) Console.WriteLine(row.ToString());
     }
 
     /// <summary>The panel that the gallery is asked for; null: only a drawing of it.</summary>

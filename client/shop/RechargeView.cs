@@ -16,7 +16,7 @@ public sealed class RechargeView() : Panel("topup")
     protected override void OnCreate()
     {
         Figure.InPlaceOf(wait.Find<Widget>("walker"), App.Looks.Get("puppets/cat"), "idle");
-        items.Bind = (row, i) => new VoucherItem(row).Show(products[i], i);
+        items.Bind = (row, i) => VoucherItem.Show(row, products[i], i);
         foreach (string button in (string[])["buyBtn", "cardBtn"]) items.OnTap(i => _ = Cloud.Alone(() => Buy(products[i])), button);
     }
 

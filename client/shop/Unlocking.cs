@@ -3,12 +3,14 @@ using Velmora.Client.Core;
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// Makes a hero or skin the player's. Price and goods are one save: both are there afterwards, or neither.
-/// <code>Unlocking.Ask(Scene, Offer.OfHero(hero), ShowUnlocked);</code>
+/// Makes a hero, skin or feeling the player's. Price and goods are one save: both are there afterwards, or neither.
+/// <code>
+/// Unlocking.Ask(Scene, Offer.OfHero(hero), ShowUnlocked);
+/// </code>
 /// </summary>
 public static class Unlocking
 {
-    /// <summary>No second purchase starts while one is under way.</summary>
+    /// <summary>No second purchase starts while one is under way, whatever screens open and close meanwhile.</summary>
     static bool isUnlockClickable = true;
 
     static UserManager Player => UserManager.Instance;
@@ -23,7 +25,7 @@ public static class Unlocking
             question.Hide();
             onUnlock();
         }
-        question.Show("cat/" + offer.Look + ":show", offer.Coins, offer.Pays == null ? 0 : offer.Vouchers, offer.Original, () => CoinUnlock(scene, offer, Unlocked), () => VoucherUnlock(scene, offer, Unlocked));
+        question.Show(offer.Portrait, offer.Coins, offer.Pays == null ? 0 : offer.Vouchers, offer.Original, () => CoinUnlock(scene, offer, Unlocked), () => VoucherUnlock(scene, offer, Unlocked));
     }
 
     public static Task CoinUnlock(Scene scene, Offer offer, Action onUnlock) => Buy(scene, offer, onUnlock, async () =>
@@ -31,52 +33,66 @@ public static class Unlocking
         payment => payment == Payment.TooLittle ? "金币不足，无法解锁" : "解锁失败");
 
     /// <summary>Who has too few may buy some, and gets what he wanted right after. A match that has begun doesn't wait for that.</summary>
-    public static Task VoucherUnlock(Scene scene, Offer offer, Action onUnlock) => Player.Voucher < offer.Vouchers && isUnlockClickable && RunningMatches.Current == null
-        ? Offered(scene, offer, onUnlock) : Buy(scene, offer, onUnlock, async () =>
+    public static Task VoucherUnlock(Scene scene, Offer offer, Action onUnlock) => Buy(scene, offer, onUnlock, async () =>
     {
         if (Player.Voucher < offer.Vouchers) return Payment.TooLittle;
         var payment = await TapCloud.Instance.ChangeVoucher(offer.Pays!.Value, offer.Note, buys: offer.Unlocks);
         MenuManager.Instance?.UpdateVoucher();
         return payment;
-    }, payment => payment == Payment.TooLittle ? "点券不足" : offer.IsHero ? "购买英雄《{0}》失败。" : "购买皮肤《{0}》失败。");
-
-    static Task Offered(Scene scene, Offer offer, Action onUnlock)
+    }, payment =>
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        Panel.Of<InsufficientVoucherView>(scene).Offer(offer.Vouchers - Player.Voucher, offer.Name, () => VoucherUnlock(scene, offer, onUnlock));
-        return Task.CompletedTask;
-    }
+        if (payment == Payment.TooLittle && RunningMatches.Current == null && scene.IsLoaded && Player.Voucher < offer.Vouchers)
+        {
+            Panel.Of<InsufficientVoucherView>(scene).Offer(offer.Vouchers - Player.Voucher, offer.Title, () => VoucherUnlock(scene, offer, onUnlock));
+            return "";
+        }
+        string what = offer.Type switch { UnlockType.Hero => "购买英雄《{0}》失败", UnlockType.Skin => "购买皮肤《{0}》失败", _ => "购买表情《{0}》失败" };
+        return what + (payment == Payment.TooLittle ? "，点券不足。" : "。");
+    });
 
-    static async Task Buy(Scene scene, Offer offer, Action onUnlock, Func<Task<Payment>> pay, Func<Payment, string> failure)
+    /// <summary>Runs a purchase or a gift, unless one is under way.</summary>
+    public static async Task Once(Scene scene, Func<Task> purchase)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (!isUnlockClickable)
         {
             Say(scene, "请勿重复点击");
             return;
         }
         isUnlockClickable = false;
-        try
-        {
-            string who = Player.ObjectId;
-            var payment = await pay();
-            if (who != Player.ObjectId) return;
-            if (payment is not (Payment.Done or Payment.Already))
-            {
-                Say(scene, failure(payment), offer.Name);
-                return;
-            }
-            offer.Owned[offer.Key] = true;
-            if (!scene.IsLoaded) return;
-            onUnlock();
-            GUISoundManager.Instance?.PlayPurchaseSound();
-            Say(scene, "解锁成功");
-        }
+        try { await purchase(); }
         finally { isUnlockClickable = true; }
+    }
+
+    static Task Buy(Scene scene, Offer offer, Action onUnlock, Func<Task<Payment>> pay, Func<Payment, string> failure) => Once(scene, async () =>
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        string who = Player.ObjectId;
+        var payment = await pay();
+        if (who != Player.ObjectId) return;
+        if (payment is not (Payment.Done or Payment.Already))
+        {
+            Say(scene, failure(payment), offer.Title);
+            return;
+        }
+        offer.Owned[offer.Key] = true;
+        if (offer.Type == UnlockType.Emoticon) Put(scene, offer);
+        if (!scene.IsLoaded) return;
+        onUnlock();
+        GUISoundManager.Instance?.PlayPurchaseSound();
+        Say(scene, "解锁成功");
+    });
+
+    /// <summary>A new feeling is at hand in the next match, if there is room.</summary>
+    static void Put(Scene scene, Offer offer)
+    {
+        var device = scene.App.Preferences;
+        var bar = Scheme.Emoticons.Read(device);
+        int index = EmoticonList.emoticonPacks.SelectMany(static pack => pack.emoticonInfos).First(info => info.Key == offer.Key).index;
+        if (!bar.Contains(index) && bar.Count < Scheme.Emoticons.Places) Scheme.Emoticons.Store(device, [.. bar, index]);
     }
 
     static void Say(Scene scene, string term, string name = "")
     {
-        if (scene.IsLoaded) MessagesUI.AddTo(scene).AddMessageRaw(MenuManager.Localization(term).Replace("{0}", MenuManager.Localization(name)), "", MessageLevel.None);
+        if (term != "" && scene.IsLoaded) MessagesUI.AddTo(scene).AddMessageRaw(MenuManager.Localization(term).Replace("{0}", MenuManager.Localization(name)), "", MessageLevel.None);
     }
 }

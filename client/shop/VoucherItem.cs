@@ -3,12 +3,12 @@ using Velmora.Client.Core;
 namespace Velmora.Client.Shop;
 
 /// <summary>A card of the top-up: what one gets, and the price on the button that pays it.</summary>
-readonly struct VoucherItem(Node row)
+static class VoucherItem
 {
     const float LongestGift = 320, Margin = 16;
 
     /// <param name="place">among the others: the heap of vouchers grows</param>
-    public void Show(ProductInfo product, int place)
+    public static void Show(Node row, ProductInfo product, int place)
     {
         bool isCard = product.amount == 0;
         ((Widget)row).Look = isCard ? "row_own" : "row";

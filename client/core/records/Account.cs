@@ -64,7 +64,6 @@ public partial class TapDataStorage
 
     public Task CompletedNoviceGuidance() => Tell(userData, new() { ["isCompletedNoviceGuidance"] = true });
     public Task SetReceivedRewardIds(string receivedRewardIds) => Set(userData, new() { ["receivedRewardIds"] = receivedRewardIds });
-    public Task UpdateDailyGiftPackDate() => Tell(userData, new() { ["dailyGiftPackDate"] = DateTimeUtil.ShortDate(DateTimeUtil.GetBeiJingTime()) });
 
     public async Task<int> GetVoucher() => Player.Voucher = Known(await userData.Read(isFresh: true))?.Int("voucher") ?? Player.Voucher;
 

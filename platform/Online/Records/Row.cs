@@ -58,6 +58,8 @@ public sealed class Row
 
     public void Set<T>(string field, T value) => fields[field] = changed[field] = CloudJson.Write(value);
 
+    public override string ToString() => $"{Class} {string.Join(", ", fields.OrderBy(static field => field.Key, StringComparer.Ordinal).Select(static field => $"{field.Key}: {field.Value}"))}";
+
     bool IsNumber(string field, out JsonElement value) => fields.TryGetValue(field, out value) && value.ValueKind == JsonValueKind.Number;
 
     static DateTime Time(long milliseconds) => DateTime.UnixEpoch.AddMilliseconds(milliseconds);

@@ -1,0 +1,43 @@
+using Velmora.Client.Core;
+
+namespace Velmora.Client.Shop;
+
+/// <summary>A card on a shelf: its picture, its name, and what it costs. A price in coins and one in vouchers stand beside each other, one alone in the middle.</summary>
+static class ShopHeroItem
+{
+    public static void Show(Node row, Offer offer)
+    {
+        bool isOwned = offer.IsOwned, isForBoth = offer is { Coins: not 0, Pays: not null }, isOnSale = offer.Original != 0 && !isOwned;
+        row.Find<Widget>("portrait").Look = offer.Look;
+        row.Find<Widget>("heroName").Text = offer.Title;
+        row.Find("haveObj").Visible = isOwned;
+        Price("coinObj", "coinTxt", offer.Coins, offer.Coins != 0);
+        Price("voucherObj", "voucherTxt", offer.Vouchers, isForBoth);
+        Price("voucherHorizontalLayout", "voucherHorizontalTxt", offer.Vouchers, offer.Pays != null && !isForBoth);
+        foreach (var before in row.FindAll<Widget>("voucherOriginalTxts")) (before.Visible, before.Text) = (isOnSale, Numbers.Of(offer.Original));
+        if (row.Seek("sale") is { } tag) tag.Visible = isOnSale;
+
+        void Price(string group, string label, int price, bool isShown)
+        {
+            if (row.Seek(group) is not { } place) return;
+            place.Visible = isShown && !isOwned;
+            place.Find<Widget>(label).Text = Numbers.Of(price);
+        }
+    }
+
+    /// <summary>The daily gift stands among the cards.</summary>
+    /// <param name="isReceived">null: this is none</param>
+    public static void ShowGift(Node row, bool? isReceived)
+    {
+        var free = row.Find<Widget>("freeObj");
+        (free.Visible, free.Enabled) = (isReceived != null, isReceived != true);
+        free.Text = MenuManager.Localization(isReceived == true ? "已领取" : "免费");
+        row.Find("freeRedDot").Visible = isReceived == false;
+        row.Find("gift").Visible = isReceived != null;
+        row.Find("portrait").Visible = isReceived == null;
+        ((Widget)row).Look = isReceived == null ? "card" : "card_selected";
+        if (isReceived == null) return;
+        row.Find<Widget>("heroName").Text = MenuManager.Localization("每日礼包");
+        foreach (string other in (string[])["voucherHorizontalLayout", "haveObj", "sale"]) row.Find(other).Visible = false;
+    }
+}

@@ -1,0 +1,102 @@
+using Velmora.Client.Core;
+
+namespace Velmora.Client.Shop;
+
+/// <summary>The shop: packs and offers, heroes, skins, feelings. A tap on a card asks how to pay for it.</summary>
+public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.PlayShopButtonSound())
+{
+    /// <summary>On the first shelf the daily gift comes before the offers.</summary>
+    const int Gifts = 1;
+
+    static readonly string[] toggles = ["toggle0", "toggle1", "toggle2", "toggle3"], shelves = ["giftPackContent", "heroContent", "skinContent", "emoticonContent"];
+
+    [Id] readonly Node dailyGiftPackRedDots = null!;
+
+    readonly List<Offer>[] offers = [[], [], [], []];
+    Rows[] contents = [];
+    Pages pages = null!;
+
+    protected override void OnCreate()
+    {
+        pages = new(Widgets, toggles, shelves);
+        contents = [.. shelves.Select(Widgets.Find<Rows>)];
+        contents[0].Bind = (row, i) =>
+        {
+            ShopHeroItem.ShowGift(row, i < Gifts ? DailyGift.IsReceived : null);
+            if (i >= Gifts) ShopHeroItem.Show(row, offers[0][i - Gifts]);
+        };
+        contents[0].OnTap(i =>
+        {
+            if (i < Gifts) _ = Cloud.Alone(Claim);
+            else Choose(offers[0][i - Gifts]);
+        });
+        for (int i = 1; i < contents.Length; i++)
+        {
+            var shelf = offers[i];
+            contents[i].Bind = (row, at) => ShopHeroItem.Show(row, shelf[at]);
+            contents[i].OnTap(at => Choose(shelf[at]));
+        }
+    }
+
+    protected override void OnShow()
+    {
+        pages.Show(0);
+        foreach (var content in contents) content.Offset = 0;
+        Fill();
+        _ = Cloud.Alone(Init);
+    }
+
+    /// <summary>Another device may have bought something.</summary>
+    async Task Init()
+    {
+        if (!await LoginManager.Record || await TapDataStorage.Instance.GetUserData() is not { } account || IsDestroyed) return;
+        UserManager.Instance.Voucher = account.Int("voucher");
+        Fill();
+    }
+
+    void Fill()
+    {
+        List<Offer>[] fresh = [Assortment.Discounts(), Assortment.Heroes(), Assortment.Skins(), Assortment.Emoticons()];
+        for (int i = 0; i < offers.Length; i++)
+        {
+            offers[i].Clear();
+            offers[i].AddRange(fresh[i]);
+            contents[i].Count = offers[i].Count + (i == 0 ? Gifts : 0);
+            contents[i].Refresh();
+        }
+        dailyGiftPackRedDots.Visible = !DailyGift.IsReceived;
+    }
+
+    void Choose(Offer offer)
+    {
+        if (!offer.IsOwned)
+        {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
+            Unlocking.Ask(Scene, offer, () => Unlocked(offer));
+        }
+        else if (offer.Type != UnlockType.Emoticon) Say("已拥有");
+    }
+
+    /// <summary>A hero may lie on two shelves: each card looks by itself whether he is the player's.</summary>
+    void Unlocked(Offer bought)
+    {
+        foreach (var shelf in offers)
+        {
+            var own = shelf.FindAll(offer => offer.Type == bought.Type && offer.Key == bought.Key);
+            shelf.RemoveAll(own.Contains);
+            shelf.AddRange(own);
+        }
+        foreach (var content in contents) content.Refresh();
+    }
+
+    Task Claim() => DailyGift.IsReceived ? Task.CompletedTask : Unlocking.Once(Scene, async () =>
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        int? coins = await DailyGift.Claim();
+        if (IsDestroyed) return;
+        contents[0].Refresh();
+        dailyGiftPackRedDots.Visible = !DailyGift.IsReceived;
+        if (coins > 0) GUISoundManager.Instance?.PlayReceivingRewardSound();
+        Say(coins == null ? "领取失败" : coins == 0 ? "已领取" : string.Format(MenuManager.Localization("获得{0}金币"), coins));
+    });
+}

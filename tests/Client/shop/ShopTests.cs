@@ -1,0 +1,84 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Shop;
+
+namespace Velmora.Client.Tests.Shop;
+
+[Trait("Needs", "server")]
+public sealed class ShopTests
+{
+    static UserManager Player => UserManager.Instance;
+
+    [Theory]
+    [InlineData(false)]
+    [InlineData(true)]
+    public void A_walk_through_the_shop_costs_what_the_buttons_say(bool isBadRoad) => Till.Run(IapMode.tap, Manner.Prompt, async till =>
+    {
+        var device = till.Device;
+        await TapDataStorage.Instance.UpdateCoin(10000);
+        device.Show(new MainMenu());
+        device.Tap("shopBtn");
+
+        await Card("每日礼包");
+        await device.Until(() => Player.Coin > 10000);
+        int coins = Player.Coin;
+        Assert.True(coins == 10666 || coins is >= 10010 and < 10160);
+        await Card("每日礼包");
+
+        Tab("toggle1");
+        await Card("小胖");
+        device.Tap("coinBtn");
+        device.Tap("coinBtn");                              // impatient
+        await device.Until(() => Player.unlockHero.GetValueOrDefault("小胖"));
+        await device.Until(() => !device.IsShown("shopBuyView"));
+        Assert.Equal(coins - 1888, Player.Coin);
+
+        Tab("toggle2");
+        await Card("小胖 天师钟馗");
+        device.Tap("voucherBtn");
+        await device.Until(() => device.IsShown("moneyBtn"));
+        device.Tap("moneyBtn");                             // 800 with 45 more
+        await device.Until(() => Player.unlockSkin.GetValueOrDefault("小胖_1"));
+        await device.Until(() => !device.IsShown("shopBuyView"));
+        Assert.Equal(845 - 588, Player.Voucher);
+
+        Tab("toggle3");
+        await Card("比心");
+        device.Tap("voucherBtn");
+        await device.Until(() => Player.unlockEmoticon.Count == 1);
+        Assert.Equal(Player.unlockEmoticon.Keys, Scheme.Emoticons.Read(device.Screen.App.Preferences).Select(id => EmoticonList.GetEmoticonInfo(id)!.Key));
+
+        await till.Restart();
+        Assert.Equal((coins - 1888, 845 - 588 - 80), (Player.Coin, Player.Voucher));
+        Assert.Equal((true, true, 1, true), (Player.unlockHero["小胖"], Player.unlockSkin["小胖_1"], Player.unlockEmoticon.Count, DailyGift.IsReceived));
+
+        void Tab(string id) => device.Screen.App.Stage.Tap(Panel.Of<ShopView>(device.Screen.App.Scenes.All[^1]).Widgets.Find(id));
+
+        // Looks along the shelf for it.
+        async Task Card(string title)
+        {
+            Node? card = null;
+            await device.Until(() =>
+            {
+                var shop = Panel.Of<ShopView>(device.Screen.App.Scenes.All[^1]).Widgets;
+                card = shop.FindAll<Widget>("heroName").Find(label => label.IsShown && label.Text == title)?.Parent;
+                if (card != null && card.Parent!.Place.Contains(card.Place.Middle)) return true;
+                foreach (var shelf in shop.Kids.OfType<Rows>()) shelf.Wheel(-1);
+                return false;
+            });
+            device.Screen.App.Stage.Tap(card!);
+        }
+    }, isBadRoad);
+
+    [Fact]
+    public void What_is_not_for_sale_lies_on_no_shelf_and_each_price_has_its_key() => Till.Run(IapMode.empty, Manner.Prompt, _ =>
+    {
+        Player.skinInfos.Find(hero => hero.heroName == "悟空")!.skins[0] = new("悟空_1", "", -1, 688);
+        Player.heroVoucher["小胖"] = 999;
+        Assert.DoesNotContain(Assortment.Skins(), offer => offer.Key == "悟空_1");
+        var heroes = Assortment.Heroes().ToDictionary(offer => offer.Key, offer => (offer.Coins, offer.Vouchers, offer.Pays, offer.Original));
+        Assert.Equal((1888, 48, ChangeVoucherKey.BuyDiscountHero48, 158), heroes["月铃"]);
+        Assert.Equal((1888, 999, ChangeVoucherKey.BuyHero388, 0), heroes["小胖"]);
+        Assert.Equal([(0, 58, 158), (0, 48, 158)], Assortment.Discounts().Select(offer => (offer.Coins, offer.Vouchers, offer.Original)));
+        return Task.CompletedTask;
+    });
+}
