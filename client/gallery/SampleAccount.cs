@@ -87,8 +87,9 @@ public sealed class SampleAccount : IAsyncDisposable
         await Store.UpdateCash(900);
         foreach (string paid in (string[])["Product2", "Product1"]) await Cloud.Connection.Ask(new BuyOnTrial(paid));
         await TapCloud.Instance.CollectPaid();
-        // The last ones of those that are sold are still to be had.
+        // The last ones of those that are sold are still to be had, and those on sale.
         for (int i = 0; i < GameData.Heroes.Length; i++) Player.unlockHero[GameData.Heroes[i].HeroName] = i < GameData.Heroes.Length * 2 / 3 || GameData.Heroes[i].Price == null;
+        foreach (var discount in Player.discounts) Player.unlockHero[discount.name] = false;
         await Store.UpdateUnLockHero(Player.unlockHero);
         foreach (string hero in (string[])["圣女", "电猫", "悟空"]) Player.unlockSkin[hero + "_1"] = true;
         await Store.UpdateUnLockSkins(Player.unlockSkin);

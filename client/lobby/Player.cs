@@ -54,6 +54,7 @@ public sealed class Player(Node home) : Component
     {
         if (!await LoginManager.Record || IsDestroyed) return;
         ShowName();
+        ShowPack();
         await Task.WhenAll(((Func<Task>[])[InitCreditScore, InitSuspensionInfo, InitMonthlyCard, InitShareInfo, ShowDots]).Select(Cloud.Alone));
     }
 
@@ -130,6 +131,12 @@ public sealed class Player(Node home) : Component
     {
         if (IsDestroyed) return;
         foreach (var dot in discordRedDots) dot.Visible = calls;
+    }
+
+    /// <summary>The starter pack is offered until somebody has it.</summary>
+    public void ShowPack()
+    {
+        if (Own.userData?.Flag("isBuyNoviceGiftPack") == true) home.Find("noviceGiftPackBtn").Visible = false;
     }
 
     /// <summary>What calls the player. Asked again whenever he comes back from a panel.</summary>

@@ -23,7 +23,7 @@ public sealed partial class UserManager
     [Stays] public string FixedRegion = "";
     [Stays] public string TapAuthAccessToken = "", TapAuthMacKey = "", TapAuthOpenid = "";
     [Stays] public bool isTestUsers;
-    [Stays] public IapMode iapMode = Enum.Parse<IapMode>(Cloud.Edition.Payment);
+    [Stays] public IapMode iapMode;
     [Stays] public AppChannel appChannel;
 
     // ---- balances, counters, progress

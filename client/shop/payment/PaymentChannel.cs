@@ -32,6 +32,9 @@ public abstract class PaymentChannel
     /// <summary>Vouchers first, then the monthly card and the starter pack where they are sold.</summary>
     public abstract IReadOnlyList<ProductInfo> Products { get; }
 
+    /// <summary>Null: it isn't sold this way.</summary>
+    public virtual ProductInfo? Pack => Products.FirstOrDefault(static product => product.Key == Online.Products.NoviceGiftPack);
+
     /// <summary>What is offered to somebody who is short of vouchers.</summary>
     public virtual IEnumerable<ProductInfo> Offers => Products.Where(static product => product.amount > 0);
 

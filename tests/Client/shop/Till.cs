@@ -4,7 +4,7 @@ using Velmora.Client.Tests.Core;
 namespace Velmora.Client.Tests.Shop;
 
 /// <summary>A signed-in player who can pay, where a second of waiting takes a thousandth.</summary>
-sealed class Till(Device device)
+sealed class Till(Device device, IapMode mode)
 {
     static UserManager Player => UserManager.Instance;
 
@@ -15,8 +15,8 @@ sealed class Till(Device device)
 
     public static void Run(IapMode mode, Manner manner, Func<Till, Task> play, bool isBadRoad = false) => Device.Run(async device =>
     {
-        var till = new Till(device);
-        (Player.iapMode, Trial.Manner, PaymentChannel.Wait) = (mode, manner, static milliseconds => Task.Delay(milliseconds / 1000));
+        var till = new Till(device, mode);
+        (Trial.Manner, PaymentChannel.Wait) = (manner, static milliseconds => Task.Delay(milliseconds / 1000));
         Trial.Ask = _ => Task.FromResult(till.Pays);
         try
         {
@@ -29,6 +29,7 @@ sealed class Till(Device device)
     async Task Enter()
     {
         Assert.True(await device.Enter());
+        Player.iapMode = mode;
         if (PaymentChannel.Current is StoreIAP store) store.Use(new TrialStore(device.Screen.App.Preferences));
     }
 

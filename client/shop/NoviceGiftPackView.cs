@@ -1,0 +1,101 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+
+namespace Velmora.Client.Shop;
+
+/// <summary>One offer, once: a hero and a skin of the player's choice, and coins.</summary>
+public sealed class NoviceGiftPackView() : Panel("starter", "NoviceGiftPackView")
+{
+    static readonly string[] herosKey = ["小胖", "悟空", "魂魔"], skinsKey = ["电猫_1", "小胖_1", "虎妞_1"];
+
+    [Id] readonly Rows heros = null!, skins = null!;
+    [Id] readonly Widget model = null!, offersTxt = null!, rechargeBtn = null!;
+
+    Offer[] heroOffers = [], skinOffers = [];
+    Offer? hero, skin;
+
+    static PaymentChannel Channel => PaymentChannel.Current;
+
+    protected override void OnCreate()
+    {
+        Bind(heros, () => heroOffers, () => hero, chosen => hero = chosen);
+        Bind(skins, () => skinOffers, () => skin, chosen => skin = chosen);
+        offersTxt.Text = MenuManager.Localization("优惠") + "2000%";
+        rechargeBtn.OnTap(OnRechargeClick);
+    }
+
+    /// <summary>A tap takes one of three, and another tap gives it back.</summary>
+    void Bind(Rows row, Func<Offer[]> offers, Func<Offer?> chosen, Action<Offer?> choose)
+    {
+        row.Bind = (card, i) =>
+        {
+            var offer = offers()[i];
+            card.Find<Widget>("image").Look = offer.Look;
+            card.Find<Widget>("nameTxt").Text = MenuManager.Localization(offer.Name);
+            card.Find("alreadyOwned").Visible = offer.IsOwned;
+            card.Find("chosen").Visible = chosen()?.Key == offer.Key;
+        };
+        row.OnTap(i =>
+        {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
+            var offer = offers()[i];
+            bool isTaken = chosen()?.Key != offer.Key;
+            choose(isTaken ? offer : null);
+            if (isTaken) model.Look = offer.Portrait;
+            row.Refresh();
+        });
+    }
+
+    protected override void OnShow()
+    {
+        heroOffers = [.. herosKey.Select(key => Offer.OfHero(Hero(key)))];
+        skinOffers = [.. skinsKey.Select(key => Offer.OfSkin(Hero(key.Split('_')[0]), int.Parse(key.Split('_')[1])))];
+        (heros.Count, skins.Count) = (heroOffers.Length, skinOffers.Length);
+        heros.Refresh();
+        skins.Refresh();
+        if (Channel.Pack is { } pack) rechargeBtn.Text = pack.priceString;
+        _ = Cloud.Alone(ShowPaid);
+
+        static HeroInfo Hero(string name) => GameData.Heroes.First(hero => hero.HeroName == name);
+    }
+
+    /// <summary>Who has paid on another device only has to choose.</summary>
+    async Task ShowPaid()
+    {
+        if (await IsPaid() && !IsDestroyed) rechargeBtn.Text = MenuManager.Localization("领取");
+    }
+
+    static async Task<bool> IsPaid() => (await Cloud.Connection.Ask(new ListPaid())).Contains(Products.NoviceGiftPack);
+
+    async Task OnRechargeClick()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        if ((hero == null && !heroOffers.All(static offer => offer.IsOwned)) || (skin == null && !skinOffers.All(static offer => offer.IsOwned)))
+        {
+            Say("请选择奖励");
+            return;
+        }
+        PendingPurchase.Pack = (hero?.Key ?? "", skin?.Key ?? "");
+        string? failure = await Waiting.For(Node, Get());
+        if (IsDestroyed) return;
+        if (failure == null) BuySuccess();
+        else Say(failure);
+    }
+
+    /// <summary>What is paid already isn't paid again.</summary>
+    static async Task<string?> Get()
+    {
+        int had = TapCloud.Instance.HandedOut(Products.NoviceGiftPack);
+        await TapCloud.Instance.CollectPaid();
+        if (TapCloud.Instance.HandedOut(Products.NoviceGiftPack) > had) return null;
+        return Channel.Pack is { } pack ? await Channel.Buy(pack, pack.name) : "功能暂未开放";
+    }
+
+    void BuySuccess()
+    {
+        Widgets.Visible = false;
+        Scene.Root.ComponentBelow<Lobby.Player>()?.ShowPack();
+        GUISoundManager.Instance?.PlayPurchaseSound();
+        Say("购买成功");
+    }
+}

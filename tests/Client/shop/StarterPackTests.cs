@@ -1,0 +1,53 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Shop;
+
+namespace Velmora.Client.Tests.Shop;
+
+[Trait("Needs", "server")]
+public sealed class StarterPackTests
+{
+    static UserManager Player => UserManager.Instance;
+
+    static (int, bool, bool, bool) Account => (Player.Coin, Player.unlockHero.GetValueOrDefault("悟空"), Player.unlockSkin.GetValueOrDefault("小胖_1"), Player.userData!.Flag("isBuyNoviceGiftPack"));
+
+    /// <summary>Pays, and the game ends in the next moment.</summary>
+    static Task PayAndLeave() => Cloud.Connection.Ask(new BuyOnTrial(Products.NoviceGiftPack));
+
+    [Fact]
+    public void All_of_it_comes_at_once_and_once() => Till.Run(IapMode.tap, Manner.Twice, async till =>
+    {
+        PendingPurchase.Pack = ("悟空", "小胖_1");
+        Assert.False(await TapDataStorage.Instance.PurchaseNoviceGiftPack());                 // nobody has paid
+        Assert.Equal((0, false, false, false), Account);
+        till.Device.Loses = "isBuyNoviceGiftPack";
+        Assert.Null(await till.Buy(Products.NoviceGiftPack));
+        Assert.Equal((5000, true, true, true), Account);
+        await till.Restart();
+        Assert.Equal((5000, true, true, true), Account);
+    });
+
+    [Fact]
+    public void The_choice_is_his_who_made_it_and_who_has_paid_elsewhere_only_chooses() => Till.Run(IapMode.tap, Manner.Prompt, async till =>
+    {
+        PendingPurchase.Pack = ("悟空", "小胖_1");
+        await till.Device.SignIn.Out();
+        await till.Device.SignIn.Anew();
+        await till.Restart();                                                              // somebody else plays here next
+        Assert.Null(PendingPurchase.Pack);
+
+        await PayAndLeave();
+        await till.Restart();
+        Assert.Equal((0, false, false, false), Account);
+        till.Pays = false;
+        till.Device.Show(new MainMenu());
+        till.Device.Tap("noviceGiftPackBtn");
+        await till.Device.Until(() => till.Device.IsShown("heros"));
+        till.Device.Tap("rechargeBtn");
+        await Task.Delay(50);
+        Assert.Null(PendingPurchase.Pack);                                                 // nothing is chosen yet
+        foreach (var (row, place) in ((string, int)[])[("heros", 1), ("skins", 1)]) till.Device.Screen.App.Stage.Tap(till.Device.Screen.App.Scenes.All[^1].Root.Find(row).Kids[place]);
+        till.Device.Tap("rechargeBtn");
+        await till.Device.Until(() => Account == (5000, true, true, true));
+        await till.Device.Until(() => !till.Device.IsShown("noviceGiftPackBtn"));
+    });
+}
