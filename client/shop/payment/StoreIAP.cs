@@ -50,14 +50,14 @@ public abstract class StoreIAP : PaymentChannel
         foreach (int pause in Patience)
         {
             await Task.WhenAny(said.Task, Wait(pause));
-            bool isPaid = said.Task is { IsCompleted: true, Result: true };
-            for (int look = isPaid ? 0 : Looks - 1; look < Looks; look++)
+            bool? isPaid = said.Task.IsCompleted ? said.Task.Result : null;
+            for (int look = isPaid == true ? 0 : Looks - 1; look < Looks; look++)
             {
                 await Server.CollectPaid(product.Key, Note(product));
                 if (Server.HandedOut(product.Key) > had) return null;
                 if (look < Looks - 1) await Wait(Pause);
             }
-            if (said.Task.IsCompleted) return isPaid ? Unknown : Failed;
+            if (isPaid != null) return isPaid == true ? Unknown : Failed;
         }
         onBuyProductCallback = null;
         return Unknown;
