@@ -76,7 +76,8 @@ public sealed class SampleAccount : IAsyncDisposable
         await road.Ask(new SaveUser(who.Name, face));
         await road.Ask(new SaveRows(
             new Change("UserForm") { First = new Fields { ["userId"] = user.Id, ["userName"] = who.Name, ["coin"] = 800 } },
-            new Change("QualifyingForm") { First = new Fields { ["userId"] = user.Id, ["userName"] = who.Name, ["userAvatar"] = face, ["level"] = who.Rank, ["maxLevel"] = who.Rank, ["stars"] = who.Stars, ["integral"] = 60, ["consecutiveWins"] = 0 } }));
+            new Change("QualifyingForm") { First = new Fields { ["userId"] = user.Id, ["userName"] = who.Name, ["userAvatar"] = face, ["level"] = who.Rank, ["maxLevel"] = who.Rank, ["stars"] = who.Stars, ["integral"] = 60, ["consecutiveWins"] = 0 } },
+            SamplePet.Story(user.Id, who.Rank)));
         await road.Ask(new SetPresence(who.IsThere));
         await road.Ask(new AskFriendship(Id: Player.ObjectId));
     }
@@ -99,7 +100,7 @@ public sealed class SampleAccount : IAsyncDisposable
         (Player.keyCount, Player.petInfo.silverfish, Player.petInfo.goldfish) = (95, 265, 1340);
         await Store.UpdateInheritData(Player.inheritPageInfos, Player.inheritInfos);
         await Store.UpdateChestData();
-        await Store.UpdatePetData();
+        await SamplePet.Live();
         await Store.InitQualifyingData("", level: 11, integral: 85, stars: 2, consecutiveWins: 1);
     }
 

@@ -3,35 +3,10 @@ namespace Velmora.Client.Core;
 /// <summary>The player's balances at the top right of a page. A change is counted up; a tap on the vouchers leads to where there are more.</summary>
 public sealed class Purse : Component
 {
-    const float Counting = .5f;
-
     static readonly (string Label, Func<int> Amount)[] balances =
         [("coinTxt", static () => UserManager.Instance.Coin), ("voucherTxt", static () => UserManager.Instance.Voucher), ("cashTxt", static () => UserManager.Instance.Cash)];
 
-    sealed class Balance(NumberLabel label, Func<int> amount)
-    {
-        int from, to;
-        float passed = Counting;
-
-        public void Jump()
-        {
-            (to, passed) = (amount(), Counting);
-            label.Show(to);
-        }
-
-        public void Update(float time)
-        {
-            int now = amount();
-            if (now == to && passed >= Counting) return;
-            if (now != to) (from, to, passed) = (Shown, now, 0);
-            passed += time;
-            label.Show(Shown);
-        }
-
-        int Shown => passed >= Counting ? to : from + (int)((to - from) * passed / Counting);
-    }
-
-    readonly List<Balance> shown = [];
+    readonly List<CountingLabel> shown = [];
 
     /// <summary>Nothing happens where a screen shows no balance.</summary>
     public static void AddTo(Node screen)
@@ -42,7 +17,7 @@ public sealed class Purse : Component
     protected override void OnCreate()
     {
         foreach (var (label, amount) in balances)
-            if (Node.Seek(label) is Widget widget) shown.Add(new(new(widget), amount));
+            if (Node.Seek(label) is Widget widget) shown.Add(new(widget, amount));
         if (Node.Seek("vouchers") is Widget more) more.Clicked += () => Panel.Of(Scene, "topup")?.Open();
     }
 

@@ -19,12 +19,23 @@ public sealed class PetInfo
     /// <summary>What a newcomer finds: some money, and a happy cat.</summary>
     public static PetInfo NewHome => new() { diamond = 40, silverfish = 500, petCatInfos = [new() { emotion = 100, bookStage = [0, 0, 0, 0] }] };
 
+    /// <summary>There is always a cat in a home. One without hasn't come from the server yet, and nobody may save it.</summary>
+    public bool IsRead() => petCatInfos.Count > 0;
+
     /// <summary>This device's copy, unless it is another player's.</summary>
     public static PetInfo? OnDevice(Preferences preferences)
     {
         if (preferences.GetText(Owner) != UserManager.Instance.ObjectId || !preferences.Has(Kept)) return null;
-        try { return JsonSerializer.Deserialize<PetInfo>(preferences.GetText(Kept), CloudJson.Options); }
+        try { return JsonSerializer.Deserialize<PetInfo>(preferences.GetText(Kept), CloudJson.Options)?.Whole(); }
         catch (JsonException) { return null; }
+    }
+
+    /// <summary>A record with holes in it has all its lists again, and a cat.</summary>
+    PetInfo Whole()
+    {
+        (petCatInfos, collections, meowFriendCircles) = (petCatInfos ?? [], collections ?? [], meowFriendCircles ?? []);
+        if (!IsRead()) petCatInfos.AddRange(NewHome.petCatInfos);
+        return this;
     }
 
     public void KeepOnDevice(Preferences preferences)
@@ -40,12 +51,12 @@ public sealed class PetInfo
         meowFriendCircles.InsertRange(0, stories.TakeWhile(story => story?.timeStamp < oldest));
     }
 
-    public static PetInfo Of(Row row) => new()
+    public static PetInfo Of(Row row) => new PetInfo
     {
         version = row.Int("version"), diamond = row.Int("diamond"), goldfish = row.Int("goldfish"), silverfish = row.Int("silverfish"),
-        homeLevel = row.Int("homeLevel"), homeGrowthValue = row.Float("homeGrowthValue"), petCatInfos = row.As<List<PetCatInfo>>("cats") ?? [],
-        collections = row.As<List<PetCollectionInfo>>("collections") ?? [], meowFriendCircles = row.As<List<PetMeowFriendCircleInfo>>("meowFriendCircles") ?? []
-    };
+        homeLevel = row.Int("homeLevel"), homeGrowthValue = row.Float("homeGrowthValue"), petCatInfos = row.As<List<PetCatInfo>>("cats")!,
+        collections = row.As<List<PetCollectionInfo>>("collections")!, meowFriendCircles = row.As<List<PetMeowFriendCircleInfo>>("meowFriendCircles")!
+    }.Whole();
 }
 
 public sealed class PetCatInfo

@@ -23,6 +23,7 @@ public sealed partial class Painter : IDisposable
     Texture2D? texture;
     int quads;
     Box clip;
+    float axis, front = 1;
 
     public Painter(GraphicsDevice device, LookBook book)
     {
@@ -115,9 +116,19 @@ public sealed partial class Painter : IDisposable
         return corners.AsSpan(quads++ * 4, 4);
     }
 
-    static void Put(ref VertexPositionColorTexture v, float x, float y, float u, float w, Color colour)
+    /// <summary>From now on all is seen as on a card that is being turned over. Give back what this returns, when it is drawn.</summary>
+    /// <param name="x">where the axis stands</param>
+    /// <param name="front">1: from the front; 0: from the side</param>
+    public (float X, float Front) Turn(float x, float front)
     {
-        v.Position = new(x, y, 0);
+        var before = (axis / K, this.front);
+        (axis, this.front) = (x * K, front);
+        return before;
+    }
+
+    void Put(ref VertexPositionColorTexture v, float x, float y, float u, float w, Color colour)
+    {
+        v.Position = new(front == 1 ? x : axis + (x - axis) * front, y, 0);
         v.TextureCoordinate = new(u, w);
         v.Color = colour;
     }

@@ -43,6 +43,9 @@ public class Node
     /// <summary>A lasting scale, as tables have it. Unlike <see cref="Scale"/> it is not for motion: texts and pictures are made anew for it.</summary>
     public float Zoom = 1;
 
+    /// <summary>How much of its front one sees while it is turned over, as a card: 0 is its edge. Touches and texts know nothing of it.</summary>
+    public float Front = 1;
+
     public string Name => Ids.Length > 0 ? Ids[0] : "";
 
     /// <summary>The file that it was made from, for whoever misses something in it.</summary>
@@ -250,6 +253,14 @@ public class Node
     public virtual void DrawAll(Painter painter)
     {
         if (TotalAlpha <= .003f || !painter.Sees(Place) && Clip) return;
+        if (Front == 1) { DrawFront(painter); return; }
+        var before = painter.Turn(Place.Middle.X, Front);
+        DrawFront(painter);
+        painter.Turn(before.X, before.Front);
+    }
+
+    void DrawFront(Painter painter)
+    {
         try { Draw(painter); }
         catch (Exception fault) when (Faults.Bear($"the picture of {Where}", fault)) { }
         if (kids.Count == 0) return;

@@ -52,7 +52,8 @@ public sealed class GameWindow : Game
         Window.KeyDown += (_, e) => { if (script == null) app.Keys.Down(e.Key); };
         Window.KeyUp += (_, e) => { if (script == null) app.Keys.Up(e.Key); };
         Deactivated += (_, _) => { app.Stage.ReleaseAll(); app.Keys.ReleaseAll(); };
-        Exiting += (_, _) => app.Close();
+        // What a scene saves at its end has to go out while the program still speaks to others.
+        Exiting += (_, _) => { app.Close(); app.Scenes.End(); };
     }
 
     /// <summary>What the last picture cost: calls of the graphics card, quads.</summary>

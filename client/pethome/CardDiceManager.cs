@@ -1,0 +1,209 @@
+using Velmora.Screen.Motion;
+
+namespace Velmora.Client.PetHome;
+
+/// <summary>
+/// The dice board: a tap rolls, a long press goes on by itself. The rules pay at once; the card, the marker and the labels show it
+/// in their time.
+/// </summary>
+public sealed class CardDiceManager() : Panel("petboard", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+{
+    /// <summary>Seconds from a roll: the card lies open, the strip comes if that was what it showed, the next roll may begin.</summary>
+    const float Shown = .4f, Drawn = .5f, Ended = 1.2f;
+    const float Tumbling = .3f, Hop = .06f, HopHeight = 26, Counting = 1;
+
+    [Id] readonly Widget diamondForView = null!, goldFishForView = null!, silverFishForView = null!;
+    [Id] readonly Widget[] slot = null!;
+    [Id] readonly Widget marker = null!, dice = null!, multipleButton = null!, multipleText = null!, hintText = null!;
+    [Id("card")] readonly Node openCard = null!;
+    [Id("diceButton")] readonly Node button = null!;
+    [Id("sliderCardView")] readonly Node slider = null!;
+
+    Household home = null!;
+    SliderCard card = null!;
+    DiceButton diceButton = null!;
+    CardSliderManager sliderCardView = null!;
+    CountingLabel[] fish = [];
+    NumberLabel diamonds = null!;
+    ScaleFeedback hintTextFeedback = null!;
+    Color plainHint;
+    Vector2 aboveSlot;
+    CardRarityEnum rarity;
+    bool isOpeningCard, isAutoOpen, isDrawScroll;
+    int goldfish, silverfish;
+
+    static UserManager Player => UserManager.Instance;
+
+    /// <summary>A roll is over, and its fish have come.</summary>
+    public Action? OnCompleteDraw { get; set; }
+
+    protected override void OnCreate()
+    {
+        Player.DiceMultiple = 1;
+        (card, diceButton, sliderCardView) = (openCard.Attach(new SliderCard()), button.Attach(new DiceButton()), slider.Attach(new CardSliderManager { EndSlideAnimation = EndSlideAnimation }));
+        fish = [new(goldFishForView, () => goldfish, Counting), new(silverFishForView, () => silverfish, Counting)];
+        (diamonds, hintTextFeedback, plainHint) = (new(diamondForView), new(hintText), hintText.Style.Colour);
+        aboveSlot = marker.At - slot[11].At;                        // where the table has it
+        var press = button.Attach(new InputHandler());
+        press.onClick += OnClickDetected;
+        press.onLongPress += OnLongPressDetected;
+        multipleButton.Clicked += OnClickDiceMultiple;
+    }
+
+    protected override void OnShow()
+    {
+        home = new(Player.petInfo);
+        (goldfish, silverfish) = (Player.petInfo.goldfish, Player.petInfo.silverfish);
+        foreach (var label in fish) label.Jump();
+        PutMarker(Player.CurrentDicePosition);
+        ShowMultiple();
+    }
+
+    protected override void OnHide() => StopAutoOpen();
+
+    protected override void OnUpdate(float time)
+    {
+        diamonds.Show(Player.petInfo.diamond);
+        foreach (var label in fish) label.Update(time);
+        if (isAutoOpen && !isOpeningCard && !isDrawScroll) Roll();
+    }
+
+    // ---- rolling
+
+    void OnClickDetected()
+    {
+        if (isAutoOpen) StopAutoOpen();
+        else if (!isOpeningCard && !isDrawScroll) Roll();
+    }
+
+    void OnLongPressDetected()
+    {
+        if (isAutoOpen) return;
+        isAutoOpen = true;
+        diceButton.Show(isAutoOpen);
+        multipleButton.Enabled = false;
+    }
+
+    void StopAutoOpen()
+    {
+        isAutoOpen = false;
+        diceButton.Show(isAutoOpen);
+        multipleButton.Enabled = true;
+    }
+
+    void Roll()
+    {
+        int from = Player.CurrentDicePosition;
+        if (home.Roll(from, Player.DiceMultiple) is not { } roll)
+        {
+            if (!isAutoOpen || Player.DiceMultiple == 1) FallShort();
+            else
+            {
+                Player.DiceMultiple = 1;                             // there is less to play for, so it goes on with that
+                ShowMultiple();
+            }
+            return;
+        }
+        (Player.CurrentDicePosition, rarity, isOpeningCard) = (roll.Position, roll.Kind, true);
+        App.Sound.Play("pethome/dice");
+        Tumble(roll.Die);
+        Move(from, roll.Die);
+        card.ShowBack();
+        card.Reveal(roll.Kind, roll.Amount);
+        App.Calls.After(Widgets, Shown, PlayFishFeedbacks);
+        App.Calls.After(Widgets, Drawn, CheckDrawCardAnimation);
+        App.Calls.After(Widgets, Ended, () => isOpeningCard = false);
+    }
+
+    void FallShort()
+    {
+        StopAutoOpen();
+        Hint("钻石不足", isShort: true);
+        GUISoundManager.Instance?.PlayCancelMatchingSound();
+    }
+
+    void PlayFishFeedbacks()
+    {
+        App.Sound.Play(rarity switch
+        {
+            CardRarityEnum.Diamond => "pethome/diamond",
+            CardRarityEnum.SilverFish => "pethome/silverfish",
+            CardRarityEnum.GoldFishLoss => "pethome/bones",
+            CardRarityEnum.Trap => "pethome/nothing",
+            CardRarityEnum.RandomDraw => "ui/ActivityEntranceSound",
+            _ => "pethome/goldfish"
+        });
+        UpdateNumbers();
+    }
+
+    void UpdateNumbers()
+    {
+        (goldfish, silverfish) = (Player.petInfo.goldfish, Player.petInfo.silverfish);
+        OnCompleteDraw?.Invoke();
+    }
+
+    // ---- the strip
+
+    void CheckDrawCardAnimation()
+    {
+        if (rarity != CardRarityEnum.RandomDraw || isDrawScroll) return;
+        isDrawScroll = true;
+        sliderCardView.Show(home);
+    }
+
+    void EndSlideAnimation()
+    {
+        isDrawScroll = false;
+        UpdateNumbers();
+    }
+
+    // ---- what the player plays for
+
+    void OnClickDiceMultiple()
+    {
+        // A draw that was paid for little isn't made worth more while its strip is on the way.
+        if (isAutoOpen || isDrawScroll || isOpeningCard && rarity == CardRarityEnum.RandomDraw) return;
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Player.DiceMultiple = home.NextMultiple(Player.DiceMultiple);
+        ShowMultiple();
+    }
+
+    void ShowMultiple()
+    {
+        multipleText.Text = "x" + Numbers.Of(Player.DiceMultiple);
+        Hint("奖励 x " + Numbers.Of(Player.DiceMultiple));
+    }
+
+    void Hint(string term, bool isShort = false)
+    {
+        (hintText.Text, hintText.Style) = (MenuManager.Localization(term), hintText.Style with { Colour = isShort ? new(255, 154, 134) : plainHint });
+        hintTextFeedback.Stop(App);
+        hintTextFeedback.Play(App);
+    }
+
+    // ---- die and marker
+
+    void Tumble(int die)
+    {
+        int shown = 0;
+        App.Tweens.Run(dice, Tumbling, t =>
+        {
+            int face = t < 1 ? (int)(t * 7) : die;
+            if (face != shown) dice.Look = "dice_" + (t < 1 ? face % 6 + 1 : die);
+            (shown, dice.Turn, dice.Scale) = (face, 360 * t, 1 + .3f * 4 * t * (1 - t));
+        });
+    }
+
+    void Move(int from, int squares) => App.Tweens.Run(marker, Hop * squares, t =>
+    {
+        float at = t * squares;
+        int passed = Math.Min((int)at, squares - 1);
+        float share = at - passed;
+        Vector2 here = PlaceOf(from + passed), there = PlaceOf(from + passed + 1);
+        marker.At = Vector2.Lerp(here, there, share) - new Vector2(0, HopHeight * 4 * share * (1 - share));
+    }, Ease.Linear);
+
+    void PutMarker(int position) => marker.At = PlaceOf(position);
+
+    Vector2 PlaceOf(int position) => slot[position % slot.Length].At + aboveSlot;
+}

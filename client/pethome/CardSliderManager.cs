@@ -1,0 +1,78 @@
+namespace Velmora.Client.PetHome;
+
+/// <summary>Shows the strip: cards run by until the player taps, and the one that rests under the frame is his.</summary>
+public sealed class CardSliderManager : Component
+{
+    const float FrameFades = .2f, OthersFade = .5f, PrizeStays = 1.5f, Leaving = .5f;
+
+    [Id] readonly Widget strip = null!, chosenFrame = null!, stopHint = null!;
+    readonly SliderCard[] cards = new SliderCard[CardStrip.cardCount];
+    readonly CardRarityEnum[] backs = new CardRarityEnum[CardStrip.cardCount];
+    CardStrip? rules;
+
+    /// <summary>The prize has been seen, and the panel has gone.</summary>
+    public Action? EndSlideAnimation { get; set; }
+
+    protected override void OnCreate()
+    {
+        IdAttribute.Bind(this, Node);
+        foreach (var sample in strip.Kids.ToArray()) sample.Destroy();
+        for (int i = 0; i < cards.Length; i++) cards[i] = strip.Add(App.Screens.Part("petboard", "sliderCard")).Attach(new SliderCard());
+        ((Widget)Node).Clicked += OnClick;
+    }
+
+    public void Show(Household home)
+    {
+        var player = UserManager.Instance;
+        rules = new(home, () => player.DiceMultiple, player.CollectRarityUnlocked);
+        rules.Open();
+        for (int i = 0; i < cards.Length; i++)
+        {
+            cards[i].ShowBack(backs[i] = rules.KindOf(i));
+            cards[i].Node.Alpha = 1;
+        }
+        (Node.Visible, Node.Alpha, chosenFrame.Alpha, stopHint.Visible) = (true, 1, 1, true);
+        Place();
+    }
+
+    void OnClick()
+    {
+        if (rules is not { IsScrolling: true }) return;
+        GUISoundManager.Instance?.PlayHeroChoseClick();
+        rules.OnClick();
+        stopHint.Visible = false;
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (rules is not { IsAtRest: false }) return;
+        rules.Update(time);
+        Place();
+        if (rules.IsAtRest) Reveal();
+    }
+
+    void Place()
+    {
+        for (int i = 0; i < cards.Length; i++)
+        {
+            cards[i].Node.At = new(rules!.PlaceOf(i), 0);
+            if (backs[i] != rules.KindOf(i)) cards[i].ShowBack(backs[i] = rules.KindOf(i));
+        }
+    }
+
+    void Reveal()
+    {
+        var chosen = cards[rules!.targetCardIndex];
+        chosen.Node.ToFront();
+        chosen.Reveal(rules.Prize.Kind, rules.Prize.Amount);
+        GUISoundManager.Instance?.PlayOpenChestSound();
+        App.Tweens.Run(chosenFrame, FrameFades, t => chosenFrame.Alpha = 1 - t);
+        foreach (var card in cards)
+            if (card != chosen) App.Tweens.Run(card, OthersFade, t => card.Node.Alpha = 1 - t);
+        App.Calls.After(Node, PrizeStays, () =>
+        {
+            EndSlideAnimation?.Invoke();
+            App.Tweens.Run(this, Leaving, t => Node.Alpha = 1 - t, then: () => Node.Visible = false);
+        });
+    }
+}

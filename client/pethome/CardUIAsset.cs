@@ -1,0 +1,29 @@
+using static Velmora.Client.PetHome.CardRarityEnum;
+
+namespace Velmora.Client.PetHome;
+
+/// <summary>The pieces of a card's face, by its kind.</summary>
+public sealed record CardUIAsset(string set)
+{
+    static readonly CardUIAsset
+        defaultAssets = new("default"), commonAssets = new("common"), uncommonAssets = new("uncommon"), rareAssets = new("rare"),
+        epicAssets = new("epic"), legendaryAssets = new("legendary"), randomDrawAssets = new("draw");
+
+    public string border => set + "_border";
+    public string background => set + "_background";
+    public string backIcon => set + "_back";
+    public string separator => set + "_separator";
+
+    public static CardUIAsset GetDefaultAsset() => defaultAssets;
+
+    public static CardUIAsset GetAsset(CardRarityEnum kind) => kind switch
+    {
+        RandomDraw or Trap => randomDrawAssets,
+        GoldFishLoss or GoldFishFew or CollectCommon => commonAssets,
+        GoldFishSome or CollectUncommon => uncommonAssets,
+        GoldFishMany or CollectRare => rareAssets,
+        GoldFishLot or CollectEpic => epicAssets,
+        GoldFishPlenty or CollectLegendary => legendaryAssets,
+        _ => defaultAssets
+    };
+}

@@ -1,0 +1,105 @@
+using Velmora.Screen.Text;
+
+namespace Velmora.Client.PetHome;
+
+/// <summary>A cabinet of all that the cats have found, and of what is still missing. It shows what was there when the player came home.</summary>
+public sealed class CollectionView() : Panel("petbook", opens: static sounds => sounds.PlayEnterTaskListSound())
+{
+    sealed record Entry(CollectionDefine Define, int? Value);
+
+    static readonly Color[] unknown = [new(173, 173, 173), new(131, 205, 154), new(160, 90, 195), new(228, 139, 99), new(233, 100, 203)];
+
+    [Id] readonly Rows content = null!, encyclopedia = null!;
+    [Id] readonly Node subPanel = null!, emptyContent = null!;
+    [Id] readonly Widget toggle0 = null!, toggle1 = null!, arrow = null!, collectTotalValue = null!;
+    [Id] readonly Widget[] subToggles = null!;
+    Tabs rarities = null!;
+    CollectionPopUp collectionPopUp = null!;
+    List<Entry> myCollectionItems = [], collectionItems = [], shown = [];
+    TextStyle plain = null!;
+
+    protected override void OnCreate()
+    {
+        InitCollectionCards();
+        collectionPopUp = Inside("collectionPopUp", new CollectionPopUp());
+        _ = new Tabs([toggle0, toggle1]);
+        toggle0.Clicked += () => Turn(ShowOwned);
+        toggle1.Clicked += () => Turn(ShowAll);
+        rarities = new(subToggles);
+        rarities.Changed += rarity => Turn(() => Filter(rarity));
+        Fill(content, () => myCollectionItems);
+        Fill(encyclopedia, () => shown);
+        collectTotalValue.Text = PetTexts.Labelled("总收藏值：", Numbers.Of(myCollectionItems.Sum(static entry => entry.Value ?? 0)));
+        ShowOwned();
+    }
+
+    void InitCollectionCards()
+    {
+        var owned = UserManager.Instance.petInfo.collections;
+        owned.Sort(static (a, b) => a.rarity != b.rarity ? b.rarity.CompareTo(a.rarity) : b.value.CompareTo(a.value));
+        foreach (var find in owned)
+            if (CollectionConfig.OfGame.Find(find.code) is { } define) myCollectionItems.Add(new(define, find.value));
+        collectionItems = [.. CollectionConfig.OfGame.collectionDefines.OrderBy(static define => define.rarity).ThenBy(static define => define.minValue)
+            .Select(define => new Entry(define, owned.Find(find => find.code == define.code)?.value))];
+        shown = collectionItems;
+    }
+
+    void Fill(Rows list, Func<List<Entry>> entries)
+    {
+        list.Bind = (row, i) => ShowEntry(row, entries()[i]);
+        list.OnTap(i =>
+        {
+            if (entries()[i] is { Value: { } value, Define: var define }) collectionPopUp.ShowPopUp(define, value);
+        });
+    }
+
+    void ShowEntry(Node row, Entry entry)
+    {
+        var (define, value) = entry;
+        int rarity = CollectionRarityUtils.ConvertCollectionRarity(define.rarity);
+        var face = CardUIAsset.GetAsset(CardRarityEnum.CollectCommon + rarity - 1);
+        (row.Find<Widget>("background").Look, row.Find<Widget>("boarder").Look, row.Find<Widget>("separator").Look) = (face.background, face.border, face.separator);
+        row.Find<Widget>("colImage").Look = $"item/find_{define.code}{(value == null ? "1" : "")}";
+        var name = row.Find<Widget>("colName");
+        plain ??= name.Style;
+        (name.Text, name.Style) = value == null ? ("???", plain with { Colour = unknown[rarity - 1] }) : (MenuManager.Localization(define.name), plain);
+        row.Find<Widget>("colRarity").Text = value == null ? "" : MenuManager.Localization(CollectionRarityUtils.TransferRarityText(define.rarity));
+        row.Find<Widget>("colValue").Text = value is { } worth ? Numbers.Of(worth) : "";
+    }
+
+    static void Turn(Action page)
+    {
+        GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
+        page();
+    }
+
+    void ShowOwned()
+    {
+        Show(isAll: false);
+        (content.Count, emptyContent.Visible, subPanel.Visible, arrow.Turn) = (myCollectionItems.Count, myCollectionItems.Count == 0, false, -90);
+        content.Offset = 0;
+        content.Refresh();
+    }
+
+    /// <summary>A second tap shows or hides the rarities.</summary>
+    void ShowAll()
+    {
+        bool wasOwned = !encyclopedia.Visible;
+        Show(isAll: true);
+        emptyContent.Visible = false;
+        subPanel.Visible = wasOwned || !subPanel.Visible;
+        arrow.Turn = subPanel.Visible ? 90 : -90;
+        if (!wasOwned) return;
+        rarities.Choose(0, silent: true);
+        Filter(0);
+    }
+
+    void Show(bool isAll) => (content.Visible, encyclopedia.Visible) = (!isAll, isAll);
+
+    void Filter(int rarity)
+    {
+        shown = rarity == 0 ? collectionItems : collectionItems.FindAll(entry => CollectionRarityUtils.ConvertCollectionRarity(entry.Define.rarity) == rarity);
+        (encyclopedia.Count, encyclopedia.Offset) = (shown.Count, 0);
+        encyclopedia.Refresh();
+    }
+}

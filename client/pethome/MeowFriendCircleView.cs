@@ -1,0 +1,48 @@
+namespace Velmora.Client.PetHome;
+
+/// <summary>What the cats have been up to, one's own and those of friends.</summary>
+public sealed class MeowFriendCircleView() : Panel("petfeed", "MeowFriendCircleView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+{
+    [Id] readonly Rows content = null!;
+    [Id] readonly Node item = null!, emptyFeed = null!;
+    List<PetStory> stories = [];
+
+    protected override void OnCreate()
+    {
+        item.Attach(new MeowFriendCircleItem());
+        var make = content.Make;
+        content.Make = () =>
+        {
+            var post = make();
+            post.Attach(new MeowFriendCircleItem());
+            return post;
+        };
+        content.Bind = (post, i) => post.Component<MeowFriendCircleItem>()!.Show(stories[i]);
+    }
+
+    /// <summary>The player's own cat is back and tells.</summary>
+    public void ShowCatOutingEvent(PetStory story)
+    {
+        Show(own: true);
+        item.Component<MeowFriendCircleItem>()!.Show(story);
+    }
+
+    /// <summary>Everybody's stories, the newest first.</summary>
+    public override async void Open()
+    {
+        if (IsOpen) return;
+        Show(own: false);
+        var player = UserManager.Instance;
+        var rows = await Waiting.For(Node, TapDataStorage.Instance.GetMeowFriendCircles([player.ObjectId, .. player.friendInfos.Select(static friend => friend.User.Id)]));
+        if (IsDestroyed || item.Visible) return;
+        stories = PetStory.Read(rows ?? [], DateTimeUtil.GetSecondsTimestamp());
+        (content.Count, emptyFeed.Visible) = (stories.Count, stories.Count == 0);
+        content.Refresh();
+    }
+
+    void Show(bool own)
+    {
+        (item.Visible, content.Visible, emptyFeed.Visible, content.Count, content.Offset) = (own, !own, false, 0, 0);
+        base.Open();
+    }
+}

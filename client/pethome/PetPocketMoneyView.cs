@@ -1,0 +1,62 @@
+namespace Velmora.Client.PetHome;
+
+/// <summary>Silverfish for the cat's own purse: she travels with them. One of the offers is as much as the player likes.</summary>
+public sealed class PetPocketMoneyView() : Panel("")
+{
+    const int Step = 10;
+
+    [Id] readonly Widget titleText = null!, totalBalanceText = null!, balanceText = null!;
+    [Id] readonly Rows offers = null!;
+    Action<int>? onGiveClick;
+    int dragPocketMoney;
+
+    static List<PetPocketMoney> Offers => PetConfigInfo.OfGame.petConfigData.pocketMoney;
+
+    protected override void OnCreate()
+    {
+        offers.Count = Offers.Count;
+        offers.Bind = (row, i) =>
+        {
+            row.Find<Widget>("nameText").Text = MenuManager.Localization(Offers[i].name);
+            if (Offers[i].value == 0 && row.Component<Chooser>() == null) row.Attach(new Chooser(this, Offers[i]));
+        };
+        offers.OnTap(i => onGiveClick?.Invoke(Offers[i].value > 0 ? Offers[i].value : dragPocketMoney), "buyBtn");
+    }
+
+    public void Show(string cat, int totalBalance, int balance, Action<int> onGiveClick)
+    {
+        this.onGiveClick = onGiveClick;
+        titleText.Text = MenuManager.Localization("零花钱 - ") + cat;
+        totalBalanceText.Text = PetTexts.Filled("总余额：{0}", totalBalance);
+        balanceText.Text = PetTexts.Filled("{0}余额：{1}", cat, balance);
+        Open();
+    }
+
+    /// <summary>A slider and two buttons, for the amount that the player chooses.</summary>
+    sealed class Chooser(PetPocketMoneyView view, PetPocketMoney offer) : Component
+    {
+        const float NameRoom = 34;
+
+        [Id] readonly Widget nameText = null!, minusBtn = null!, plusBtn = null!, slider = null!, fill = null!, knob = null!;
+        [Id] readonly Node progressBar = null!;
+        Slider bar = null!;
+
+        protected override void OnCreate()
+        {
+            IdAttribute.Bind(this, Node);
+            progressBar.Visible = true;
+            nameText.At.Y -= NameRoom;
+            bar = new(slider, fill, knob, 0);
+            bar.Changed += share => Choose((int)MathF.Round(offer.maxValue * share / Step) * Step, isSliding: true);
+            minusBtn.Clicked += () => Choose(Math.Clamp(view.dragPocketMoney - Step, offer.minValue, offer.maxValue));
+            plusBtn.Clicked += () => Choose(Math.Clamp(view.dragPocketMoney + Step, offer.minValue, offer.maxValue));
+        }
+
+        void Choose(int amount, bool isSliding = false)
+        {
+            view.dragPocketMoney = amount;
+            nameText.Text = PetTexts.Filled("零花钱：{0}", amount);
+            if (!isSliding) bar.Set((float)amount / offer.maxValue, silent: true);
+        }
+    }
+}

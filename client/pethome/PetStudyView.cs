@@ -1,0 +1,51 @@
+namespace Velmora.Client.PetHome;
+
+/// <summary>A cat's four books, and how far she has read them.</summary>
+public sealed class PetStudyView() : Panel("")
+{
+    [Id] readonly Widget titleText = null!, levelText = null!, careerText = null!;
+    [Id] readonly Rows studyItems = null!;
+    [Id] readonly Node allRead = null!;
+    PetCatInfo cat = new();
+    PetBook books = new([]);
+
+    /// <summary>Is told which book she shall go on with.</summary>
+    public Action<PetCatInfo, int>? onBuyClick { get; set; }
+
+    protected override void OnCreate()
+    {
+        studyItems.Bind = Fill;
+        studyItems.OnTap(book => onBuyClick?.Invoke(cat, book), "buyBtn");
+    }
+
+    public void Show(string name, PetCatInfo cat)
+    {
+        titleText.Text = MenuManager.Localization("学习 - ") + name;
+        UpdateStudyInfo(cat);
+        Open();
+    }
+
+    public void UpdateStudyInfo(PetCatInfo cat)
+    {
+        (this.cat, books) = (cat, PetConfigInfo.FindBookConfig(cat.level));
+        bool isGrownUp = PetConfigInfo.IsGrownUp(cat.level);
+        int needed = PetConfigInfo.GetCatNextLevelXP(cat.level), growth = isGrownUp ? needed : (int)MathF.Round(cat.growthValue);
+        levelText.Text = PetTexts.Filled("等级：{0}（{1}/{2}）", cat.level + 1, growth, needed);
+        careerText.Text = cat.career == "" ? "" : PetTexts.Labelled("职业：", MenuManager.Localization(cat.career));
+        (studyItems.Count, allRead.Visible) = (isGrownUp ? 0 : cat.bookStage.Count, isGrownUp);
+        studyItems.Refresh();
+    }
+
+    void Fill(Node row, int book)
+    {
+        int read = cat.bookStage[book], last = books.stages.Length - 1;
+        var stage = books.stages[Math.Min(read, last)];
+        row.Find<Widget>("iconImg").Look = "book_" + book;
+        row.Find<Widget>("nameText").Text = MenuManager.Localization(stage.names[book]);
+        row.Find<Widget>("describeText").Text = "+" + Numbers.Of((int)MathF.Round(stage.values[book]));
+        row.Find<Widget>("priceText").Text = Numbers.Of((int)MathF.Round(stage.prices[book]));
+        var marks = row.FindAll<Widget>("indicatorValues");
+        for (int i = 0; i < marks.Count; i++) marks[i].Visible = i < read;
+        (row.Find<Widget>("buyBtn").Enabled, row.Alpha) = (read <= last, read <= last ? 1 : .5f);
+    }
+}

@@ -1,0 +1,35 @@
+namespace Velmora.Client.PetHome;
+
+/// <summary>Something for the cat, as it stands in a list.</summary>
+public readonly record struct PetWare(int Id, string Look, string Name, string Describe, int Price);
+
+/// <summary>What there is for the cat, each for some silverfish.</summary>
+/// <param name="list">the widget that holds the rows</param>
+public abstract class PetWaresView(string list, string title, Func<PetConfigData, IEnumerable<PetWare>> wares) : Panel("")
+{
+    [Id] readonly Widget titleText = null!;
+
+    /// <summary>Is told what the player wants.</summary>
+    Action<int>? onBuyClick;
+
+    protected override void OnCreate()
+    {
+        PetWare[] all = [.. wares(PetConfigInfo.OfGame.petConfigData)];
+        var rows = Widgets.Find<Rows>(list);
+        rows.Count = all.Length;
+        rows.Bind = (row, i) =>
+        {
+            row.Find<Widget>("iconImg").Look = all[i].Look;
+            row.Find<Widget>("nameText").Text = MenuManager.Localization(all[i].Name);
+            row.Find<Widget>("describeText").Text = MenuManager.Localization(all[i].Describe);
+            row.Find<Widget>("priceText").Text = Numbers.Of(all[i].Price);
+        };
+        rows.OnTap(i => onBuyClick?.Invoke(all[i].Id), "buyBtn");
+    }
+
+    public void Show(string cat, Action<int> onBuyClick)
+    {
+        (titleText.Text, this.onBuyClick) = (MenuManager.Localization(title) + cat, onBuyClick);
+        Open();
+    }
+}

@@ -1,0 +1,57 @@
+using Velmora.Screen.Motion;
+using static Velmora.Client.PetHome.CardRarityEnum;
+
+namespace Velmora.Client.PetHome;
+
+/// <summary>A card of the board or of the strip: two faces, and what it pays flies up from it.</summary>
+public sealed class SliderCard : Component
+{
+    const float Turning = .4f, Rising = .9f, Way = 60;
+
+    [Id] readonly Widget CardFront = null!, CardBack = null!, frontBackground = null!, frontBoarder = null!, frontSeparator = null!, backBackground = null!, backBoarder = null!, backIcon = null!;
+    [Id] readonly Widget goldFishImage = null!, silverFishImage = null!, diamondImage = null!, randomImage = null!, trapImage = null!;
+    [Id] readonly Widget fishCardDesc = null!, fishNum = null!, fishFloatNum = null!;
+    Vector2 floatPlace;
+
+    protected override void OnCreate()
+    {
+        IdAttribute.Bind(this, Node);
+        floatPlace = fishFloatNum.At;
+        ShowBack();
+    }
+
+    /// <summary>Face down. Only cards of a collection have backs of their own.</summary>
+    public void ShowBack(CardRarityEnum kind = GoldFishFew)
+    {
+        var face = CardRarityUtils.IsCollectCard(kind) ? CardUIAsset.GetAsset(kind) : CardUIAsset.GetDefaultAsset();
+        (backBackground.Look, backBoarder.Look, backIcon.Look) = (face.background, face.border, face.backIcon);
+        (CardFront.Visible, CardBack.Visible, fishFloatNum.Visible, Node.Front) = (false, true, false, 1);
+    }
+
+    /// <summary>Turns it over, to a kind and the amount that it pays.</summary>
+    public void Reveal(CardRarityEnum kind, long amount)
+    {
+        var face = CardUIAsset.GetAsset(kind);
+        (frontBackground.Look, frontBoarder.Look, frontSeparator.Look) = (face.background, face.border, face.separator);
+        (goldFishImage.Visible, silverFishImage.Visible, diamondImage.Visible) = (kind == GoldFishLoss || CardRarityUtils.IsGoldFishCard(kind), kind == SilverFish, kind == Diamond);
+        (randomImage.Visible, trapImage.Visible) = (kind == RandomDraw, kind == Trap);
+        string number = kind == Diamond ? Numbers.Of((int)amount) : NumberViewUtil.FormatValue((int)Math.Clamp(amount, int.MinValue, int.MaxValue));
+        fishCardDesc.Text = MenuManager.Localization(kind switch { RandomDraw => "高奖励", Trap => "无奖励", Diamond => "钻石", GoldFishLoss => "损失", _ => CardRarityUtils.GetFishCardDesc(kind) });
+        fishNum.Text = kind switch { RandomDraw => MenuManager.Localization("抽卡"), Trap => MenuManager.Localization("休息"), _ => number };
+        fishFloatNum.Text = kind is RandomDraw or Trap ? "" : amount > 0 ? "+" + number : number;
+        fishFloatNum.Visible = false;
+
+        App.Tweens.Kill(Node);
+        App.Tweens.Run(Node, Turning, t =>
+        {
+            Node.Front = Math.Abs(1 - 2 * t);
+            (CardFront.Visible, CardBack.Visible) = (t >= .5f, t < .5f);
+        }, Ease.InOut, then: Rise);
+    }
+
+    void Rise()
+    {
+        fishFloatNum.Visible = true;
+        App.Tweens.Run(Node, Rising, t => (fishFloatNum.At, fishFloatNum.Alpha) = (floatPlace - new Vector2(0, Way * (t - 1)), Math.Min(4 * t, 1)));
+    }
+}
