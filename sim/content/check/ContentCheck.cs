@@ -24,6 +24,7 @@ public static class ContentCheck
             new LookCheck(data, prototypes, content).Run();
             new EmoticonCheck(data).Run();
             new OnlineCheck(data, content).Run();
+            new RewardCheck(data, content).Run();
             new TextCheck(data, prototypes, content).Run();
         }
         catch (DataException fault)

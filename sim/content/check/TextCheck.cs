@@ -30,6 +30,7 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
         foreach (var unit in data.Assets.All<EntityPrototype>())
             if (unit.Note("Name") is { Length: > 0 } name) Need(prototypes.Where(unit, "Name"), name);
         foreach (var (_, at) in data.Read("equipment/heirlooms.json").Fields) Need(at, at["Name"]?.Text ?? "");
+        foreach (var task in data.Read("online/tasks.json")["challenges"]?.Items ?? []) Need(task, task["name"]?.Text ?? "");
         foreach (var pack in data.Read("emoticons.json").Items)
             foreach (var named in (DataNode[])[pack, .. pack["emoticons"]?.Items ?? []]) Need(named, named["name"]?.Text ?? "");
         foreach (string table in (string[])["pethome/pethome.json", "pethome/collections.json"]) NeedAll(data.Read(table));

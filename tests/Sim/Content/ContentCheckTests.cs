@@ -53,9 +53,15 @@ public class ContentCheckTests
     [InlineData("emoticons.json", "\"比心\"", "\"比手\"", "has the words for \"比手\"")]
     // prices and rewards
     [InlineData("heroes/dianmao/hero.json", "\"Vouchers\": 188", "\"Vouchers\": 180", "vouchers buy this for 128")]
-    [InlineData("online/rows.json", "\"name\": \"虎妞\"", "\"name\": \"虎牛\"", "there is no hero 虎牛")]
-    [InlineData("online/rows.json", "&英雄:小胖", "&英雄:小瘦", "there is no hero 小瘦")]
+    [InlineData("online/rows.json", "\"name\": \"月铃\"", "\"name\": \"月灵\"", "there is no hero 月灵")]
+    [InlineData("online/rows.json", "英雄:虎妞&", "英雄:虎牛&", "there is no hero 虎牛")]
     [InlineData("online/rows.json", "\"level\": 7,", "\"level\": 8,", "the rank of level 7")]
+    [InlineData("online/season.json", "\"skin\": \"石墩_1\"", "\"skin\": \"石墩_2\"", "is named as \"HERO_1\"")]
+    [InlineData("online/season.json", "{\"level\": 7, \"rewardType\": \"goldCoins\", \"rewardCount\": 100", "{\"level\": 7, \"rewardType\": \"goldCoins\", \"rewardCount\": 0", "a level without a reward")]
+    [InlineData("online/season.json", "{\"level\": 9, \"rewardType\": \"goldCoins\"", "{\"level\": 9, \"rewardType\": \"diamonds\"", "a season gives")]
+    [InlineData("online/tasks.json", "\"winMatch2\"", "\"winMatch\"", "a task waits for one of")]
+    [InlineData("online/tasks.json", "\"maxProgress\": \"30\"", "\"maxProgress\": 30", "is written as text")]
+    [InlineData("online/tasks.json", "\"赢得2场对战\"", "\"赢得3场对战\"", "has the words for \"赢得3场对战\"")]
     public void Names_file_line_and_mend(string file, string right, string wrong, string mend)
     {
         using var copy = new DataCopy(Data);

@@ -1,0 +1,56 @@
+using System.Globalization;
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Whether the daily tasks can be done, and the season has a reward on every level that somebody can grant.</summary>
+sealed class RewardCheck(DataFolder data, Content content)
+{
+    const int Levels = 120;
+
+    static readonly string[]
+        actions = ["winnerMvp1", "startMatch3", "winMatch2", "killAssist30", "teamMatch1", "monthlyCard"],
+        rewards = ["goldCoins", "experience", "heroChest", "skin"];
+
+    public void Run()
+    {
+        CheckTasks(data.Read("online/tasks.json"));
+        var season = data.Read("online/season.json");
+        string[] skin = season["skin"]?.Text.Split('_') ?? [];
+        var hero = content.Heroes.FirstOrDefault(hero => hero.HeroName == skin.FirstOrDefault());
+        if (skin.Length != 2 || !int.TryParse(skin[1], out int number) || number < 1 || number > hero?.Skins.Length || hero == null)
+            data.Complain(season["skin"] ?? season, "the season's skin is named as \"HERO_1\"");
+        foreach (string track in (string[])["ordinary", "elite"]) CheckTrack(season[track] ?? season, isElite: track == "elite");
+    }
+
+    void CheckTasks(DataNode tasks)
+    {
+        if (tasks["startDate"] is not { IsText: true }) data.Complain(tasks, "the tasks need a \"startDate\", a number as text");
+        foreach (var task in tasks["challenges"]?.Items ?? [])
+        {
+            foreach (var (name, value) in task.Fields)
+                if (!value.IsText) data.Complain(value, $"{name} is written as text, numbers too");
+            if (!actions.Contains(task["actionId"]?.Text)) data.Complain(task, $"a task waits for one of {string.Join(", ", actions)}");
+            if (!IsCount(task["maxProgress"]) || !IsCount(task["rewardAmount"])) data.Complain(task, "maxProgress and rewardAmount are numbers above 0");
+            // The server pays vouchers for the card alone.
+            bool isCard = task["challengeId"]?.Text == "monthly_card";
+            if (task["rewardId"]?.Text != (isCard ? "voucher" : "coin")) data.Complain(task, $"{task["challengeId"]?.Text} is paid in {(isCard ? "\"voucher\"" : "\"coin\"")}");
+        }
+    }
+
+    void CheckTrack(DataNode track, bool isElite)
+    {
+        if (track.Items.Count != Levels) data.Complain(track, $"a season has {Levels} levels");
+        for (int i = 0; i < track.Items.Count; i++)
+        {
+            var reward = track.Items[i];
+            if (reward["level"]?.Text != (i + 1).ToString(CultureInfo.InvariantCulture)) data.Complain(reward, $"this is the reward of level {i + 1}");
+            if (!rewards.Contains(reward["rewardType"]?.Text)) data.Complain(reward, $"a season gives {string.Join(", ", rewards)}");
+            if (!IsCount(reward["rewardCount"])) data.Complain(reward, "a level without a reward could be claimed for nothing");
+            if (reward["isElite"]?.Text != (isElite ? "true" : "false")) data.Complain(reward, "isElite tells the elite list from the ordinary one");
+            if (reward["rewardType"]?.Text == "heroChest" && !(isElite && i == 0)) data.Complain(reward, "the hero chest stands on the first elite level");
+        }
+    }
+
+    static bool IsCount(DataNode? value) => int.TryParse(value?.Text, NumberStyles.None, CultureInfo.InvariantCulture, out int count) && count > 0;
+}
