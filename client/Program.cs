@@ -3,6 +3,7 @@ using Velmora.Client.Gallery;
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
 using Velmora.Client.Records;
+using Velmora.Client.Rewards;
 using Velmora.Client.Settings;
 using Velmora.Screen.Pictures;
 using Velmora.Screen.Storage;
@@ -119,6 +120,7 @@ static class Program
         app.Calls.After(loop, .05f, isShown.SetResult);            // the first picture needs all there is
         Cloud.Open(server == null ? null : ServerAddress.ReadAll(server), isShown.Task);
         LoginManager.Instance = new(new(Secrets.OfThisWindow()), app.Preferences);
+        _ = new DailyChallenges(new(), HomePath.Of(), app.Preferences);
         if (isByItself) LoginManager.Instance.Start();
     }
 

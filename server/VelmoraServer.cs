@@ -84,6 +84,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var friendships = new Friendships(database, records, players, presences, platforms);
         friendships.Open(desk);
         records.Open(desk);
+        records.Checks["BattlePassForm"] = new Seasons(options.Clock).Check;
         new Accounts(database, records, ids, players, options.Clock, platforms).Open(desk);
         new Conversations(database, records, players, ids, options.Clock).Open(desk);
         new Leaderboard(database, records).Open(desk);

@@ -1,5 +1,6 @@
 using Velmora.Client.Match;
 using Velmora.Client.Records;
+using Velmora.Client.Rewards;
 using Velmora.Client.Shop;
 using Velmora.Screen.Storage;
 using Velmora.Server;
@@ -51,6 +52,7 @@ public sealed class SampleAccount : IAsyncDisposable
         var account = new SampleAccount();
         account.server = await Task.Run(() => VelmoraServer.Start(new() { Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true }));
         Cloud.Connection = new(account.server.Address);
+        _ = new DailyChallenges(new(), account.folder.FullName, preferences);
         account.device = new(new Secrets(Path.Combine(account.folder.FullName, "secrets.json")));
         new LoginManager(account.device, preferences).Start();
         if (!await LoginManager.Record) throw new InvalidOperationException("the sample account can't sign in");
@@ -62,7 +64,7 @@ public sealed class SampleAccount : IAsyncDisposable
         foreach (var request in (await TapFriendsAPI.Instance.QueryFriendRequestList() ?? []).OrderBy(r => Array.FindIndex(others, o => o.Name == r.From.Nickname)).Take(Friends))
             await TapFriendsAPI.Instance.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
         await TapFriendsAPI.Instance.InitFriendInfos();
-        await Task.WhenAll(Own(), Write(), Play(), Task.Run(account.Film));
+        await Task.WhenAll(Own(), SampleRewards.Give(), Write(), Play(), Task.Run(account.Film));
         return account;
     }
 

@@ -1,4 +1,5 @@
 using Velmora.Client.Records;
+using Velmora.Client.Rewards;
 using Velmora.Client.Settings;
 using Velmora.Screen.Motion;
 
@@ -48,6 +49,7 @@ public sealed class MainMenu : Scene
         home.Attach(new Player(home));
         home.Attach(new MenuLeaderboard(home));
         Rankings.Of(this);
+        Root.Attach(new RewardsAtHome(home));
         Root.Attach(new Invitations(home.Find("friendsBtn").Find("redDot")));
         Purse.AddTo(home);
     }

@@ -1,5 +1,6 @@
 using System.Globalization;
 using Velmora.Client.Heroes;
+using Velmora.Client.Rewards;
 using Velmora.Screen.Text;
 using Velmora.Sim;
 
@@ -101,6 +102,7 @@ public sealed class Player(Node home) : Component
     {
         if (await Store.GetMonthlyCardInfo(isNewRequest: false) is not { } row) return;
         Own.monthlyCardCollectionDate = row.Text("recentCollectionDate");
+        TaskRewards.KnowCard();
         if (row.Time("endTime") is { } end) UpdateMonthlyCard(Own.monthlyCardEndTime = end);
     }
 
@@ -109,6 +111,7 @@ public sealed class Player(Node home) : Component
     {
         if (IsDestroyed) return;
         int days = (end.Date - DateTimeUtil.GetBeiJingTime().Date).Days;
+        if (days > 0) DailyChallenges.Action(TaskConstants.DAILY_MONTHLY_CARD, 1);
         monthlyCard.Visible = days > 0;
         home.Find<Widget>("monthlyCardRemainder").Text = string.Format(MenuManager.Localization("{0}天"), days);
     }

@@ -1,3 +1,5 @@
+using Velmora.Client.Rewards;
+
 namespace Velmora.Client;
 
 /// <summary>What the player owns besides his account: gear, the pet home, and rewards that wait for him.</summary>
@@ -22,6 +24,8 @@ public sealed partial class LoginManager
         (Player.inheritPageInfos, Player.inheritInfos) = ([.. pages], []);
         await Store.UpdateInheritData(Player.inheritPageInfos, Player.inheritInfos);
     }
+
+    static async Task InitBattlePass() => await BattlePassManager.Instance.Init(await Insist("BattlePassForm", Store.GetBattlePassData));
 
     /// <summary>The newer copy counts, the device's or the cloud's.</summary>
     async Task InitPetInfo()

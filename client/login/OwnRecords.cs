@@ -17,7 +17,7 @@ public sealed partial class LoginManager
     {
         await Task.WhenAll(((Func<Task>[])
         [
-            () => InitPlayerData(record), InitCreditScore, InitPlayerLevel, InitChatManage, InitQualifyingData, InitQuickMatchConfig, InitFriendInfo, () => InitReward(record), InitInherit, InitPetInfo,
+            () => InitPlayerData(record), InitCreditScore, InitPlayerLevel, InitChatManage, InitQualifyingData, InitQuickMatchConfig, InitFriendInfo, () => InitReward(record), InitInherit, InitPetInfo, InitBattlePass,
             InitPrices, InitCustomData, InitBattleData, InitLadderScore
         ]).Select(Cloud.Alone));
         if (Player.isTestUsers) await Cloud.Alone(UnlockAll);

@@ -25,6 +25,9 @@ sealed class HeldRows(string className)
     /// <summary>When two reads overlap, the first answer stays.</summary>
     public bool KeepsFirst { get; init; }
 
+    /// <summary>Hears each new state of the player's own row.</summary>
+    public Action<Row>? Changed { get; init; }
+
     /// <summary>The last read of the player's row got no answer: perhaps there is one.</summary>
     public bool HasFailed { get; private set; }
 
@@ -96,7 +99,11 @@ sealed class HeldRows(string className)
         return row;
     }
 
-    public void Hold(string player, Row? row) => rows[player] = row;
+    public void Hold(string player, Row? row)
+    {
+        rows[player] = row;
+        if (player == Own && row != null) Changed?.Invoke(row);
+    }
 
     /// <summary>All changes asked for so far are through.</summary>
     public Task Settled => line;

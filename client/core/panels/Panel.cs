@@ -138,6 +138,9 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         Widgets.Visible = false;
     }
 
+    /// <summary>Something lies over home: a panel, or a question.</summary>
+    public static bool IsAnyOpen(Scene scene) => scene.Root.Kids.Any(static node => node.Visible && (node.Component<Curtain>() != null || node.Component<PopUpUI>() != null));
+
     /// <summary>Somebody has come in whom nothing may cover, as after an accepted invitation.</summary>
     public static void CloseAll(Scene scene)
     {

@@ -62,7 +62,7 @@ public static class PlayerLevel
             await Store.InitPlayerXpInfo();
             if (playerLevel > 1 || currentXP > 0) Write(isNewLevel: true);
         }
-        Tell(GetLevelInfo());
+        AddXP(0);                                            // what came together with something else isn't counted into levels yet
         if (early.Player == owner && early.Xp > 0) AddXP(early.Xp);
         early = ("", 0);
     }
@@ -92,11 +92,14 @@ public static class PlayerLevel
             currentXP -= Need(playerLevel++);
             old = 0;
         }
-        if (xp != 0) Write(playerLevel != before);
+        if (xp != 0 || playerLevel != before) Write(playerLevel != before);
         var info = new LevelInfo(currentXP, playerLevel, Need(playerLevel), isUp, old, xp);
         Tell(info);
         return info;
     }
+
+    /// <summary>Experience that is written down together with something else, or not at all. Then it is told by <see cref="AddXP"/>.</summary>
+    public static Change Gain(int xp) => TapDataStorage.GainXp(xp);
 
     static void Write(bool isNewLevel)
     {

@@ -1,4 +1,5 @@
 using System.Reflection;
+using Velmora.Client.Rewards;
 
 namespace Velmora.Client;
 
@@ -52,6 +53,9 @@ public sealed partial class UserManager
     public DateTime monthlyCardEndTime;
     public string monthlyCardCollectionDate = "";
     public Row? signInRewardsData;
+
+    /// <summary>This device's tasks of today, whoever plays; null: there are none yet.</summary>
+    public DC? todaysChallenges => DailyChallenges.todaysChallenges;
 
     // ---- what he owns, and what things cost
 

@@ -25,6 +25,8 @@ public partial class TapDataStorage
 
     static Fields FirstXp => new(Named) { ["xpLevel"] = 1, ["xpValue"] = 0 };
 
+    internal static Change GainXp(int xp) => new("PlayerXpForm") { First = FirstXp, Add = new() { ["xpValue"] = xp } };
+
     public Task InitPlayerXpInfo() => Init(playerXp, FirstXp);
     public Task<Row?> GetPlayerXpInfo() => Get(playerXp);
     public Task SetPlayerXpValue(int xpValue) => SetXp("xpValue", xpValue, () => Player.PlayerXP = xpValue);

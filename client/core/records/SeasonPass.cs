@@ -9,6 +9,9 @@ public partial class TapDataStorage
 
     public Task<Row?> GetBattlePassData() => Get(battlePassData);
 
+    /// <summary>Anew, after all that is being written.</summary>
+    public Task<Row?> ReadBattlePassData() => If(() => battlePassData.InLine(() => battlePassData.Read(isFresh: true)));
+
     public Task UpdateBattlePassData(int level, int exp, bool isBuyElite, string seasonName, string signinDate, DateTime startTime, DateTime endTime,
         List<int> receivedLevels, List<int> eliteReceivedLevels, List<WeeklyBattlePassTask> tasks) =>
         Set(battlePassData, Pass(level, exp, isBuyElite, seasonName, signinDate, startTime, endTime, receivedLevels, eliteReceivedLevels, tasks), []);

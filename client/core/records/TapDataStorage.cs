@@ -10,7 +10,7 @@ public sealed partial class TapDataStorage
     static TapDataStorage? instance;
 
     readonly HeldRows
-        qualifyingData = new("QualifyingForm") { HoldsMissing = true }, userData = new("UserForm"),
+        qualifyingData = new("QualifyingForm") { HoldsMissing = true }, userData = new("UserForm") { Changed = static row => Known(row) },
         signInData = new("SignInData") { IsGlobal = true }, heroPriceList = new("HeroPriceList") { IsGlobal = true },
         customData = new("CustomForm"), battleData = new("BattleData") { HoldsMissing = true },
         matchingForm = new("MatchingForm"), suspensionForm = new("SuspensionForm"),

@@ -28,7 +28,7 @@ public sealed class LoginTests
         Assert.Equal((who, 70, true, "1,2"), (Player.ObjectId, Player.Coin, Player.isCompletedNoviceGuidanceGame, Player.customLayout["stick"]));
 
         var rows = await device.Server.Sql<string>("select class from record where owner = @who and class not like '\\_%' escape '\\' order by class", new { who });
-        Assert.Equal(["BattleData", "CreditScoreForm", "CustomForm", "InheritForm", "MailForm", "PetForm", "PlayerXpForm", "UserCustomPermissions", "UserForm"], rows);
+        Assert.Equal(["BattleData", "BattlePassForm", "CreditScoreForm", "CustomForm", "InheritForm", "MailForm", "PetForm", "PlayerXpForm", "UserCustomPermissions", "UserForm"], rows);
     }, isBadRoad);
 
     [Fact]

@@ -1,0 +1,47 @@
+namespace Velmora.Client.Rewards;
+
+/// <summary>What waits at home: today's present by itself, and dots for tasks and the season that are always true.</summary>
+public sealed class RewardsAtHome(Node home) : Component
+{
+    const float Pause = .3f;
+
+    /// <summary>Who comes back from these is asked again.</summary>
+    static readonly string[] before = ["modes", "ranked"];
+
+    Node firstWeekRewardsBtn = null!, signInBtn = null!, taskRedDot = null!;
+    BattlePass battlePass = null!;
+    float passed = Pause;
+    bool isDue, wasAway;
+
+    static UserManager Player => UserManager.Instance;
+
+    protected override void OnCreate()
+    {
+        (firstWeekRewardsBtn, signInBtn, taskRedDot) = (home.Find("firstWeekRewardsBtn"), home.Find("signInBtn"), home.Find("taskRedDot"));
+        battlePass = new(home.Find("battlePass"));
+        DailyChallenges.instance?.CheckRefresh();
+        if (DailyChallenges.instance != null) DailyChallenges.AddOnChallengeActionDoneListener(this, (_, _) => passed = Pause);
+        _ = Cloud.Alone(async () => isDue = await LoginManager.Record);
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if ((passed += time) < Pause) return;
+        passed = 0;
+        Refresh();
+        bool isAway = before.Any(table => Panel.In(Scene, table) is { IsOpen: true });
+        isDue |= wasAway && !isAway;
+        wasAway = isAway;
+        if (!isDue || Panel.IsAnyOpen(Scene) || MenuManager.Instance is { isMatching: true } or { gameHasStarted: true }) return;
+        isDue = false;
+        _ = Cloud.Alone(() => SignInView.Offer(Scene));
+    }
+
+    void Refresh()
+    {
+        bool isKnown = Player.userData != null && Player.isCompletedNoviceGuidance, isFirstWeek = Player.userData?.Flag("isfirstWeekRewards") == true;
+        (firstWeekRewardsBtn.Visible, signInBtn.Visible) = (isKnown && isFirstWeek, isKnown && !isFirstWeek);
+        taskRedDot.Visible = Player.todaysChallenges?.challenges.Exists(static task => task.IsWaiting) == true;
+        battlePass.UpdateUI();
+    }
+}

@@ -1,0 +1,34 @@
+using Velmora.Screen.Drawing;
+
+namespace Velmora.Client.Rewards;
+
+/// <summary>The season's badge at home: how far one is, how long it lasts, and how many levels wait with a present.</summary>
+sealed class BattlePass
+{
+    static readonly Color gold = Colours.Parse("#FFD98A");
+
+    [Id] readonly Widget iconImg = null!, levelTxt = null!, slider = null!, progressValueTxt = null!, timeTxt = null!, greenDotCountTxt = null!;
+    [Id] readonly Node greenDot = null!, battlePassRedDot = null!;
+    readonly Node badge;
+
+    public BattlePass(Node badge)
+    {
+        this.badge = badge;
+        IdAttribute.Bind(this, badge);
+        battlePassRedDot.Visible = false;                        // the green one says it with a number
+    }
+
+    public void UpdateUI()
+    {
+        var pass = BattlePassManager.Instance;
+        badge.Visible = pass.IsKnown;
+        if (!pass.IsKnown) return;
+        iconImg.Tint = pass.isBuyElite ? gold : Color.White;
+        (levelTxt.Text, progressValueTxt.Text, slider.Fill) = ("Lv " + Numbers.Of(pass.level), $"{pass.exp}/{BattlePassManager.maxExp}", (float)pass.exp / BattlePassManager.maxExp);
+        var left = pass.seasonEndTime - DateTimeUtil.GetWorldTime();
+        if (left < TimeSpan.Zero) left = default;
+        timeTxt.Text = string.Format(MenuManager.Localization("{0}天{1}小时{2}分钟"), left.Days, left.Hours, left.Minutes);
+        int waiting = pass.CanClaimLevelRewardsCount();
+        (greenDot.Visible, greenDotCountTxt.Text) = (waiting > 0, Numbers.Of(waiting));
+    }
+}

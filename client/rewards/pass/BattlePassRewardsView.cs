@@ -1,0 +1,104 @@
+namespace Velmora.Client.Rewards;
+
+/// <summary>The path: above what everybody gets, below what the elite pass adds, and the next large prize always in sight.</summary>
+public sealed class BattlePassRewardsView(Action changed) : Component
+{
+    const int PrizeEvery = 20;
+    const string Walked = "fill/#FFB224", Ahead = "fill/#5B429E";
+
+    [Id] readonly Rows scrollRect = null!;
+    [Id] readonly Node grandPrize = null!, eliteLock = null!;
+    [Id] readonly Widget levelText = null!, xpFill = null!, xpText = null!, allCollectionBtn = null!, eliteBattlePassBtn = null!, buyLevels = null!;
+
+    int currentGrandPrizeLevel;
+
+    static BattlePassManager Pass => BattlePassManager.Instance;
+    static BattlePassRewardConfig Config => BattlePassRewardConfig.Shipped;
+
+    protected override void OnCreate()
+    {
+        IdAttribute.Bind(this, Node);
+        scrollRect.Bind = (cell, i) => ShowLevel(cell, i + 1);
+        foreach (var (lane, isElite) in ((string, bool)[])[("ordinaryReward", false), ("eliteReward", true)])
+        {
+            scrollRect.OnTap(i => Claim(Config.Of(i + 1, isElite)), lane);
+            grandPrize.Find<Widget>(lane).Clicked += () => Claim(Config.Of(currentGrandPrizeLevel, isElite));
+        }
+        scrollRect.Count = BattlePassManager.maxLevel;
+        allCollectionBtn.OnTap(() => ClaimRewards(Pass.Open));
+        buyLevels.Text = "+ Lv";
+    }
+
+    public void AddWindows(BuyBattlePassView levels, BuyElitePassView elite)
+    {
+        buyLevels.Clicked += levels.Open;
+        eliteBattlePassBtn.Clicked += elite.Open;
+        ((Widget)eliteLock).Clicked += elite.Open;
+    }
+
+    /// <summary>The present level stands at the left, with the one before it.</summary>
+    public void ScrollToLevel() => scrollRect.Offset = Math.Max(0, Pass.level - 2) * scrollRect.Step.X;
+
+    public void Refresh()
+    {
+        (levelText.Text, xpText.Text, xpFill.Fill) = (Numbers.Of(Pass.level), $"{Pass.exp}/{BattlePassManager.maxExp}", (float)Pass.exp / BattlePassManager.maxExp);
+        (eliteLock.Visible, allCollectionBtn.Visible) = (!Pass.isBuyElite, Pass.IsExistReward());
+        scrollRect.Refresh();
+        if (currentGrandPrizeLevel > 0) ShowLevel(grandPrize, currentGrandPrizeLevel);
+    }
+
+    /// <summary>The next twentieth level beyond what is seen of the path.</summary>
+    protected override void OnUpdate(float time)
+    {
+        float seen = scrollRect.Offset + scrollRect.Inner.X;
+        int next = Math.Min(((int)(seen / (scrollRect.Step.X * PrizeEvery)) + 1) * PrizeEvery, BattlePassManager.maxLevel);
+        if (next != currentGrandPrizeLevel) ShowLevel(grandPrize, currentGrandPrizeLevel = next);
+    }
+
+    void ShowLevel(Node cell, int level)
+    {
+        bool isPrize = cell == grandPrize, isReached = level <= Pass.level;
+        cell.Find<Widget>("levelText").Text = isPrize ? "Lv " + Numbers.Of(level) : Numbers.Of(level);
+        if (!isPrize) (cell.Find<Widget>("path").Look, cell.Find<Widget>("node").Look) = (isReached ? Walked : Ahead, isReached ? "node_on" : "node_off");
+        ShowReward(cell.Find("ordinaryReward"), Config.Of(level, isElite: false), isReached);
+        ShowReward(cell.Find("eliteReward"), Config.Of(level, isElite: true), isReached && Pass.isBuyElite);
+    }
+
+    static void ShowReward(Node place, BattlePassRewardInfo reward, bool isUnlocked)
+    {
+        var shown = Config.Shown(reward);
+        bool isOpen = Pass.IsClaimable(reward.level, reward.isElite);
+        place.Find<Widget>("cell").Look = reward.isElite ? "cell_3" : "cell_1";
+        var (icon, cat) = (place.Find<Widget>("rewardIconImg"), place.Find<Widget>("rewardLookImg"));
+        (icon.Visible, cat.Visible) = (shown is not RewardHeroInfo, shown is RewardHeroInfo);
+        if (shown is RewardHeroInfo look) cat.Look = $"cat/{look.Look}:show";
+        else icon.Look = shown.icon;
+        place.Find<Widget>("rewardCountText").Text = shown is RewardHeroInfo ? MenuManager.Localization("皮肤") : Numbers.Of(shown.count);
+        (place.Find("claimBtn").Visible, place.Find("notUnlocked").Visible, place.Find("received").Visible) = (isOpen, !isUnlocked, isUnlocked && !isOpen);
+    }
+
+    void Claim(BattlePassRewardInfo reward)
+    {
+        if (Pass.IsClaimable(reward.level, reward.isElite)) _ = Cloud.Alone(() => ClaimRewards(reward));
+    }
+
+    async Task ClaimRewards(params BattlePassRewardInfo[] rewards)
+    {
+        if (Pass.IsBusy) return;
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        var (payment, got) = await Pass.ClaimRewards(rewards);
+        if (IsDestroyed) return;
+        changed();
+        if (BattlePassView.Why(payment) is { } why) MessagesUI.AddTo(Scene).AddMessage(why, "", MessageLevel.None);
+        else Panel.Of<ClaimRewardsView>(Scene).Show(got, got.Exists(static reward => reward.type == "heroChest") ? Choose : null);
+    }
+
+    async Task<bool> Choose(string name)
+    {
+        var payment = await Pass.TakeChest(name == ChestChooseView.Coins ? RewardInfo.Coins(ChestChooseView.CoinReward) : RewardHeroInfo.Of(name)!);
+        if (IsDestroyed) return true;
+        changed();
+        if (BattlePassView.Why(payment) is { } why) MessagesUI.AddTo(Scene).AddMessage(why, "", MessageLevel.None);
+        return payment == Payment.Done;
+    }
+}

@@ -1,0 +1,78 @@
+namespace Velmora.Client.Rewards;
+
+/// <summary>A week's tasks, those of the weeks before, and the sign-in of this one.</summary>
+public sealed class BattlePassTaskView(Action changed) : Component
+{
+    const string Yellow = "<color=#FED702>", Green = "<color=#70CE61>";
+
+    [Id] readonly Widget levelTxt = null!, levelNameTxt = null!, expOnlineTxt = null!, cycleTxt = null!, tipsTxt = null!, leftArrow = null!, rightArrow = null!, signin = null!;
+    [Id] readonly Node signinIcon = null!, nextWeekTips = null!;
+    [Id] readonly Rows tasks = null!;
+
+    /// <summary>The week that is shown.</summary>
+    int cycle = 1;
+
+    static BattlePassManager Pass => BattlePassManager.Instance;
+
+    protected override void OnCreate()
+    {
+        IdAttribute.Bind(this, Node);
+        tasks.Bind = ShowTask;
+        leftArrow.Clicked += () => OnChangeCycle(-1);
+        rightArrow.Clicked += () => OnChangeCycle(1);
+        signin.OnTap(OnSignin);
+    }
+
+    protected override void OnShow()
+    {
+        cycle = Pass.cycle;
+        Refresh();
+    }
+
+    void OnChangeCycle(int step)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        cycle = Math.Clamp(cycle + step, 1, BattlePassTasks.Weeks);
+        Refresh();
+    }
+
+    public void Refresh()
+    {
+        var week = Pass.GetWeeklyTasks(cycle);
+        levelTxt.Text = Numbers.Of(Pass.level);
+        levelNameTxt.Text = MenuManager.Localization("战令等级") + Numbers.Of(Pass.level);
+        expOnlineTxt.Text = $"{MenuManager.Localization("本周经验上限")}{Yellow}{week.exp}</color>/{BattlePassManager.canGainedMaxExp}";
+        cycleTxt.Text = string.Format(MenuManager.Localization("第{0}周任务"), cycle);
+        var left = Pass.thisWeekEndTime - DateTimeUtil.GetWorldTime();
+        if (left < TimeSpan.Zero) left = default;
+        tipsTxt.Text = string.Format(MenuManager.Localization("本周剩余{0}天{1}小时"), left.Days, left.Hours);
+        (signin.Visible, signinIcon.Visible) = (!Pass.currentWeeklyTasks.isSignin, Pass.currentWeeklyTasks.isSignin);
+        (leftArrow.Visible, rightArrow.Visible) = (cycle != 1, cycle <= Pass.cycle && cycle != BattlePassTasks.Weeks);
+        nextWeekTips.Visible = cycle > Pass.cycle;
+        tasks.Count = cycle > Pass.cycle ? 0 : week.taskInfos.Count;
+        tasks.Refresh();
+    }
+
+    void ShowTask(Node row, int i)
+    {
+        var task = Pass.GetWeeklyTasks(cycle).taskInfos[i];
+        if (BattlePassTasks.GetBattlePassTask(task.id, out bool isWeekly) is not { } rules) return;
+        row.Find("label").Visible = isWeekly;
+        row.Find<Widget>("expTxt").Text = Numbers.Of(isWeekly ? BattlePassManager.weeklyTaskExpValue : BattlePassManager.dailyTaskExpValue);
+        row.Find<Widget>("titleTxt").Text = $"{MenuManager.Localization(rules.content)} ({Yellow}{Math.Clamp(task.progress, 0, rules.maxProgress)}</color>/{rules.maxProgress})";
+        row.Find<Widget>("resultTxt").Text = cycle < Pass.cycle ? MenuManager.Localization("已结束")
+            : !isWeekly ? string.Format(MenuManager.Localization("完成次数{0}"), $"{Yellow}{task.count}</color>")
+            : task.progress < rules.maxProgress ? MenuManager.Localization("未完成") : $"{Green}{MenuManager.Localization("已完成")}</color>";
+    }
+
+    async Task OnSignin()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        int worth = Pass.isBuyElite ? BattlePassManager.EliteSigninExp : BattlePassManager.SigninExp;
+        var payment = await Pass.Signin();
+        if (IsDestroyed) return;
+        changed();
+        if (BattlePassView.Why(payment) is { } why) MessagesUI.AddTo(Scene).AddMessage(why, "", MessageLevel.None);
+        else Panel.Of<ClaimRewardsView>(Scene).Show(RewardInfo.Experience(worth));
+    }
+}

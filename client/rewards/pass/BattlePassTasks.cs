@@ -1,0 +1,64 @@
+namespace Velmora.Client.Rewards;
+
+/// <summary>A task of the season pass, as all seasons know it.</summary>
+/// <param name="content">a term of the texts</param>
+public sealed record BattlePassTaskConfigInfo(string id, string content, int maxProgress);
+
+/// <summary>What players do that the season's tasks wait for.</summary>
+public static class BattlePassTaskConst
+{
+    public const string
+        WIN_5 = "bpt001", KILL_ASSIST_100 = "bpt002", LOGIN_5 = "bpt003", RANKED_LADDER_10 = "bpt004",
+        SHOOTER_5 = "bpt0051", MAGE_5 = "bpt0052", TANK_5 = "bpt0053", WARRIOR_5 = "bpt0054", ASSASSIN_5 = "bpt0055",
+        GAME_1 = "bpt101", OUTPUT_DAMAGE_60000 = "bpt102", DAMAGE_RECEIVED_60000 = "bpt103";
+}
+
+/// <summary>All tasks that a week can have, and the draw of a season's weeks.</summary>
+public static class BattlePassTasks
+{
+    public const int Weeks = 12;
+    const int Weekly = 3;
+
+    /// <summary>In a drawn week one of the role tasks stands for it.</summary>
+    const string AnyRole = "bpt005";
+
+    public static readonly List<BattlePassTaskConfigInfo> weeklyTasks =
+    [
+        new(BattlePassTaskConst.WIN_5, "胜利5场对战", 5), new(BattlePassTaskConst.KILL_ASSIST_100, "达成100次击杀或助攻", 100), new(BattlePassTaskConst.LOGIN_5, "累计登录5天", 5),
+        new(BattlePassTaskConst.RANKED_LADDER_10, "参加10场排位或天梯赛", 10), new(AnyRole, "使用5次射手/法师/坦克/战士/刺客", 5)
+    ], professionTasks =
+    [
+        new(BattlePassTaskConst.SHOOTER_5, "使用5次射手", 5), new(BattlePassTaskConst.MAGE_5, "使用5次法师", 5), new(BattlePassTaskConst.TANK_5, "使用5次坦克", 5),
+        new(BattlePassTaskConst.WARRIOR_5, "使用5次战士", 5), new(BattlePassTaskConst.ASSASSIN_5, "使用5次刺客", 5)
+    ], residentTasks =
+    [
+        new(BattlePassTaskConst.GAME_1, "每参加1场对战", 1), new(BattlePassTaskConst.OUTPUT_DAMAGE_60000, "每对英雄输出60000点伤害", 60000),
+        new(BattlePassTaskConst.DAMAGE_RECEIVED_60000, "每承受英雄60000点伤害", 60000)
+    ];
+
+    /// <summary>Null: no task has this id.</summary>
+    /// <param name="isWeekly">it is done once a week; the others as often as one likes</param>
+    public static BattlePassTaskConfigInfo? GetBattlePassTask(string id, out bool isWeekly)
+    {
+        var once = weeklyTasks.Concat(professionTasks).FirstOrDefault(task => task.id == id);
+        isWeekly = once != null;
+        return once ?? residentTasks.Find(task => task.id == id);
+    }
+
+    /// <summary>A new season: three tasks for each week, and the ones that never end.</summary>
+    public static List<WeeklyBattlePassTask> GetCurrentSeasonAllTasks(Random random) => [.. Enumerable.Range(0, Weeks).Select(_ => Week(random))];
+
+    static WeeklyBattlePassTask Week(Random random)
+    {
+        var drawn = GetRandomSelection(weeklyTasks, Weekly, random);
+        if (drawn.RemoveAll(static task => task.id == AnyRole) > 0) drawn.AddRange(GetRandomSelection(professionTasks, 1, random));
+        return new() { taskInfos = [.. drawn, .. GetRandomSelection(residentTasks, residentTasks.Count, random)] };
+    }
+
+    static List<BattlePassTaskInfo> GetRandomSelection(List<BattlePassTaskConfigInfo> from, int count, Random random)
+    {
+        var all = from.ToArray();
+        random.Shuffle(all);
+        return [.. all[..count].Select(static task => new BattlePassTaskInfo { id = task.id })];
+    }
+}

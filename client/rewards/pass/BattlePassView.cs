@@ -1,0 +1,51 @@
+namespace Velmora.Client.Rewards;
+
+/// <summary>The season: a path of presents to walk along with the thumb, and the tasks that lead further on it.</summary>
+public sealed class BattlePassView : Panel
+{
+    [Id] readonly Node signInRedDots = null!;
+    [Id] readonly Widget seasonNameText = null!, endTimeText = null!;
+    Pages pages = null!;
+    BattlePassRewardsView rewardsView = null!;
+    BattlePassTaskView taskView = null!;
+
+    public BattlePassView() : base("pass", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick()) => Feedbacks = "BattlePass";
+
+    static BattlePassManager Pass => BattlePassManager.Instance;
+
+    protected override void OnCreate()
+    {
+        rewardsView = Widgets.Find("rewardsView").Attach(new BattlePassRewardsView(Refresh));
+        taskView = Widgets.Find("taskView").Attach(new BattlePassTaskView(Refresh));
+        pages = new(Widgets, ["toggle0", "toggle1"], ["rewardsView", "taskView"]);
+        rewardsView.AddWindows(Inside("BuyBattlePassView", new BuyBattlePassView(Refresh)), Inside("buyElitePassView", new BuyElitePassView(Refresh)));
+    }
+
+    /// <summary>There is nothing to show before the season is known.</summary>
+    public override void Open()
+    {
+        if (!Pass.IsKnown) return;
+        pages.Show(0);
+        base.Open();
+        Refresh();
+        rewardsView.ScrollToLevel();
+    }
+
+    void Refresh()
+    {
+        seasonNameText.Text = MenuManager.Localization("S{0}赛季").Replace("{0}", Numbers.Of(Pass.seasonId));
+        endTimeText.Text = $"{MenuManager.Localization("赛季结束时间")} {DateTimeUtil.ShortDate(Pass.seasonEndTime)}";
+        signInRedDots.Visible = !Pass.currentWeeklyTasks.isSignin;
+        rewardsView.Refresh();
+        taskView.Refresh();
+    }
+
+    /// <summary>What became of taking or buying something. Null: it went well, and there is more to say.</summary>
+    internal static string? Why(Payment payment) => payment switch
+    {
+        Payment.Done => null,
+        Payment.TooLittle => "点券不足",
+        Payment.Already => "已领取",
+        _ => "领取失败"
+    };
+}

@@ -1,0 +1,78 @@
+namespace Velmora.Client.Rewards;
+
+/// <summary>Levels for vouchers, with what they bring.</summary>
+public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePassView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+{
+    const int Most = 100;
+    const string Gold = "<color=#B86A00>";
+
+    [Id] readonly Widget tipsText = null!, priceText = null!, minus = null!, plus = null!, levels = null!, levelsFill = null!, levelsKnob = null!, buy = null!;
+    [Id] readonly Rows previews = null!;
+
+    Slider slider = null!;
+    List<RewardInfo> shown = [];
+    int buyLevel = 1;
+
+    static BattlePassManager Pass => BattlePassManager.Instance;
+
+    /// <summary>On the last level there is nothing left to buy.</summary>
+    static int MostNow => Math.Min(Most, BattlePassManager.maxLevel - Pass.level);
+
+    protected override void OnCreate()
+    {
+        (minus.Text, plus.Text) = ("-", "+");
+        slider = new(levels, levelsFill, levelsKnob, 0);
+        slider.Changed += share => Choose(1 + (int)MathF.Round(share * (Most - 1)), isDragged: true);
+        minus.Clicked += () => Step(-1);
+        plus.Clicked += () => Step(1);
+        buy.OnTap(OnBuyLevel);
+        previews.Bind = (row, i) => (row.Find<Widget>("iconImg").Look, row.Find<Widget>("countText").Text) = (shown[i].icon, "x" + Numbers.Of(shown[i].count));
+    }
+
+    public override void Open()
+    {
+        Choose(1);
+        base.Open();
+    }
+
+    void Step(int step)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Choose(Math.Clamp(buyLevel + step, 1, Most));
+    }
+
+    void Choose(int count, bool isDragged = false)
+    {
+        buyLevel = Math.Min(count, MostNow);
+        if (!isDragged) slider.Set((buyLevel - 1f) / (Most - 1), silent: true);
+        tipsText.Text = string.Format(MenuManager.Localization("购买{0}级升至{1}级"), $"{Gold}{buyLevel}</color>", $"{Gold}{Pass.level + buyLevel}</color>");
+        priceText.Text = Numbers.Of(buyLevel * BattlePassManager.unitPrice);
+        shown = Pass.Gained(buyLevel);
+        previews.Count = shown.Count;
+        previews.Size.X = shown.Count * previews.Step.X - (previews.Step.X - 176);
+        previews.Refresh();
+    }
+
+    async Task OnBuyLevel()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        if (Pass.IsBusy)
+        {
+            Say("请勿重复点击");
+            return;
+        }
+        // What is moved on the slider from here on is another purchase.
+        var payment = await Pass.BuyLevels(buyLevel);
+        if (!IsDestroyed && Tell(this, payment, changed)) Close();
+    }
+
+    /// <returns>whether it was bought</returns>
+    internal static bool Tell(Panel from, Payment payment, Action changed)
+    {
+        changed();
+        bool isBought = payment == Payment.Done;
+        if (isBought) GUISoundManager.Instance?.PlayPurchaseSound();
+        MessagesUI.AddTo(from.Scene).AddMessage(isBought ? "购买成功" : payment == Payment.TooLittle ? "点券不足" : payment == Payment.Already ? "已购买精英战令" : "购买失败", "", MessageLevel.None);
+        return isBought || payment == Payment.Already;
+    }
+}

@@ -1,0 +1,33 @@
+namespace Velmora.Client.Rewards;
+
+/// <summary>The elite pass, alone or with thirty levels.</summary>
+public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+{
+    [Id] readonly Widget elite = null!, eliteMore = null!;
+
+    static BattlePassManager Pass => BattlePassManager.Instance;
+
+    protected override void OnCreate()
+    {
+        elite.OnTap(() => OnBuyElitePass(BattlePassManager.ElitePrice));
+        eliteMore.OnTap(() => OnBuyElitePass(BattlePassManager.EliteLevelsPrice));
+    }
+
+    public override void Open()
+    {
+        if (Pass.isBuyElite) Say("已购买精英战令");
+        else base.Open();
+    }
+
+    async Task OnBuyElitePass(int price)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        if (Pass.IsBusy)
+        {
+            Say("请勿重复点击");
+            return;
+        }
+        var payment = await Pass.BuyElite(price);
+        if (!IsDestroyed && BuyBattlePassView.Tell(this, payment, changed)) Close();
+    }
+}

@@ -1,0 +1,65 @@
+using Velmora.Screen.Drawing;
+
+namespace Velmora.Client.Rewards;
+
+/// <summary>The first week's gifts: all seven in a line, and the cats and clothes among them on a stage above.</summary>
+sealed class FirstWeekRewardsView
+{
+    static readonly string[] numerals = ["一", "二", "三", "四", "五", "六", "七"];
+
+    [Id] readonly Rows displayRewardsItems = null!, rewardsItems = null!;
+    [Id] readonly Widget tipsTxt = null!, receiveBtn = null!;
+
+    readonly Node panel;
+    SignInDays days = null!;
+    (int Day, RewardHeroInfo Look)[] shown = [];
+
+    public FirstWeekRewardsView(Node panel, Action close, Action<Widget> claim)
+    {
+        this.panel = panel;
+        IdAttribute.Bind(this, panel);
+        panel.Find<Widget>("close").Clicked += close;
+        receiveBtn.Clicked += () => claim(receiveBtn);
+        rewardsItems.Bind = ShowGift;
+        rewardsItems.OnTap(day => { if (day == days.Next) claim((Widget)rewardsItems.Kids[day]); });
+        displayRewardsItems.Bind = ShowLook;
+    }
+
+    public bool IsShown { set => panel.Visible = value; }
+
+    public void Show(SignInDays days)
+    {
+        this.days = days;
+        shown = [.. Enumerable.Range(0, SignInDays.Length).Where(day => days.GiftOf(day) is RewardHeroInfo).Select(day => (day, (RewardHeroInfo)days.GiftOf(day)!))];
+        tipsTxt.Text = days.Period;
+        receiveBtn.Enabled = days.Next != null;
+        (rewardsItems.Count, displayRewardsItems.Count) = (SignInDays.Length, shown.Length);
+        rewardsItems.Refresh();
+        displayRewardsItems.Refresh();
+    }
+
+    static string Title(int day) => MenuManager.Localization("第" + ChangeNumeralsToChinese(day + 1) + "天");
+
+    public static string ChangeNumeralsToChinese(int value) => value >= 1 && value <= numerals.Length ? numerals[value - 1] : "";
+
+    void ShowGift(Node row, int day)
+    {
+        var gift = days.GiftOf(day);
+        // Today's stands out: the one that waits, or the one that was taken.
+        bool isClaimed = day < days.Claimed, isToday = day == (days.Next ?? days.Claimed - 1);
+        (row.Find("checkMark").Visible, row.Find("lightObj").Visible) = (isClaimed, isToday);
+        row.Find<Widget>("face").Look = isToday ? "row_own" : "row";
+        row.Find("heroImg").Alpha = isClaimed ? .35f : 1;
+        row.Find<Widget>("titleTxt").Text = Title(day);
+        row.Find<Widget>("heroImg").Look = gift?.icon ?? "";
+        row.Find<Widget>("contentTxt").Text = gift is RewardHeroInfo ? MenuManager.Localization(gift.name) : gift == null ? "" : Numbers.Of(gift.count);
+    }
+
+    void ShowLook(Node row, int i)
+    {
+        var (day, look) = shown[i];
+        row.Find<Widget>("titleTxt").Text = Title(day);
+        if (row.Seek("image") is Widget still) Figure.InPlaceOf(still, row.Scene!.App.Looks.Get("puppets/" + look.Look)).Player.Play("idle", loops: true);
+        else row.Find<Figure>("image").Player.Look = row.Scene!.App.Looks.Get("puppets/" + look.Look);
+    }
+}

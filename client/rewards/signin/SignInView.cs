@@ -1,0 +1,83 @@
+namespace Velmora.Client.Rewards;
+
+/// <summary>Seven days, seven pawprints: today's glows, and a tap takes it. In an account's first week there are cats and clothes here.</summary>
+public sealed class SignInView() : Panel("signin", "content", opens: static sounds => sounds.PlayActivityEntranceSound(), closes: static sounds => sounds.PlayBackReturnSound())
+{
+    [Id] readonly Node content = null!;
+    [Id] readonly Widget[] signInItems = null!;
+    FirstWeekRewardsView firstWeek = null!;
+    bool isClaiming;
+
+    protected override void OnCreate()
+    {
+        firstWeek = new(Widgets.Find("firstWeekRewardsView"), Close, Claim);
+        for (int i = 0; i < signInItems.Length; i++)
+        {
+            var tile = signInItems[i];
+            tile.Find<Widget>("face").Clicked += () => { if (tile.Find("tips").Visible) Claim(tile); };
+        }
+    }
+
+    /// <summary>Shows today's present to who comes home, unless he has it already or is busy with something else.</summary>
+    public static async Task Offer(Scene scene)
+    {
+        if (await SignInDays.Read(isFresh: true) is not { IsClaimedToday: false } days || !scene.IsLoaded || MenuManager.Instance is { matchingRoomView.IsShown: true }) return;
+        if (GUIFeedbacksManager.Instance is not { } menu || menu.Node.Scene != scene || menu.IsExistShowView()) return;
+        Of<SignInView>(scene).Show(days);
+    }
+
+    public override void Open() => _ = Cloud.Alone(async () =>
+    {
+        if (await SignInDays.Read(isFresh: false) is { } days) Show(days);
+    });
+
+    void Show(SignInDays days)
+    {
+        // Whoever has to learn to play first gets no presents.
+        if (IsDestroyed || !UserManager.Instance.isCompletedNoviceGuidance) return;
+        (content.Visible, firstWeek.IsShown) = (!days.IsFirstWeek, days.IsFirstWeek);
+        if (days.IsFirstWeek) firstWeek.Show(days);
+        else for (int i = 0; i < signInItems.Length; i++) ShowDay(signInItems[i], days, i);
+        base.Open();
+    }
+
+    static void ShowDay(Widget tile, SignInDays days, int day)
+    {
+        bool isClaimed = day < days.Claimed, isToday = day == days.Next;
+        tile.Find<Widget>("valueTxt").Text = Numbers.Of(days.GiftOf(day)!.count);
+        (tile.Find("mask").Visible, tile.Find("done").Visible, tile.Find("tips").Visible) = (isClaimed, isClaimed, isToday);
+        tile.Find<Widget>("face").Look = isToday ? "row_own" : "row";
+    }
+
+    /// <param name="from">where the coins fly from</param>
+    async void Claim(Widget from)
+    {
+        if (isClaiming) return;
+        isClaiming = true;
+        try
+        {
+            var (payment, wanted, got) = await Waiting.For(Node, SignInDays.Claim());
+            if (IsDestroyed) return;
+            if (payment is not (Payment.Done or Payment.Already))
+            {
+                Say("领取失败");
+                return;
+            }
+            Widgets.Visible = false;
+            if (got == null) Say("已领取");
+            else Celebrate(from, wanted!, got);
+        }
+        finally { isClaiming = false; }
+    }
+
+    void Celebrate(Widget from, RewardInfo wanted, RewardInfo got)
+    {
+        if (got is RewardHeroInfo look) Of<ClaimRewardsView>(Scene).ShowNew(look);
+        else
+        {
+            Say(Present.Says(wanted, got));
+            GUISoundManager.Instance?.PlayReceivingRewardSound();
+            Flight.Send(Scene, got, from.Place.Middle);
+        }
+    }
+}

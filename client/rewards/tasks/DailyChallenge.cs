@@ -1,0 +1,56 @@
+namespace Velmora.Client.Rewards;
+
+/// <summary>A daily task; this device's file keeps it by these names.</summary>
+public sealed class DailyChallenge
+{
+    /// <summary>A term of the texts.</summary>
+    public string name = "";
+    public string challengeId = "", actionId = "";
+
+    /// <summary>May pass its aim.</summary>
+    public float progress, maxProgress;
+    public bool completed, skipped;
+    public long startDate;
+
+    /// <summary>"coin" or "voucher".</summary>
+    public string rewardId = "";
+    public int rewardAmount;
+    public bool rewardReceived;
+
+    public bool IsWaiting => completed && !rewardReceived;
+
+    public void Copy(DailyChallenge other)
+    {
+        (name, challengeId, actionId, progress, maxProgress) = (other.name, other.challengeId, other.actionId, other.progress, other.maxProgress);
+        (completed, skipped, startDate, rewardId, rewardAmount, rewardReceived) = (other.completed, other.skipped, other.startDate, other.rewardId, other.rewardAmount, other.rewardReceived);
+    }
+}
+
+/// <summary>The tasks of a day.</summary>
+public sealed class DC
+{
+    public List<DailyChallenge> challenges = [];
+
+    public void Copy(DC other)
+    {
+        foreach (var task in other.challenges)
+        {
+            challenges.Add(new());
+            challenges[^1].Copy(task);
+        }
+    }
+}
+
+/// <summary>A task that was looked for, and its place among today's.</summary>
+public readonly record struct TempChallenge(int index, DailyChallenge challenge);
+
+/// <summary>What players do that tasks wait for.</summary>
+public static class TaskConstants
+{
+    public const string
+        DAILY_WINNER_MVP_1 = "winnerMvp1", DAILY_START_MATCH_3 = "startMatch3", DAILY_WIN_MATCH_2 = "winMatch2",
+        DAILY_KILL_ASSIST_30 = "killAssist30", DAILY_TEAM_MATCH_1 = "teamMatch1", DAILY_MONTHLY_CARD = "monthlyCard";
+
+    /// <summary>The task that a monthly card does by itself.</summary>
+    public const string MonthlyCard = "monthly_card";
+}

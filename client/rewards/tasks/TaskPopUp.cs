@@ -1,0 +1,45 @@
+namespace Velmora.Client.Rewards;
+
+/// <summary>What tasks bring: before it is taken, with the choice to leave it there, or after all were taken.</summary>
+sealed class TaskPopUp() : Panel("", "taskPopUp", opens: static _ => { }, closes: static _ => { })
+{
+    const float Gap = 300;
+
+    [Id] readonly Widget title = null!, coinTxt2 = null!, voucherTxt2 = null!, xpTxt = null!, cancelLabel = null!, confirmLabel = null!;
+    [Id] readonly Node coinGain = null!, voucherGain = null!, xpGain = null!;
+    Func<Task>? confirmAction;
+    Action? left;
+    float aside;
+
+    protected override void OnCreate()
+    {
+        aside = confirmLabel.At.X;
+        title.Text = MenuManager.Localization("已领取物品");
+        cancelLabel.Clicked += () =>
+        {
+            GUISoundManager.Instance?.PlayBackReturnSound();
+            Close();
+        };
+        confirmLabel.OnTap(async () =>
+        {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
+            if (confirmAction is { } take) await take();
+            if (IsDestroyed) return;
+            Close();
+            left?.Invoke();
+        });
+    }
+
+    /// <param name="confirmed">takes it; null: it is the player's already</param>
+    public void Show(int coins, int vouchers, int xp, Func<Task>? confirmed = null, Action? left = null)
+    {
+        (confirmAction, this.left) = (confirmed, left);
+        (coinTxt2.Text, voucherTxt2.Text, xpTxt.Text) = ($"+{coins}", $"+{vouchers}", $"+{xp}");
+        (coinGain.Visible, voucherGain.Visible, xpGain.Visible) = (coins > 0, vouchers > 0, xp > 0);
+        var shown = new[] { coinGain, voucherGain, xpGain }.Where(static gain => gain.Visible).ToArray();
+        for (int i = 0; i < shown.Length; i++) shown[i].At.X = (i - (shown.Length - 1) / 2f) * Gap;
+        cancelLabel.Visible = confirmed != null;
+        (confirmLabel.Text, confirmLabel.At.X) = (MenuManager.Localization(confirmed != null ? "领取" : "确定"), confirmed != null ? aside : 0);
+        Open();
+    }
+}

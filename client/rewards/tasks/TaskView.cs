@@ -1,0 +1,95 @@
+namespace Velmora.Client.Rewards;
+
+/// <summary>The day's errands: done ones come first and hold the gold, the rest show how far one is.</summary>
+public sealed class TaskView : Panel
+{
+    [Id] readonly Rows itemParent = null!;
+    [Id] readonly Widget receiveAllBtn = null!;
+    TaskPopUp taskPopUp = null!;
+
+    /// <summary>The set of the moment when the panel opened, the waiting ones first.</summary>
+    DailyChallenge[] todaysChallenges = [];
+
+    public TaskView() : base("tasks", "TaskView", opens: static sounds => sounds.PlayEnterTaskListSound()) => Feedbacks = "Task";
+
+    protected override void OnCreate()
+    {
+        taskPopUp = Inside("taskPopUp", new TaskPopUp());
+        Purse.AddTo(Widgets);
+        itemParent.Bind = ShowTask;
+        itemParent.OnTap(i => Ask(todaysChallenges[i]), "receiveButton");
+        receiveAllBtn.OnTap(ReceivedAllReward);
+    }
+
+    protected override void OnShow()
+    {
+        taskPopUp.Widgets.Visible = false;
+        Refresh();
+    }
+
+    void Refresh()
+    {
+        todaysChallenges = [.. (UserManager.Instance.todaysChallenges?.challenges ?? []).OrderBy(static task => task.rewardReceived).ThenByDescending(static task => task.completed)];
+        itemParent.Count = todaysChallenges.Length;
+        itemParent.Refresh();
+        receiveAllBtn.Enabled = todaysChallenges.Any(static task => task.IsWaiting);
+    }
+
+    void ShowTask(Node row, int i)
+    {
+        var task = todaysChallenges[i];
+        (((Widget)row).Look, row.Alpha) = (task.IsWaiting ? "row_own" : "row", task.rewardReceived ? .45f : 1);
+        row.Find<Widget>("title").Text = MenuManager.Localization(task.name);
+        var bar = row.Find<Widget>("bar");
+        (bar.Fill, bar.Visible) = (Math.Clamp(task.progress / task.maxProgress, 0, 1), task.progress > 0);
+        row.Find<Widget>("progress").Text = $"{task.progress}/{task.maxProgress}";
+        row.Find<Widget>("coin").Look = task.rewardId == "coin" ? "coin" : "voucher";
+        row.Find<Widget>("coinNum").Text = Numbers.Of(task.rewardAmount);
+        row.Find("receiveButton").Visible = task.IsWaiting;
+        var state = row.Find<Widget>("receivedText");
+        (state.Text, state.Visible) = (MenuManager.Localization(task.completed ? "已完成" : "未完成"), !task.IsWaiting);
+    }
+
+    void Ask(DailyChallenge task)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        bool isCoin = task.rewardId == "coin";
+        taskPopUp.Show(isCoin ? task.rewardAmount : 0, isCoin ? 0 : task.rewardAmount, TaskRewards.Xp, () => Take(task));
+    }
+
+    async Task Take(DailyChallenge task)
+    {
+        var gain = await TaskRewards.Take(task);
+        if (!IsDestroyed) Tell(gain);
+    }
+
+    async Task ReceivedAllReward()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        var gain = await TaskRewards.Take([.. todaysChallenges.Where(static task => task.IsWaiting)]);
+        if (IsDestroyed) return;
+        if (gain.Coins + gain.Vouchers + gain.Xp == 0) Tell(gain);
+        else
+        {
+            Refresh();
+            GUISoundManager.Instance?.PlayReceivingRewardSound();
+            if (gain.Failed > 0) Say("领取失败");
+            taskPopUp.Show(gain.Coins, gain.Vouchers, gain.Xp, left: () => Fly(gain));
+        }
+    }
+
+    void Tell(TaskGain gain)
+    {
+        Refresh();
+        if (gain.Failed > 0) Say("领取失败");
+        if (gain.Claimed == 0) return;
+        Say(gain.Coins + gain.Vouchers > 0 ? "领取成功" : "已领取");
+        GUISoundManager.Instance?.PlayReceivingRewardSound();
+        Fly(gain);
+    }
+
+    void Fly(TaskGain gain)
+    {
+        if (gain.Coins > 0) Flight.Send(Scene, RewardInfo.Coins(gain.Coins), Widgets.Place.Middle);
+    }
+}
