@@ -120,7 +120,7 @@ public sealed class SampleAccount : IAsyncDisposable
             if (await Store.AddCompetitionInfo() is not { } match) return;
             var team = Enumerable.Range(0, 6).Select(seat => new TapDataStorage.PlayerInfo
             {
-                userName = seat == 0 ? Player.UserName : others[(seat + i) % others.Length].Name, userId = seat == 0 ? Player.ObjectId : "", heroGuid = Hero(i + seat), kda = $"{seat + i}/{seat}/{9 - seat}",
+                userName = seat == 0 ? Player.UserName : others[(seat + i) % others.Length].Name, userId = seat == 0 ? Player.ObjectId : IdOf(others[(seat + i) % others.Length].Name), heroGuid = Hero(i + seat), kda = $"{seat + i}/{seat}/{9 - seat}",
                 equipmentId = "1301/1304/2302/4201/", score = 12 - seat, isMvp = seat == 0, damage = 9000 - 900 * seat, sufferDamage = 7000, coin = 6100 - 300 * seat, level = 12 - seat % 3,
                 damagePercentVal = .3f, sufferDamagePercentVal = .3f, coinPercentVal = .3f
             }).ToArray();
@@ -129,6 +129,7 @@ public sealed class SampleAccount : IAsyncDisposable
                 await Store.UpdateCompetitionRecord(record, Hero(i), isWin: i % 2 == 0, isMvp: i % 3 == 0, team[0].kda, team[0].equipmentId, 780 + 40 * i, 12 - i);
         }
 
+        static string IdOf(string name) => Player.friendInfos.Find(friend => friend.User.Nickname == name)?.User.Id ?? LobbySystem.BotUserId;
         static long Hero(int number) => GameData.Heroes[number % GameData.Heroes.Length].Player.Id;
     }
 

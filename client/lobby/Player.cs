@@ -1,6 +1,7 @@
 using System.Globalization;
 using Velmora.Client.Heroes;
 using Velmora.Client.Rewards;
+using Velmora.Client.Records;
 using Velmora.Screen.Text;
 using Velmora.Sim;
 
@@ -31,7 +32,11 @@ public sealed class Player(Node home) : Component
         (monthlyCard, mailRedDot, dailyGiftPackRedDots) = (home.Find("monthlyCard"), home.Find("mailRedDot"), home.Find("dailyGiftPackRedDots"));
         (PlayerLvlBar.Size.X, PlayerLvlText.Text, LevelNumText.Text) = (0, "", "");
         foreach (var unknown in (Node[])[PlayerLvlEnd, creditScoreTxt, monthlyCard, mailRedDot, dailyGiftPackRedDots]) unknown.Visible = false;
-        home.Find<Widget>("ChangeNameButton").Clicked += () => NickName.Ask(Scene, ShowName);
+        home.Find<Widget>("ChangeNameButton").Clicked += () => NickName.Ask(Scene, () =>
+        {
+            ShowName();
+            _ = Cloud.Alone(Rankings.Of(Scene).Init);
+        });
         // The settings have one, too: there the way leads to the community.
         discordRedDots = [home.Find("discordRedDots"), Scene.Root.Find("discordRedDots2")];
         PlayerLevel.AddOnXpChangeListener(OnPlayerXpChange);

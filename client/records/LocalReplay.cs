@@ -41,7 +41,7 @@ public sealed class LocalReplay : Component
         session.TickClosed += again.Compare;
         var scene = new GameScene(session);
         scene.Root.Attach(again);
-        scene.Root.Attach(new Listener(EventTypeName.REPLAY_SPEED, e => session.Speed = ((FloatData)e.eventParams!).value));
+        scene.Root.Attach(new Listener(EventTypeName.REPLAY_SPEED, e => session.Speed = scene.World.Pace = ((FloatData)e.eventParams!).value));
         scene.Root.Attach(new Listener(EventTypeName.REPLAY_SLIDER, e => session.JumpTo(((FloatData)e.eventParams!).value)));
         app.Scenes.Load(scene);
     }

@@ -1,4 +1,4 @@
-using System.Globalization;
+using Velmora.Client.Match;
 using Velmora.Screen.Drawing;
 
 namespace Velmora.Client.Records;
@@ -92,19 +92,15 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         (result.Text, result.Style) = (MenuManager.Localization(isWin ? "胜利" : "失败"), result.Style with { Colour = Colours.Parse(isWin ? WonWord : LostWord) });
         row.Find<Widget>("gameModeTxt").Text = MatchRows.GetGameMode(match.Text("type"));
         row.Find<Widget>("kdaTxt").Text = Typed.Line(match.Text("kda").Replace("/", " / "));
-        row.Find<Widget>("dateTxt").Text = When(match.UpdatedAt.ToLocalTime(), DateTimeUtil.GetWorldTime().ToLocalTime().Date);
+        row.Find<Widget>("dateTxt").Text = DateTimeUtil.DayAndClock(match.UpdatedAt.ToLocalTime(), DateTimeUtil.GetWorldTime().ToLocalTime());
         row.ShowEquipment(match.Text("equipmentId"));
-    }
-
-    internal static string When(DateTime time, DateTime today)
-    {
-        string? day = time.Date == today ? "今天" : time.Date == today.AddDays(-1) ? "昨天" : null;
-        return day == null ? time.ToString("MM-dd HH:mm", CultureInfo.InvariantCulture) : MenuManager.Localization(day) + time.ToString(" HH:mm", CultureInfo.InvariantCulture);
     }
 
     async Task ShowDetail(Row record)
     {
+        string player = userId;
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        if (await Waiting.For(Node, Cloud.OrNone(() => Store.GetCompetitionInfo(record.Text("competitionInfoId")))) is not { } match) Say("暂无详细信息");
+        var match = await Waiting.For(Node, Cloud.OrNone(() => Store.GetCompetitionInfo(record.Text("competitionInfoId"))));
+        if (!IsDestroyed && IsOpen && (match == null || !Of<FinishView>(Scene).Show(player, record, match))) Say("暂无详细信息");
     }
 }

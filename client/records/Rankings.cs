@@ -21,9 +21,9 @@ public sealed class Rankings : Component
 
     const int FirstScore = 400, Unlisted = 1000;
 
-    List<Row>? friendsRankingInfos, wholeRegionRankingInfos;
-    RankingRow[]? friendsLadderInfos, wholeRegionLadderInfos, ownerLadderInfo;
-    Row? ownerRankingInfo;
+    internal List<Row>? friendsRankingInfos, wholeRegionRankingInfos;
+    internal RankingRow[]? friendsLadderInfos, wholeRegionLadderInfos, ownerLadderInfo;
+    internal Row? ownerRankingInfo;
 
     static UserManager Own => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;

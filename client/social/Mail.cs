@@ -44,16 +44,7 @@ public sealed class Mail
 
     public string Title => MenuManager.Localization(row.Text("title"));
 
-    public string Date(DateTime now)
-    {
-        string clock = Time.ToString(" HH:mm", CultureInfo.InvariantCulture);
-        return (now.Date - Time.Date).Days switch
-        {
-            0 => MenuManager.Localization("今天") + clock,
-            1 => MenuManager.Localization("昨天") + clock,
-            _ => Time.ToString("MM-dd HH:mm", CultureInfo.InvariantCulture)
-        };
-    }
+    public string Date(DateTime now) => DateTimeUtil.DayAndClock(Time, now);
 
     /// <summary>What is written in it. The answer to a report is put together from what came of it.</summary>
     public string Content

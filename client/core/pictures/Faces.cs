@@ -20,14 +20,18 @@ public static class Faces
 
     /// <summary>The same for a player whose picture may have to be looked up first.</summary>
     /// <param name="known">its address; "" when nobody knows</param>
-    public static async void ShowFaceOf(this Widget image, string player, string known)
+    public static void ShowFaceOf(this Widget image, string player, string known)
     {
         bool isSame = players.TryGetValue(image, out var last) && last == player;
         players.AddOrUpdate(image, player);
         if (known != "" || !isSame) image.ShowFace(known);
-        if (known != "" || isSame) return;
+        if (known == "" && !isSame) _ = Cloud.Alone(() => LookUp(image, player));
+    }
+
+    static async Task LookUp(Widget image, string player)
+    {
         string found = (await TapDataStorage.Instance.GetUserData(userId: player))?.Text("userAvatar") ?? "";
-        if (!image.IsDestroyed && players.TryGetValue(image, out last) && last == player) image.ShowFace(found);
+        if (!image.IsDestroyed && players.TryGetValue(image, out var last) && last == player) image.ShowFace(found);
     }
 
     /// <param name="level">0: he has no rank</param>

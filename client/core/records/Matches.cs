@@ -29,7 +29,7 @@ public partial class TapDataStorage
 
         static PlayerInfo? Read(string player)
         {
-            try { return JsonSerializer.Deserialize<PlayerInfo>(player, json); }
+            try { return JsonSerializer.Deserialize<PlayerInfo>(player, json) is { userName: not null, kda: not null, equipmentId: not null, userId: not null } read ? read : null; }
             catch (JsonException) { return null; }
         }
     }

@@ -27,6 +27,18 @@ public static class DateTimeUtil
     /// <summary>A day as records keep it, the same on every device.</summary>
     public static string ShortDate(DateTime time) => time.ToString("yyyy/MM/dd", CultureInfo.InvariantCulture);
 
+    /// <summary>When something was, for who reads it now, both by his clock.</summary>
+    public static string DayAndClock(DateTime time, DateTime now)
+    {
+        string clock = time.ToString(" HH:mm", CultureInfo.InvariantCulture);
+        return (now.Date - time.Date).Days switch
+        {
+            0 => MenuManager.Localization("今天") + clock,
+            1 => MenuManager.Localization("昨天") + clock,
+            _ => time.ToString("MM-dd HH:mm", CultureInfo.InvariantCulture)
+        };
+    }
+
     public static string FormatTimeForSeconds(int seconds) => seconds < 3600
         ? $"{seconds / 60:D2}:{seconds % 60:D2}"
         : $"{seconds / 3600:D2}:{seconds / 60 % 60:D2}:{seconds % 60:D2}";

@@ -73,8 +73,12 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
 
     void ShowCard(ResultLine line)
     {
-        if (line.Player.userId is not ("" or Sim.LobbySystem.BotUserId))
-            Of<PlayerDetails>(Scene).ShowCard(line.Player.userId, "", line.Player.userName, PlaceOf(line), isUpdateState: true);
+        if (isForeign || line.Player.userId is "" or Sim.LobbySystem.BotUserId) return;
+        _ = Cloud.Alone(async () =>
+        {
+            int level = isRecord ? await Faces.Rank(line.Player.userId) : 0;
+            if (IsOpen) Of<PlayerDetails>(Scene).ShowCard(line.Player.userId, "", line.Player.userName, PlaceOf(line), level: level, isUpdateState: true);
+        });
     }
 
     Vector2 PlaceOf(ResultLine line) => rows.First(row => row.Line == line && row.Widgets.IsShown).Widgets.Place.Middle;

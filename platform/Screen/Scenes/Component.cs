@@ -57,7 +57,7 @@ public abstract class Component
             if (now) { OnShow(); if (!started && !ended) { started = true; OnStart(); } }
             else OnHide();
         }
-        if (now && !ended) OnUpdate(time);
+        if (now && !ended) OnUpdate(time * (Node.Parent?.Pace ?? 1));
     }
 
     internal void LateUpdate(float time)

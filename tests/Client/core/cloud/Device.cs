@@ -41,6 +41,9 @@ sealed class Device : IAsyncDisposable
     /// <summary>The first request with this word in it gets no answer.</summary>
     public string? Loses;
 
+    /// <summary>What each request waits for before it sets out.</summary>
+    public Func<Envelope, Task> Delay = static _ => Task.CompletedTask;
+
     /// <summary>Requests of this kind never get one.</summary>
     public string? IsDeafTo;
 
@@ -106,6 +109,7 @@ sealed class Device : IAsyncDisposable
     async Task<Answer> Travel(Envelope envelope, Func<Task<Answer>> send, bool isBad)
     {
         int number = Interlocked.Increment(ref Asked);
+        await Delay(envelope);
         bool isLost = Loses != null && envelope.Body.GetRawText().Contains(Loses);
         if (isLost) Loses = null;
         if (IsCutOff || isLost || envelope.Name == IsDeafTo) throw new CloudException(Refused.NoAnswer, "there is no way");

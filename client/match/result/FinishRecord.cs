@@ -1,0 +1,52 @@
+using System.Globalization;
+using Velmora.Client.Records;
+
+namespace Velmora.Client.Match;
+
+/// <summary>The numbers of a match of long ago, as its row has them. Another player's program wrote that: what can't be read is left out.</summary>
+public sealed partial class FinishView
+{
+    /// <summary>It is somebody else's history: his mates there are his business.</summary>
+    bool isForeign;
+
+    bool isRecord;
+
+    /// <param name="userId">whose history it is in</param>
+    /// <param name="record">his own row about the match</param>
+    /// <returns>false: there is nothing to show, and it stays closed</returns>
+    public bool Show(string userId, Row record, Row match)
+    {
+        var (teamA, teamB) = (TapDataStorage.PlayerInfo.Split(match.Text("TeamA")), TapDataStorage.PlayerInfo.Split(match.Text("TeamB")));
+        int seconds = match.Int("gameDuration"), winner = match.Int("winTeam", -1);
+        if (seconds <= 0 || teamA.Count + teamB.Count == 0) return false;
+        bool isTeamB = record.Int("teamId") == 1;
+        string[] kills = match.Text("totalScore").Split('/');
+        ResultLine[] a = [.. teamA.Select(player => LineOf(player, !isTeamB, winner == 0))], b = [.. teamB.Select(player => LineOf(player, isTeamB, winner == 1))];
+        string mode = MatchRows.GetGameMode(record.Text("type")), time = match.UpdatedAt.ToLocalTime().ToString("yyyy/MM/dd HH:mm", CultureInfo.InvariantCulture);
+        var sheet = new ResultSheet(record.Flag("isWin"), Kills(0), Kills(1), $"{mode}  {DateTimeUtil.FormatTimeForSeconds(seconds)}", time, a, b);
+        if (!isRecord) Settle();
+        isForeign = userId != UserManager.Instance.ObjectId;
+        dataviewBtn.Visible = overviewBtn.Visible = teamA is not [.., { userId: "" }];       // old rows have no more than the first page
+        Turn(isData: false);
+        Show(isTeamB ? sheet with { KillsLeft = sheet.KillsRight, KillsRight = sheet.KillsLeft, Left = b, Right = a } : sheet);
+        return true;
+
+        string Kills(int team) => int.TryParse(kills.ElementAtOrDefault(team), NumberStyles.None, CultureInfo.InvariantCulture, out int count) ? Numbers.Of(count) : "0";
+        ResultLine LineOf(TapDataStorage.PlayerInfo player, bool isMate, bool isWinner) => new(player, player.userId != "" && player.userId == userId, isMate, isWinner)
+        {
+            IsStranger = player.userId is not ("" or Sim.LobbySystem.BotUserId) && player.userId != userId && !IsFriend(player.userId)
+        };
+    }
+
+    /// <summary>There is only one way on from here: back to the list.</summary>
+    void Settle()
+    {
+        isRecord = true;
+        backRoomBtn.Visible = continueBtn.Visible = accusationBtnBtn.Visible = false;
+        (backLobbyBtn.At.X, backLobbyBtn.Text) = (0, MenuManager.Localization("返回"));
+        backLobbyBtn.Clicked += Close;
+        addFriendSwitch.At = accusationBtnBtn.At;
+        Widgets.Find<Widget>("match").Look = "scene/menu";          // no garden lies behind it here
+        gameTimeTxt.Style = timeTxt.Style with { Size = 24 };
+    }
+}

@@ -1,0 +1,85 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Match;
+using Velmora.Client.Records;
+using Velmora.Client.Tests.Core;
+
+namespace Velmora.Client.Tests.Records;
+
+[Trait("Needs", "server")]
+public sealed class HistoryTests
+{
+    static UserManager Own => UserManager.Instance;
+    static TapDataStorage Store => TapDataStorage.Instance;
+
+    static TapDataStorage.PlayerInfo Cat(string name, string id) =>
+        new() { userName = name, userId = id, heroGuid = GameData.Heroes[2].Player.Id, kda = "3/1/7", equipmentId = "1301/0//5/", score = 7.86f, damage = 900, damagePercentVal = .356f, level = 9 };
+
+    /// <summary>A match whose rows the player's own program has written, or somebody else's nonsense.</summary>
+    static async Task Play(string kills, string teamA, string teamB, int team = 0)
+    {
+        string match = (await Store.AddCompetitionInfo())!;
+        await Store.UpdateCompetitionInfo(match, kills, teamA, teamB, winTeam: 1, gameDuration: 754);
+        string record = (await Store.AddCompetitionRecord(Own.UserName, match, 0, "Matching", team))!;
+        await Store.UpdateCompetitionRecord(record, GameData.Heroes[2].Player.Id, isWin: true, isMvp: true, "3/1/7", "1301/0//5/", 754, 7.86f);
+    }
+
+    [Fact]
+    public void Each_match_opens_with_both_teams_on_both_pages_and_nonsense_says_that_there_is_nothing() => Device.Play(async device =>
+    {
+        string own = TapDataStorage.PlayerInfo.Join([Cat("a+b", Own.ObjectId), Cat("c", "-1")]), foes = TapDataStorage.PlayerInfo.Join([Cat("<size=99>d", "x"), Cat("e", "y")]);
+        await Play("12/7", own, foes);
+        await Play("12", foes + "+{\"userName\":null}+{\"kda\":[", own, team: 1);
+        await Play("+/+", "+nonsense", "+{\"userName\":null}");
+        device.Show(new MainMenu());
+        device.Tap("Player");
+        var history = Panel.Of<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
+        var rows = history.Widgets.Find<Rows>("parent");
+        await device.Until(() => rows.Count == 3 && rows.Kids.Count > 2);
+        Assert.Equal("3 / 1 / 7", rows.Kids[0].Find<Widget>("kdaTxt").Text);
+
+        // The newest is on top.
+        device.Screen.App.Stage.Tap(rows.Kids[0]);
+        await device.Until(() => Says(device.Screen.App.Scenes.All[^1].Root, "暂无详细信息"));
+        Assert.False(device.IsShown("FinishView"));
+        Assert.Equal(3, rows.Count);
+        foreach (var (row, kills) in ((int, string)[])[(1, "0 12"), (2, "12 7")])
+        {
+            device.Screen.App.Stage.Tap(rows.Kids[row].Find("detailBtn"));
+            await device.Until(() => device.IsShown("FinishView"));
+            var numbers = Panel.Of<FinishView>(device.Screen.App.Scenes.All[^1]).Widgets;
+            Assert.Equal(kills, numbers.Find<Widget>("totalKillBlue").Text + " " + numbers.Find<Widget>("totalKillRed").Text);
+            foreach (var (page, name) in ((string, string)[])[("overview", "nickname"), ("dataview", "playerName")])
+            {
+                device.Tap(page + "Btn");
+                device.Screen.Run(.1f, .05f);
+                var names = numbers.Find(page).FindAll<Widget>(name).Where(widget => widget.IsShown).Select(widget => widget.Text).ToArray();
+                Assert.Equal(["<color=#FFD800>a+b</color>", "<color=#83E0F5>c</color>"], names[..2]);
+                Assert.Equal(4, names.Length);
+            }
+            device.Tap("backLobbyBtn");
+            device.Screen.Run(.1f, .05f);
+            Assert.True(history.IsOpen);
+        }
+
+        static bool Says(Node node, string text) => node.IsShown && (node is Widget widget && widget.Text == text || node.Kids.Any(kid => Says(kid, text)));
+    });
+
+    [Fact]
+    public void An_answer_that_comes_late_belongs_to_nobody_else() => Device.Play(async device =>
+    {
+        await Play("12/7", "", "");
+        device.Show(new MainMenu());
+        var history = Panel.Of<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
+        var late = new TaskCompletionSource();
+        device.Delay = request => request.Body.GetRawText().Contains(Own.ObjectId) && request.Body.GetRawText().Contains("isFinish") ? late.Task : Task.CompletedTask;
+        history.Show(Own.ObjectId);
+        history.Show("somebody");
+        var rows = history.Widgets.Find<Rows>("parent");
+        await device.Until(() => device.IsShown("emptyContent"));
+        late.SetResult();
+        for (int i = 0; i < 20; i++) await device.Until(() => true);
+        Assert.Equal(0, rows.Count);
+        history.Show(Own.ObjectId);
+        await device.Until(() => rows.Count == 1);
+    });
+}

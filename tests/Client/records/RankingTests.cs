@@ -1,0 +1,65 @@
+using Velmora.Client.Records;
+
+namespace Velmora.Client.Tests.Records;
+
+public sealed class RankingTests : IDisposable
+{
+    static UserManager Own => UserManager.Instance;
+
+    readonly TestScene test = new();
+    readonly Rankings rankings;
+
+    public RankingTests()
+    {
+        Own.ForgetAccount();
+        (Own.ObjectId, Own.UserName) = ("own", "喵小侠");
+        Own.friendInfos = [.. "abc".Select(id => new FriendRecord(new(id + "", "friend " + id, "", "", "", false), true, null))];
+        rankings = Rankings.Of(test.Scene);
+    }
+
+    public void Dispose()
+    {
+        Own.ForgetAccount();
+        (Own.ObjectId, Own.UserName) = ("", "");
+        test.Dispose();
+    }
+
+    static Row Ranked(string id, int level, int stars) =>
+        new(new("QualifyingForm", id, 0, 0, new() { ["userId"] = CloudJson.Write(id), ["userName"] = CloudJson.Write("old name"), ["level"] = CloudJson.Write(level), ["stars"] = CloudJson.Write(stars) }));
+
+    static RankingRow Climbed(string id, int rank, double score) => new(rank, new(id, "old name", "", "", "", false), score, []);
+
+    static string Said(IEnumerable<Standing> board) => string.Join(", ", board.Select(who => $"{who.Rank} {who.UserId} {who.Level}:{who.Stars}:{who.Score}"));
+
+    [Fact]
+    public void Friends_without_a_rank_follow_and_everybody_is_there_once()
+    {
+        rankings.friendsRankingInfos = [Ranked("b", 9, 2), Ranked("own", 9, 1)];
+        rankings.friendsLadderInfos = [Climbed("c", 0, 37.9)];
+        Assert.Equal("1 b 9:2:0, 2 own 9:1:0, 3 a 1:0:0, 4 c 1:0:0", Said(rankings.Board(isLadder: false, isFriends: true)));
+        Assert.Equal("1 c 0:0:437, 2 own 0:0:0, 3 a 0:0:0, 4 b 0:0:0", Said(rankings.Board(isLadder: true, isFriends: true)));
+        Assert.Equal("喵小侠", rankings.OwnLine(isLadder: false, isFriends: true).Name);
+    }
+
+    [Fact]
+    public void The_own_line_is_there_also_beyond_the_last_place()
+    {
+        rankings.wholeRegionRankingInfos = [.. Enumerable.Range(0, Rankings.Top).Select(i => Ranked("cat " + i, 20, 1))];
+        rankings.wholeRegionLadderInfos = [.. Enumerable.Range(0, Rankings.Top).Select(i => Climbed("cat " + i, i, 500))];
+        (rankings.ownerRankingInfo, rankings.ownerLadderInfo) = (Ranked("own", 3, 2), [Climbed("own", 249, 12)]);
+        foreach (bool isLadder in (bool[])[false, true])
+        {
+            var board = Panel.Of<LeaderboardView>(test.Scene);
+            board.OnChangeActive(isLadder ? 1 : 0);
+            test.App.Stage.Tap("toggle0");
+            test.Run(.3f);
+            var line = board.Widgets.Find("wholeRegionItem");
+            Assert.Equal(("未上榜", "喵小侠", true), (line.Find<Widget>("rank").Text, line.Find<Widget>("nickname").Text, line.IsShown));
+            if (isLadder) Assert.Equal("412", line.Find<Widget>("score").Text);
+            else Assert.Equal("x 2", line.Find<Widget>("star").Text);
+            board.Close();
+        }
+        rankings.wholeRegionRankingInfos[149] = Ranked("own", 20, 1);
+        Assert.Equal(150, rankings.OwnLine(isLadder: false, isFriends: false).Rank);
+    }
+}
