@@ -96,6 +96,7 @@ sealed partial class PlayerWithoutWindow(MatchModeType mode, int seed)
         (player.isCompletedNoviceGuidance, player.isCompletedNoviceGuidanceGame, player.totalField) = (true, true, Math.Max(player.totalField, PlayedBefore));
         player.matchData["totalField"] = player.totalField;
         await TapDataStorage.Instance.SetBattleData(player.totalField, player.matchData);
+        await TapDataStorage.Instance.CompletedNoviceGuidance();
         if (player.Cash > 0) return;
         // Enough for the ladder: its entry, and heroes to choose from.
         player.unlockHero = GameData.Heroes.Take(HeroesOwned).ToDictionary(hero => hero.HeroName, _ => true);

@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Screen.Drawing;
 using Velmora.Screen.Motion;
 using Velmora.Screen.Text;
 using Velmora.Sim;
@@ -26,6 +27,7 @@ sealed class CharacterSelectionPlayer
         this.seat = seat;
         IdAttribute.Bind(this, seat);
         seconds = new(banPlckTimeTxt);
+        nameText.Style = nameText.Style with { Colour = Color.White };
         (seat.Visible, heroNameText.Text) = (false, "");
         Lock.Visible = HeroPortrait.Visible = chatMessagesPopup.Visible = false;
     }
@@ -56,7 +58,7 @@ sealed class CharacterSelectionPlayer
     void SetName(string nickname, string shown, bool isOwner)
     {
         Nickname = nickname;
-        (seat.Visible, heroSelectFrame.Visible, ownerHeroSelectFrame.Visible) = (true, !isOwner, isOwner);
+        (seat.Visible, heroSelectFrame.Visible, ownerHeroSelectFrame.Visible) = (true, true, isOwner);
         nameText.Text = isOwner ? $"<color=#FED702>{shown}</color>" : shown;
     }
 
