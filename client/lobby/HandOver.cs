@@ -25,7 +25,9 @@ public partial class MenuManager
         Publisher.ShowFloatingWindow(false);
         room.SetProperties(new() { { "GAME_START_TIME", DateTimeUtil.GetTimestamp() } });
         if (IsTeamMode(modeType)) Player.isCompletedNoviceGuidance = true;
+        TellSearch("开始游戏", room.MaxPlayers, matchTime);
         if (room.Properties.Has(Player.ObjectId + "_team")) Memory.Team = room.Properties.Int(Player.ObjectId + "_team");
+        else if (IsTeamMode(modeType)) AdjustMatchingAssignTeams();
         Memory.Room = room.Name;
         PopUp.Close(Localization("游戏加载中"));
         _ = Cloud.Alone(() => EnterMatch(room, isRejoin));
@@ -50,6 +52,7 @@ public partial class MenuManager
             if (!Memory.IsWatching) App.Calls.After(Node, isRejoin ? CatchUpTime : 0, Records.SendFirst);
             OpenMatch(App, session);
             OnMatchSceneLoaded();
+            _ = Cloud.Alone(AddRecentlyPlayerInfos);
         }
         catch (Exception refusal) when (refusal is CloudException or InvalidDataException)
         {
@@ -104,7 +107,7 @@ public partial class MenuManager
     }
 
     /// <summary>Whom the player has met.</summary>
-    public async Task AddRecentlyPlayerInfos()
+    async Task AddRecentlyPlayerInfos()
     {
         foreach (var met in Room?.Players.Where(p => !p.IsLocal && p.UserId.Length > 0).ToArray() ?? [])
         {

@@ -1,3 +1,4 @@
+using Velmora.Client.Core;
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
 using Velmora.Sim;
@@ -268,6 +269,8 @@ public partial class MenuManager
                 if (Client is { IsConnected: true }) Drop();
                 break;
             default:
+                if (code is not (JoinFailure.GameClosed or JoinFailure.InvalidOperation))
+                    Analytics.Track("#OnJoinRoomFailed", new() { ["#lastRoomName"] = Memory.Room, ["#errorCode"] = $"{(int)code}", ["#message"] = message });
                 Toast(code switch
                 {
                     JoinFailure.GameClosed => "该房间已关闭",

@@ -224,6 +224,17 @@ public partial class MenuManager
         JoinRandomOrCreateRoom(null, null);
     }
 
+    /// <summary>How long quick matches are waited for, and by whom.</summary>
+    void TellSearch(string how, int players, float waited)
+    {
+        if (modeType != MatchModeType.Matching || Player.ObjectId.Length == 0) return;
+        Analytics.Track("#match_data", new()
+        {
+            ["#match_status"] = how, ["#match_roomLevel"] = Room!.Properties.Int(MATCH_LEVEL), ["#match_waitingTime"] = waited, ["#match_playerCount"] = players,
+            ["#match_ownLevel"] = matchLevel, ["#match_ownSessions"] = Player.matchData.GetValueOrDefault("totalField")
+        });
+    }
+
     void CancelLadder()
     {
         isLadderMatching = false;
@@ -235,6 +246,7 @@ public partial class MenuManager
     {
         GUISoundManager.Instance?.PlayCancelMatchingSound();
         if (Room is not { } room || room.Properties.Int(STARTED) == 1) return;
+        TellSearch("取消匹配", room.PlayerCount, matchTime);
         if (IsTeamMode(modeType))
         {
             (matchTime, isMatching) = (0, false);

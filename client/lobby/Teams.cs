@@ -1,3 +1,4 @@
+using Velmora.Client.Core;
 using Velmora.Client.Lobby;
 using Velmora.Sim;
 
@@ -20,6 +21,25 @@ public partial class MenuManager
         var changes = new Properties { { "playerCountTeamA", teams.Count(t => t.Value == 0) }, { "playerCountTeamB", teams.Count(t => t.Value == 1) } };
         foreach (var (id, team) in teams) changes[id + "_team"] = team;
         room.SetProperties(changes);
+    }
+
+    /// <summary>He came when the teams were made already: to his leader, unless that side is full and the other isn't.</summary>
+    void AdjustMatchingAssignTeams()
+    {
+        if (Room is not { } room || Client!.LocalPlayer.Properties.Has("team")) return;
+        foreach (var player in room.Players)
+            if (!player.Properties.Has("team")) Analytics.Track("#AssignTeamIdMiss", []);
+        int leaders = room.Player(Team.leaderUserId)?.Properties.Int("team") ?? 0;
+        Memory.Team = VerifyTeamId(leaders, Count(0), Count(1), TeamSize);
+        Client.LocalPlayer.SetProperties(new() { { "team", TeamID }, { Message, "SetLocalTeamId" } });
+
+        int Count(int team) => room.Players.Count(p => p.Properties.Int("team", -1) == team);
+    }
+
+    static int VerifyTeamId(int teamId, int playerCountTeamA, int playerCountTeamB, int teamPlayerCount)
+    {
+        var (own, other) = teamId == 0 ? (playerCountTeamA, playerCountTeamB) : (playerCountTeamB, playerCountTeamA);
+        return own >= teamPlayerCount && other < teamPlayerCount ? teamId == 0 ? 1 : 0 : teamId;
     }
 
     double Score(RoomPlayer player, int place) => modeType switch

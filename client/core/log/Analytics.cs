@@ -1,0 +1,14 @@
+using System.Text.Json;
+
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// Events that tell how the game is played. The platform that counts them isn't there: they stand in this device's diary, in the
+/// form in which it would get them.
+/// </summary>
+public static class Analytics
+{
+    /// <summary>Where they go.</summary>
+    public static Action<string, Dictionary<string, object>> Track { get; set; } =
+        static (name, properties) => Simulation.Log.Message(name + " " + JsonSerializer.Serialize(properties));
+}
