@@ -50,10 +50,10 @@ static class ServerBench
         async Task<Uri[]> Address() => [(await starting).Address];
     }
 
-    public static Process Start(string database, out Uri address)
+    public static Process Start(string database, out Uri address, int port = 0)
     {
         string program = Path.Combine(AppContext.BaseDirectory, OperatingSystem.IsWindows() ? "velmora-server.exe" : "velmora-server");
-        var server = Process.Start(new ProcessStartInfo(program, ["--port", "0", "--database", database]) { RedirectStandardOutput = true })!;
+        var server = Process.Start(new ProcessStartInfo(program, ["--port", $"{port}", "--database", database]) { RedirectStandardOutput = true })!;
         address = new(server.StandardOutput.ReadLine()!.Split(' ')[^1]);
         return server;
     }
