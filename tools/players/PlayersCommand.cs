@@ -31,7 +31,7 @@ static class PlayersCommand
         int team = options.Number("team", 1, 1, 3), seed = options.Number("seed", 1), rounds = options.Number("rounds", 1, 1), seconds = options.Number("seconds", 0), killed = options.Number("kill", 0, 0, count), late = options.Number("late", 0, 0, count);
         string key = options.Text("key") ?? "0";
         if (options.Flag("choosing")) killedAt = PlayerWithoutWindow.ChoiceMark;
-        if (mode == MatchModeType.CreateRoom) team = count;
+        if (mode is MatchModeType.CreateRoom or MatchModeType.Solo) team = count;
         options.End();
         return MainLoop.Run(async () =>
         {

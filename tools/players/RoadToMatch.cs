@@ -36,7 +36,7 @@ sealed partial class PlayerWithoutWindow
             case MatchModeType.AIMatching: Lobby.AIMatchPlay(); return;
             case MatchModeType.LadderMatching: Lobby.LadderMatching(); return;
             case MatchModeType.NoviceGuidance: Lobby.NoviceGuidance(); return;
-            case MatchModeType.CreateRoom: await OpenRoom(); return;
+            case MatchModeType.CreateRoom or MatchModeType.Solo: await OpenRoom(); return;
             default: Lobby.PlayGame((int)mode); return;
         }
         await Until(() => IsInTeamRoom, "the team room");
@@ -64,21 +64,20 @@ sealed partial class PlayerWithoutWindow
         if (!Lobby.isMatching && session == null && MenuManager.IsMaster) Search();
     }
 
-    /// <summary>The first opens a room, the others find it in the list.</summary>
+    /// <summary>The first opens a room, the others find it: in the list, or by a search.</summary>
     async Task OpenRoom()
     {
         Lobby.PlayGame((int)mode);
-        await Until(() => Lobby.IsInLobby, "the list of rooms");
-        if (Follows)
+        if (mode == MatchModeType.CreateRoom)
         {
-            await Until(() => Lobby.OpenRooms.Count > 0, "the room");
+            await Until(() => Lobby.IsInLobby && (!Follows || Lobby.OpenRooms.Count > 0), "the list of rooms");
             if (Door.GetRoomName(Lobby.OpenRooms, "999999") != "") throw new InvalidOperationException("a wrong key opens the room");
-            Lobby.JoinRoom(Key == "0" ? Lobby.OpenRooms.First().Name : Door.GetRoomName(Lobby.OpenRooms, Key));
-            await Until(() => MenuManager.Room != null, "the way in");
-            return;
+            if (!Follows) Lobby.CreateRoom(Key);
+            else Lobby.JoinRoom(Key == "0" ? Lobby.OpenRooms.First().Name : Door.GetRoomName(Lobby.OpenRooms, Key));
         }
-        Lobby.CreateRoom(Key);
-        await Until(() => MenuManager.Room?.PlayerCount == Team && MenuManager.Room.Players.All(p => p.Properties.Int("select_entrance") == (int)TeamSelectEntrance.SetTeam), "the others");
+        await Until(() => MenuManager.Room != null, "the way in");
+        if (!MenuManager.IsMaster) return;
+        await Until(() => MenuManager.Room!.PlayerCount == Team && MenuManager.Room.Players.All(p => p.Properties.Int("select_entrance") == (int)TeamSelectEntrance.SetTeam), "the others");
         await Task.Delay(1000);
         Say($"begins with {Lobby.CountTeam(0)} : {Lobby.CountTeam(1)}, {Lobby.CountTeam(MenuManager.ObserverTeamId)} watch");
         Lobby.Unbalanced += static begin => begin();
