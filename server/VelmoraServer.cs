@@ -89,7 +89,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         new Conversations(database, records, players, ids, options.Clock).Open(desk);
         new Leaderboard(database, records).Open(desk);
         new Receipts(database, records, ids, options.Clock, options.HasStandIns).Open(desk);
-        new Functions(records, ids, options.Clock, edition).Open(desk);
+        new Functions(records, ids, options.Clock, edition, platforms("tap")).Open(desk);
         new Matches(database, records, players.News, ids, options.Clock, relays, options.Host, new(() => Sim.Content.Load(options.Data ?? DataFolder.Find()))).Open(desk);
         return friendships;
     }

@@ -1,3 +1,5 @@
+using Velmora.Client.Profile;
+
 namespace Velmora.Client.Social;
 
 /// <summary>
@@ -18,7 +20,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     [Id] readonly Widget shade = null!, blockBtn = null!, bannedBtn = null!;
     Form full = null!, small = null!;
-    string shadow = "", userId = "", name = "";
+    string shadow = "", userId = "", url = "", name = "";
     Panel? parent;
     Node[] hideObjs = [];
     Action? onBlock;
@@ -36,7 +38,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         {
             Button(form.AddFriend, AddFriend);
             Button(form.Chat, Chat);
-            form.ViewInfo.Visible = false;
+            Button(form.ViewInfo, () => Of<PlayerView>(Scene).Show(userId, url, name));
         }
         Button(blockBtn, Block);
         Button(bannedBtn, Mute);
@@ -80,7 +82,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     void Fill(Form form, Form other, string userId, string url, string name, bool isOnline, int level, bool isUpdateState)
     {
-        (this.userId, this.name) = (userId, name);
+        (this.userId, this.url, this.name) = (userId, url, name);
         openings++;
         (form.Root.Visible, other.Root.Visible) = (true, false);
         shade.Look = form == full ? shadow : "";

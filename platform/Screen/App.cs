@@ -92,6 +92,9 @@ public sealed class App : IDisposable
     /// <summary>Null: this is none.</summary>
     public static Uri? WebPage(string address) => Uri.TryCreate(address, UriKind.Absolute, out var page) && page.Scheme is "http" or "https" ? page : null;
 
+    /// <summary>Keeps a text for the player to put in elsewhere.</summary>
+    public Action<string> Copy { get; set; } = static _ => { };
+
     /// <summary>Seconds since the start as the pictures count them, and what the last one took.</summary>
     public double Time { get; private set; }
     public float FrameTime { get; private set; }

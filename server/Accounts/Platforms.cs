@@ -5,6 +5,9 @@ interface IPlatform
 {
     /// <summary>What it calls whoever brings this proof; an error when it isn't good.</summary>
     Task<string> Verify(Dictionary<string, string> proof);
+
+    /// <summary>The address of his picture there.</summary>
+    Task<string> FindAvatar(string accessToken, string macKey);
 }
 
 /// <summary>
@@ -15,4 +18,6 @@ sealed class LocalPlatform : IPlatform
 {
     public Task<string> Verify(Dictionary<string, string> proof) =>
         proof.GetValueOrDefault("openid") is { Length: > 0 and <= Limits.Nickname } name ? Task.FromResult(name) : throw new CloudException(Refused.BadRequest, "a name is missing");
+
+    public Task<string> FindAvatar(string accessToken, string macKey) => Task.FromResult("avatar/jieling");
 }

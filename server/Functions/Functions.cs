@@ -3,7 +3,7 @@ using System.Text.Json;
 namespace Velmora.Server;
 
 /// <summary>The named operations that players may not do themselves.</summary>
-sealed class Functions(Records records, Ids ids, TimeProvider clock, Edition edition)
+sealed class Functions(Records records, Ids ids, TimeProvider clock, Edition edition, IPlatform? store)
 {
     delegate Task<object> Function(string who, JsonElement parameters, Work work);
 
@@ -16,6 +16,11 @@ sealed class Functions(Records records, Ids ids, TimeProvider clock, Edition edi
             ["changeVoucher"] = new Vouchers(records, ids, clock).Change,
             ["systemReduceCreditScore"] = credit.Judge,
             ["accusationDeductsCreditScore"] = credit.Accuse
+        };
+        if (store != null) functions["SyncTapUserProfile"] = async (_, parameters, _) =>
+        {
+            var asked = CloudJson.Read<TapProfileRequest>(parameters);
+            return new TapProfile(new(await store.FindAvatar(asked.accessToken, asked.macKey)));
         };
         desk.Changes<RunFunction, JsonElement>(async (who, run, work) =>
         {

@@ -57,6 +57,14 @@ public sealed partial class TapCloud
         }
     }
 
+    /// <summary>The address of the picture that the player has in the store now; null: nobody knows.</summary>
+    public async Task<string?> SyncTapUserProfile()
+    {
+        if (Player.TapAuthAccessToken == "" || Player.TapAuthMacKey == "") return null;
+        var answer = await Cloud.OrNone(() => Run("SyncTapUserProfile", new TapProfileRequest(Player.TapAuthAccessToken, Player.TapAuthMacKey)));
+        return answer.ValueKind == JsonValueKind.Object ? CloudJson.Read<TapProfile>(answer).data?.avatar : null;
+    }
+
     public Task SystemReduceCreditScore(List<ReduceCreditScoreInfo> infos) => Judge(() => Run("systemReduceCreditScore", new SystemReport(infos)));
 
     public Task AccusationDeductsCreditScore(string roomName, string mode, AccusationPlayerInfo target, List<AccusationInfo> accusationInfos) => Judge(async () =>

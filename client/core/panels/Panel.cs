@@ -34,6 +34,9 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     /// <summary>The scene's panel of this kind. It is built when somebody first asks for it, and hidden until it is opened.</summary>
     public static T Of<T>(Scene scene) where T : Panel, new() => scene.Root.ComponentBelow<T>() ?? AddTo(scene, new T());
 
+    /// <summary>One that isn't open: pages of several players may lie over one another.</summary>
+    protected T Free<T>() where T : Panel, new() => Scene.Root.Kids.Select(static kid => kid.Component<T>()).FirstOrDefault(static page => page is { IsOpen: false }) ?? AddTo(Scene, new T());
+
     /// <summary>The same by its table; null when that has no panel.</summary>
     public static Panel? Of(Scene scene, string table) => In(scene, table) ?? (OfTable(table) is { } made ? AddTo(scene, made) : null);
 
@@ -130,7 +133,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     }
 
     /// <summary>Another page in place of this one, as behind a tab: without a way in or out.</summary>
-    protected void TurnTo(Panel page)
+    public void TurnTo(Panel page)
     {
         Play(static sounds => sounds.PlaySwitchCategoryOp2Sound());
         (page.Widgets.Visible, page.Widgets.Alpha) = (true, 1);

@@ -17,3 +17,10 @@ public sealed record BuyOnTrial(string Key) : IChange<string>;
 
 /// <summary>Keys of what was paid for and not handed out yet.</summary>
 public sealed record ListPaid : IRequest<string[]>;
+
+/// <summary>What the store gave the player when he signed in there: who has both may ask for his profile.</summary>
+public sealed record TapProfileRequest(string accessToken, string macKey);
+
+public sealed record TapProfile(TapProfileData? data);
+
+public sealed record TapProfileData(string avatar);

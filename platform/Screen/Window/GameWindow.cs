@@ -21,6 +21,7 @@ public sealed class GameWindow : Game
     const int Unfinished = 8;
 
     [DllImport("SDL2")] static extern nint SDL_GetCurrentVideoDriver();
+    [DllImport("SDL2")] static extern int SDL_SetClipboardText([MarshalAs(UnmanagedType.LPUTF8Str)] string text);
 
     readonly App app;
     readonly Action started;
@@ -49,6 +50,7 @@ public sealed class GameWindow : Game
         Window.Title = title;
         Window.AllowUserResizing = true;
         SdlInput.Start();
+        app.Copy = static text => SDL_SetClipboardText(text);
         Window.KeyDown += (_, e) => { if (script == null) app.Keys.Down(e.Key); };
         Window.KeyUp += (_, e) => { if (script == null) app.Keys.Up(e.Key); };
         Deactivated += (_, _) => { app.Stage.ReleaseAll(); app.Keys.ReleaseAll(); };

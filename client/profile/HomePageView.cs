@@ -1,0 +1,105 @@
+using Velmora.Client.Heroes;
+
+namespace Velmora.Client.Profile;
+
+/// <summary>A player's face, name and rank, and six numbers to be proud of. An answer counts only while he is the one who is shown.</summary>
+sealed class HomePageView
+{
+    const int FirstLadderScore = 400;
+
+    static readonly (string Icon, string What)[] facts = [("sword", "总场次"), ("ladder", "天梯赛"), ("heal", "信誉分"), ("hero", "英雄"), ("crown", "皮肤"), ("calendar", "天数")];
+
+    enum Fact { Matches, Ladder, Credit, Heroes, Skins, Days }
+
+    [Id] readonly Widget avatarImg = null!, nameTxt = null!, rankIcon = null!, rankTxt = null!, maxRankIcon = null!, maxRankTxt = null!;
+    [Id("facts")] readonly Rows list = null!;
+
+    readonly PlayerSetting playerSetting;
+    readonly string[] values = [.. facts.Select(static _ => "")];
+    string userId = "", url = "";
+
+    static UserManager Own => UserManager.Instance;
+    static TapDataStorage Store => TapDataStorage.Instance;
+
+    public HomePageView(PlayerView page)
+    {
+        IdAttribute.Bind(this, page.Widgets);
+        playerSetting = new(page, ShowOwn);
+        list.Bind = (row, i) => (row.Find<Widget>("icon").Look, row.Find<Widget>("value").Text, row.Find<Widget>("what").Text) = (facts[i].Icon, values[i], MenuManager.Localization(facts[i].What));
+        list.Count = facts.Length;
+    }
+
+    /// <summary>His numbers stay until somebody else was shown; the credit score is asked for each time.</summary>
+    public void Show(string userId, string url, string name)
+    {
+        playerSetting.Show(userId == Own.ObjectId, name);
+        nameTxt.Text = Typed.Line(name);
+        Func<string, Task>[] reads = [UpdateCreditScore];
+        if (userId != this.userId)
+        {
+            (this.userId, this.url) = (userId, url);
+            foreach (var fact in Enum.GetValues<Fact>()) Tell(fact, "");
+            avatarImg.ShowFace(url);
+            ShowRanks(1, 1);
+            reads = [UpdateCreditScore, UpdateQualifyingData, UpdateTotalField, UpdateLadderScore, UpdateUserData];
+        }
+        foreach (var read in reads) _ = Cloud.Alone(() => read(userId));
+    }
+
+    /// <summary>The player has a new name or a new picture.</summary>
+    void ShowOwn()
+    {
+        if (userId != Own.ObjectId) return;
+        nameTxt.Text = Typed.Line(Own.UserName);
+        avatarImg.ShowFace(url = Own.Avatar);
+    }
+
+    void Tell(Fact fact, string value)
+    {
+        values[(int)fact] = value;
+        list.Refresh();
+    }
+
+    bool IsShown(string who) => who == userId && !nameTxt.IsDestroyed;
+
+    async Task UpdateCreditScore(string who)
+    {
+        if (await Store.GetCreditScore(who) is { } row && IsShown(who)) Tell(Fact.Credit, Numbers.Of(row.Int("creditScore")));
+    }
+
+    async Task UpdateQualifyingData(string who)
+    {
+        if (await Store.GetQualifyingData(who) is { } row && IsShown(who)) ShowRanks(row.Int("level"), row.Int("maxLevel"));
+    }
+
+    void ShowRanks(int level, int best)
+    {
+        level = Math.Max(1, level);
+        best = Math.Max(level, best);
+        rankIcon.ShowRank(level);
+        maxRankIcon.ShowRank(best);
+        (rankTxt.Text, maxRankTxt.Text) = (Own.GetQualifyingLevelName(level - 1, isHomePage: false), Own.GetQualifyingLevelName(best - 1, isHomePage: false));
+    }
+
+    async Task UpdateTotalField(string who)
+    {
+        int matches = await Store.GetTotalField(who);
+        if (IsShown(who)) Tell(Fact.Matches, Numbers.Of(matches));
+    }
+
+    async Task UpdateLadderScore(string who)
+    {
+        var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(who);
+        if (place != null && IsShown(who)) Tell(Fact.Ladder, place is [var own, ..] ? Numbers.Of((int)own.Value + FirstLadderScore) : "0");
+    }
+
+    async Task UpdateUserData(string who)
+    {
+        if (await Store.GetUserData(userId: who) is not { } row || !IsShown(who)) return;
+        if (url == "") avatarImg.ShowFace(row.Text("userAvatar"));
+        var heroes = row.As<Dictionary<string, bool>>("unlockHero") ?? [];
+        Tell(Fact.Heroes, Numbers.Of(GameData.Heroes.Count(hero => Wardrobe.Has(hero, heroes))));
+        Tell(Fact.Skins, Numbers.Of(row.As<Dictionary<string, bool>>("unlockSkins")?.Values.Count(static isOwned => isOwned) ?? 0));
+        Tell(Fact.Days, Numbers.Of((int)Math.Round((DateTimeUtil.GetWorldTime() - row.CreatedAt).TotalDays) + 1));
+    }
+}

@@ -1,0 +1,100 @@
+using Velmora.Client.Lobby;
+
+namespace Velmora.Client.Profile;
+
+/// <summary>The small menu beside a face: for one's own what one can change, for others their name to take along.</summary>
+sealed class PlayerSetting
+{
+    const float Closed = -90, Opened = 90, Step = 98, Margin = 70;
+
+    [Id] readonly Widget playerSetting = null!, arrow = null!, changeName = null!, giftCode = null!, syncAvatar = null!, logout = null!, copyName = null!, copyNameOther = null!;
+    [Id] readonly Node settingContent = null!, settingContentOther = null!;
+
+    readonly PlayerView page;
+    readonly Action changed;
+    bool isOwner, isShowSettingContent;
+    string userName = "";
+
+    static UserManager Own => UserManager.Instance;
+
+    /// <param name="changed">the player has a new name or a new picture</param>
+    public PlayerSetting(PlayerView page, Action changed)
+    {
+        (this.page, this.changed) = (page, changed);
+        IdAttribute.Bind(this, page.Widgets);
+        playerSetting.Clicked += () =>
+        {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
+            Turn(!isShowSettingContent);
+        };
+        OnTap(copyName, OnCopyNameClick);
+        OnTap(copyNameOther, OnCopyNameClick);
+        OnTap(changeName, () => NickName.Ask(page.Scene, () =>
+        {
+            userName = Own.UserName;
+            changed();
+        }));
+        giftCode.Visible = false;
+        OnTap(logout, () => PopUpUI.Of(page.Scene).ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = Cloud.Alone(() => LoginManager.Instance!.Logout(page.App))));
+        OnTap(syncAvatar, () => _ = Cloud.Alone(SyncTapUserAvatar));
+    }
+
+    void OnTap(Widget button, Action act) => button.Clicked += () =>
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Turn(false);
+        act();
+    };
+
+    public void Show(bool isOwner, string name)
+    {
+        (this.isOwner, userName) = (isOwner, name);
+        Turn(false);
+    }
+
+    void Turn(bool isOpen)
+    {
+        if (isOpen) Fit();
+        isShowSettingContent = isOpen;
+        (settingContent.Visible, settingContentOther.Visible) = (isOpen && isOwner, isOpen && !isOwner);
+        arrow.Turn = isOpen ? Opened : Closed;
+    }
+
+    /// <summary>As high as what is in it: only accounts of the store have a picture there.</summary>
+    void Fit()
+    {
+        (syncAvatar.Visible, logout.Visible) = (Own.TapAuthAccessToken != "" && Own.TapAuthMacKey != "", LoginManager.Instance != null);
+        var shown = settingContent.Kids.Where(static button => button.Visible).ToArray();
+        float height = shown.Length * Step + Margin;
+        settingContent.At.Y += (height - settingContent.Size.Y) / 2;             // its upper edge stays
+        settingContent.Size.Y = height;
+        for (int i = 0; i < shown.Length; i++) shown[i].At.Y = (i - (shown.Length - 1) / 2f) * Step;
+    }
+
+    void OnCopyNameClick()
+    {
+        page.App.Copy(userName);
+        Say("复制成功");
+    }
+
+    /// <summary>The picture that he has in the store by now.</summary>
+    async Task SyncTapUserAvatar()
+    {
+        if (await TapCloud.Instance.SyncTapUserProfile() is not { Length: > 0 } avatar) return;
+        if (avatar == Own.Avatar)
+        {
+            Say("已是最新头像");
+            return;
+        }
+        await Cloud.Connection.Ask(new SaveUser(null, avatar));
+        Own.Avatar = avatar;
+        await TapDataStorage.Instance.SaveAvatar();
+        changed();
+        Say("同步头像成功");
+    }
+
+    void Say(string text)
+    {
+        if (page.Scene.IsLoaded) MessagesUI.AddTo(page.Scene).AddMessage(text, "", MessageLevel.None);
+    }
+}

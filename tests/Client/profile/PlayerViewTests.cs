@@ -1,0 +1,90 @@
+using Velmora.Client.Profile;
+using Velmora.Client.Records;
+using Velmora.Client.Tests.Core;
+
+namespace Velmora.Client.Tests.Profile;
+
+[Trait("Needs", "server")]
+public sealed class PlayerViewTests
+{
+    static UserManager Own => UserManager.Instance;
+
+    /// <summary>Another player with so many heroes, credit points, and this rank.</summary>
+    static async Task<string> Meet(Device device, int heroes, int credit, int rank)
+    {
+        await using var road = new Connection(device.Server.Address);
+        var user = await road.SignIn(DeviceKey.Make(), isNew: true);
+        var unlocked = GameData.Heroes.ToDictionary(hero => hero.HeroName, hero => hero.Index < heroes);
+        await road.Ask(new SaveRows(
+            new Change("UserForm") { First = new Fields { ["userId"] = user.Id, ["userName"] = "x", ["unlockHero"] = unlocked, ["unlockSkins"] = new Dictionary<string, bool> { ["圣女_1"] = true } } },
+            new Change("CreditScoreForm") { First = new Fields { ["userId"] = user.Id, ["creditScore"] = credit } },
+            new Change("QualifyingForm") { First = new Fields { ["userId"] = user.Id, ["level"] = rank, ["maxLevel"] = 1 } }));
+        return user.Id;
+    }
+
+    static string Shown(PlayerView page) =>
+        string.Join(' ', ((Rows)page.Widgets.Find("facts")).Kids.Select(fact => fact.Find<Widget>("value").Text).Append(page.Widgets.Find<Widget>("maxRankTxt").Text));
+
+    [Fact]
+    public void Every_figure_belongs_to_the_player_who_is_shown_however_late_the_answers_come() => Device.Play(async device =>
+    {
+        string first = await Meet(device, heroes: 3, credit: 91, rank: 5), second = await Meet(device, heroes: 12, credit: 72, rank: 9);
+        var late = new TaskCompletionSource();
+        device.Delay = asked => asked.Body.GetRawText().Contains(first) ? late.Task : Task.CompletedTask;
+        var page = Panel.Of<PlayerView>(device.Screen.Scene);
+        int asked = device.Asked;
+        page.Show(first, "", "A");
+        await device.Until(() => device.Asked >= asked + 5);
+        page.Show(second, "", "B");
+        const string expected = "0 0 72 12 1 1 白银II";
+        await device.Until(() => Shown(page) == expected);
+        late.SetResult();
+        for (int i = 0; i < 30; i++)
+        {
+            device.Screen.Run(.05f, .05f);
+            await Task.Delay(10);
+        }
+        Assert.Equal(expected, Shown(page));
+    });
+
+    [Fact]
+    public void From_somebodys_matches_the_way_back_leads_to_him_and_the_next_opening_shows_the_player_himself() => Device.Play(async device =>
+    {
+        string other = await Meet(device, heroes: 3, credit: 91, rank: 5);
+        var page = Panel.Of<PlayerView>(device.Screen.Scene);
+        string Name() => page.Widgets.Find<Widget>("nameTxt").Text;
+        page.Show(other, "", "A");
+        device.Screen.Run(.5f, .05f);
+        device.Tap("toggle1");
+        device.Screen.Run(.5f, .05f);
+        Assert.Equal((false, true), (page.IsOpen, Panel.Of<PlayerRecordView>(device.Screen.Scene).IsOpen));
+        device.Screen.App.Stage.Tap(Panel.Of<PlayerRecordView>(device.Screen.Scene).Widgets.Find("toggle0"));
+        device.Screen.Run(.5f, .05f);
+        Assert.Equal((true, "A"), (page.IsOpen, Name()));
+        page.Close();
+        device.Screen.Run(.1f, .05f);
+        page.Open();
+        device.Screen.Run(.1f, .05f);
+        Assert.Equal(Own.UserName, Name());
+    });
+
+    [Fact]
+    public void Who_signed_in_at_the_store_gets_his_picture_from_there_once() => Device.Play(async device =>
+    {
+        string before = Own.Avatar;
+        Assert.Null(await TapCloud.Instance.SyncTapUserProfile());
+        device.SignIn.Keep("token", "key", Own.ObjectId);
+        var page = Panel.Of<PlayerView>(device.Screen.Scene);
+        page.Open();
+        foreach (string told in (string[])["同步头像成功", "已是最新头像"])
+        {
+            device.Screen.Run(.5f, .05f);
+            device.Tap("playerSetting");
+            device.Screen.Run(.1f, .05f);
+            device.Tap("syncAvatar");
+            await device.Until(() => MessagesUI.AddTo(device.Screen.Scene).Rows.Any(row => ((Widget)row).Text == told));
+        }
+        Assert.NotEqual(before, Own.Avatar);
+        Assert.Equal(Own.Avatar, (await TapDataStorage.Instance.GetUserData())!.Text("userAvatar"));
+    });
+}
