@@ -110,7 +110,7 @@ public sealed partial class GameManager
 
     void OnHangUpPrompt(in EventHangUpPrompt e)
     {
-        if (MatchSimulation.ModeType is MatchModeType.Matching or MatchModeType.Qualifying or MatchModeType.LadderMatching
+        if (!MatchSimulation.IsWatching && MatchSimulation.ModeType is MatchModeType.Matching or MatchModeType.Qualifying or MatchModeType.LadderMatching
             && e.UserId.ToString() == UserManager.Instance.ObjectId)
             Show("hangUpPrompt", true);
     }

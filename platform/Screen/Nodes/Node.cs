@@ -45,6 +45,7 @@ public class Node
 
     /// <summary>How much of its front one sees while it is turned over, as a card: 0 is its edge. Touches and texts know nothing of it.</summary>
     public float Front = 1;
+
     /// <summary>How fast time passes for its kids: 0 stops them.</summary>
     public float Pace = 1;
 
