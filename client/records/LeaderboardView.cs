@@ -17,7 +17,7 @@ public sealed class LeaderboardView : Panel
     static readonly string[,] titles = { { "全区排位榜", "好友排位榜" }, { "全区天梯榜", "好友天梯榜" } };
 
     [Id] readonly Widget title = null!, toggle0 = null!, toggle1 = null!, other = null!, otherIcon = null!, otherTxt = null!, rule = null!, far = null!;
-    [Id] readonly Node ruleDetail = null!, wholeRegionEmptyContent = null!, wholeRegionItem = null!;
+    [Id] readonly Node ruleDetail = null!, wholeRegionEmptyContent = null!, podium = null!, wholeRegionItem = null!;
     [Id("wholeRegionContent")] readonly Rows list = null!;
     Rankings rankings = null!;
     Tabs toggles = null!;
@@ -84,6 +84,7 @@ public sealed class LeaderboardView : Panel
         title.Text = MenuManager.Localization(titles[type, toggles.Chosen]);
         (otherIcon.Look, otherTxt.Text) = IsLadder ? ("rank/7", MenuManager.Localization("排位赛")) : (LadderIcon, MenuManager.Localization("天梯赛"));
         wholeRegionEmptyContent.Visible = toggles.Chosen == WholeRegion && board.Count == 0;
+        podium.Visible = board.Count > 0;
         wholeRegionItem.Visible = !isFriends || UserManager.Instance.friendInfos.Count > 0;
         Fill(wholeRegionItem, own);
         list.Count = board.Count;

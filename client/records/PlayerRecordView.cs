@@ -101,6 +101,6 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         string player = userId;
         GUISoundManager.Instance?.PlayCommonButtonClick();
         var match = await Waiting.For(Node, Cloud.OrNone(() => Store.GetCompetitionInfo(record.Text("competitionInfoId"))));
-        if (!IsDestroyed && IsOpen && (match == null || !Of<FinishView>(Scene).Show(player, record, match))) Say("暂无详细信息");
+        if (!IsDestroyed && IsOpen && (match == null || !Free<FinishView>().Show(player, record, match))) Say("暂无详细信息");
     }
 }

@@ -13,7 +13,10 @@ public sealed partial class UserManager
         if (Math.Max(index, 0) >= qualifyingConfigData.Count) return "";
         string name = qualifyingConfigData[Math.Max(index, 0)].Text("levelName");
         var (word, code) = tiers.FirstOrDefault(t => name.Contains(t.Word));
-        return word == null ? name : name.Replace(word, MenuManager.Localization(isHomePage ? code : word));
+        if (word == null) return name;
+        string said = MenuManager.Localization(isHomePage ? code : word);
+        bool isApart = !isHomePage && !name.EndsWith(word) && said is [.., < 'Ā'];          // "Gold II", but "黄金II"
+        return name.Replace(word, isApart ? said + " " : said);
     }
 
     public string GetLocalizationSkinName(string skinName) =>

@@ -1,5 +1,6 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
+using Velmora.Client.Profile;
 using Velmora.Client.Records;
 using Velmora.Client.Tests.Core;
 
@@ -32,6 +33,8 @@ public sealed class HistoryTests
         await Play("+/+", "+nonsense", "+{\"userName\":null}");
         device.Show(new MainMenu());
         device.Tap("Player");
+        device.Screen.Run(.5f, .05f);
+        device.Screen.App.Stage.Tap(Panel.Of<PlayerView>(device.Screen.App.Scenes.All[^1]).Widgets.Find("toggle1"));
         var history = Panel.Of<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
         var rows = history.Widgets.Find<Rows>("parent");
         await device.Until(() => rows.Count == 3 && rows.Kids.Count > 2);
