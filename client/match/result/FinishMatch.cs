@@ -26,7 +26,7 @@ public sealed partial class FinishView
         bool hasRoom = scores.Mode is MatchModeType.Matching or MatchModeType.Qualifying;
         bool isAgainstOthers = hasRoom || scores.Mode == MatchModeType.LadderMatching;
         cashview.Visible = false;
-        Arrange(hasRoom ? [backLobbyBtn, backRoomBtn] : [backLobbyBtn]);
+        Arrange(hasRoom && !end.IsWatching ? [backLobbyBtn, backRoomBtn] : [backLobbyBtn]);
         (accusationBtnBtn.Visible, addFriendSwitch.Visible) = (isAgainstOthers && !end.IsWatching, !end.IsWatching);
         Show(SheetOf(end));
     }

@@ -39,11 +39,23 @@ public sealed class ForOfWar : Component
             {
                 if (unit.Type == UnitType.Hero && GameManager.IsLocalPlayer(entity, true)) (teamID, localHero) = (unit.TeamID, entity);
             }
-            else if (replayLocalHero.IsNone && unit is { Type: UnitType.Hero, TeamID: 0 }) (replayLocalHero, teamID) = (entity, 0);
+            else if (replayLocalHero.IsNone && unit.Type == UnitType.Hero) Follow(frame);
             if (unit.TeamID != teamID || unit.IsDead && unit.TimeSinceCooldown > 1) continue;
             var at = frame.Get<Transform2D>(entity).Position;
             VecToXY(at.X, at.Y, out int column, out int row);
             Reveal(column, row);
+        }
+    }
+
+    /// <summary>Who watches a match of his own follows himself, others the first hero of the first team.</summary>
+    void Follow(Frame frame)
+    {
+        foreach (var hero in frame.With<PlayerData, CharacterData>())
+        {
+            int team = frame.Get<CharacterData>(hero).TeamID;
+            bool isOwn = UserManager.Instance.ObjectId.Length > 0 && frame.Get<PlayerData>(hero).UserId.ToString() == UserManager.Instance.ObjectId;
+            if (isOwn || replayLocalHero.IsNone && team == 0) (replayLocalHero, teamID) = (hero, team);
+            if (isOwn) return;
         }
     }
 

@@ -17,12 +17,14 @@ public sealed class ReplayTests : IDisposable
     public ReplayTests()
     {
         (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = (Path.Combine(folder.FullName, "Replay"), true);
+        UserManager.Instance.ObjectId = "own";
         Log.Heard += Hear;
     }
 
     public void Dispose()
     {
         Log.Heard -= Hear;
+        UserManager.Instance.ObjectId = "";
         (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = (before, false);
         test.Dispose();
         folder.Delete(true);
@@ -35,10 +37,10 @@ public sealed class ReplayTests : IDisposable
     /// <summary>Plays for some seconds and leaves, twice as impatient people do; answers where the match ended.</summary>
     (int Tick, ulong Sum) PlayAndLeave(float seconds)
     {
-        test.App.Scenes.Load(LocalMatch.Make(GameData.Heroes[3], MatchModeType.AIMatching, 0, seed: 5));
+        test.App.Scenes.Load(LocalMatch.Make(GameData.Heroes[3], MatchModeType.AIMatching, 1, seed: 5));
         test.Run(seconds, Frame);
         var match = MatchSimulation.Session!;
-        match.SendRecord(0, LocalMatch.Player(GameData.Heroes[3], 0, "a+b"));
+        match.SendRecord(0, LocalMatch.Player(GameData.Heroes[3], 1, "a+b"));
         test.Run(1, Frame);
         var end = (match.Verified.Tick, match.Verified.Checksum());
         GameManager.Leave(test.App);
@@ -56,6 +58,9 @@ public sealed class ReplayTests : IDisposable
         var replay = Assert.IsType<ReplaySession>(MatchSimulation.Session);
         Assert.Equal(RunMode.Replay, MatchSimulation.Mode);
         Assert.True(replay.Verified.Global.Status >= GamePlayStatus.Prepare, "choosing is passed over");
+        while (replay.Verified.Global.Status < GamePlayStatus.Game) test.Run(Frame, Frame);
+        test.Run(.1f, Frame);
+        Assert.Equal("own", replay.Verified.Get<PlayerData>(GameManager.GetLocalPlayer()).UserId.ToString());
 
         int at = Ticks(1);
         Assert.Equal(60, at, 2.0);
@@ -83,5 +88,23 @@ public sealed class ReplayTests : IDisposable
             test.Run(seconds, Frame);
             return replay.Verified.Tick - from;
         }
+    }
+
+    /// <summary>Its list is the newest first, and what is no replay or a broken one does no harm.</summary>
+    [Fact]
+    public void Of_kept_matches_the_newest_comes_first_and_a_damaged_one_says_so()
+    {
+        foreach (string name in (string[])["1798064757850", "1798064817850", "notes", "99", "1798064757851.new"]) Directory.CreateDirectory(Path.Combine(ReplayDataManager.folderPath, name));
+        foreach (string file in (string[])["replay.json", "db.json"]) File.WriteAllText(Path.Combine(ReplayDataManager.folderPath, "1798064817850", file), "{ \"x\": \"y\" }");
+        var view = Panel.Of<ReplayView>(test.Scene);
+        view.Open();
+        test.Run(.5f, .05f);
+        var rows = view.Widgets.Find<Rows>("content");
+        string At(long seconds) => DateTimeOffset.FromUnixTimeSeconds(seconds).LocalDateTime.ToString("MM-dd HH:mm");
+        Assert.Equal([At(1798064817), At(1798064757)], rows.Kids.Where(row => row.Visible).Select(row => row.Find<Widget>("nameTxt").Text));
+        foreach (string folder in Directory.GetDirectories(ReplayDataManager.folderPath)) Assert.Throws<InvalidDataException>(() => LocalReplay.Read(folder));
+        test.App.Stage.Tap(rows.Kids[0].Find("deleteBtn"));
+        test.Run(.1f, .05f);
+        Assert.Equal((1, 4), (rows.Count, Kept.Length));
     }
 }

@@ -29,6 +29,22 @@ public sealed class RecordingTests : IDisposable
     static string WithoutSpeed(StringWriter told) => told.ToString().Split(" tick_us")[0];
 
     [Fact]
+    public void A_match_runs_on_the_data_that_were_kept_with_it()
+    {
+        var kept = content.Pack();
+        Assert.Equal(Sum(content), Sum(Content.Load(kept)));
+        kept["map/units.json"] = kept["map/units.json"].Replace("\"Value\": 1200 ", "\"Value\": 1100 ");            // a soldier's health
+        Assert.NotEqual(Sum(content), Sum(Content.Load(kept)));
+
+        static ulong Sum(Content content)
+        {
+            using var match = new LocalSession(MatchPlan.OfBots(content, 3, 6, MatchModeType.CreateRoom, 0, null).Setup(content));
+            for (int tick = 0; tick < 1800; tick++) match.RunTick();
+            return match.Verified.Checksum();
+        }
+    }
+
+    [Fact]
     public void A_damaged_recording_is_refused()
     {
         var log = new TickLog(new MatchRules());
