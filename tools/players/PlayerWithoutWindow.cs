@@ -140,6 +140,7 @@ sealed partial class PlayerWithoutWindow(MatchModeType mode, int seed)
     {
         session = begun;
         RunningMatches.Add(begun);
+        begun.PollInput = _ => Fight();
         begun.Events.Subscribe<EventGameEnded>(this, e =>
         {
             Settle(begun, e.VictoriousTeam);

@@ -48,7 +48,7 @@ public sealed partial class FinishView
         const float step = 400;
         foreach (var button in (Widget[])[backLobbyBtn, backRoomBtn, continueBtn]) button.Visible = shown.Contains(button);
         for (int i = 0; i < shown.Length; i++) shown[i].At.X = step * (i - (shown.Length - 1) / 2f);
-        shown[^1].Look = "btn_gold";
+        (shown[^1].Look, shown[^1].Style) = (continueBtn.Look, continueBtn.Style);
     }
 
     static ResultSheet SheetOf(MatchEnd end)
@@ -69,6 +69,7 @@ public sealed partial class FinishView
     public void ShowStakes(MatchEnd end, Action next)
     {
         var scores = Begin(end);
+        ShowHead(SheetOf(end));
         continueBtn.Clicked += next;
         Arrange(continueBtn);
         (cashview.Visible, finishContent.Visible, overviewBtn.Visible, dataviewBtn.Visible, accusationBtnBtn.Visible, addFriendSwitch.Visible) = (true, false, false, false, false, false);

@@ -30,8 +30,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
 
     public void Show(ResultSheet sheet)
     {
-        (win.Look, win.Text) = sheet.IsWin ? ("ribbon_win", MenuManager.Localization("胜利")) : ("ribbon_lost", MenuManager.Localization("失败"));
-        (totalKillBlue.Text, totalKillRed.Text, timeTxt.Text, gameTimeTxt.Text) = (sheet.KillsLeft, sheet.KillsRight, sheet.Above, sheet.Below);
+        ShowHead(sheet);
         Turn(isData: false);
         for (int i = 0; i < rows.Length; i++)
         {
@@ -39,6 +38,12 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
             rows[i].SetInfo(team.ElementAtOrDefault(i % Side));
         }
         Open();
+    }
+
+    void ShowHead(ResultSheet sheet)
+    {
+        (win.Look, win.Text) = sheet.IsWin ? ("ribbon_win", MenuManager.Localization("胜利")) : ("ribbon_lost", MenuManager.Localization("失败"));
+        (totalKillBlue.Text, totalKillRed.Text, timeTxt.Text, gameTimeTxt.Text) = (sheet.KillsLeft, sheet.KillsRight, sheet.Above, sheet.Below);
     }
 
     // ---- pages, and what the lines end in
