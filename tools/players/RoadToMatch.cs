@@ -1,6 +1,7 @@
 using Velmora.Client;
 using Velmora.Client.Core;
 using Velmora.Client.Lobby;
+using Velmora.Client.Ranks;
 using Velmora.Online;
 using Velmora.Sim;
 using Velmora.Simulation;
@@ -32,7 +33,10 @@ sealed partial class PlayerWithoutWindow
                 Lobby.Follow((await Task.Run(Console.ReadLine))!, mode);
                 return;
             case MatchModeType.Matching: Lobby.PlayGame((int)mode); break;
-            case MatchModeType.Qualifying: Lobby.PlayQualifying(); break;
+            case MatchModeType.Qualifying:
+                await Qualifying.Load();
+                Lobby.PlayQualifying();
+                break;
             case MatchModeType.AIMatching: Lobby.AIMatchPlay(); return;
             case MatchModeType.LadderMatching: Lobby.LadderMatching(); return;
             case MatchModeType.NoviceGuidance: Lobby.NoviceGuidance(); return;
@@ -58,7 +62,7 @@ sealed partial class PlayerWithoutWindow
     {
         await Until(() => IsInTeamRoom, "the way back");
         await Task.Delay(500);          // he may have something to tell the room himself
-        string kicked = MenuManager.Room!.Properties.Text("kickPlayers");
+        string kicked = MenuManager.Room?.Properties.Text("kickPlayers") ?? "";          // the search may have begun
         Say("is back in the team room" + (kicked == "" ? "" : $", without {kicked.Split('&').Length}"));
         await Until(() => session != null || Lobby.isMatching || !Lobby.isRematch && (!MenuManager.IsMaster || Lobby.Team.CanStart), "the friends");
         if (!Lobby.isMatching && session == null && MenuManager.IsMaster) Search();

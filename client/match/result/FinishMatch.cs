@@ -7,6 +7,8 @@ namespace Velmora.Client.Match;
 /// <summary>The numbers of the match that has just ended, and the ways on from there.</summary>
 public sealed partial class FinishView
 {
+    const int MatchesBeforeOpinion = 5, Triumph = 12;
+
     [Id] readonly Node cashview = null!;
     MatchEnd? end;
 
@@ -28,7 +30,9 @@ public sealed partial class FinishView
         cashview.Visible = false;
         Arrange(hasRoom && !end.IsWatching ? [backLobbyBtn, backRoomBtn] : [backLobbyBtn]);
         (accusationBtnBtn.Visible, addFriendSwitch.Visible) = (isAgainstOthers && !end.IsWatching, !end.IsWatching);
+        overviewBtn.Visible = dataviewBtn.Visible = true;
         Show(SheetOf(end));
+        if (!end.IsWatching && scores.IsWin && UserManager.Instance.totalField > MatchesBeforeOpinion && scores.GetLocalScoreRanking() == 1 && scores.GetLocalScore() > Triumph) ReviewPrompt.Store.CountPositiveEvent();
     }
 
     MatchScores Begin(MatchEnd end)

@@ -62,7 +62,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
 
     void Turn(bool isData)
     {
-        (finishContent.Visible, finishDataContent.Visible, overviewBtn.Visible, dataviewBtn.Visible) = (!isData, isData, true, true);
+        (finishContent.Visible, finishDataContent.Visible) = (!isData, isData);
         (overviewBtn.Look, dataviewBtn.Look) = isData ? ("btn_blue", "btn_gold_selected") : ("btn_gold_selected", "btn_blue");
     }
 

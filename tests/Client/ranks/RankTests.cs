@@ -5,7 +5,7 @@ using Velmora.Simulation;
 
 namespace Velmora.Client.Tests.Ranks;
 
-public sealed class RankTests
+public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
 {
     /// <summary>As the server has them, up to the level that is needed here.</summary>
     static Tier Tiers(int level) => level switch { <= 3 => new(3, 100, 60), <= 6 => new(3, 120, 70), <= 14 => new(4, 150, 90), _ => new(5, 210, 130) };
@@ -42,6 +42,7 @@ public sealed class RankTests
         for (int i = 0; rank.Level < 8; i++) Go("W20");
         int wins = road.Count;
         while (rank is not { Level: 1, Stars: 1 }) Go("L8");
+        output.WriteLine("level.stars/points after each match: " + string.Join(' ', road));
         Assert.Equal("1.2/20 1.3/40 2.1/60 2.2/80 2.3/100 3.1/20", string.Join(' ', road.Take(6)));
         Assert.Equal("8.1/", road[wins - 1][..4]);
         Assert.InRange(wins, 18, 24);

@@ -1,0 +1,60 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// Another way to end a match: a banner, and under it both teams with their heroes, as the widgets of its node say. The space
+/// key shows it at any time. No match has it: there that key attacks.
+/// </summary>
+public sealed class FinalStatisticsManager : Component
+{
+    static readonly string[] banners = ["TeamAVictory", "TeamBVictory", "TeamADefeat", "TeamBDefeat"];
+
+    [Id] readonly Node BG = null!, Teams = null!;
+
+    /// <summary>By the place in the team.</summary>
+    [Id] readonly Node[] StarsA = null!, StarsB = null!;
+
+    protected override void OnCreate()
+    {
+        IdAttribute.Bind(this, Node);
+        foreach (var part in banners.Select(Node.Find).Concat(StarsA).Concat(StarsB).Append(BG).Append(Teams)) part.Visible = false;
+        MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, e =>
+            Show((GameManager.GetLocalEntityTeamID() == e.VictoriousTeam ? "Team{0}Victory" : "Team{0}Defeat").Replace("{0}", e.VictoriousTeam == 0 ? "A" : "B")));
+    }
+
+    protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
+
+    protected override void OnUpdate(float time)
+    {
+        if (App.Keys.IsPressed(Key.Space)) Show(banners);
+    }
+
+    void Show(params string[] shown)
+    {
+        foreach (string banner in shown) Node.Find(banner).Visible = true;
+        BG.Visible = Teams.Visible = true;
+        if (MatchSimulation.Verified is { } frame) Fill(frame);
+    }
+
+    void Fill(Frame frame)
+    {
+        int[] places = [0, 0];
+        var star = StarsA[0];
+        foreach (var hero in frame.With<Score, PlayerData, CharacterData>())
+        {
+            int team = frame.Get<CharacterData>(hero).TeamID, place = places[team]++;
+            ref readonly var score = ref frame.Get<Score>(hero);
+            string side = team == 0 ? "A" : "B";
+            Cell("name").Text = frame.GetPlayerData(frame.Get<PlayerData>(hero).Player.Slot) is { } player ? Typed.Line(player.Nickname ?? "") : "Bot";
+            Cell("kills").Text = Numbers.Of(score.HeroKills);
+            Cell("assists").Text = Numbers.Of(score.HeroAssists);
+            if (Teams.Seek($"hero{side}{place}") is Widget still) Figure.InPlaceOf(still, App.Looks.Get("puppets/" + HeroLooks.FolderOf(hero)));
+            if (score.HeroKills > 0) star = (team == 0 ? StarsA : StarsB)[place];
+
+            Widget Cell(string what) => Teams.Find<Widget>($"{what}{side}{place}");
+        }
+        foreach (var other in StarsA.Concat(StarsB)) other.Visible = other == star;
+    }
+}

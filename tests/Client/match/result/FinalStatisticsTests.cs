@@ -1,0 +1,33 @@
+using Velmora.Client.Match;
+using Velmora.Sim;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class FinalStatisticsTests
+{
+    [Fact]
+    public void The_panel_shows_one_banner_and_the_star_of_who_has_felled_somebody()
+    {
+        using var match = new TestMatch();
+        string[] cells = [.. from side in (string[])["A", "B"] from place in (int[])[0, 1, 2] from what in (string[])["name", "kills", "assists", "hero"] select what + side + place];
+        string[] parts = ["BG", "TeamAVictory", "TeamBVictory", "TeamADefeat", "TeamBDefeat", "StarsA", "StarsA", "StarsA", "StarsB", "StarsB", "StarsB"];
+        var panel = match.Scene.Root.Add(new Node());
+        foreach (string part in parts) panel.Add(new Widget { Ids = [part] });
+        var teams = panel.Add(new Node { Ids = ["Teams"] });
+        foreach (string cell in cells) teams.Add(new Widget { Ids = [cell] });
+        panel.Attach(new FinalStatisticsManager());
+        Assert.DoesNotContain(panel.Kids, part => part.Visible);
+
+        var foes = match.Heroes.Where(hero => match.Frame.Get<CharacterData>(hero).TeamID == 1).ToArray();
+        match.Frame.Get<Score>(foes[1]) = new() { HeroKills = 3, HeroAssists = 4 };
+        match.Tell(new EventGameEnded { VictoriousTeam = 1 });
+        match.Run(.1f);
+        Assert.Equal(["BG", "TeamBDefeat", "StarsB", "Teams"], panel.Kids.Where(part => part.Visible).Select(part => part.Name));
+        Assert.True(panel.FindAll<Node>("StarsB")[1].Visible);
+        Assert.Equal(("3", "4"), (teams.Find<Widget>("killsB1").Text, teams.Find<Widget>("assistsB1").Text));
+        panel.Visible = true;                                    // the usual end of a match has hidden everything
+        match.App.Keys.Down(Key.Space);
+        match.Run(.1f);
+        Assert.Equal(4, panel.Kids.Count(part => part.Visible && part.Name.StartsWith("Team") && part != teams));
+    }
+}
