@@ -17,14 +17,13 @@ static class RewardRow
         if (piece != null) ShowProgress(row, piece.Owned);
     }
 
-    /// <summary>How far the piece is on its way to the next level; green when it can rise.</summary>
     public static void ShowProgress(Node row, InheritInfo owned)
     {
         InheritItem.ShowProgress(row.Find<Widget>("progressBar"), row.Find<Widget>("progressValueTxt"), owned);
         row.Find<Widget>("levelTxt").Text = Numbers.Of(owned.level);
     }
 
-    static string CellOf(RewardInfo reward) => reward switch
+    public static string CellOf(RewardInfo reward) => reward switch
     {
         RewardInheritInfo piece => CellOf(piece.quality),
         { type: "hero" or "skin" or "heroChest" } => "cell_3",

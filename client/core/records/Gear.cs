@@ -11,6 +11,9 @@ public partial class TapDataStorage
 
     public Task<Row?> GetInheritData() => Get(inheritData);
 
+    /// <summary>Anew, after all that is being written.</summary>
+    public Task<Row?> ReadInheritData() => If(() => inheritData.InLine(() => inheritData.Read(isFresh: true)));
+
     /// <summary>As they are when it is their turn: a payment before may have raised some of them.</summary>
     public Task UpdateInheritData(List<InheritPage> inheritPageInfos, List<InheritInfo> inheritInfos) =>
         Change(inheritData, () => inheritData.Write(Gear(inheritPageInfos, inheritInfos), new() { ["userName"] = Player.UserName }));

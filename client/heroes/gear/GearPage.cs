@@ -19,6 +19,8 @@ public static class GearPage
     /// <summary>What can stand in a place, the plainest first.</summary>
     public static IEnumerable<InheritInfoAsset> PiecesOf(InheritType type) => pieces.Values.Where(piece => piece.Type == type);
 
+    public static IEnumerable<InheritInfoAsset> PiecesOf(InheritQuality quality) => pieces.Values.Where(piece => piece.Quality == quality);
+
     public static InheritInfo? Owned(int id) => Player.inheritInfos.Find(own => own.id == id);
 
     // ---- which set a hero wears

@@ -1,5 +1,6 @@
 using Velmora.Client.Core;
 using Velmora.Client.Equipment;
+using Velmora.Client.Rewards;
 using Velmora.Screen.Storage;
 using Velmora.Sim;
 
@@ -8,8 +9,6 @@ namespace Velmora.Client.Heroes;
 /// <summary>Nine heirlooms around the cat that wears them: what they are worth, and what could stand there instead.</summary>
 public sealed class InheritView() : Panel("gear", opens: static sounds => sounds.PlayEnterEquipmentSound())
 {
-    const int KeysOfChest = 30;
-
     [Id] readonly Widget hero = null!, selectionHero = null!, chest = null!, tab1 = null!;
     [Id] readonly Rows slots = null!;
 
@@ -94,8 +93,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     {
         slots.Count = Page?.ids.Count ?? 0;
         slots.Refresh();
-        int chests = Player.keyCount / KeysOfChest;
-        (chest.Find("greenDot").Visible, chest.Find<Widget>("greenDotCountTxt").Text) = (chests > 0, Numbers.Of(chests));
+        TreasureChestView.ShowOn(chest);
         if (Page == null) return;
         statisticsView.UpdateInfo(Page);
         if (backupInheritView.Visible) backupInheritView.Refresh();

@@ -44,6 +44,9 @@ sealed class Device : IAsyncDisposable
     /// <summary>What each request waits for before it sets out.</summary>
     public Func<Envelope, Task> Delay = static _ => Task.CompletedTask;
 
+    /// <summary>The first request with this word in it arrives, but nobody waits for its answer any more: the game has ended.</summary>
+    public string? EndsAt;
+
     /// <summary>Requests of this kind never get one.</summary>
     public string? IsDeafTo;
 
@@ -113,6 +116,12 @@ sealed class Device : IAsyncDisposable
         bool isLost = Loses != null && envelope.Body.GetRawText().Contains(Loses);
         if (isLost) Loses = null;
         if (IsCutOff || isLost || envelope.Name == IsDeafTo) throw new CloudException(Refused.NoAnswer, "there is no way");
+        if (EndsAt != null && envelope.Body.GetRawText().Contains(EndsAt))
+        {
+            await send();
+            EndsAt = null;
+            throw new CloudException(Refused.NoAnswer, "the game has ended");
+        }
         if (!isBad || number % 3 != 0) return await send();
         switch (number / 3 % 3)
         {

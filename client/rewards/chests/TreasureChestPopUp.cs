@@ -1,0 +1,20 @@
+namespace Velmora.Client.Rewards;
+
+/// <summary>What a chest can hold.</summary>
+sealed class TreasureChestPopUp() : Panel("", "treasureChestPopUp", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+{
+    [Id] readonly Widget nameTxt = null!, icon = null!, cashTxt2 = null!, cards2 = null!, chestConfirm = null!;
+    [Id] readonly Widget[] cardTxts = null!;
+
+    protected override void OnCreate() => chestConfirm.Clicked += Close;
+
+    public void Show(TreasureChestType type)
+    {
+        var info = TreasureChestInfo.Of(type);
+        (nameTxt.Text, icon.Look, cashTxt2.Text) = (MenuManager.Localization(info.name), TreasureChestView.PictureOf(type, isLarge: true), $"{info.cashRange[0]}-{info.cashRange[1]}");
+        cards2.Text = "x" + Numbers.Of(info.cardCounts.Sum());
+        for (int i = 0; i < cardTxts.Length; i++)
+            (cardTxts[i].Visible, cardTxts[i].Text) = (info.cardCounts[i] > 0, $"x{info.cardCounts[i]} {MenuManager.Localization(TreasureChestInfo.Qualities[i])}");
+        Open();
+    }
+}

@@ -1,0 +1,76 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Rewards;
+using Velmora.Client.Tests.Core;
+
+namespace Velmora.Client.Tests.Rewards;
+
+[Trait("Needs", "server")]
+public sealed class SignInTests : IDisposable
+{
+    static UserManager Player => UserManager.Instance;
+    static TapDataStorage Store => TapDataStorage.Instance;
+
+    public void Dispose() => DateTimeUtil.Clock = TimeProvider.System;
+
+    /// <summary>Just after midnight in Beijing.</summary>
+    internal static void Date(int day) => DateTimeUtil.Clock = new DateTimeTests.Fixed($"2027-01-{day:D2}T16:00:30Z");
+
+    [Theory]
+    [InlineData(false)]
+    [InlineData(true)]
+    public void The_first_week_gives_its_gifts_then_coins_come_in_rounds_of_seven_each_day_once(bool isBadRoad) => Device.Play(async device =>
+    {
+        string?[] gifts = ["虎妞", null, "圣女_1", null, null, null, "栗子_1"];
+        int[] coins = [0, 300, 0, 500, 600, 800, 0, 100, 150, 200, 250, 300, 400, 600, 100, 150];
+        int had = 0;
+        for (int day = 0; day < coins.Length; day++)
+        {
+            Date(day + 1);
+            Assert.Equal((day < 7, day % 7, day % 7), await Shown());
+            var presses = await Task.WhenAll(SignInDays.Claim(), SignInDays.Claim());
+            Assert.Equal([Payment.Done, Payment.Already], presses.Select(press => press.Payment).Order());
+            // Whoever begins anew, here or elsewhere, finds the same.
+            await device.SignIn.Out();
+            Assert.True(await device.Enter());
+            Assert.Equal((had += coins[day], null), (Player.Coin, (await SignInDays.Read(isFresh: true))!.Next));
+            if (day < 7 && gifts[day] is { } gift) Assert.True((gift.Contains('_') ? Player.unlockSkin : Player.unlockHero)[gift]);
+        }
+
+        static async Task<(bool, int, int?)> Shown() => await SignInDays.Read(isFresh: true) is { } days ? (days.IsFirstWeek, days.Claimed, days.Next) : default;
+    }, isBadRoad);
+
+    [Fact]
+    public void What_one_has_already_pays_coins_and_without_a_server_a_day_stays_open() => Device.Play(async device =>
+    {
+        Date(1);
+        Player.unlockHero["虎妞"] = true;
+        device.IsCutOff = true;
+        Assert.Equal(Payment.Failed, (await SignInDays.Claim()).Payment);
+        device.IsCutOff = false;
+        device.Loses = "signInTime";
+        Assert.Equal(Payment.Failed, (await SignInDays.Claim()).Payment);
+        var (payment, wanted, got) = await SignInDays.Claim();
+        Assert.Equal((Payment.Done, "英雄已存在，奖励500金币", 500), (payment, Present.Says(wanted!, got!), Player.Coin));
+    });
+
+    [Fact]
+    public void Home_offers_a_present_that_waits_once_and_a_claim_counts_also_when_the_game_ends_at_that_moment() => Device.Play(async device =>
+    {
+        Date(1);
+        Player.isCompletedNoviceGuidance = true;
+        device.Show(new MainMenu());
+        await device.Until(() => device.IsShown("receiveBtn"));
+        device.EndsAt = "signInTime";
+        device.Tap("receiveBtn");
+        await device.Until(() => device.EndsAt == null);
+
+        await device.SignIn.Out();
+        Assert.True(await device.Enter());
+        Assert.True(Player.unlockHero["虎妞"]);
+        Player.isCompletedNoviceGuidance = true;
+        device.Show(new MainMenu());
+        await device.Until(() => device.IsShown("firstWeekRewardsBtn"));
+        for (int i = 0; i < 20; i++) await device.Until(static () => true);
+        Assert.False(device.IsShown("receiveBtn"));
+    });
+}

@@ -1,0 +1,110 @@
+using Velmora.Client.Rewards;
+using Velmora.Client.Tests.Core;
+
+namespace Velmora.Client.Tests.Rewards;
+
+[Trait("Needs", "server")]
+public sealed class TaskTests : IDisposable
+{
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
+
+    static UserManager Player => UserManager.Instance;
+    static List<DailyChallenge> Tasks => Player.todaysChallenges!.challenges;
+
+    public void Dispose()
+    {
+        DateTimeUtil.Clock = TimeProvider.System;
+        _ = new DailyChallenges(new() { useDailyChallenges = false }, "", null!);
+        folder.Delete(true);
+    }
+
+    /// <summary>The game starts, and its player comes home.</summary>
+    void Begin(Device device)
+    {
+        _ = new DailyChallenges(new(), folder.FullName, device.Screen.App.Preferences);
+        DailyChallenges.instance!.CheckRefresh();
+    }
+
+    static DailyChallenge Of(string action) => Tasks.Single(task => task.actionId == action);
+
+    [Fact]
+    public void Tasks_are_kept_through_restarts_and_new_at_midnight_in_Beijing() => Device.Run(async device =>
+    {
+        DateTimeUtil.Clock = new DateTimeTests.Fixed("2026-12-23T15:59:00Z");
+        Begin(device);
+        DailyChallenges.Action(TaskConstants.DAILY_KILL_ASSIST_30, 24);
+        Begin(device);
+        DailyChallenges.Action(TaskConstants.DAILY_KILL_ASSIST_30, 12);
+        Assert.Equal((6, 36, true), (Tasks.Count, Of("killAssist30").progress, Of("killAssist30").completed));
+        DailyChallenges.Action("purr", 1);
+
+        DateTimeUtil.Clock = new DateTimeTests.Fixed("2026-12-23T16:00:00Z");
+        DailyChallenges.instance!.CheckRefresh();
+        Assert.All(Tasks, task => Assert.Equal((0, false), (task.progress, task.completed)));
+        // Whatever a crash has left of the file, there are tasks.
+        File.WriteAllText(Path.Combine(folder.FullName, "TodaysChallenges.txt"), "{\"challen");
+        Begin(device);
+        Assert.Equal(6, Tasks.Count);
+        await Task.CompletedTask;
+    });
+
+    [Fact]
+    public void Homes_that_have_gone_hear_nothing_any_more() => Device.Run(async device =>
+    {
+        Begin(device);
+        int heard = 0;
+        for (int visit = 0; visit < 10; visit++)
+        {
+            var home = device.Screen.Root.Add(new Node());
+            DailyChallenges.AddOnChallengeActionDoneListener(home.Attach(new Listener("nothing", static _ => { })), (_, _) => heard++);
+            if (visit < 9) home.Destroy();
+        }
+        DailyChallenges.Action(TaskConstants.DAILY_START_MATCH_3, 1);
+        Assert.Equal(1, heard);
+        await Task.CompletedTask;
+    });
+
+    [Theory]
+    [InlineData(false)]
+    [InlineData(true)]
+    public void Each_task_pays_once_however_often_one_presses_and_a_failed_claim_gives_nothing(bool isBadRoad) => Device.Play(async device =>
+    {
+        Begin(device);
+        foreach (var (action, count) in ((string, int)[])[("startMatch3", 3), ("winMatch2", 2), ("teamMatch1", 1)]) DailyChallenges.Action(action, count);
+        DailyChallenge[] done = [.. Tasks.Where(task => task.IsWaiting)];
+        device.Loses = "taskRewards";
+        var gain = await TaskRewards.Take(done);                          // the first one's way is broken
+        Assert.Equal((130, 200, 2, 1), (gain.Coins, gain.Xp, gain.Claimed, gain.Failed));
+
+        device.EndsAt = "taskRewards";                                     // it is paid, and the game ends before it knows
+        await TaskRewards.Take(done);
+        await device.SignIn.Out();
+        Assert.True(await device.Enter());
+        Begin(device);
+        var again = await Task.WhenAll(TaskRewards.Take(Of("startMatch3")), TaskRewards.Take([.. Tasks]), TaskRewards.Take(Of("startMatch3")));
+        Assert.Equal((0, 0, 1), (again.Sum(g => g.Coins), again.Sum(g => g.Xp), again.Sum(g => g.Claimed)));
+        Assert.DoesNotContain(Tasks, task => task.IsWaiting);
+        await TapDataStorage.Instance.Settled();
+        await device.SignIn.Out();
+        Assert.True(await device.Enter());
+        Assert.Equal((50 + 70 + 60, 2, 200), (Player.Coin, Player.PlayerLevel, Player.PlayerXP));
+    }, isBadRoad);
+
+    [Fact]
+    public void The_cards_vouchers_come_once_a_day_also_from_two_devices() => Device.Play(async device =>
+    {
+        await Cloud.Connection.Ask(new BuyOnTrial("MonthlyCard"));
+        var today = DateTimeUtil.GetBeiJingTime().Date;
+        await TapDataStorage.Instance.SetMonthlyCardInfo(today, today.AddDays(30));
+        foreach (int vouchers in (int[])[30, 0])
+        {
+            (Player.monthlyCardCollectionDate, Player.PlayerXP) = ("", 0);
+            folder.EnumerateFiles().ToList().ForEach(file => file.Delete());
+            Begin(device);
+            DailyChallenges.Action(TaskConstants.DAILY_MONTHLY_CARD, 1);
+            var gain = await TaskRewards.Take(Of("monthlyCard"));
+            Assert.Equal((vouchers, 100, 1, 0), (gain.Vouchers, gain.Xp, gain.Claimed, gain.Failed));
+        }
+        Assert.Equal(30, await TapDataStorage.Instance.GetVoucher());
+    });
+}
