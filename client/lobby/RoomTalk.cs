@@ -28,9 +28,7 @@ sealed class RoomTalk : Component
 
         field = new(Node.Find<Widget>("chatInputField"));
         field.Sent += Send;
-        var send = (Widget)field.Node.Kids.First(static kid => kid is Widget { Look: "send" });
-        send.Solid = true;
-        send.Clicked += () => Send(field.Text);
+        field.Node.Find<Widget>("send").Clicked += () => Send(field.Text);
         Lobby.Changed += Refresh;
         Refresh();
     }

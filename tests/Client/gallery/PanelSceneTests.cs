@@ -1,5 +1,8 @@
 using Velmora.Client.Gallery;
+using Velmora.Client.Lobby;
+using Velmora.Client.Match;
 using Velmora.Screen.Text;
+using Velmora.Sim;
 using Velmora.Simulation;
 
 namespace Velmora.Client.Tests.Gallery;
@@ -25,14 +28,27 @@ public sealed class PanelSceneTests
                 {
                     where = $"{table}, {language}";
                     test.App.Texts.Language = language;
-                    await TapThrough(test, table, tap => where = $"{table}, {language}, {tap}");
+                    await TapThrough(test, table, tap => where = $"{table}, {language}, {tap}", fault => faults.Add($"{table}, {fault}"));
                 }
         }
         finally { Log.Heard -= Hear; }
-        Assert.Empty(faults);
+        Assert.Empty(faults.Distinct());
     });
 
-    static async Task TapThrough(TestScene test, string table, Action<string> tells)
+    [Fact]
+    public void Home_and_the_controls_of_a_match_fit_every_window() => MainLoop.Run(async () =>
+    {
+        using var test = new TestScene();
+        await using var account = await SampleAccount.SignIn(test.App.Preferences);
+        foreach (var scene in (Scene[])[new MainMenu(), LocalMatch.Make(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7)])
+        {
+            test.App.Scenes.Load(scene);
+            for (int i = 0; i < 30; i++) await Pass(test);
+            Assert.Empty(Shapes.Faults(test.App.Stage, scene.Root));
+        }
+    });
+
+    static async Task TapThrough(TestScene test, string table, Action<string> tells, Action<string> blames)
     {
         var scene = PanelScene.Of(Panel.OfTable(table)!);
         test.App.Scenes.Load(scene);
@@ -44,17 +60,25 @@ public sealed class PanelSceneTests
             panel = Panel.In(scene, table);
         }
         var tapped = new HashSet<Node>();
+        Look();
         while (test.App.Scenes.All.Contains(scene) && Next(test.App.Stage, panel.Widgets, tapped) is { } button)
         {
             tells(button.Name);
             test.App.Stage.Tap(button);
             await Pass(test);
             if (!panel.IsOpen) panel.Open();
+            Look();
         }
         tells("close");
         panel.Close();
         await Pass(test);
         Assert.False(panel.Widgets.IsShown);
+
+        void Look()
+        {
+            test.Run(.8f, .1f);                          // all that slides in has come to rest
+            foreach (string fault in Shapes.Faults(test.App.Stage, panel.Widgets)) blames(fault);
+        }
     }
 
     /// <summary>The next button that a finger reaches and hasn't tapped yet. Of a list's rows one is enough.</summary>
@@ -68,7 +92,7 @@ public sealed class PanelSceneTests
         return null;
     }
 
-    static bool IsIn(Node? node, Node outer)
+    internal static bool IsIn(Node? node, Node outer)
     {
         while (node != null && node != outer) node = node.Parent;
         return node != null;

@@ -90,7 +90,7 @@ public sealed class ScreensTests : IDisposable
     }
 
     [Fact]
-    public void Every_screen_of_the_game_opens_in_all_its_faces_and_languages()
+    public void Every_screen_of_the_game_opens_in_all_its_faces_languages_and_shapes()
     {
         var texts = new TextTable(DataPath.Of("texts"), DataPath.Of("heroes"));
         var real = new Screens(DataPath.Of("screens"), texts);
@@ -102,8 +102,12 @@ public sealed class ScreensTests : IDisposable
                 foreach (var state in real.States(screen).Prepend(null!))
                 {
                     var root = stage.Root.Add(real.Build(screen, state, samples: true));
-                    stage.Lay();
-                    Check(root, $"{language} {screen} {state}", narrow);
+                    foreach (var (width, height) in ((int, int)[])[(1920, 1080), (1920, 1200), (2520, 1080)])
+                    {
+                        stage.Resize(width, height);
+                        stage.Lay();
+                        Check(root, $"{language} {screen} {state} {width}x{height}", narrow);
+                    }
                     root.Destroy();
                 }
         }
