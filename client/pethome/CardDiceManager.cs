@@ -10,7 +10,7 @@ public sealed class CardDiceManager() : Panel("petboard", opens: static sounds =
 {
     /// <summary>Seconds from a roll: the card lies open, the strip comes if that was what it showed, the next roll may begin.</summary>
     const float Shown = .4f, Drawn = .5f, Ended = 1.2f;
-    const float Tumbling = .3f, Hop = .06f, HopHeight = 26, Counting = 1;
+    const float Tumbling = .3f, Hop = .06f, HopHeight = 26, Counting = 1, Greeting = .25f;
 
     [Id] readonly Widget diamondForView = null!, goldFishForView = null!, silverFishForView = null!;
     [Id] readonly Widget[] slot = null!;
@@ -201,7 +201,10 @@ public sealed class CardDiceManager() : Panel("petboard", opens: static sounds =
         float share = at - passed;
         Vector2 here = PlaceOf(from + passed), there = PlaceOf(from + passed + 1);
         marker.At = Vector2.Lerp(here, there, share) - new Vector2(0, HopHeight * 4 * share * (1 - share));
-    }, Ease.Linear);
+    }, Ease.Linear, then: () => Greet(slot[(from + squares) % slot.Length]));
+
+    /// <summary>The square on which it lands gives way.</summary>
+    void Greet(Widget square) => App.Tweens.Run(square, Greeting, t => square.Scale = 1 - .12f * 4 * t * (1 - t), Ease.Linear);
 
     void PutMarker(int position) => marker.At = PlaceOf(position);
 

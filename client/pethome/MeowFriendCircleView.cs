@@ -21,10 +21,12 @@ public sealed class MeowFriendCircleView() : Panel("petfeed", "MeowFriendCircleV
     }
 
     /// <summary>The player's own cat is back and tells.</summary>
-    public void ShowCatOutingEvent(PetStory story)
+    public void ShowCatOutingEvent(PetMeowFriendCircleInfo story)
     {
+        var player = UserManager.Instance;
+        if (PetStory.Of(story, player.UserName, player.Avatar, story.timeStamp) is not { } told) return;
         Show(own: true);
-        item.Component<MeowFriendCircleItem>()!.Show(story);
+        item.Component<MeowFriendCircleItem>()!.Show(story.collectionValue > 0 ? told : told with { Find = null });
     }
 
     /// <summary>Everybody's stories, the newest first.</summary>

@@ -2,33 +2,47 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.PetHome;
 
-/// <summary>Walls and furniture: all that the home has grown into.</summary>
+/// <summary>Walls and furniture: all that the home has grown into, how far it has come, and what is next.</summary>
 public sealed class PetRoom : Component
 {
     const float Coming = .5f, Apart = .3f;
 
-    [Id] readonly Widget wall = null!;
+    [Id] readonly Widget wall = null!, homeLevelText = null!, homeFill = null!, homeProgressText = null!, homeGrowthValueText = null!, homeTipsText = null!;
     readonly List<(PetHomeUnlockContent Piece, Node Widget)> furniture = [];
-    int walls;
+    float shownGrowth = -1;
+
+    static PetHomeGrowthValue Growth => PetConfigInfo.OfGame.petConfigData.homeGrowthValue;
 
     protected override void OnCreate()
     {
         IdAttribute.Bind(this, Node);
-        var home = PetConfigInfo.OfGame.petConfigData.homeGrowthValue;
-        foreach (var piece in home.unlockContent) furniture.Add((piece, Node.Find(piece.name)));
-        walls = home.growthValue.Count;
+        var room = Node.Find("room");
+        foreach (var piece in Growth.unlockContent) furniture.Add((piece, room.Find(piece.name)));
     }
 
-    /// <param name="isNew">the player sees it come</param>
+    /// <param name="isNew">the player sees how things come that weren't there before</param>
     public void Show(PetInfo info, bool isNew)
     {
-        string paper = "room_wall_" + Math.Min(info.homeLevel + 1, walls);
+        if (shownGrowth == info.homeGrowthValue) return;
+        int growth = (int)MathF.Round(shownGrowth = info.homeGrowthValue), next = PetConfigInfo.OfGame.GetHomeNextLevelXP(info.homeLevel);
+        (homeLevelText.Text, homeGrowthValueText.Text, homeProgressText.Text) = ("Lv" + Numbers.Of(info.homeLevel + 1), Numbers.Of(growth), $"{Numbers.Of(growth)}/{Numbers.Of(next)}");
+        (homeFill.Fill, homeTipsText.Text) = (Math.Clamp((float)growth / next, 0, 1), PetConfigInfo.OfGame.GetHomeTips(growth) ?? "");
+        Paper("room_wall_" + Math.Min(info.homeLevel + 1, Growth.growthValue.Count), isNew);
+        Furnish(isNew);
+    }
+
+    void Paper(string paper, bool isNew)
+    {
         if (isNew && wall.Look != paper) App.Tweens.Run(wall, Coming, t => wall.Alpha = t);
         wall.Look = paper;
+    }
+
+    void Furnish(bool isNew)
+    {
         int came = 0;
         foreach (var (piece, widget) in furniture)
         {
-            bool isThere = info.homeGrowthValue >= piece.value;
+            bool isThere = shownGrowth >= piece.value;
             if (isNew && isThere && !widget.Visible)
             {
                 widget.Scale = 0;

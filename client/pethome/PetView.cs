@@ -1,57 +1,53 @@
-using Velmora.Screen.Motion;
-
 namespace Velmora.Client.PetHome;
 
 /// <summary>
-/// A room and its cat. All that happens here are the rules of <see cref="Household"/>; this shows them, runs their clocks while
+/// A room and its cats. All that happens here are the rules of <see cref="Household"/>; this shows them, runs their clocks while
 /// the player is in, and saves.
 /// </summary>
 public sealed class PetView : Panel
 {
-    const float Minute = 60;
+    const float Minute = 60, Rising = 2;
 
-    static readonly string[] answers = ["encourage", "cheers", "love", "Arrogant", "despise"];
-    static readonly CatState.Memory catMoneyStateRefreshTime = [];
-
-    [Id] readonly Node room = null!, catMask = null!;
+    [Id] readonly Widget catMask = null!, goldFishText = null!, silverFishText = null!, diamondText = null!, diceBtn = null!, feedBtn = null!, bookBtn = null!;
     [Id("petCatItem")] readonly Node[] places = null!;
-    [Id] readonly Widget homeLevelText = null!, homeFill = null!, homeProgressText = null!, homeGrowthValueText = null!, homeTipsText = null!;
-    [Id] readonly Widget goldFishText = null!, silverFishText = null!, diamondText = null!, diceBtn = null!, feedBtn = null!, bookBtn = null!;
     [Id] readonly Rows catAvatars = null!;
     [Id("petInfoView")] readonly Node info = null!;
 
     PetCatItem[] petCatItems = [];
+    PetCare[] cats = [];
     CountingLabel[] balances = [];
-    PetRoom walls = null!;
-    PetFoodView foodView = null!;
-    PetToyView toyView = null!;
-    PetStudyView studyView = null!;
-    PetPocketMoneyView pocketMoneyView = null!;
+    PetRoom room = null!;
     PetInfoView petInfoView = null!;
     Household home = null!;
     float showChatBubblelInterval, updateFoodInterval, updateToyInterval, updateNatureEmotionInterval;
-    float shownGrowth;
     bool isIn;
 
     public PetView() : base("pethome", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick()) => Feedbacks = "Hero";
 
     static UserManager Player => UserManager.Instance;
 
+    internal PetFoodView foodView { get; private set; } = null!;
+    internal PetToyView toyView { get; private set; } = null!;
+    internal PetStudyView studyView { get; private set; } = null!;
+    internal PetPocketMoneyView pocketMoneyView { get; private set; } = null!;
+
     protected override void OnCreate()
     {
-        walls = room.Attach(new PetRoom());
+        room = Widgets.Attach(new PetRoom());
         petCatItems = [.. places.Select(static place => place.Attach(new PetCatItem()))];
         (foodView, toyView, studyView, pocketMoneyView) = (Inside("foodView", new PetFoodView()), Inside("toyView", new PetToyView()), Inside("studyView", new PetStudyView()), Inside("pocketMoneyView", new PetPocketMoneyView()));
         petInfoView = info.Attach(new PetInfoView());
         studyView.onBuyClick = OnBuyBook;
         balances = [new(goldFishText, static () => Player.petInfo.goldfish), new(silverFishText, static () => Player.petInfo.silverfish), new(diamondText, static () => Player.petInfo.diamond)];
         catAvatars.Bind = FillAvatar;
-        catAvatars.OnTap(i => ShowBooks(home.Cats[i]));
-        ((Widget)catMask).Clicked += OnHideAllCatGrowthBar;
+        catAvatars.OnTap(i => studyView.Show(NameOf(home.Cats[i]), home.Cats[i]));
+        catMask.Clicked += OnHideAllCatGrowthBar;
         diceBtn.Clicked += ShowBoard;
         feedBtn.Clicked += () => Of<MeowFriendCircleView>(Scene).Open();
         bookBtn.Clicked += () => Of<CollectionView>(Scene).Open();
     }
+
+    // ---- coming and going
 
     /// <summary>A home that hasn't been read yet would be saved as an empty one.</summary>
     public override async void Open()
@@ -66,12 +62,16 @@ public sealed class PetView : Panel
     {
         (isIn, home) = (true, new(Player.petInfo));
         foreach (var balance in balances) balance.Jump();
-        home.Refresh();
-        Of<CollectionView>(Scene);                                  // shows what was there when he first came in
+        GiveDiamonds(home.Refresh);
         (updateFoodInterval, updateToyInterval, updateNatureEmotionInterval) = (Minute, Minute, 30 * Minute);
-        OnHideAllCatGrowthBar();
-        ShowCats();
-        ShowHome(isNew: false);
+        Of<CollectionView>(Scene);                                  // shows what was there when he first came in
+        for (int i = home.Cats.Count; i < petCatItems.Length; i++) petCatItems[i].Hide();
+        cats = [.. petCatItems.Zip(home.Cats, (item, cat) => new PetCare(this, item, home, cat))];
+        foreach (var cat in cats) cat.Show();
+        catMask.Visible = info.Visible = false;
+        catAvatars.Count = home.Cats.Count;
+        UpdateCatAvatarItem();
+        room.Show(Player.petInfo, isNew: false);
         UpdatePetData(false);
     }
 
@@ -94,46 +94,9 @@ public sealed class PetView : Panel
         Player.petInfo.KeepOnDevice(App.Preferences);
     }
 
-    // ---- what it shows
+    // ---- what belongs to all cats
 
-    void ShowCats()
-    {
-        for (int i = 0; i < petCatItems.Length; i++)
-            if (i < home.Cats.Count) ShowCat(petCatItems[i], home.Cats[i]); else petCatItems[i].Hide();
-        catAvatars.Count = home.Cats.Count;
-        UpdateCatAvatarItem();
-    }
-
-    void ShowCat(PetCatItem item, PetCatInfo cat)
-    {
-        item.onCat = () => ShowWishes(item, cat);
-        item.onFood = () => foodView.Show(NameOf(cat), food => Feed(item, cat, food));
-        item.onToy = () => toyView.Show(NameOf(cat), toy => Play(item, cat, toy));
-        item.onPocketMoney = () => pocketMoneyView.Show(NameOf(cat), Player.petInfo.silverfish, cat.money, amount => Give(item, cat, amount));
-        item.onStudy = () => ShowBooks(cat);
-        item.Show(home.IsAtHome(cat), cat);
-        item.StopAnim();
-        item.HideChatbox();
-        ShowThings(item, cat);
-        if (home.HasLetter(cat)) item.ShowChatBubblel(true, "", () => OpenLetter(item, cat));
-    }
-
-    static void ShowThings(PetCatItem item, PetCatInfo cat)
-    {
-        item.UpdateFood(PetConfigInfo.OfGame.FindFoodConfig(cat.foodInfo.id) is { } food ? "item/food_" + food.iconIndex : "item/food_0_empty", cat.food);
-        if (PetConfigInfo.OfGame.FindToyConfig(cat.toyInfo.id) is { } toy) item.ShowToy(toy.iconIndex); else item.HideToy();
-        item.UpdateEmotion(cat.emotion);
-    }
-
-    /// <summary>What the home has grown into, and what comes next.</summary>
-    void ShowHome(bool isNew)
-    {
-        var info = Player.petInfo;
-        int growth = (int)MathF.Round(shownGrowth = info.homeGrowthValue), next = PetConfigInfo.OfGame.GetHomeNextLevelXP(info.homeLevel);
-        (homeLevelText.Text, homeGrowthValueText.Text, homeProgressText.Text) = ("Lv" + Numbers.Of(info.homeLevel + 1), Numbers.Of(growth), $"{Numbers.Of(growth)}/{Numbers.Of(next)}");
-        (homeFill.Fill, homeTipsText.Text) = (Math.Clamp((float)growth / next, 0, 1), PetConfigInfo.OfGame.GetHomeTips(growth) ?? "");
-        walls.Show(info, isNew);
-    }
+    internal string NameOf(PetCatInfo cat) => MenuManager.Localization(home.Config.FindCatConfig(cat.id)!.name);
 
     void FillAvatar(Node row, int i)
     {
@@ -148,53 +111,20 @@ public sealed class PetView : Panel
     /// <summary>Goldfish have come or gone: other books can be paid.</summary>
     public void UpdateCatAvatarItem() => catAvatars.Refresh();
 
-    // ---- what the player does
-
-    void ShowWishes(PetCatItem item, PetCatInfo cat)
+    internal void ShowInfo(PetCat who, int level, CatState state)
     {
-        App.Sound.Play(home.IsAtHome(cat) ? "pethome/purr" : "ui/CommonButtonClick");
-        OnHideAllCatGrowthBar();
-        item.ShowGrowthValueAndButton();
         catMask.Visible = true;
-        petInfoView.Show(PetConfigInfo.OfGame.FindCatConfig(cat.id)!, cat.level + 1,
-            CatState.Of(cat, PetConfigInfo.OfGame.FindFoodConfig(cat.foodInfo.id), catMoneyStateRefreshTime, DateTimeUtil.GetSecondsTimestamp(), Random.Shared));
+        petInfoView.Show(who, level, state);
     }
 
     public void OnHideAllCatGrowthBar()
     {
-        foreach (var item in petCatItems) item.HideGrowthValueAndButton();
         catMask.Visible = info.Visible = false;
+        foreach (var cat in cats) cat.HideWishes();
     }
 
-    void Feed(PetCatItem item, PetCatInfo cat, int food)
-    {
-        if (!IsPaid(home.Feed(cat, PetConfigInfo.OfGame.FindFoodConfig(food)!), foodView)) return;
-        ShowThings(item, cat);
-        Answer(item, "pethome/eat");
-    }
-
-    /// <summary>She is glad first, and then she plays.</summary>
-    void Play(PetCatItem item, PetCatInfo cat, int toy)
-    {
-        if (!IsPaid(home.Play(cat, PetConfigInfo.OfGame.FindToyConfig(toy)!), toyView)) return;
-        OnHideAllCatGrowthBar();
-        App.Calls.After(item.Node, Answer(item, "pethome/meow_1"), () => ShowThings(item, cat));
-    }
-
-    /// <returns>the seconds that it takes</returns>
-    float Answer(PetCatItem item, string voice)
-    {
-        float takes = item.PlayAnim(answers[Random.Shared.Next(answers.Length)]);
-        if (takes > 0) App.Sound.Play(voice);
-        return takes;
-    }
-
-    void Give(PetCatItem item, PetCatInfo cat, int amount)
-    {
-        if (IsPaid(home.GivePocketMoney(cat, amount), pocketMoneyView)) item.UpdatePocketMoney(cat.money);
-    }
-
-    bool IsPaid(bool isPaid, Panel window)
+    /// <summary>Something for a cat was bought in this window, or the player has too little for it.</summary>
+    internal bool Pays(bool isPaid, Panel window)
     {
         if (!isPaid)
         {
@@ -207,20 +137,18 @@ public sealed class PetView : Panel
         return true;
     }
 
-    void ShowBooks(PetCatInfo cat) => studyView.Show(NameOf(cat), cat);
-
     public void OnBuyBook(PetCatInfo cat, int bookIndex)
     {
         int level = cat.level;
-        if (!home.Study(cat, bookIndex))
+        if (!GiveDiamonds(() => home.Study(cat, bookIndex), studyView.Widgets))
         {
             Say("金鱼干不足");
             return;
         }
-        UpdatePetData(false);
         if (cat.level > level) GUISoundManager.Instance?.PlayStarIncreaseSound(); else GUISoundManager.Instance?.PlayPurchaseSound();
+        UpdatePetData(false);
         studyView.UpdateStudyInfo(cat);
-        if (home.Cats.IndexOf(cat) is var i && i < petCatItems.Length) petCatItems[i].UpdateLevel(cat);
+        foreach (var one in cats) one.ShowGrowth();
         UpdateCatAvatarItem();
     }
 
@@ -231,36 +159,43 @@ public sealed class PetView : Panel
         board.Open();
     }
 
-    void OpenLetter(PetCatItem item, PetCatInfo cat)
+    /// <summary>What bowls and levels bring rises before the player's eyes.</summary>
+    T GiveDiamonds<T>(Func<T> step, Node? over = null)
     {
-        if (home.OpenLetter(cat) is not { } story) return;
-        App.Sound.Play("pethome/meow_2");
-        item.HideChatbox();
-        item.UpdateEmotion(cat.emotion);
-        item.UpdatePocketMoney(cat.money);
-        Of<MeowFriendCircleView>(Scene).ShowCatOutingEvent(PetStory.Of(story, Player.UserName, Player.Avatar, story.timeStamp)! with { Find = story.collectionValue > 0 ? CollectionConfig.OfGame.Find(story.collectionCode) : null });
+        int before = Player.petInfo.diamond;
+        var done = step();
+        if (Player.petInfo.diamond <= before) return done;
+        var gain = (over ?? places[0]).Add(App.Screens.Part("pethome", "diamondGain"));
+        gain.Find<Widget>("amount").Text = "+" + Numbers.Of(Player.petInfo.diamond - before);
+        App.Sound.Play("pethome/diamond");
+        App.Tweens.Run(gain, Rising, t => (gain.At, gain.Alpha) = (new(0, 60 - 260 * t), Math.Min(1, 4 * (1 - t))), then: gain.Destroy);
+        return done;
     }
 
-    static string NameOf(PetCatInfo cat) => MenuManager.Localization(PetConfigInfo.OfGame.FindCatConfig(cat.id)!.name);
+    void GiveDiamonds(Action step) => GiveDiamonds(() =>
+    {
+        step();
+        return true;
+    });
 
     // ---- clocks
 
     protected override void OnUpdate(float time)
     {
         foreach (var balance in balances) balance.Update(time);
-        // New furniture comes when the player looks at his room again.
-        if (shownGrowth != Player.petInfo.homeGrowthValue && !studyView.IsOpen) ShowHome(isNew: true);
+        if (!studyView.IsOpen) room.Show(Player.petInfo, isNew: true);           // when he looks at his room again
         if ((showChatBubblelInterval -= time) <= 0) Chat();
-        bool passes = Passes(ref updateFoodInterval, time, Minute, home.FoodStep) | Passes(ref updateToyInterval, time, Minute, home.ToyStep) | Passes(ref updateNatureEmotionInterval, time, 30 * Minute, home.MoodStep);
-        if (!passes) return;
-        for (int i = 0; i < Math.Min(petCatItems.Length, home.Cats.Count); i++) ShowThings(petCatItems[i], home.Cats[i]);
+        if (!(Passes(ref updateFoodInterval, time, Minute) | Passes(ref updateToyInterval, time, Minute) | Passes(ref updateNatureEmotionInterval, time, 30 * Minute))) return;
+        GiveDiamonds(home.FoodStep);
+        home.ToyStep();
+        if (updateNatureEmotionInterval == 30 * Minute) home.MoodStep();
+        foreach (var cat in cats) cat.ShowThings();
     }
 
-    static bool Passes(ref float interval, float time, float whole, Action step)
+    static bool Passes(ref float interval, float time, float whole)
     {
         if ((interval -= time) > 0) return false;
         interval = whole;
-        step();
         return true;
     }
 
@@ -269,10 +204,6 @@ public sealed class PetView : Panel
     {
         showChatBubblelInterval = Random.Shared.Next(30, 50);
         float wait = 0;
-        for (int i = 0; i < Math.Min(petCatItems.Length, home.Cats.Count); i++)
-        {
-            var (item, cat) = (petCatItems[i], home.Cats[i]);
-            App.Calls.After(Widgets, wait += Random.Shared.Next(1000, 2000) / 1000f, () => item.ShowChatBubblel(false, PetConfigInfo.OfGame.GetChatBubblelContent(cat, Random.Shared)));
-        }
+        foreach (var cat in cats) App.Calls.After(Widgets, wait += Random.Shared.Next(1000, 2000) / 1000f, cat.Chat);
     }
 }
