@@ -28,7 +28,7 @@ public partial class MenuManager
         TellSearch("开始游戏", room.MaxPlayers, matchTime);
         if (room.Properties.Has(Player.ObjectId + "_team")) Memory.Team = room.Properties.Int(Player.ObjectId + "_team");
         else if (IsTeamMode(modeType)) AdjustMatchingAssignTeams();
-        Memory.Room = room.Name;
+        if (room.MaxPlayers > 1) Memory.Room = room.Name;          // a match of this machine alone ends with it
         PopUp.Close(Localization("游戏加载中"));
         _ = Cloud.Alone(() => EnterMatch(room, isRejoin));
     }

@@ -9,6 +9,7 @@ public sealed class RoomListView() : Panel("rooms")
     const float LookAgain = 1;
 
     [Id] readonly Rows content = null!;
+    [Id] readonly Node emptyRooms = null!;
     [Id] readonly Widget quickJoin = null!, privateRoom = null!, createRoom = null!;
     List<Door> doors = [];
     KeyDialog privateRoomView = null!, joinPrivateRoomView = null!;
@@ -45,7 +46,7 @@ public sealed class RoomListView() : Panel("rooms")
     void UpdateRoomList()
     {
         doors = Door.Of(lobby.OpenRooms);
-        content.Count = doors.Count;
+        (content.Count, emptyRooms.Visible) = (doors.Count, doors.Count == 0);
         content.Refresh();
     }
 

@@ -41,6 +41,9 @@ sealed partial class PlayerWithoutWindow(MatchModeType mode, int seed)
     /// <summary>Of the room that he opens, or looks for; "0": all may enter.</summary>
     public string Key { get; init; } = "0";
 
+    /// <summary>In his room all of a team play one hero.</summary>
+    public bool IsClone { get; init; }
+
     /// <summary>He wants to give up after so many seconds of play; 0: never.</summary>
     public int Seconds { get; init; }
 

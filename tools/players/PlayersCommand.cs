@@ -29,7 +29,7 @@ static class PlayersCommand
         string? server = options.Text("server");
         var mode = Mode(options);
         int team = options.Number("team", 1, 1, 3), seed = options.Number("seed", 1), rounds = options.Number("rounds", 1, 1), seconds = options.Number("seconds", 0), killed = options.Number("kill", 0, 0, count), late = options.Number("late", 0, 0, count);
-        string key = options.Text("key") ?? "0";
+        string key = options.Text("key") ?? "0", clone = options.Flag("clone") ? " --clone" : "";
         if (options.Flag("choosing")) killedAt = PlayerWithoutWindow.ChoiceMark;
         if (mode is MatchModeType.CreateRoom or MatchModeType.Solo) team = count;
         options.End();
@@ -40,7 +40,7 @@ static class PlayersCommand
             string address = server ?? own!.Address.ToString();
             var players = new List<Process>();
             for (int i = 0; i < count; i++)
-                players.Add(Start(folder.FullName, i + 1, $"--server {address} --mode {mode} --seed {seed + i} --rounds {rounds} --seconds {seconds} --key {key}{(i + 1 == late ? " --late" : "")}", team, players));
+                players.Add(Start(folder.FullName, i + 1, $"--server {address} --mode {mode} --seed {seed + i} --rounds {rounds} --seconds {seconds} --key {key}{clone}{(i + 1 == late ? " --late" : "")}", team, players));
             if (killed > 0) await Kill(players, killed - 1);
             await Task.WhenAll(players.Select(p => p.WaitForExitAsync()));
             int failed = players.Count(p => p.ExitCode != 0);
@@ -111,7 +111,7 @@ static class PlayersCommand
         var player = new PlayerWithoutWindow(Mode(options), options.Number("seed", 1))
         {
             Team = options.Number("leads", 1), Follows = options.Flag("follows"), Rounds = options.Number("rounds", 1), Seconds = options.Number("seconds", 0),
-            Key = options.Text("key") ?? "0", IsLate = options.Flag("late")
+            Key = options.Text("key") ?? "0", IsLate = options.Flag("late"), IsClone = options.Flag("clone")
         };
         string server = options.Text("server")!;
         options.End();

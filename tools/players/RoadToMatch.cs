@@ -84,6 +84,7 @@ sealed partial class PlayerWithoutWindow
         await Until(() => MenuManager.Room!.PlayerCount == Team && MenuManager.Room.Players.All(p => p.Properties.Int("select_entrance") == (int)TeamSelectEntrance.SetTeam), "the others");
         await Task.Delay(1000);
         Say($"begins with {Lobby.CountTeam(0)} : {Lobby.CountTeam(1)}, {Lobby.CountTeam(MenuManager.ObserverTeamId)} watch");
+        if (IsClone) Lobby.ChangeCloneState();
         Lobby.Unbalanced += static begin => begin();
         Lobby.StartGame();
     }
@@ -147,6 +148,7 @@ sealed partial class PlayerWithoutWindow
     {
         bool isLadder = session!.Verified.Global.isBanPick;
         if (isLadder) Say("turns of teams: " + string.Join(' ', turns.Values));
+        if (session.Verified.Config.IsClone && People.GroupBy(p => p.TeamID).Any(team => team.DistinctBy(p => p.HeroIndex).Count() > 1)) throw new InvalidOperationException("the clones differ");
         if (!session.Verified.Config.IsClone && People.GroupBy(p => (isLadder ? 0 : p.TeamID, p.HeroIndex)).FirstOrDefault(same => same.Count() > 1) is { } twice)
             throw new InvalidOperationException($"{GameData.Heroes[twice.Key.HeroIndex].HeroName} is there twice");
         if (IsWatching) return;
