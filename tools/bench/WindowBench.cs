@@ -12,17 +12,19 @@ static partial class WindowBench
     public static IEnumerable<Bar> Run()
     {
         string? program = Find();
-        double? start = null, battle = null, pictures = null;
+        double? start = null, battle = null, home = null, pictures = null;
         if (program != null)
         {
             var runs = Enumerable.Range(0, Runs);
             start = runs.Min(_ => Play(program, "0 end").Seconds);
             const string choose = "1 tap startButton\n+1 tap play\n+0.5 tap toggle2\n+0.2 ";
             battle = Math.Max(0, runs.Min(_ => Play(program, choose + "tap noviceGuidance\n+0.05 end").Seconds) - runs.Min(_ => Play(program, choose + "end").Seconds));
+            home = runs.Max(_ => PicturesOf(Play(program, "1 tap startButton\n+3 speed\n+5 speed\n+0.1 end").Said));
             pictures = runs.Max(_ => PicturesOf(Play(program, "0 pictures off\n150 pictures on\n+2 speed\n+8 speed\n+0.1 end", "--mode", "AIMatching").Said));
         }
         yield return new("from the start to the first screen", start, 3, " s");
         yield return new("from the button to the battlefield", battle, 2, " s");
+        yield return new("pictures a second at home at 1280 x 720, software rendering", home, 60, "", IsLeast: true);
         yield return new("pictures a second of a match at 1280 x 720, software rendering", pictures, 60, "", IsLeast: true);
     }
 

@@ -16,26 +16,32 @@ public sealed class Preparations
 
     readonly Queue<Action<Painter>> waiting = new();
 
+    /// <summary>There is a window. Without one nothing would ever be taken off the list.</summary>
+    public bool IsDrawn { get; set; }
+
     /// <summary>All parts of a look that its clips may show, at the scale in which it will be drawn.</summary>
     public void Look(Puppet look, float scale)
     {
         for (int i = 0; i < look.Parts.Length; i++)
         {
             int part = i;
-            waiting.Enqueue(painter => painter.Parts.Prepare(look, part, scale * painter.K));
+            Do(painter => painter.Parts.Prepare(look, part, scale * painter.K));
         }
     }
 
     /// <summary>Another look that a widget will have. Its panel is prepared before.</summary>
-    public void Look(Widget widget, string look) => waiting.Enqueue(painter => widget.Find(painter, Looks.Look.Of(look)));
+    public void Look(Widget widget, string look) => Do(painter => widget.Find(painter, Looks.Look.Of(look)));
 
     /// <summary>Whatever asks for pictures.</summary>
-    public void Do(Action<Painter> draw) => waiting.Enqueue(draw);
+    public void Do(Action<Painter> draw)
+    {
+        if (IsDrawn) waiting.Enqueue(draw);
+    }
 
     /// <summary>The letters of a text, as the numbers that fly up in a fight.</summary>
     public void Text(string letters, TextStyle style)
     {
-        foreach (var rune in letters.EnumerateRunes()) waiting.Enqueue(painter => painter.Prepare(rune.Value, style));
+        foreach (var rune in letters.EnumerateRunes()) Do(painter => painter.Prepare(rune.Value, style));
     }
 
     /// <summary>A panel that is in its scene but hidden, with all that it may show later.</summary>
@@ -58,7 +64,7 @@ public sealed class Preparations
     void Add(Node node)
     {
         if (node is Figure figure) Look(figure.Player.Look, figure.Place.Height / 500);
-        else waiting.Enqueue(painter => { if (!node.IsDestroyed) node.DrawAlone(painter); });
+        else Do(painter => { if (!node.IsDestroyed) node.DrawAlone(painter); });
         if (node is Widget number && number.Text.AsSpan().ContainsAnyInRange('0', '9')) Text("0123456789", number.Style);     // it will show others, too
         foreach (var kid in node.Kids) Add(kid);
     }

@@ -41,6 +41,7 @@ public sealed class GameWindow : Game
     public GameWindow(App app, string title, Action started, ScriptPlayer? script = null, (int Width, int Height)? size = null)
     {
         (this.app, this.started, this.script) = (app, started, script);
+        app.Soon.IsDrawn = true;
         asked = size is { } s ? new(s.Width, s.Height) : null;
         graphics = new(this) { GraphicsProfile = GraphicsProfile.HiDef, PreferredDepthStencilFormat = DepthFormat.None, PreferredBackBufferWidth = asked?.X ?? 1280, PreferredBackBufferHeight = asked?.Y ?? 720, SynchronizeWithVerticalRetrace = script == null };
         // A part of the picture may be drawn apart and put into it.

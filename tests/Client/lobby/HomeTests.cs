@@ -49,6 +49,33 @@ public sealed class HomeTests
     public void A_name_is_cut_where_its_room_ends_and_never_within_a_character(string? typed, string kept) => Assert.Equal(kept, NickName.VerifyName(typed));
 
     [Fact]
+    public void Homes_that_were_left_are_forgotten() => Device.Play(async device =>
+    {
+        var left = new List<WeakReference>();
+        for (int i = 0; i < 20; i++)
+        {
+            Visit(device, left);
+            await Task.Delay(20);
+        }
+        await device.Until(() =>
+        {
+            GC.Collect();
+            return left.Count(home => home.IsAlive) <= 1;                            // the last one is still there
+        });
+    });
+
+    static void Visit(Device device, List<WeakReference> left)
+    {
+        var home = new MainMenu();
+        left.Add(new(home));
+        device.Show(home);
+        device.Tap("play");
+        device.Screen.Run(.3f, .05f);
+        Panel.In(home, "modes")!.Close();
+        device.Screen.Run(.3f, .05f);
+    }
+
+    [Fact]
     public void Friends_invite_by_what_makes_sense_and_who_leaves_is_gone_on_both_sides() => Device.Play(async device =>
     {
         var (friend, _) = await device.Befriend();
