@@ -42,7 +42,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             await database.Change(new StartRows(records, data, edition).Write);
         });
         var presences = new Presences();
-        var friendships = Open(options, database, records, desk, players, presences, relays, edition);
+        var (friendships, payments) = Open(options, database, records, desk, players, presences, relays, edition);
         var rooms = new Rooms(database, players, presences, options.Clock);
         rooms.Open(desk);
         var web = await building;
@@ -50,6 +50,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         {
             new GiftCodes(database, records, edition, options.Clock).Open(web);
             new PublisherCheck(edition).Open(web);
+            new Gateway(database, payments).Open(web);
         }
         await tables;
         await web.StartAsync();
@@ -77,7 +78,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         return web;
     }
 
-    static Friendships Open(ServerOptions options, Database database, Records records, Desk desk, Players players, Presences presences, Relays relays, Edition edition)
+    static (Friendships, Payments) Open(ServerOptions options, Database database, Records records, Desk desk, Players players, Presences presences, Relays relays, Edition edition)
     {
         var ids = new Ids(options.Clock);
         Func<string, IPlatform?> platforms = _ => options.HasStandIns ? new LocalPlatform() : null;
@@ -88,10 +89,13 @@ public sealed class VelmoraServer : IAsyncDisposable
         new Accounts(database, records, ids, players, options.Clock, platforms).Open(desk);
         new Conversations(database, records, players, ids, options.Clock).Open(desk);
         new Leaderboard(database, records).Open(desk);
-        new Receipts(database, records, ids, options.Clock, options.HasStandIns).Open(desk);
+        var receipts = new Receipts(database, records, ids, options.Clock, options.HasStandIns);
+        receipts.Open(desk);
+        var payments = new Payments(records, receipts, new(records, ids, options.Clock), ids, options.Clock, options.HasStandIns);
+        payments.Open(desk);
         new Functions(records, ids, options.Clock, edition, platforms("tap")).Open(desk);
         new Matches(database, records, players.News, ids, options.Clock, relays, options.Host, new(() => Sim.Content.Load(options.Data ?? DataFolder.Find()))).Open(desk);
-        return friendships;
+        return (friendships, payments);
     }
 
     public async ValueTask DisposeAsync()

@@ -1,5 +1,6 @@
 using System.Globalization;
 using System.Text.Json;
+using Velmora.Client.Shop;
 using Velmora.Simulation;
 
 namespace Velmora.Client;
@@ -100,6 +101,9 @@ public static class Publisher
             case "LoginOruSuccess":
                 var player = Read(text);
                 if (await OruUsers.ValidateLogon(app, player.userId ?? "", player.token ?? "") is { } avatar) await Enter("talvent", player with { headPortraitUrl = avatar });
+                break;
+            default:
+                if (PaymentChannel.Current is PublisherIAP shop) await shop.Hear(method, text);
                 break;
         }
     });

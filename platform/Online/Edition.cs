@@ -10,7 +10,7 @@ namespace Velmora.Online;
 /// <param name="LeastVersion">Older versions are turned away with the text <paramref name="TooOld"/>.</param>
 /// <param name="SupportReplay">Matches are kept on the device to be seen again.</param>
 public sealed record Edition(string Channel, string Payment, string Region, string TestUsers, string ChatManagers, string[] CommunityPages, string LeastVersion, string TooOld, bool HasStandIns, GiftCodeService GiftCodes, RoomSettings Rooms,
-    bool UsePlatformSdk = false, bool IsTestUser = false, string PrivacyPage = "", Dictionary<string, StoreTerms>? Stores = null, OruChannel? Oru = null, bool SupportReplay = false)
+    bool UsePlatformSdk = false, bool IsTestUser = false, string PrivacyPage = "", Dictionary<string, StoreTerms>? Stores = null, OruChannel? Oru = null, bool SupportReplay = false, GatewaySettings? Gateway = null)
 {
     public bool IsRegionCN => Region == "cn";
 

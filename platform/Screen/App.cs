@@ -81,6 +81,9 @@ public sealed class App : IDisposable
     public Preparations Soon { get; } = new();
     public Preferences Preferences { get; }
 
+    /// <summary>The player is here, and not in another window.</summary>
+    public bool IsActive { get; set; } = true;
+
     /// <summary>Opens a web page in the player's browser.</summary>
     public Action<string> Browse { get; set; } = static address =>
     {

@@ -10,7 +10,7 @@ sealed class Receipts(Database database, Records records, Ids ids, TimeProvider 
 {
     const string Receipt = "_Receipt";
 
-    static readonly TimeSpan LongestCard = TimeSpan.FromDays(30);
+    static readonly TimeSpan LongestCard = TimeSpan.FromDays(CardPeriod.Days);
 
     /// <summary>Days begin there.</summary>
     public static readonly TimeSpan Beijing = TimeSpan.FromHours(8);

@@ -22,10 +22,17 @@ sealed class Vouchers(Records records, Ids ids, TimeProvider clock)
         int balance = new Row(row.In("UserForm")).Int("voucher");
         int? amount = await Amount(work, who, asked);
         if (amount == null || balance + amount < 0) return new { code = amount == null ? Failed : TooFew, voucher = balance };
-        balance += amount.Value;
-        await records.Write(work, "UserForm", row, new Fields { ["voucher"] = balance });
-        await records.Insert(work, "_VoucherChange", ids.Next(), who, new Fields { ["key"] = asked.key, ["content"] = asked.content, ["amount"] = amount, ["voucher"] = balance }, isOnly: false);
+        balance = await Add(work, who, row, asked.key, asked.content, amount.Value);
         return new { code = Done, voucher = balance, rows = await records.Save(work, who, asked.buys ?? [], isPaid: true) };
+    }
+
+    /// <summary>Changes the balance of an account that the caller holds, and writes down why.</summary>
+    public async Task<int> Add(Work work, string who, Stored account, string key, string content, int amount)
+    {
+        int balance = new Row(account.In("UserForm")).Int("voucher") + amount;
+        await records.Write(work, "UserForm", account, new Fields { ["voucher"] = balance });
+        await records.Insert(work, "_VoucherChange", ids.Next(), who, new Fields { ["key"] = key, ["content"] = content, ["amount"] = amount, ["voucher"] = balance }, isOnly: false);
+        return balance;
     }
 
     /// <summary>Null: there is nothing to get for this.</summary>

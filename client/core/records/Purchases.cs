@@ -4,7 +4,7 @@ namespace Velmora.Client.Core;
 public partial class TapDataStorage
 {
     public const string Paying = "支付中", Paid = "已支付";
-    const int CardDays = 30, PackCoins = 5000;
+    const int PackCoins = 5000;
 
     static Fields FirstCard => new(Named) { ["recentCollectionDate"] = "" };
 
@@ -22,8 +22,8 @@ public partial class TapDataStorage
     {
         var card = await GetMonthlyCardInfo(isNewRequest: true);
         if (HasFailed("MonthlyCardForm")) return false;
-        var (start, end) = (DateTimeUtil.GetBeiJingTime().Date, DateTimeUtil.GetBeiJingTime().Date.AddDays(CardDays));
-        if (card?.Time("endTime") is { } last && last.Date > DateTimeUtil.Clock.GetLocalNow().Date) (start, end) = (card.Time("startTime") ?? start, last.AddDays(CardDays));
+        var today = DateTimeUtil.GetBeiJingTime();
+        var (start, end) = CardPeriod.Extend(card?.Time("endTime") is { } last ? new(card.Time("startTime") ?? today.Date, last) : null, today, DateTimeUtil.Clock.GetLocalNow().Date);
         var period = new Fields { ["startTime"] = start, ["endTime"] = end };
         if (!await Saved(new Change("MonthlyCardForm") { Set = period, First = new Fields(FirstCard) })) return false;
         Player.monthlyCardEndTime = end;

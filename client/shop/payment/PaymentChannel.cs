@@ -26,6 +26,9 @@ public abstract class PaymentChannel
     {
         IapMode.easy => EasyIAP.Instance,
         IapMode.tap => TapIAP.Instance,
+        IapMode.vesk => VeskIAP.Instance,
+        IapMode.oru => OruIAP.Instance,
+        IapMode.kestrane => KestraneIAP.Instance,
         _ => NoPayment.Instance
     };
 

@@ -24,3 +24,8 @@ public sealed record TapProfileRequest(string accessToken, string macKey);
 public sealed record TapProfile(TapProfileData? data);
 
 public sealed record TapProfileData(string avatar);
+
+/// <summary>What a publisher's server tells ours when an order was paid; on trial the game tells it.</summary>
+/// <param name="Product">its id at the publisher</param>
+/// <param name="Transaction">the publisher's number for this payment</param>
+public sealed record PayOrderOnTrial(string Order, string Product, string Transaction) : IChange<bool>;

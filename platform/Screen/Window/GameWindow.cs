@@ -54,7 +54,8 @@ public sealed class GameWindow : Game
         app.Copy = static text => SDL_SetClipboardText(text);
         Window.KeyDown += (_, e) => { if (script == null) app.Keys.Down(e.Key); };
         Window.KeyUp += (_, e) => { if (script == null) app.Keys.Up(e.Key); };
-        Deactivated += (_, _) => { app.Stage.ReleaseAll(); app.Keys.ReleaseAll(); };
+        Activated += (_, _) => app.IsActive = true;
+        Deactivated += (_, _) => { app.IsActive = false; app.Stage.ReleaseAll(); app.Keys.ReleaseAll(); };
         // What a scene saves at its end has to go out while the program still speaks to others.
         Exiting += (_, _) => { app.Close(); app.Scenes.End(); };
     }

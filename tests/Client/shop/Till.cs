@@ -4,7 +4,7 @@ using Velmora.Client.Tests.Core;
 namespace Velmora.Client.Tests.Shop;
 
 /// <summary>A signed-in player who can pay, where a second of waiting takes a thousandth.</summary>
-sealed class Till(Device device, IapMode mode)
+sealed class Till(Device device)
 {
     static UserManager Player => UserManager.Instance;
 
@@ -15,22 +15,33 @@ sealed class Till(Device device, IapMode mode)
 
     public static void Run(IapMode mode, Manner manner, Func<Till, Task> play, bool isBadRoad = false) => Device.Run(async device =>
     {
-        var till = new Till(device, mode);
-        (Trial.Manner, PaymentChannel.Wait) = (manner, static milliseconds => Task.Delay(milliseconds / 1000));
+        var (till, shipped) = (new Till(device), Cloud.Edition);
+        Cloud.Edition = shipped with { Payment = mode.ToString(), Region = "global", HasStandIns = true };
+        (Trial.Manner, PaymentChannel.Wait) = (manner, static milliseconds => Task.Delay(Math.Max(1, milliseconds / 1000)));
         Trial.Ask = _ => Task.FromResult(till.Pays);
         try
         {
             await till.Enter();
             await play(till);
         }
-        finally { (Player.iapMode, Trial.Manner, PaymentChannel.Wait) = (IapMode.empty, Manner.Prompt, Task.Delay); }
+        finally { (Cloud.Edition, Publisher.Bridge, Trial.Manner, PaymentChannel.Wait) = (shipped, null, Manner.Prompt, Task.Delay); }
     }, isBadRoad);
 
     async Task Enter()
     {
         Assert.True(await device.Enter());
-        Player.iapMode = mode;
-        if (PaymentChannel.Current is StoreIAP store) store.Use(new TrialStore(device.Screen.App.Preferences));
+        device.Screen.Root.Attach(new MenuManager());
+        device.Screen.App.Browse = page => _ = Pay(page);
+    }
+
+    /// <summary>In the browser, which covers the game meanwhile.</summary>
+    async Task Pay(string page)
+    {
+        using var browser = new HttpClient();
+        device.Screen.App.IsActive = false;
+        Assert.True((await browser.GetAsync(page)).IsSuccessStatusCode);
+        for (int clicks = Pays ? 2 : 0; clicks > 0; clicks--) Assert.True((await browser.PostAsync(page, null)).IsSuccessStatusCode);
+        device.Screen.App.IsActive = true;
     }
 
     /// <summary>The game ends wherever it is, and begins anew.</summary>
@@ -39,7 +50,6 @@ sealed class Till(Device device, IapMode mode)
         if (PaymentChannel.Current is StoreIAP store) store.Use(null);
         await device.SignIn.Out();
         await Enter();
-        await TapCloud.Instance.CollectPaid();
     }
 
     public Task<string?> Buy(string key) => PaymentChannel.Current.Buy(PaymentChannel.Current.Products.First(product => product.Key == key), key);

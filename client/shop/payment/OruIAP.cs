@@ -1,0 +1,11 @@
+namespace Velmora.Client.Shop;
+
+public sealed class OruIAP() : PublisherIAP("Oru", settling: 1000, staysOpen: false)
+{
+    public static OruIAP Instance { get; } = new();
+
+    public override IReadOnlyList<ProductInfo> Products => Online.Products.Oru;
+
+    protected override string[] Arguments(ProductInfo product, string order) =>
+        [UserManager.Instance.UserName, UserManager.Instance.ObjectId, order, product.name, product.id, FormattableString.Invariant($"{product.price}")];
+}

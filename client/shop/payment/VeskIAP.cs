@@ -1,0 +1,13 @@
+namespace Velmora.Client.Shop;
+
+public sealed class VeskIAP() : PublisherIAP("Vesk", settling: 3000, staysOpen: true)
+{
+    const int Cents = 100;
+
+    public static VeskIAP Instance { get; } = new();
+
+    public override IReadOnlyList<ProductInfo> Products => Online.Products.Vesk;
+
+    protected override string[] Arguments(ProductInfo product, string order) =>
+        [product.name, order, product.id, UserManager.Instance.ObjectId, FormattableString.Invariant($"{(long)(product.price * Cents)}")];
+}

@@ -1,0 +1,30 @@
+using System.Text.Json;
+using Velmora.Client.Core;
+
+namespace Velmora.Client.Shop;
+
+/// <summary>Stands in for the program that a publisher puts around the game: asks whether to pay, and tells the server in the publisher's place.</summary>
+static class TrialPublisher
+{
+    public static void Call(string method, string[] values) => _ = Cloud.Alone(() => method switch
+    {
+        "ShowChargeViewOru" => Charge("Oru", order: values[2], product: values[4]),
+        "ShowChargeViewVesk" => Charge("Vesk", order: values[1], product: values[2]),
+        _ => Task.CompletedTask
+    });
+
+    static async Task Charge(string publisher, string order, string product)
+    {
+        if (!await Trial.Ask(Products.Find(product)!))
+        {
+            await Tell("OnChargeCancel", "");
+            return;
+        }
+        string transaction = "trial-" + order;
+        await Cloud.Connection.Ask(new PayOrderOnTrial(order, product, transaction));
+        await Trial.Say(() => _ = Cloud.Alone(() => Success(order)), () => _ = Cloud.Alone(() => Success("")));
+
+        Task Success(string paid) => Tell("OnChargeSuccess", JsonSerializer.Serialize(new { orderId = transaction, productId = product, cpOrderId = paid }));
+        Task Tell(string what, string text) => PaymentChannel.Current is PublisherIAP shop ? shop.Hear(what + publisher, text) : Task.CompletedTask;
+    }
+}

@@ -1,0 +1,48 @@
+using Microsoft.AspNetCore.Builder;
+using Microsoft.AspNetCore.Http;
+using Microsoft.AspNetCore.Routing;
+
+namespace Velmora.Server;
+
+/// <summary>Stands in for the web gateway: a page that asks whether to pay, takes no money and tells the payment side.</summary>
+sealed class Gateway(Database database, Payments payments)
+{
+    public void Open(IEndpointRouteBuilder web)
+    {
+        web.MapGet(GatewaySettings.Page, Ask);
+        web.MapPost(GatewaySettings.Page, Pay);
+    }
+
+    Task Ask(HttpContext context) => Say(context, Read(context) is var (product, _) ? $"""
+        <p>{(product.amount > 0 ? product.amount + " vouchers" : product.name)}, {product.priceString}</p><p>This is a trial: no money is taken.</p><form method="post"><button>Pay</button></form>
+        """ : null);
+
+    async Task Pay(HttpContext context)
+    {
+        if (Read(context) is not var (product, order))
+        {
+            await Say(context, null);
+            return;
+        }
+        string? why = null;
+        try { await database.Change(work => payments.Take(work, order, product.id, "gateway-" + order)); }
+        catch (CloudException refusal) { why = refusal.Message; }
+        await Say(context, why == null ? "<p>Paid. Go back to the game: it is there.</p>" : $"<p>Not paid: {why}.</p>");
+    }
+
+    /// <summary>Null: nobody of ours has signed this, or it has another price.</summary>
+    static (ProductInfo, string)? Read(HttpContext context)
+    {
+        var asked = context.Request.Query.ToDictionary(static pair => pair.Key, static pair => pair.Value.ToString());
+        string Value(string key) => asked.GetValueOrDefault(key, "");
+        bool isSigned = Value("sign") == GatewaySettings.GetSign(asked, GatewaySettings.OnTrial(new("http://localhost")).Key);
+        return isSigned && Products.Kestrane.FirstOrDefault(product => product.id == Value("param")) is { } sold && Value("money") == FormattableString.Invariant($"{sold.price}") ? (sold, Value("out_trade_no")) : null;
+    }
+
+    static Task Say(HttpContext context, string? page)
+    {
+        context.Response.StatusCode = page == null ? StatusCodes.Status400BadRequest : StatusCodes.Status200OK;
+        context.Response.ContentType = "text/html; charset=utf-8";
+        return context.Response.WriteAsync($"<!doctype html><title>Velmora</title><style>body {{ font: 24px sans-serif; margin: 4em auto; max-width: 20em; text-align: center }} button {{ font: inherit; padding: .5em 2em }}</style>{page ?? "<p>This order isn't ours.</p>"}");
+    }
+}

@@ -1,0 +1,83 @@
+using System.Text.Json;
+using Velmora.Client.Shop;
+
+namespace Velmora.Client.Tests.Shop;
+
+[Trait("Needs", "server")]
+public sealed class PaymentTests
+{
+    const string Failed = "充值失败", Unknown = "获取充值结果失败，请重新进入游戏";
+
+    static readonly int[] pauses = [15000, 5000, 7500, 11250, 16875, 25312, 30000, 30000, 30000, 30000];
+
+    public static IEnumerable<object[]> All =>
+        from mode in Enum.GetValues<IapMode>()
+        where mode != IapMode.empty
+        from manner in mode == IapMode.kestrane ? [Manner.Prompt] : Enum.GetValues<Manner>()
+        select new object[] { mode, manner };
+
+    [Theory, MemberData(nameof(All))]
+    public void What_was_paid_is_there_once_however_the_other_side_behaves(IapMode mode, Manner manner) => Till.Run(mode, manner, async till =>
+    {
+        Assert.Null(await till.Buy("Product2"));
+        Assert.Null(await till.Buy(Products.MonthlyCard));
+        Assert.Equal(250, UserManager.Instance.Voucher);
+        till.Pays = false;
+        Assert.Equal(mode == IapMode.kestrane ? Unknown : Failed, await till.Buy("Product1"));
+        await till.Restart();
+        var month = await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true);
+        Assert.Equal((250, DateTimeUtil.GetBeiJingTime().Date.AddDays(30)), (await TapDataStorage.Instance.GetVoucher(), month?.Time("endTime")));
+    });
+
+    [Theory]
+    [InlineData(IapMode.vesk, 1)]
+    [InlineData(IapMode.oru, 2)]
+    public void Who_pays_long_after_the_game_has_given_up_gets_it_too(IapMode mode, int place) => Till.Run(mode, Manner.Prompt, async till =>
+    {
+        string order = "";
+        var waited = new List<int>();
+        Publisher.Bridge = (_, values) => order = values[place];
+        PaymentChannel.Wait = milliseconds =>
+        {
+            waited.Add(milliseconds);
+            return Task.Delay(1);
+        };
+        Assert.Equal(Unknown, await till.Buy("Product3"));
+        Assert.Equal(pauses, waited);
+
+        var product = PaymentChannel.Current.Products[2];
+        foreach (bool isNew in (bool[])[true, false]) Assert.Equal(isNew, await Cloud.Connection.Ask(new PayOrderOnTrial(order, product.id, "late")));
+        await Publisher.Hear(till.Device.Screen.App, "OnChargeSuccess" + PaymentChannel.Current.GetType().Name[..^3], JsonSerializer.Serialize(new { cpOrderId = order }));
+        Assert.Equal(420, UserManager.Instance.Voucher);
+    });
+
+    [Theory]
+    [InlineData(IapMode.vesk)]
+    [InlineData(IapMode.oru)]
+    [InlineData(IapMode.kestrane)]
+    public void Without_an_order_nobody_is_asked_for_money_and_an_order_alone_gives_nothing(IapMode mode) => Till.Run(mode, Manner.Prompt, async till =>
+    {
+        int asked = 0;
+        Publisher.Bridge = (_, _) => asked++;
+        till.Device.Screen.App.Browse = _ => asked++;
+        till.Device.Loses = "RechargeOrderForm";
+        Assert.Equal(Failed, await till.Buy("Product1"));
+        Assert.Equal(0, asked);
+
+        string order = await TapDataStorage.Instance.AddRechargeOrder("vesk", "US$998", "90000", "");
+        await TapDataStorage.Instance.UpdateRechargeOrder(order, "998", "x");
+        await till.Restart();
+        Assert.Equal(0, await TapDataStorage.Instance.GetVoucher());
+        await till.Device.SignIn.Out();
+        await till.Device.SignIn.Anew();
+        await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Ask(new PayOrderOnTrial(order, "com.product.voucher90000", "y")));
+    });
+
+    [Fact]
+    public void The_gateway_knows_our_orders_by_their_signature() => Assert.Equal("300e52c78c1d3cf05838728d370df027", GatewaySettings.GetSign(new Dictionary<string, string>
+    {
+        ["pid"] = "1001", ["type"] = "haipay", ["out_trade_no"] = "6560a1b2c3d4e5f601020399", ["notify_url"] = "https://pay.example/notify_url.php",
+        ["return_url"] = "https://cloud.example/1.1/functions/KestranePaymentCallback", ["name"] = "6560a1b2c3d4e5f601020301", ["money"] = "0.99", ["param"] = "com.product.voucher60",
+        ["empty"] = "", ["sign"] = "no", ["sign_type"] = "MD5"
+    }, "0123456789abcdefghijklmnopqrstuv"));
+}
