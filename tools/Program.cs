@@ -19,8 +19,9 @@ static class Program
                 "balance" => BalanceCommand.Run(rest),
                 "players" => PlayersCommand.Run(rest),
                 "pethome" => PetHomeCommand.Run(rest),
+                "month" => MonthCommand.Run(rest),
                 null or "help" or "--help" => Help(),
-                var other => throw new UsageException($"velmora can't {other}; it can match, balance, players, pethome, bench, fields, check, sound"),
+                var other => throw new UsageException($"velmora can't {other}; it can match, balance, players, pethome, month, bench, fields, check, sound"),
             };
             return code;
         }
@@ -55,6 +56,9 @@ static class Program
                                      The program of player K is killed while he plays, and started again
             velmora pethome [--players N] [--days N] [--seed N]
                                      lets players look after their cats, and prints what they get
+            velmora month [--players N] [--days N] [--seed N]
+                                     lets players live for a month on a server that dies each day, closes their books,
+                                     and prints what they got
             velmora bench [match|window|server]
                                      measures what has to be fast
             velmora fields RECORD    prints the order in which a record goes over the wire

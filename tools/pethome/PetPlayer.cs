@@ -12,7 +12,7 @@ sealed class PetPlayer
     const int Day = 86400, Stay = 180, GoodMood = 85, FullPurse = 300, Reserve = 120, Gift = 100;
 
     readonly Random chance;
-    readonly PetInfo info = PetInfo.NewHome;
+    readonly PetInfo info;
     readonly Household home;
     readonly PetCatInfo cat;
     readonly HashSet<int> stories = [];
@@ -20,10 +20,11 @@ sealed class PetPlayer
     int position, dull;
     bool isNew;
 
-    PetPlayer(int seed)
+    /// <param name="clock">null: his own, which <see cref="Live"/> turns</param>
+    public PetPlayer(int seed, PetInfo info, Func<long>? clock = null)
     {
-        chance = new(seed);
-        home = new(info, () => now, chance);
+        (this.info, chance) = (info, new(seed));
+        home = new(info, clock ?? (() => now), chance);
         cat = home.Cats[0];
     }
 
@@ -39,7 +40,7 @@ sealed class PetPlayer
     /// <param name="hours">when he looks in, each day</param>
     public static PetPlayer Live(int seed, int days, float[] hours)
     {
-        var player = new PetPlayer(seed);
+        var player = new PetPlayer(seed, PetInfo.NewHome);
         for (int day = 1; day <= days; day++)
         {
             player.isNew = false;
@@ -55,6 +56,16 @@ sealed class PetPlayer
     void Visit(int day, float hour, float away)
     {
         now = Math.Max(now, day * Day + (long)(hour * 3600) + chance.Next(1500));
+        LookAfter(away);
+        now += Stay;
+        home.FoodStep();
+        home.ToyStep();
+        home.MoodStep();
+    }
+
+    /// <param name="away">hours until he comes back</param>
+    public void LookAfter(float away)
+    {
         home.Refresh();
         if (home.OpenLetter(cat) is { } story) isNew |= stories.Add(story.outingEventId) | story.isNew | story.isRise;
         var tables = home.Config.petConfigData;
@@ -67,10 +78,6 @@ sealed class PetPlayer
             while (info.diamond > 0) Roll(info.diamond >= 30 ? 2 : 1);
             while (Study()) { }
         }
-        now += Stay;
-        home.FoodStep();
-        home.ToyStep();
-        home.MoodStep();
     }
 
     void Roll(int multiple)

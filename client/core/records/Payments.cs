@@ -26,6 +26,12 @@ public static class Unlock
 /// <summary>Coins and cash. The server adds, so that two devices lose nothing, and takes only what is there.</summary>
 public partial class TapDataStorage
 {
+    const int MostTries = 60;
+
+    static readonly TimeSpan pause = TimeSpan.FromSeconds(2);
+
+    Task earning = Task.CompletedTask;
+
     /// <summary>
     /// Pays, and writes down what that buys: both, or neither. Nobody pays twice for the same.
     /// <code>
@@ -40,6 +46,21 @@ public partial class TapDataStorage
     public async Task<bool> UpdateCoin(int addCoin, params Change[] with) => await AddTo(Balance.Coin, addCoin, with) == Payment.Done;
 
     public Task UpdateCash(int value, params Change[] with) => AddTo(Balance.Cash, value, with);
+
+    /// <summary>What a match was worth. The player has been told and nobody waits for it, so it is tried until a server answers.</summary>
+    /// <param name="with">what else it brought</param>
+    public Task Earn(Balance balance, int amount, params Change[] with)
+    {
+        var earned = TryUntilAnswered(() => AddTo(balance, amount, with));
+        earning = Task.WhenAll(earning, earned);
+        return earned;
+    }
+
+    static async Task TryUntilAnswered(Func<Task<Payment>> change)
+    {
+        string who = Player.ObjectId;
+        for (int left = MostTries; left > 0 && await change() == Payment.Failed && who == Player.ObjectId; left--) await Task.Delay(pause);
+    }
 
     async Task<Payment> AddTo(Balance balance, int amount, Change[] with)
     {

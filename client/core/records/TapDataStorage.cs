@@ -48,7 +48,7 @@ public sealed partial class TapDataStorage
     }
 
     /// <summary>All that was asked to be written has been, or has failed.</summary>
-    public Task Settled() => Task.WhenAll(all.Select(rows => rows.Settled));
+    public Task Settled() => Task.WhenAll([earning, .. all.Select(static rows => rows.Settled)]);
 
     // ---- how the operations run
 

@@ -73,7 +73,7 @@ public sealed partial class MatchEnd(MatchScores scores, bool isWatching, Prefer
     {
         (Coin, Xp) = prize;
         if (prize.Xp is { } xp) PlayerLevel.AddXP(xp);
-        _ = Store.UpdateCoin(prize.Coin);
+        _ = Store.Earn(Balance.Coin, prize.Coin);
     }
 
     /// <summary>By these numbers players of like experience meet.</summary>
@@ -112,7 +112,7 @@ public sealed partial class MatchEnd(MatchScores scores, bool isWatching, Prefer
     void GiveCash(int stake, int income)
     {
         Cash = income;
-        if (stake + income > 0) _ = Store.UpdateCash(stake + income);
+        if (stake + income > 0) _ = Store.Earn(Balance.Cash, stake + income);
     }
 
     void CompleteLesson()
@@ -133,7 +133,7 @@ public sealed partial class MatchEnd(MatchScores scores, bool isWatching, Prefer
         Log.Message("---keyCount:" + keys);
         Keys = keys;
         Player.keyCount += keys;
-        _ = Store.UpdateChestData();
+        _ = Store.Earn(Balance.Coin, 0, new Change("InheritForm") { Add = new() { ["keyCount"] = keys } });
     }
 
     /// <summary>The system looks at everybody, once for each match; who has played properly is trusted a little more.</summary>

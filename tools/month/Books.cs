@@ -1,0 +1,61 @@
+using Velmora.Client;
+using Velmora.Client.Core;
+
+namespace Velmora.Tools;
+
+/// <summary>What players count.</summary>
+enum Goods { Coins, Vouchers, Tickets, Keys, Parts, Diamonds, Goldfish, Silverfish }
+
+/// <summary>
+/// What a player began with, and all that he was told he got or paid since. When a command of his fails he can't know whether the
+/// server has carried it out: then he looks, as the game does, and notes what he finds.
+/// </summary>
+sealed class Books
+{
+    public static readonly int Length = Enum.GetValues<Goods>().Length;
+
+    long[] sums = [];
+
+    static TapDataStorage Store => TapDataStorage.Instance;
+
+    /// <summary>How often he had to look.</summary>
+    public int Doubts { get; private set; }
+
+    public bool HaveBegun => sums.Length > 0;
+
+    public async Task Begin() => sums = await Read();
+
+    public void Note(Goods what, long change) => sums[(int)what] += change;
+
+    /// <summary>Something has failed that changes these.</summary>
+    public async Task Look(params Goods[] goods)
+    {
+        Doubts++;
+        var now = await Read();
+        foreach (var what in goods) sums[(int)what] = now[(int)what];
+    }
+
+    /// <returns>a line for each balance that the store has otherwise</returns>
+    public async Task<List<string>> Close()
+    {
+        var now = await Read();
+        return [.. Enum.GetValues<Goods>().Where(what => now[(int)what] != sums[(int)what]).Select(what => $"{what}: {now[(int)what]} in the store, {sums[(int)what]} in his book")];
+    }
+
+    /// <summary>From the server, not from what this program remembers.</summary>
+    static async Task<long[]> Read()
+    {
+        await Store.Settled();
+        for (; ; await Task.Delay(500))
+        {
+            var (account, gear, homes) = (await Store.GetUserData(), await Store.ReadInheritData(), await Store.GetMeowFriendCircles([UserManager.Instance.ObjectId]));
+            if (account == null || gear == null || homes is not [var home]) continue;
+            var pieces = gear.As<List<InheritInfo>>("infos") ?? [];
+            return
+            [
+                account.Int("coin"), account.Int("voucher"), account.Int("cash"), gear.Int("keyCount"), pieces.Sum(static piece => (long)piece.debris),
+                home.Int("diamond"), home.Int("goldfish"), home.Int("silverfish")
+            ];
+        }
+    }
+}
