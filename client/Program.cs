@@ -81,7 +81,7 @@ static class Program
         GameScene.Next = static () => new MainMenu();
         ReplayDataManager.supportReplay = Cloud.Edition.SupportReplay;
         FirstLesson.IsOffered = script == null && !isDirect;
-        var sample = !isOnline && (options["--gallery"] == Home || Live(options) != null) ? SampleAccount.Open(app) : null;
+        var sample = !isOnline && (options["--gallery"] is Home or "ranks" || Live(options) != null) ? SampleAccount.Open(app) : null;
         using var window = new GameWindow(app, "Velmora", Start, script, size);
         window.Run();
         if (isOnline)
@@ -130,6 +130,7 @@ static class Program
         if (name == Home) return new MainMenu();
         if (name == "crowd") return new CrowdScene();
         if (name == "lessons") return new MenuLessonScene();
+        if (name == "ranks") return new RankShowScene();
         if (name == "tutorialeditor") return new TutorialEditorScene();
         if (Live(options) is { } panel) return PanelScene.Of(panel);
         if (app.Screens.Names.Contains(name)) return new GalleryScene(name, options.GetValueOrDefault("--state"));

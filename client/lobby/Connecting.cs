@@ -1,5 +1,6 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
+using Velmora.Client.Ranks;
 using Velmora.Client.Records;
 using Velmora.Sim;
 using Velmora.Simulation;
@@ -113,6 +114,8 @@ public partial class MenuManager
 
     void EnterTeamRoom()
     {
+        // Whoever comes by invitation may never have seen his rank: it has to be there when the match is settled.
+        if (modeType == MatchModeType.Qualifying) _ = Cloud.Alone(Qualifying.Load);
         if (isInvitation) JoinRoom(invitationRoomName);
         else JoinOrCreatePrivateRoom((Player.ShortId.Length > 0 ? Player.ShortId : Player.UserName) + DateTimeUtil.GetSecondsTimestamp());
     }

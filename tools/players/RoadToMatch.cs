@@ -1,7 +1,6 @@
 using Velmora.Client;
 using Velmora.Client.Core;
 using Velmora.Client.Lobby;
-using Velmora.Client.Ranks;
 using Velmora.Online;
 using Velmora.Sim;
 using Velmora.Simulation;
@@ -33,10 +32,7 @@ sealed partial class PlayerWithoutWindow
                 Lobby.Follow((await Task.Run(Console.ReadLine))!, mode);
                 return;
             case MatchModeType.Matching: Lobby.PlayGame((int)mode); break;
-            case MatchModeType.Qualifying:
-                await Qualifying.Load();
-                Lobby.PlayQualifying();
-                break;
+            case MatchModeType.Qualifying: Lobby.PlayQualifying(); break;
             case MatchModeType.AIMatching: Lobby.AIMatchPlay(); return;
             case MatchModeType.LadderMatching: Lobby.LadderMatching(); return;
             case MatchModeType.NoviceGuidance: Lobby.NoviceGuidance(); return;

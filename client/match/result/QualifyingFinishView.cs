@@ -7,7 +7,8 @@ namespace Velmora.Client.Match;
 /// After a ranked match: the old badge, the star that comes or goes, or the new badge. The rank is settled first and the
 /// show follows, so that nobody can take a result back by closing the game. Times are those of clips with 30 pictures a second.
 /// </summary>
-public sealed class QualifyingFinishView(MatchEnd end, Action next) : Panel("promotion", "QualifyingFinishView", opens: static _ => { }, closes: static _ => { })
+/// <param name="settling">null: nothing could be settled</param>
+public sealed class QualifyingFinishView(Func<Task<RankChange?>> settling, Action next) : Panel("promotion", "QualifyingFinishView", opens: static _ => { }, closes: static _ => { })
 {
     const float Entrance = .6f, Settled = 33 / 30f, StarMoves = 1.36f, Fall = .1f, FallHeight = 1200, BadgeBreaks = 22 / 30f, NewStars = 2.2f;
 
@@ -32,7 +33,7 @@ public sealed class QualifyingFinishView(MatchEnd end, Action next) : Panel("pro
     {
         if (change != null) return;
         RankChange? settled = null;
-        await Cloud.Alone(async () => settled = await Waiting.For(Widgets, Qualifying.Settle(end.Scores)));
+        await Cloud.Alone(async () => settled = await Waiting.For(Widgets, settling()));
         if (Widgets.IsDestroyed) return;
         if (settled == null) next();
         else Play(settled);

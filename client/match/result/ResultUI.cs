@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Client.Ranks;
 using Velmora.Screen.Motion;
 using Velmora.Sim;
 
@@ -86,7 +87,7 @@ public sealed class ResultUI(GameScene match) : Component
         title!.Visible = false;
         if (isFirst && end!.Scores.Mode == MatchModeType.Qualifying && !end.IsWatching)
         {
-            ranks = Panel.AddTo(match, new QualifyingFinishView(end, ShowFinishView));
+            ranks = Panel.AddTo(match, new QualifyingFinishView(() => Qualifying.Settle(end.Scores), ShowFinishView));
             ranks.Open();
             return;
         }

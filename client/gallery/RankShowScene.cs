@@ -1,0 +1,37 @@
+using Velmora.Client.Match;
+using Velmora.Client.Ranks;
+
+namespace Velmora.Client.Gallery;
+
+/// <summary>What a ranked match can do to a rank, one show after the other: <c>--gallery ranks</c>.</summary>
+sealed class RankShowScene : Scene
+{
+    /// <summary>A star more, a new level, a star less, a level less, a star saved by points, and the highest rank.</summary>
+    static readonly (Rank Before, bool IsWin, int Points)[] matches =
+    [
+        (new(11, 2, 64, 1, 11), true, 21), (new(14, 4, 64, 1, 14), true, 21), (new(15, 2, 10, 1, 15), false, 8), (new(7, 0, 10, 1, 9), false, 8),
+        (new(12, 2, 100, 1, 12), false, 20), (new(25, 12, 250, 3, 25), true, 35)
+    ];
+
+    int next;
+
+    protected override void OnCreate()
+    {
+        Root.Attach(new MenuManager());
+        Root.Attach(new GUISoundManager());
+        Show();
+    }
+
+    void Show()
+    {
+        var (rank, isWin, points) = matches[next++ % matches.Length];
+        var change = RankRules.AfterMatch(rank, Tier.Of(rank.Level)!, isWin, _ => points);
+        QualifyingFinishView? show = null;
+        show = Panel.AddTo(this, new QualifyingFinishView(() => Task.FromResult<RankChange?>(change), () =>
+        {
+            show!.Widgets.Destroy();
+            Show();
+        }));
+        show.Open();
+    }
+}
