@@ -29,9 +29,11 @@ public sealed partial class FinishView
         bool isAgainstOthers = hasRoom || scores.Mode == MatchModeType.LadderMatching;
         cashview.Visible = false;
         Arrange(hasRoom && !end.IsWatching ? [backLobbyBtn, backRoomBtn] : [backLobbyBtn]);
-        (accusationBtnBtn.Visible, addFriendSwitch.Visible) = (isAgainstOthers && !end.IsWatching, !end.IsWatching);
+        var sheet = SheetOf(end);
+        (accusationBtnBtn.Visible, addFriendSwitch.Visible) = (isAgainstOthers && !end.IsWatching, !end.IsWatching && sheet.Left.Concat(sheet.Right).Any(static line => line.IsStranger));
+        if (!accusationBtnBtn.Visible) addFriendSwitch.At = accusationBtnBtn.At;
         overviewBtn.Visible = dataviewBtn.Visible = true;
-        Show(SheetOf(end));
+        Show(sheet);
         if (!end.IsWatching && scores.IsWin && UserManager.Instance.totalField > MatchesBeforeOpinion && scores.GetLocalScoreRanking() == 1 && scores.GetLocalScore() > Triumph) ReviewPrompt.Store.CountPositiveEvent();
     }
 
