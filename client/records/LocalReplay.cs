@@ -11,7 +11,8 @@ public sealed class LocalReplay : Component
     readonly MatchSetup setup;
     readonly TickLog log;
     readonly Dictionary<int, ulong> sums;
-    bool hasStrayed;
+    ReplaySession session = null!;
+    bool hasStrayed, isOver;
 
     LocalReplay(MatchSetup setup, TickLog log, Dictionary<int, ulong> sums) => (this.setup, this.log, this.sums) = (setup, log, sums);
 
@@ -37,13 +38,21 @@ public sealed class LocalReplay : Component
     public void Play(App app)
     {
         var session = new ReplaySession(setup, log) { Skips = static frame => frame.Global.Status < GamePlayStatus.Prepare };
-        var again = new LocalReplay(setup, log, sums);
+        var again = new LocalReplay(setup, log, sums) { session = session };
         session.TickClosed += again.Compare;
         var scene = new GameScene(session);
         scene.Root.Attach(again);
         scene.Root.Attach(new Listener(EventTypeName.REPLAY_SPEED, e => session.Speed = scene.World.Pace = ((FloatData)e.eventParams!).value));
         scene.Root.Attach(new Listener(EventTypeName.REPLAY_SLIDER, e => session.JumpTo(((FloatData)e.eventParams!).value)));
         app.Scenes.Load(scene);
+    }
+
+    /// <summary>Whoever left early never saw who won.</summary>
+    protected override void OnUpdate(float time)
+    {
+        if (isOver || !session.IsOver) return;
+        isOver = true;
+        if (session.Verified.Global.Status < GamePlayStatus.Finished) MessagesUI.AddTo(Scene).AddMessage("录像到这里就结束了", "", MessageLevel.None);
     }
 
     /// <summary>Another version of the game may have other rules: then this isn't what was played.</summary>

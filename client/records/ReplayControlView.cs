@@ -21,7 +21,8 @@ public sealed class ReplayControlView : Component
     protected override void OnCreate()
     {
         IdAttribute.Bind(this, Node);
-        Node.Visible = true;
+        ChangeActive();
+        Scene.Root.Find<Widget>("followed").Clicked += ChangeActive;
         slider = new(bar, played, knob, 0);
         slider.Changed += OnSliderChanged;
         pause.Clicked += OnPauseReplay;
@@ -34,6 +35,9 @@ public sealed class ReplayControlView : Component
     {
         if (Progress > slider.Value) slider.Set(Progress, silent: true);
     }
+
+    /// <summary>A tap on the portrait below clears the view, and another one brings them back.</summary>
+    public void ChangeActive() => Node.Visible = !Node.Visible;
 
     /// <summary>There is no way back.</summary>
     public void OnSliderChanged(float value)

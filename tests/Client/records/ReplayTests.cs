@@ -80,6 +80,7 @@ public sealed class ReplayTests : IDisposable
         view.OnSliderChanged(1);
         test.Run(1, Frame);
         Assert.Equal((tick, sum), (replay.Verified.Tick, replay.Verified.Checksum()));
+        Assert.Equal("录像到这里就结束了", ((Widget)Assert.Single(MessagesUI.AddTo(test.App.Scenes.All[^1]).Rows)).Text);
         Assert.DoesNotContain(errors, told => told.Contains("replay"));
 
         int Ticks(float seconds)
