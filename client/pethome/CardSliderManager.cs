@@ -1,9 +1,11 @@
+using Velmora.Screen.Motion;
+
 namespace Velmora.Client.PetHome;
 
 /// <summary>Shows the strip: cards run by until the player taps, and the one that rests under the frame is his.</summary>
 public sealed class CardSliderManager : Component
 {
-    const float FrameFades = .2f, OthersFade = .5f, PrizeStays = 1.5f, Leaving = .5f;
+    const float FrameFades = .2f, OthersFade = .5f, PrizeStays = 1.5f, Leaving = .5f, Growing = .4f;
 
     [Id] readonly Widget strip = null!, chosenFrame = null!, stopHint = null!;
     readonly SliderCard[] cards = new SliderCard[CardStrip.cardCount];
@@ -29,7 +31,7 @@ public sealed class CardSliderManager : Component
         for (int i = 0; i < cards.Length; i++)
         {
             cards[i].ShowBack(backs[i] = rules.KindOf(i));
-            cards[i].Node.Alpha = 1;
+            (cards[i].Node.Alpha, cards[i].Node.Scale) = (1, 1);
         }
         (Node.Visible, Node.Alpha, chosenFrame.Alpha, stopHint.Visible) = (true, 1, 1, true);
         Place();
@@ -66,6 +68,7 @@ public sealed class CardSliderManager : Component
         chosen.Node.ToFront();
         chosen.Reveal(rules.Prize.Kind, rules.Prize.Amount);
         GUISoundManager.Instance?.PlayOpenChestSound();
+        App.Tweens.Run(chosen, Growing, t => chosen.Node.Scale = 1 + .25f * t, Ease.OutBack);
         App.Tweens.Run(chosenFrame, FrameFades, t => chosenFrame.Alpha = 1 - t);
         foreach (var card in cards)
             if (card != chosen) App.Tweens.Run(card, OthersFade, t => card.Node.Alpha = 1 - t);
