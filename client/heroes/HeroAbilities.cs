@@ -25,7 +25,7 @@ sealed class HeroAbilities
         IdAttribute.Bind(this, box);
         abilitySlots.Bind = (row, i) =>
         {
-            row.Find<Widget>("icon").Look = $"skill/{hero.Folder}_{(slots[i] == Passive ? "p" : slots[i] + 1)}";
+            row.Find<Widget>("icon").Look = IconOf(hero, slots[i]);
             row.Find("chosen").Visible = slots[i] == skill;
         };
         abilitySlots.OnTap(i =>
@@ -43,6 +43,18 @@ sealed class HeroAbilities
         abilitySlots.Count = hero.Skills.Length;
         ShowSkillInfo(0);
     }
+
+    /// <summary>He may be looked at next.</summary>
+    public void Expect(HeroInfo next)
+    {
+        if (abilitySlots.Kids is not [var slot, ..]) return;
+        var soon = slot.Scene!.App.Soon;
+        for (int i = 0; i < next.Skills.Length; i++) soon.Look(slot.Find<Widget>("icon"), IconOf(next, i));
+        soon.Text(MenuManager.Localization(next.Skills[0].Name), skillName.Style);
+        soon.Text(MenuManager.Localization(next.Skills[0].Name + "描述"), skillDesc.Style);
+    }
+
+    static string IconOf(HeroInfo hero, int skill) => $"skill/{hero.Folder}_{(skill == Passive ? "p" : skill + 1)}";
 
     void ShowSkillInfo(int chosen)
     {

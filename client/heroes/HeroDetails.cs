@@ -92,20 +92,31 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         heroOrSkinIndex = Wardrobe.Worn(hero);
         carousel.SetSlidesIndex(heroOrSkinIndex, hero.Skins.Length + 1);
         SwitchSkin(heroOrSkinIndex);
-        Prepare();
+        App.Calls.Cancel(this);
+        App.Calls.After(this, .1f, Prepare);
     }
 
     /// <summary>Whatever may be looked at next: his other clothes, and his neighbours.</summary>
     void Prepare()
     {
         for (int look = 0; look <= hero.Skins.Length; look++) stage.Expect(Wardrobe.Picture(hero, look));
-        foreach (int next in (int[])[hero.Index + 1, hero.Index - 1])
-            if (next >= 0 && next < GameData.Heroes.Length) stage.Expect(Wardrobe.Picture(GameData.Heroes[next], Wardrobe.Worn(GameData.Heroes[next])));
+        foreach (int index in (int[])[hero.Index + 1, hero.Index - 1])
+        {
+            if (index < 0 || index >= GameData.Heroes.Length) continue;
+            var next = GameData.Heroes[index];
+            stage.Expect(Wardrobe.Picture(next, Wardrobe.Worn(next)));
+            skills.Expect(next);
+            App.Soon.Text(MenuManager.Localization(next.HeroName), HeroName.Style);
+            if (heroSkinContent.Kids is not [var card, ..]) continue;
+            for (int look = 0; look <= next.Skins.Length; look++) App.Soon.Look(card.Find<Widget>("portraitImg"), CardOf(next, look));
+        }
     }
+
+    static string CardOf(HeroInfo hero, int look) => "cat/" + Wardrobe.Picture(hero, look);
 
     void ShowCard(Node card, int look)
     {
-        card.Find<Widget>("portraitImg").Look = "cat/" + Wardrobe.Picture(hero, look);
+        card.Find<Widget>("portraitImg").Look = CardOf(hero, look);
         card.Find<Widget>("nameTxt").Text = look == 0 ? MenuManager.Localization("经典") : UserManager.Instance.GetLocalizationSkinName(hero.Skins[look - 1].Name);
     }
 

@@ -98,8 +98,9 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
 
     void Put(Picture picture, uint[] painted, int wide, int high, bool isAhead)
     {
-        int side = isAhead ? SideAhead : Side;
-        var page = wide > side / 2 || high > side / 2 ? Alone(wide, high) : Room(wide, high, side);
+        // A new page costs more than its share: what is large has a texture of its own.
+        var (side, most) = isAhead ? (SideAhead, SideAhead / 4) : (Side, Side / 2);
+        var page = wide > most || high > most ? Alone(wide, high) : Room(wide, high, side);
         int x = page.X, y = page.Y;
         page.X += wide;
         page.Texture.Fill(x, y, wide, high, painted);

@@ -21,7 +21,7 @@ namespace Velmora.Screen.Window;
 /// 3    print now the shop       # with "{id}" for what a widget says
 /// 3    trace on                 # from here on the game tells what it does
 /// 4    pictures off             # runs on without drawing, much faster, until "pictures on" or a shot
-/// 60   speed                    # pictures a second, and what each takes, since the last "speed"
+/// 60   speed                    # pictures a second, what each takes, and the longest, since the last "speed"
 /// 61   end
 /// </code>
 /// </summary>
@@ -38,7 +38,7 @@ public sealed class ScriptPlayer
     readonly string file;
     int next, pictures;
     long bytes;
-    TimeSpan work;
+    TimeSpan work, longest, last;
     double time;
     bool off;
 
@@ -72,6 +72,8 @@ public sealed class ScriptPlayer
     internal void Update(App app, float step)
     {
         pictures++;
+        longest = TimeSpan.FromTicks(Math.Max(longest.Ticks, (clock.Elapsed - last).Ticks));
+        last = clock.Elapsed;
         if (Shot != null) return;                                           // the picture comes first
         foreach (var d in drags) Move(app.Stage, d.Id, Vector2.Lerp(d.From, d.To, (float)Math.Clamp((time - d.Start) / (d.End - d.Start), 0, 1)));
         drags.RemoveAll(d => time >= d.End);
@@ -115,8 +117,8 @@ public sealed class ScriptPlayer
             case "pictures": off = rest[0] == "off"; break;
             case "speed":
                 var used = Environment.CpuUsage.TotalTime;
-                Console.WriteLine($"{pictures / clock.Elapsed.TotalSeconds:0} pictures a second, {clock.Elapsed.TotalMilliseconds / pictures:0.00} ms ({(used - work).TotalMilliseconds / pictures:0.0} of all cores) and {(GC.GetAllocatedBytesForCurrentThread() - bytes) / pictures} bytes each");
-                pictures = 0;
+                Console.WriteLine($"{pictures / clock.Elapsed.TotalSeconds:0} pictures a second, {clock.Elapsed.TotalMilliseconds / pictures:0.00} ms ({(used - work).TotalMilliseconds / pictures:0.0} of all cores) and {(GC.GetAllocatedBytesForCurrentThread() - bytes) / pictures} bytes each; the longest took {longest.TotalMilliseconds:0} ms");
+                (pictures, longest, last) = (0, default, default);
                 (bytes, work) = (GC.GetAllocatedBytesForCurrentThread(), used);
                 clock.Restart();
                 break;
