@@ -51,7 +51,7 @@ sealed class HeroAbilities
         var soon = slot.Scene!.App.Soon;
         for (int i = 0; i < next.Skills.Length; i++) soon.Look(slot.Find<Widget>("icon"), IconOf(next, i));
         soon.Text(MenuManager.Localization(next.Skills[0].Name), skillName.Style);
-        soon.Text(MenuManager.Localization(next.Skills[0].Name + "描述"), skillDesc.Style);
+        soon.Text(MenuManager.Localization(next.Skills[0].Name + "描述") + "0123456789.", skillDesc.Style);
     }
 
     static string IconOf(HeroInfo hero, int skill) => $"skill/{hero.Folder}_{(skill == Passive ? "p" : skill + 1)}";

@@ -107,17 +107,24 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
             stage.Expect(Wardrobe.Picture(next, Wardrobe.Worn(next)));
             skills.Expect(next);
             App.Soon.Text(MenuManager.Localization(next.HeroName), HeroName.Style);
+            App.Soon.Text(HeroGrid.GetOccupation(next.Role), occupationTxt.Style);
             if (heroSkinContent.Kids is not [var card, ..]) continue;
-            for (int look = 0; look <= next.Skins.Length; look++) App.Soon.Look(card.Find<Widget>("portraitImg"), CardOf(next, look));
+            for (int look = 0; look <= next.Skins.Length; look++)
+            {
+                App.Soon.Look(card.Find<Widget>("portraitImg"), CardOf(next, look));
+                App.Soon.Text(NameOf(next, look), card.Find<Widget>("nameTxt").Style);
+            }
         }
     }
+
+    static string NameOf(HeroInfo hero, int look) => look == 0 ? MenuManager.Localization("经典") : UserManager.Instance.GetLocalizationSkinName(hero.Skins[look - 1].Name);
 
     static string CardOf(HeroInfo hero, int look) => "cat/" + Wardrobe.Picture(hero, look);
 
     void ShowCard(Node card, int look)
     {
         card.Find<Widget>("portraitImg").Look = CardOf(hero, look);
-        card.Find<Widget>("nameTxt").Text = look == 0 ? MenuManager.Localization("经典") : UserManager.Instance.GetLocalizationSkinName(hero.Skins[look - 1].Name);
+        card.Find<Widget>("nameTxt").Text = NameOf(hero, look);
     }
 
     void SwitchSkin(int look)

@@ -36,12 +36,13 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     internal int Coming => coming.Count;
 
     /// <summary>Draws a picture of this size in pixels and keeps it, with an empty edge around so that no neighbour shines in.</summary>
-    public Picture Draw(int width, int height, Action<SKCanvas> draw, Box? reach = null)
+    /// <param name="isApart">with a texture of its own</param>
+    public Picture Draw(int width, int height, Action<SKCanvas> draw, Box? reach = null, bool isApart = false)
     {
         width = Math.Max(1, width);
         height = Math.Max(1, height);
         int wide = width + 2, high = height + 2;
-        var picture = new Picture(this, new(width, height), reach ?? new(0, 0, 1, 1));
+        var picture = new Picture(this, new(width, height), reach ?? new(0, 0, 1, 1)) { IsApart = isApart };
         if (IsAhead)
         {
             using var recorder = new SKPictureRecorder();
@@ -98,9 +99,8 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
 
     void Put(Picture picture, uint[] painted, int wide, int high, bool isAhead)
     {
-        // A new page costs more than its share: what is large has a texture of its own.
-        var (side, most) = isAhead ? (SideAhead, SideAhead / 4) : (Side, Side / 2);
-        var page = wide > most || high > most ? Alone(wide, high) : Room(wide, high, side);
+        int side = isAhead ? SideAhead : Side;
+        var page = picture.IsApart || wide > side / 2 || high > side / 2 ? Alone(wide, high) : Room(wide, high, side);
         int x = page.X, y = page.Y;
         page.X += wide;
         page.Texture.Fill(x, y, wide, high, painted);

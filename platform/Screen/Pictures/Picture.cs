@@ -35,6 +35,8 @@ public sealed class Picture(Atlas atlas, Vector2 size, Box reach)
         }
     }
 
+    internal bool IsApart { get; init; }
+
     /// <summary>What is still to be painted.</summary>
     internal Sketch? Sketch;
 

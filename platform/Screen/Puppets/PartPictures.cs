@@ -5,6 +5,9 @@ namespace Velmora.Screen.Puppets;
 /// <summary>The parts of puppets as pictures on the atlas, drawn when first seen, larger than they are shown so that turning does not blur them.</summary>
 public sealed class PartPictures(Atlas atlas)
 {
+    /// <summary>Pixels of a unit in a cat that fills the screen. Its parts have textures of their own: a new page of the atlas would take longer than a picture may.</summary>
+    const float Large = .6f;
+
     readonly Dictionary<(Puppet, int), Picture?[]> drawn = [];
 
     /// <summary>While a camera zooms: how much larger everything will be when it rests. Drawing it anew for each step would take too long.</summary>
@@ -28,7 +31,7 @@ public sealed class PartPictures(Atlas atlas)
             canvas.Scale(width / box.Width, height / box.Height);
             canvas.Translate(-box.X, -box.Y);
             canvas.DrawPicture(picture);
-        });
+        }, isApart: pixels > Large);
     }
 
     internal void Prepare(Puppet puppet, int part, float pixels)
