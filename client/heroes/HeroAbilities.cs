@@ -76,5 +76,5 @@ sealed class HeroAbilities
         return info.Value == 0 ? pause : $"{Number(info.Value + info.AddPerLevel * level)}\n{pause}";
     }
 
-    static string Number(Fp value) => Math.Round(value.ToDouble(), 2).ToString(CultureInfo.InvariantCulture);
+    static string Number(Fp value) => Math.Round(value.ToDouble(), value < 100 ? 2 : 0).ToString(CultureInfo.InvariantCulture);
 }

@@ -27,7 +27,7 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
     protected override void OnCreate()
     {
         hero = GameData.Heroes[0];
-        stage = new(model);
+        stage = new(model, above: 130);
         skills = new(abilities, skill => stage.Perform(performances[skill]));
         carousel = heroSkinContent.Attach(new HeroSkinManager(heroSkinContent, ShowCard, SwitchSkin));
         (coinPlace, voucherPlace) = (unlockCoinObj.At.X, unlockVoucherObj.At.X);

@@ -3,8 +3,11 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Heroes;
 
 /// <summary>A cat alive in the place of a drawn one. Whoever comes shows himself once, and stands there then.</summary>
-public sealed class HeroStage(Widget drawn)
+/// <param name="above">so far may a spear reach over the place; who carries a longer one is drawn smaller</param>
+public sealed class HeroStage(Widget drawn, float above = float.MaxValue)
 {
+    const float Height = 500;               // of a place, in units of the drawings
+
     readonly App app = drawn.Scene!.App;
     Figure? figure;
 
@@ -15,11 +18,15 @@ public sealed class HeroStage(Widget drawn)
         if (figure == null)
         {
             figure = Figure.InPlaceOf(drawn, puppet);
+            // It grows from its feet.
+            figure.At.Y += figure.Size.Y * (1 - figure.Pivot.Y);
+            figure.Pivot.Y = 1;
             figure.Player.Ended += () => figure.Player.Play("idle", loops: true);
         }
         else figure.Player.Look = puppet;
         Perform("show");
-        app.Tweens.Run(figure, .25f, t => figure.Scale = .9f + .1f * t, Ease.OutBack);
+        float room = Height + above * Height / figure.Size.Y, fits = Math.Min(1, room / -puppet.Cover("show").Y);
+        app.Tweens.Run(figure, .25f, t => figure.Scale = fits * (.9f + .1f * t), Ease.OutBack);
     }
 
     public void Perform(string sequence)
@@ -28,5 +35,5 @@ public sealed class HeroStage(Widget drawn)
     }
 
     /// <summary>Who may come next stands ready.</summary>
-    public void Expect(string look) => app.Soon.Look(app.Looks.Get("puppets/" + look), figure!.Size.Y / 500);
+    public void Expect(string look) => app.Soon.Look(app.Looks.Get("puppets/" + look), figure!.Size.Y / Height);
 }

@@ -39,7 +39,10 @@ public sealed class UpgradePlan
     {
         var plan = new UpgradePlan { IsHighest = own.level >= GearLevel.Highest };
         plan.Add(own, 1);
-        if (plan.IsNothing) plan.Cash = Price(own);
+        if (!plan.IsNothing) return plan;
+        plan.Cash = Price(own);
+        // What it would bring is worth knowing before all parts are there.
+        if (!plan.IsHighest) foreach (var (adds, growth) in plan.Attributes.Zip(GearPage.Piece(own.id)!.AttributeInfos)) adds.UpgradeableValue = growth.GrowthValue;
         return plan;
     }
 
