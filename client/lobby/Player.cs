@@ -40,7 +40,11 @@ public sealed class Player(Node home) : Component
         // The settings have one, too: there the way leads to the community.
         discordRedDots = [home.Find("discordRedDots"), Scene.Root.Find("discordRedDots2")];
         PlayerLevel.AddOnXpChangeListener(OnPlayerXpChange);
-        if (GUIFeedbacksManager.Instance is { } panels) panels.Closed += () => _ = Cloud.Alone(ShowDots);
+        if (GUIFeedbacksManager.Instance is { } panels) panels.Closed += () =>
+        {
+            ShowName();
+            _ = Cloud.Alone(ShowDots);
+        };
         ShowName();
         _ = Cloud.Alone(InitUserInfo);
     }

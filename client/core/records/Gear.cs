@@ -14,9 +14,11 @@ public partial class TapDataStorage
     /// <summary>Anew, after all that is being written.</summary>
     public Task<Row?> ReadInheritData() => If(() => inheritData.InLine(() => inheritData.Read(isFresh: true)));
 
-    /// <summary>As they are when it is their turn: a payment before may have raised some of them.</summary>
     public Task UpdateInheritData(List<InheritPage> inheritPageInfos, List<InheritInfo> inheritInfos) =>
-        Change(inheritData, () => inheritData.Write(Gear(inheritPageInfos, inheritInfos), new() { ["userName"] = Player.UserName }));
+        Set(inheritData, Gear(inheritPageInfos, inheritInfos), new() { ["userName"] = Player.UserName });
+
+    /// <summary>What stands where, and what sets are called. The pieces stay as they are: some may be rising at this moment.</summary>
+    public Task UpdateInheritPages() => Set(inheritData, new() { ["inheritPageInfos"] = Player.inheritPageInfos });
 
     public Task UpdateChestData() =>
         Set(inheritData, new() { ["keyCount"] = Player.keyCount, ["chestIndex"] = Player.chestIndex, ["openChestCount"] = Player.openChestCount });

@@ -10,35 +10,45 @@ static class GearPayment
     static bool isPaying;
 
     static UserManager Player => UserManager.Instance;
+    static TapDataStorage Store => TapDataStorage.Instance;
 
-    /// <param name="apply">writes down here what the account has now</param>
+    /// <param name="goods">what the account has then; null: it isn't to be had any more</param>
+    /// <param name="apply">writes that down here, too</param>
     /// <returns>whether the player has it</returns>
-    public static Task<bool> PayCash(Panel panel, int price, Change goods, Action apply) => Pay(panel, apply, async () =>
-        Player.Cash < price ? Payment.TooLittle : await TapDataStorage.Instance.Pay(Balance.Cash, price, goods), "竞技券不足");
+    public static Task<bool> PayCash(Panel panel, int price, Func<Change?> goods, Action apply) => Pay(panel, goods, apply, async change =>
+        Player.Cash < price ? Payment.TooLittle : await Store.Pay(Balance.Cash, price, change), "竞技券不足");
 
     /// <summary>Who has too few may buy some, and gets what he wanted right after.</summary>
     /// <param name="again">tries it once more then</param>
-    public static async Task<bool> PayVouchers(Panel panel, int price, Change goods, Action apply, Func<Task> again)
+    public static async Task<bool> PayVouchers(Panel panel, int price, Func<Change?> goods, Action apply, Func<Task> again)
     {
-        if (Player.Voucher >= price) return await Pay(panel, apply, () => TapCloud.Instance.ReduceVoucher(-price, "升级传承", buys: goods), "点券不足");
+        if (Player.Voucher >= price) return await Pay(panel, goods, apply, change => TapCloud.Instance.ReduceVoucher(-price, "升级传承", buys: change), "点券不足");
         Panel.Of<InsufficientVoucherView>(panel.Scene).Offer(price - Player.Voucher, "Inherit", again);
         return false;
     }
 
-    static async Task<bool> Pay(Panel panel, Action apply, Func<Task<Payment>> pay, string tooLittle)
+    static async Task<bool> Pay(Panel panel, Func<Change?> goods, Action apply, Func<Change, Task<Payment>> pay, string tooLittle)
     {
         if (isPaying) return Say("请勿重复点击");
         isPaying = true;
         try
         {
             string who = Player.ObjectId;
-            var payment = await pay();
+            var payment = await Know() && goods() is { } change ? await pay(change) : Payment.Failed;
             if (who != Player.ObjectId) return false;
             if (payment is not (Payment.Done or Payment.Already)) return Say(payment == Payment.TooLittle ? tooLittle : "购买失败");
             apply();
             return true;
         }
         finally { isPaying = false; }
+
+        // A chest may just have brought parts, or another device have been here.
+        static async Task<bool> Know()
+        {
+            if (await Store.ReadInheritData() is not { } row) return false;
+            Player.inheritInfos = row.As<List<InheritInfo>>("infos") ?? [];
+            return true;
+        }
 
         bool Say(string term)
         {

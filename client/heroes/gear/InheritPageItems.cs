@@ -41,7 +41,7 @@ sealed class InheritPageItems
                 page.name = name;
                 items.Refresh();
                 renamed();
-                _ = TapDataStorage.Instance.UpdateInheritData(Pages, UserManager.Instance.inheritInfos);
+                _ = TapDataStorage.Instance.UpdateInheritPages();
             });
         }, "changeNameBtn");
     }

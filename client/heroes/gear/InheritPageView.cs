@@ -41,7 +41,7 @@ sealed class InheritPageView(Func<int> worn, Action<int> use, Action renamed) : 
     async Task Unlock(int entry, int cost)
     {
         var page = new InheritPage { name = MenuManager.Localization("传承页") + (Player.inheritPageInfos.Count + 1), ids = [.. new int[GearPage.Places]] };
-        var goods = new Change("InheritForm") { Set = new Fields { ["inheritPageInfos"] = Player.inheritPageInfos.Append(page) } };
-        if (await GearPayment.PayCash(this, cost, goods, () => Player.inheritPageInfos.Add(page)) && !IsDestroyed) items.Unlock(entry);
+        Change Goods() => new("InheritForm") { Set = new Fields { ["inheritPageInfos"] = Player.inheritPageInfos.Append(page) } };
+        if (await GearPayment.PayCash(this, cost, Goods, () => Player.inheritPageInfos.Add(page)) && !IsDestroyed) items.Unlock(entry);
     }
 }

@@ -138,7 +138,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
 
     void Save()
     {
-        _ = TapDataStorage.Instance.UpdateInheritData(Player.inheritPageInfos, Player.inheritInfos);
+        _ = TapDataStorage.Instance.UpdateInheritPages();
         UpdateInfo();
     }
 }

@@ -116,13 +116,13 @@ sealed class OneClickUpgradeView(Action upgraded) : Panel("")
         GUISoundManager.Instance?.PlayReceivingRewardSound();
         upgraded();
         if (raised == null) Say("升级成功");
-        else MessagesUI.AddTo(Scene).AddMessageRaw(string.Format(MenuManager.Localization("升级至{0}级"), raised.level), "", MessageLevel.None);
+        else MessagesUI.AddTo(Scene).AddMessageRaw(string.Format(MenuManager.Localization("升级至{0}级"), GearPage.Owned(raised.id)!.level), "", MessageLevel.None);
         if (!IsOpen || plan != bought) return;
         if (raised == null) Widgets.Visible = false;
-        else ShowInheritUpgrade(raised);
+        else ShowInheritUpgrade(GearPage.Owned(raised.id)!);
     }
 
-    Task<bool> PayCash(UpgradePlan bought) => GearPayment.PayCash(this, bought.Cash, bought.Goods, bought.Apply);
+    Task<bool> PayCash(UpgradePlan bought) => GearPayment.PayCash(this, bought.Cash, bought.GetGoods, bought.Apply);
 
-    Task<bool> PayVouchers(UpgradePlan bought) => GearPayment.PayVouchers(this, bought.Vouchers, bought.Goods, bought.Apply, () => Upgrade(PayVouchers));
+    Task<bool> PayVouchers(UpgradePlan bought) => GearPayment.PayVouchers(this, bought.Vouchers, bought.GetGoods, bought.Apply, () => Upgrade(PayVouchers));
 }

@@ -73,8 +73,8 @@ public sealed class GearTests
         Tap(device, "oneClickUpgradeBtn");
         device.Tap(press);
         device.Tap(again);
-        // Whatever else is written meanwhile leaves the levels alone.
-        _ = Store.UpdateInheritData(Player.inheritPageInfos, Player.inheritInfos);
+        // What he does with his set meanwhile leaves the levels alone.
+        _ = Store.UpdateInheritPages();
         await device.Until(() => Player.inheritInfos[0].level > 1);
         Assert.Equal((cash, vouchers, "3+0", 3), await Stored());
         Assert.Equal((cash, vouchers, 3), (Player.Cash, Player.Voucher, Player.inheritInfos[0].level));
