@@ -72,7 +72,7 @@ sealed partial class MonthPlayer
         while (Player.inheritInfos.Where(GearLevel.CanRise).Select(UpgradePlan.OfPiece).Where(static plan => !plan.IsNothing && plan.Cash <= Player.Cash).MinBy(static plan => plan.Cash) is { } plan)
         {
             long had = Parts();
-            if (!await Pay(Goods.Tickets, Balance.Cash, plan.Cash, plan.Goods)) break;
+            if (plan.GetGoods() is not { } levels || !await Pay(Goods.Tickets, Balance.Cash, plan.Cash, levels)) break;
             plan.Apply();
             books.Note(Goods.Parts, Parts() - had);
         }
