@@ -15,7 +15,6 @@ public sealed class SuspensionPopUp : PopUpUI
         base.OnCreate();
         Node.Ids = ["suspension"];
         time_ = Node.Find<Widget>("message");
-        time_.Style = time_.Style with { Size = Size };
     }
 
     public void ShowPopUp()
@@ -37,6 +36,7 @@ public sealed class SuspensionPopUp : PopUpUI
         }
         if ((int)left == shown) return;
         shown = (int)left;
-        time_.Text = string.Create(CultureInfo.InvariantCulture, $"{shown / 3600:D2}:{shown / 60 % 60:D2}:{shown % 60:D2}");
+        string clock = string.Create(CultureInfo.InvariantCulture, $"{shown / 3600:D2}:{shown / 60 % 60:D2}:{shown % 60:D2}");
+        time_.Text = $"{MenuManager.Localization("上次找到对局时你不在，再次匹配还要等")}\n<size={Size}>{clock}</size>";
     }
 }
