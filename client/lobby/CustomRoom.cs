@@ -95,6 +95,5 @@ public partial class MenuManager
         if (Team.isMatching && !Team.matchAllPlayerInfos.Contains(player.UserId)) return;
         chat.Add(line);
         if (chat.Count > MostLines) chat.RemoveAt(0);
-        Team.Heard(player.UserId, line);
     }
 }

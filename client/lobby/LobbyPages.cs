@@ -35,6 +35,7 @@ public sealed class LobbyPages(Widget play) : Component
     {
         if (play.Enabled != isSearching) return;
         play.Enabled = !isSearching;
+        play.Find("light").Parent!.Visible = !isSearching;
         App.Screens.Dress(play, isSearching ? "btn_play_disabled" : "btn_play");
         if (!isSearching && !Lobby.gameHasStarted && Lobby.modeType == MatchModeType.AIMatching) Panel.Of<ModeView>(Scene).Open();
     }

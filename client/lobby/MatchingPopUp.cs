@@ -8,26 +8,25 @@ public sealed class MatchingPopUp
     public bool IsShown { get; private set; }
     public string Content { get; private set; } = "";
 
-    /// <summary>Seconds he has waited.</summary>
-    public float Time { get; private set; }
     public bool CanCancel { get; private set; }
 
     public bool HasCancel, HasLobbyReturn, HasRoomReturn;
     public Action? Cancel, ToLobby, ToRoom;
 
-    /// <summary>Shown anew: tips begin from the start.</summary>
+    /// <summary>A search has begun.</summary>
     public event Action? Opened;
 
     public void Show(string content, Action cancel, bool canCancel = true)
     {
-        (IsShown, Content, Cancel, CanCancel, Time) = (true, content, cancel, canCancel, 0);
+        (IsShown, Content, Cancel, CanCancel) = (true, content, cancel, canCancel);
         (HasCancel, HasLobbyReturn, HasRoomReturn, ToLobby, ToRoom) = (true, false, false, null, null);
         Opened?.Invoke();
     }
 
+    /// <param name="time">seconds he has waited</param>
     public void Update(string content, float time)
     {
-        (Content, Time) = (content, time);
+        Content = content;
         if (time > CancelAfter) CanCancel = true;
     }
 

@@ -34,11 +34,6 @@ public sealed class TeamRoom(MenuManager lobby)
 
     public bool IsShown { get; set; }
 
-    /// <summary>Somebody in the room says something.</summary>
-    public event Action<string, string>? Talk;
-
-    internal void Heard(string userId, string line) => Talk?.Invoke(userId, line);
-
     /// <summary>In a room that isn't searching.</summary>
     public void Open()
     {

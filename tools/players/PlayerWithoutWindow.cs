@@ -124,7 +124,7 @@ sealed partial class PlayerWithoutWindow(MatchModeType mode, int seed)
         await Until(() => Status >= GamePlayStatus.Game, "the match to begin");
         TellHeroes();
         await Until(() => winner != null, "the end", longestMatch);
-        Say($"team {winner} has won");
+        Say($"team {winner} has won, and {UserManager.Instance.recentlyInfos.Count} players are known now");
         Say($"{EndMark}{match} {end:x16}");
         await TellResult();
         GoHome();

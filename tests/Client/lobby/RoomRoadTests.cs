@@ -38,4 +38,44 @@ public sealed class RoomRoadTests
         Assert.True(Lobby.isMatching);
         Assert.Equal(home, Lobby.Team.roomName);
     });
+
+    /// <summary>Somebody else has opened a room. This player is called there, or remembers that he was in it.</summary>
+    [Fact]
+    public void A_room_that_has_gone_on_without_a_player_tells_him_so() => Device.Play(async device =>
+    {
+        await Open(device);
+        var (host, other) = await device.Server.Enter();
+        string me = Own.ObjectId;
+        var cases = new (Properties Room, bool IsBack, string? Toast, Func<bool> Then)[]
+        {
+            (new(), false, null, () => Lobby.Page == MenuPage.TeamRoom && MenuManager.Room!.PlayerCount == 2),
+            (new() { { "IsStartMatching", true }, { "matchAllPlayerInfo", other.Id } }, false, "该房间已开始匹配", IsHome),
+            (new() { { "kickPlayers", $"{other.Id}&{me}" } }, false, "由于您游戏未准备，已被踢出该房间", IsHome),
+            (new() { { "C4", 1 } }, false, "该房间已开始游戏", IsHome),
+            (new() { { "matchAllPlayerInfo", other.Id } }, true, null, IsHome),
+            (new() { { "matchAllPlayerInfo", $"{other.Id}&{me}" }, { "C0", 6 } }, true, null, () => Lobby is { isMatching: true, modeType: MatchModeType.LadderMatching, PopUp.IsShown: true }),
+            (new() { { "matchAllPlayerInfo", $"{other.Id}&{me}" }, { "ROOM-TYPE", "TeamRoom" } }, true, null, () => Lobby.Page == MenuPage.TeamRoom && !Lobby.isMatching),
+            (new() { { "matchAllPlayerInfo", $"{other.Id}&{me}" }, { "ROOM-TYPE", "TeamRoom" }, { "IsStartMatching", true } }, true, null, () => Lobby.isMatching && Lobby.Team.IsTeamMatching)
+        };
+        for (int i = 0; i < cases.Length; i++)
+        {
+            var (room, isBack, toast, then) = cases[i];
+            var guest = new RoomGuest(Own.FixedRegion, $"{Cloud.Edition.Rooms.AppId} {MenuManager.matchVersion}", "host", host.Id, i + 1);
+            if (!room.Has("C0")) room["C0"] = 0;
+            await host.Ask(new SeekRoom(guest, 1, Seeking.Create, "room" + i, null, new(3) { Properties = room }));
+            if (isBack)
+            {
+                Lobby.Memory.Room = "room" + i;
+                Lobby.Connect(reconnect: true);
+            }
+            else Lobby.Follow("room" + i, MatchModeType.Matching);
+            await device.Until(() => (toast == null || Lobby.MessagesUI!.Rows.Any(row => ((Widget)row).Text == MenuManager.Localization(toast))) && then());
+            Lobby.PopUp.Hide();
+            Lobby.isMatching = false;
+            Lobby.GameEndDisconnect();
+            await device.Until(IsHome);
+        }
+
+        static bool IsHome() => MenuManager.Room == null && Lobby.Page == MenuPage.Home && UIMain.Client is { State: RoomClientState.Disconnected };
+    });
 }
