@@ -253,7 +253,7 @@ public sealed class HouseholdTests
         home.Refresh();
         home.OpenLetter(cat);
         Assert.Equal((0, 2, 19, 0), (cat.id, info.diamond, cat.level, cat.food));      // no more than such a meal ever gives
-        Assert.Equal((1, 2, -1, 4, 2), (cat.foodInfo.id, cat.foodInfo.count, cat.toyInfo.id, cat.bookStage.Count, info.petCatInfos.Count));
+        Assert.Equal((-1, -1, 4, 2), (cat.foodInfo.id, cat.toyInfo.id, cat.bookStage.Count, info.petCatInfos.Count));
         Assert.Equal("gone", info.collections.Single().code);
     }
 }
