@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Client.Ranks;
 using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
@@ -33,6 +34,9 @@ public sealed class RoomView() : Panel("team", opens: static sounds => sounds.Pl
         if (lobby.Team is { isMatching: true }) return;
         base.Close();
         lobby.Team?.Close();
+        // One step back, also for who came here straight from a match.
+        if (lobby.modeType == MatchModeType.Qualifying) Of<QualifyingView>(Scene).Open();
+        else Of<ModeView>(Scene).Open();
     }
 
     void Refresh()

@@ -1,10 +1,12 @@
+using Velmora.Client.Rewards;
+
 namespace Velmora.Client.Ranks;
 
 /// <summary>Ranked play: how far the player has come, and from there into a match; on the second page the ladder, for those who have come far enough.</summary>
 public sealed class QualifyingView() : Panel("ranked")
 {
     const int LadderFrom = 11;
-    const float Entrance = .6f, StarsCome = .1f;
+    const float Entrance = .6f, StarsCome = .1f, LessonComes = .2f;
 
     [Id] readonly Widget qualifyingBtn = null!, ladderBtn = null!, rankings = null!, playBtn = null!, ladderMatchingBtn = null!, ladderScoreTxt = null!;
     [Id] readonly Node qualifyingView = null!, ladderTipsTxt = null!;
@@ -36,6 +38,14 @@ public sealed class QualifyingView() : Panel("ranked")
         pages.Show(1);
     }
 
+    /// <summary>Home again: perhaps today's present is still there.</summary>
+    public override void Close()
+    {
+        if (!IsOpen) return;
+        base.Close();
+        _ = Cloud.Alone(() => SignInView.Offer(Scene));
+    }
+
     protected override async void OnShow()
     {
         picture.ShowName(0);
@@ -55,6 +65,7 @@ public sealed class QualifyingView() : Panel("ranked")
         App.Calls.After(qualifyingView, StarsCome, () => picture.ChangeStars(rank.Level, rank.Stars));
         GUISoundManager.Instance?.PlayBadgeEntranceSound();
         App.Tweens.Run(picture.Badge, Entrance, t => picture.Badge.Scale = .5f + .5f * t, Screen.Motion.Ease.OutBack);
+        if (!UserManager.Instance.isCompletedNoviceGuidance) App.Calls.After(qualifyingView, LessonComes, static () => TutorialController.instance?.ShowStep(0));
     }
 
     void ShowLadder()

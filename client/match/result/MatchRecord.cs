@@ -8,21 +8,19 @@ public static class MatchRecord
 
     public static async Task Complete(MatchScores scores)
     {
-        var closing = Close();
-        Closed = closing.ContinueWith(static _ => { }, TaskScheduler.Default);
-        if (await closing is not { } recordId) return;
-        var (own, store) = (scores.GetPlayerInfo(scores.Own!), TapDataStorage.Instance);
+        var store = TapDataStorage.Instance;
+        var reading = store.GetUserData(userId: UserManager.Instance.ObjectId);
+        Closed = Close(reading);
+        if ((await reading)?.Text("recordId") is not { } recordId || string.IsNullOrWhiteSpace(recordId)) return;         // there is none, or it is complete already
+        // Both set out at once: the player may leave the game at any moment.
+        var own = scores.GetPlayerInfo(scores.Own!);
         await store.UpdateCompetitionRecord(recordId, own.heroGuid, scores.IsWin, isMvp: scores.GetLocalScoreRanking() == 1, own.kda, own.equipmentId, scores.Seconds, own.score);
         if (await store.GetCompetitionRecord(recordId) is not { } record || await store.GetCompetitionInfo(record.Text("competitionInfoId")) is not { } match) return;
         if (match.CreatedAt == match.UpdatedAt) await store.UpdateCompetitionInfo(match.Id, scores.KillScore, scores.ResultOf(0), scores.ResultOf(1), scores.WinTeam, scores.Seconds);
     }
 
-    /// <returns>the player's row of the match; null: there is none, or it is complete already</returns>
-    static async Task<string?> Close()
+    static async Task Close(Task<Row?> account)
     {
-        var account = await TapDataStorage.Instance.GetUserData(userId: UserManager.Instance.ObjectId);
-        if (account?.Text("recordId") is not { } recordId || string.IsNullOrWhiteSpace(recordId)) return null;
-        await TapDataStorage.Instance.SaveUserData(recordId: "");
-        return recordId;
+        if (await account is { } row && row.Text("recordId").Length > 0) await TapDataStorage.Instance.SaveUserData(recordId: "");
     }
 }

@@ -17,7 +17,7 @@ public sealed class ResultUI(GameScene match) : Component
     MatchEnd? end;
     Node? title;
     QualifyingFinishView? ranks;
-    bool isShowFinishView;
+    bool isShowFinishView, isLeaving;
 
     protected override void OnCreate() => MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, e => OnGameEnded(e.VictoriousTeam));
 
@@ -101,6 +101,8 @@ public sealed class ResultUI(GameScene match) : Component
     /// <summary>Home, or straight back to the friends with whom the player came.</summary>
     public void BackMainMenu(bool isBackTeamRoom)
     {
+        if (isLeaving) return;
+        isLeaving = true;
         GUISoundManager.Instance?.PlayCommonButtonClick();
         _ = TapFriendsAPI.Instance.ClearRichPresence("status");
         GameManager.Leave(App, isBackTeamRoom ? end!.Way ?? new(end.Scores.Mode, "", [], [], SearchesAgain: false) : null);
