@@ -18,7 +18,8 @@ public partial class MenuManager
     public PlayerRecords? Records { get; private set; }
 
     /// <param name="isRejoin">the match runs already: its rows are there</param>
-    void StartMatchSimulation(bool isRejoin)
+    /// <param name="wasIn">so does the player's seat, unless all is over</param>
+    void StartMatchSimulation(bool isRejoin, bool wasIn = false)
     {
         if (gameHasStarted || Room is not { } room) return;
         gameHasStarted = true;
@@ -30,10 +31,10 @@ public partial class MenuManager
         else if (IsTeamMode(modeType)) AdjustMatchingAssignTeams();
         if (room.MaxPlayers > 1) Memory.Room = room.Name;          // a match of this machine alone ends with it
         PopUp.Close(Localization("游戏加载中"));
-        _ = Cloud.Alone(() => EnterMatch(room, isRejoin));
+        _ = Cloud.Alone(() => EnterMatch(room, isRejoin, wasIn));
     }
 
-    async Task EnterMatch(Online.Room room, bool isRejoin)
+    async Task EnterMatch(Online.Room room, bool isRejoin, bool wasIn)
     {
         bool isFirst = IsMaster && !isRejoin;
         var config = ConfigOf(room);
@@ -41,7 +42,7 @@ public partial class MenuManager
         try
         {
             var session = isAlone ? new LocalSession(GameData.Content.NewMatch(config), 0)
-                : await ServerMatch.Open("room/" + room.Name, config, room.MaxPlayers, Memory.IsWatching);
+                : await ServerMatch.Open("room/" + room.Name, config, room.MaxPlayers, Memory.IsWatching, isKnown: wasIn);
             if (IsDestroyed)
             {
                 session.Dispose();
@@ -61,7 +62,7 @@ public partial class MenuManager
             GiveUp();
             PopUp.Hide();
             Drop();
-            Toast("匹配失败");
+            Toast(wasIn && refusal is CloudException { Code: Refused.NotFound } ? "你回来时，这场对局已经结束了" : "匹配失败");
             return;
         }
         TapFriendsAPI.Instance.RemoveFriendStatusChangedDelegate();

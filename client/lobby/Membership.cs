@@ -80,7 +80,7 @@ public partial class MenuManager
         if (isStarted)
         {
             modeType = (MatchModeType)mode;
-            StartMatchSimulation(isRejoin: true);
+            StartMatchSimulation(isRejoin: true, wasIn: true);
         }
         else if (mode == (int)MatchModeType.LadderMatching)
         {

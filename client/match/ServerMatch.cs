@@ -22,9 +22,10 @@ public static class ServerMatch
 
     /// <summary>Whoever comes first brings the settings; all play by those.</summary>
     /// <param name="wait">seconds until the first tick, for people who aren't there yet</param>
-    public static async Task<Session> Open(string name, RuntimeConfig settings, int people, bool watches, double wait = ShortWait)
+    /// <param name="isKnown">he was in it: when it has ended meanwhile, no other one begins</param>
+    public static async Task<Session> Open(string name, RuntimeConfig settings, int people, bool watches, double wait = ShortWait, bool isKnown = false)
     {
-        var link = await NetworkLink.Enter(Cloud.Connection, new(name, new(settings.ToByteArray(), people, wait), watches), new MatchRules());
+        var link = await NetworkLink.Enter(Cloud.Connection, new(name, isKnown ? null : new(settings.ToByteArray(), people, wait), watches), new MatchRules());
         try { return new RelaySession(link, GameData.Content.NewMatch, watches ? [] : [link.Ticket.Slot]); }
         catch (InvalidDataException)
         {

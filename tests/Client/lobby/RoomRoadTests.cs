@@ -52,6 +52,7 @@ public sealed class RoomRoadTests
             (new() { { "IsStartMatching", true }, { "matchAllPlayerInfo", other.Id } }, false, "该房间已开始匹配", IsHome),
             (new() { { "kickPlayers", $"{other.Id}&{me}" } }, false, "由于您游戏未准备，已被踢出该房间", IsHome),
             (new() { { "C4", 1 } }, false, "该房间已开始游戏", IsHome),
+            (new() { { "C4", 1 } }, true, "你回来时，这场对局已经结束了", IsHome),
             (new() { { "matchAllPlayerInfo", other.Id } }, true, null, IsHome),
             (new() { { "matchAllPlayerInfo", $"{other.Id}&{me}" }, { "C0", 6 } }, true, null, () => Lobby is { isMatching: true, modeType: MatchModeType.LadderMatching, PopUp.IsShown: true }),
             (new() { { "matchAllPlayerInfo", $"{other.Id}&{me}" }, { "ROOM-TYPE", "TeamRoom" } }, true, null, () => Lobby.Page == MenuPage.TeamRoom && !Lobby.isMatching),
