@@ -24,16 +24,22 @@ public sealed class Face
     readonly SKFont ruler;
     readonly ConcurrentDictionary<int, float> widths = new();
 
+    /// <summary>Players write in all scripts: letters that this typeface lacks come from the system's.</summary>
+    readonly ConcurrentDictionary<int, SKTypeface?> others = new();
+
     Face(string weight)
     {
         var name = $"LXGWWenKai-{weight}.ttf";
         var file = folders.Where(f => f != "").Prepend(DataPath.Of("fonts")).Select(f => Path.Combine(f, name)).FirstOrDefault(File.Exists)
             ?? throw new FileNotFoundException($"The font {name} is missing. On Debian and Ubuntu it comes with the package fonts-lxgw-wenkai.");
         face = SKTypeface.FromFile(file);
-        ruler = Font(1000);
+        ruler = Font(face, 1000);
     }
 
-    public SKFont Font(float size) => new(face, size) { Edging = SKFontEdging.Antialias, Subpixel = true, LinearMetrics = true, Hinting = SKFontHinting.None };
+    /// <summary>The one that has this letter.</summary>
+    public SKFont Font(float size, int rune) => Font(Has(rune) ? face : others.GetOrAdd(rune, static rune => SKFontManager.Default.MatchCharacter(rune)) ?? face, size);
+
+    static SKFont Font(SKTypeface face, float size) => new(face, size) { Edging = SKFontEdging.Antialias, Subpixel = true, LinearMetrics = true, Hinting = SKFontHinting.None };
 
     public bool Has(int rune) => ruler.GetGlyph(rune) != 0;
 
@@ -42,8 +48,9 @@ public sealed class Face
 
     float Measure(int rune)
     {
-        lock (ruler) return Has(rune) ? ruler.MeasureText([ruler.GetGlyph(rune)]) / 1000 : .5f;
+        lock (ruler)
+            if (Has(rune)) return ruler.MeasureText([ruler.GetGlyph(rune)]) / 1000;
+        using var other = Font(1000, rune);
+        return other.GetGlyph(rune) is > 0 and var glyph ? other.MeasureText([glyph]) / 1000 : .5f;
     }
-
-    internal ushort Glyph(int rune) => ruler.GetGlyph(rune);
 }

@@ -26,8 +26,8 @@ sealed class Glyphs(Atlas atlas)
 
     Glyph Draw(Face face, int rune, int size, float outline, float shift)
     {
-        using var font = face.Font(size);
-        using var path = face.Has(rune) ? font.GetGlyphPath(face.Glyph(rune)) : null;
+        using var font = face.Font(size, rune);
+        using var path = font.GetGlyph(rune) is > 0 and var letter ? font.GetGlyphPath(letter) : null;
         if (path == null || path.IsEmpty) return default;
         var box = path.TightBounds;
         float edge = Math.Max(0, outline) / 2 + 1;

@@ -32,6 +32,7 @@ public sealed class TextBlock
     }
 
     public int Lines => lines.Count;
+    internal IReadOnlyList<Letter> Letters => letters;
 
     /// <summary>The size of its smallest letters, in canvas units.</summary>
     public float Smallest => letters.Count == 0 ? float.MaxValue : letters.Min(static l => l.Size) * style!.Size * scale;
@@ -90,8 +91,27 @@ public sealed class TextBlock
             x += l.Width;
             size = Math.Max(size, l.Size);
         }
+        TurnAround(from, to);
         lines.Add(new(from, to, x, style!.Size * 1.24f * (size > 0 ? size : 1)));
     }
+
+    /// <summary>Hebrew and Arabic words run from right to left, and so do several of them in a row.</summary>
+    void TurnAround(int from, int to)
+    {
+        var all = System.Runtime.InteropServices.CollectionsMarshal.AsSpan(letters);
+        for (int i = from; i < to; i++)
+        {
+            if (!IsFromRight(all[i].Rune)) continue;
+            int end = i + 1;
+            for (int next = end; next < to && (all[next].Rune == ' ' || IsFromRight(all[next].Rune)); next++)
+                if (all[next].Rune != ' ') end = next + 1;
+            float edges = all[i].X + all[end - 1].X + all[end - 1].Width;
+            foreach (ref var l in all[i..end]) l.X = edges - l.X - l.Width;
+            i = end - 1;
+        }
+    }
+
+    static bool IsFromRight(int rune) => rune is >= 0x590 and < 0x900 or >= 0xFB1D and < 0xFE00 or >= 0xFE70 and < 0xFEFF;
 
     /// <param name="place">the box in the window, in canvas units</param>
     /// <param name="align">l, c or r</param>

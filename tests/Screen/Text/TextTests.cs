@@ -44,6 +44,17 @@ public class TextTests
         if (fits) Assert.True(block.Size.X <= width + 1 && block.Size.Y <= height + 12, block.Size.ToString());
     }
 
+    [Theory]
+    [InlineData("Tom: שלום חבר!", "Tom: רבח םולש!")]
+    [InlineData("שלום", "םולש")]
+    [InlineData("猫 and dog", "猫 and dog")]
+    public void Words_that_run_from_right_to_left_do_so(string text, string seen)
+    {
+        var block = new TextBlock();
+        block.Set(text, new(40, Color.White), new(2000, 50));
+        Assert.Equal(seen, Plain([.. block.Letters.OrderBy(l => l.X)]));
+    }
+
     [Fact]
     public void Words_stay_whole_and_closing_marks_do_not_begin_a_line()
     {
