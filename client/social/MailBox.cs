@@ -1,3 +1,5 @@
+using Velmora.Client.Rewards;
+
 namespace Velmora.Client.Social;
 
 /// <summary>What was taken out of letters at once: coins, and heroes or skins.</summary>
@@ -12,15 +14,12 @@ public sealed record Received(List<int> Coins, List<Mail> Unlocked)
 /// </summary>
 public sealed class MailBox(Action<string> say)
 {
-    const int ForHero = 500, ForSkin = 3000;
-
     Task taking = Task.CompletedTask;
 
     public List<Mail> Mails { get; private set; } = [];
     public bool HasRewards => Mails.Exists(static mail => mail is { IsWaiting: true, IsKnown: true });
 
     static TapDataStorage Store => TapDataStorage.Instance;
-    static UserManager Player => UserManager.Instance;
 
     /// <summary>Without an answer the letters stay as they are.</summary>
     public async Task Load()
@@ -68,22 +67,14 @@ public sealed class MailBox(Action<string> say)
 
     async Task Take(Mail mail, Received received)
     {
-        var taken = new Change("MailForm", mail.Id) { Set = new Fields { ["isReceive"] = true } };
-        var unlocked = mail.Kind == Mail.Gift.Skin ? Player.unlockSkin : Player.unlockHero;
-        bool isOwned = mail.Kind != Mail.Gift.Coins && unlocked.GetValueOrDefault(mail.Reward);
-        int coins = mail.Kind == Mail.Gift.Coins ? mail.Coins : !isOwned ? 0 : mail.Kind == Mail.Gift.Skin ? ForSkin : ForHero;
-        var payment = coins > 0 ? await Store.Pay(Balance.Coin, -coins, taken)
-            : await Store.Pay(Balance.Coin, 0, mail.Kind == Mail.Gift.Skin ? Unlock.Skin(mail.Reward) : Unlock.Hero(mail.Reward), taken);
+        RewardInfo gift = mail.Kind == Mail.Gift.Coins ? RewardInfo.Coins(mail.Coins) : RewardHeroInfo.Of(mail.Reward)!;
+        var (payment, got) = await Present.Take(gift, new Change("MailForm", mail.Id) { Set = new Fields { ["isReceive"] = true } });
         if (payment is not (Payment.Done or Payment.Already)) return;
         mail.IsReceived = true;
         if (!mail.IsOpen) Open(mail);
         if (payment == Payment.Already) return;                 // from another window
-        if (coins > 0) received.Coins.Add(coins);
-        else
-        {
-            unlocked[mail.Reward] = true;
-            received.Unlocked.Add(mail);
-        }
-        if (isOwned) say(mail.Kind == Mail.Gift.Skin ? "皮肤已存在，奖励3000金币" : "英雄已存在，奖励500金币");
+        if (got is RewardHeroInfo) received.Unlocked.Add(mail);
+        else received.Coins.Add(got.count);
+        if (got.type != gift.type) say(Present.Says(gift, got));
     }
 }

@@ -1,5 +1,8 @@
+using Velmora.Client.Match;
 using Velmora.Client.Rewards;
 using Velmora.Client.Tests.Core;
+using Velmora.Client.Tests.Match;
+using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Rewards;
 
@@ -89,6 +92,26 @@ public sealed class TaskTests : IDisposable
         Assert.True(await device.Enter());
         Assert.Equal((50 + 70 + 60, 2, 200), (Player.Coin, Player.PlayerLevel, Player.PlayerXP));
     }, isBadRoad);
+
+    /// <summary>Ten minutes, won as the best of his team.</summary>
+    [Theory]
+    [InlineData(MatchModeType.Qualifying, 0, 1)]
+    [InlineData(MatchModeType.Matching, 200, 0)]                           // stood around: only kills count
+    [InlineData(MatchModeType.Practice, 0, null)]
+    public void A_match_tells_tasks_and_the_season_what_was_done(MatchModeType mode, int idle, int? counted) => Device.Play(async device =>
+    {
+        Begin(device);
+        var tank = GameData.Heroes.First(hero => hero.Role == HeroType.Tank);
+        BattlePassManager.Instance.currentWeeklyTasks.taskInfos = [.. BattlePassTasks.weeklyTasks.Concat(BattlePassTasks.professionTasks).Concat(BattlePassTasks.residentTasks).Select(task => new BattlePassTaskInfo { id = task.id })];
+        var heroes = Enumerable.Range(0, 6).Select(i => ScoreTests.Hero(i / 3, "abcdef"[i].ToString(), i > 0 ? default : new() { HeroKills = 5, HeroAssists = 4, TotalDamage = 70_000, TotalSufferDamage = 10_000, HangUpTime = idle }) with { Info = tank.Player.Id }).ToArray();
+        new MatchEnd(new MatchScores(heroes, 0, heroes[0].Hero) { GameTime = 600, Kills = [15, 6], Mode = mode }, isWatching: false, device.Screen.App.Preferences).Settle();
+
+        Assert.Equal([counted ?? 0, counted ?? 0, counted ?? 0, counted == null ? 0 : 9], ((string[])["startMatch3", "winMatch2", "winnerMvp1", "killAssist30"]).Select(action => (int)Of(action).progress));
+        await TapDataStorage.Instance.Settled();
+        var week = (await TapDataStorage.Instance.ReadBattlePassData())!.As<List<WeeklyBattlePassTask>>("tasks")![BattlePassManager.Instance.cycle - 1];
+        int Done(string id) => week.taskInfos.Find(task => task.id == id) is { } task ? task.progress + 60_000 * (id == "bpt102" ? task.count : 0) : 0;
+        if (counted != null) Assert.Equal([9, mode == MatchModeType.Qualifying ? 1 : 0, counted.Value, counted.Value, 70_000 * counted.Value], ((string[])["bpt002", "bpt004", "bpt001", "bpt0053", "bpt102"]).Select(Done));
+    });
 
     [Fact]
     public void The_cards_vouchers_come_once_a_day_also_from_two_devices() => Device.Play(async device =>

@@ -21,7 +21,7 @@ public sealed class MailTests
     {
         await device.SignIn.Anew();
         await Store.InitUserData();
-        var (old, fresh) = (GameData.Heroes.First(hero => hero.Skins.Length > 0), GameData.Heroes[^1]);
+        var (old, fresh) = (GameData.Heroes.First(hero => hero.Skins.Length > 0), GameData.Heroes.Last(hero => hero.Price != null));
         string skin = old.HeroName + "_1";
         (Player.unlockHero, Player.unlockSkin) = (new() { [old.HeroName] = true }, new() { [skin] = true });
         await Store.UpdateUnLockSkins(Player.unlockSkin);

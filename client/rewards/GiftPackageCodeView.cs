@@ -1,0 +1,41 @@
+namespace Velmora.Client.Rewards;
+
+/// <summary>Takes a gift code and gives what it is worth.</summary>
+public sealed class GiftPackageCodeView : Component
+{
+    const string Coins = "金币";
+
+    static readonly int[] explained = [100006, 100008, 100016, 100025];
+
+    TapGiftPack tapGiftPack = null!;
+
+    /// <summary>Somebody exchanges codes in this edition.</summary>
+    public static bool IsOffered => Cloud.Edition.HasStandIns || Cloud.Edition.GiftCodes.Address.Length > 0;
+
+    /// <summary>The scene's one.</summary>
+    public static GiftPackageCodeView Of(Scene scene) => scene.Root.Component<GiftPackageCodeView>() ?? scene.Root.Attach(new GiftPackageCodeView());
+
+    protected override void OnCreate() => tapGiftPack = Node.Attach(new TapGiftPack());
+
+    /// <summary>The window closes with the code on its way; what came of it is told later.</summary>
+    public void OnChangeActive() => NewNameView.Of(Scene).Ask("礼包码", "", code =>
+    {
+        if (string.IsNullOrWhiteSpace(code)) return Task.FromResult(false);
+        tapGiftPack.ExchangeGiftPack(code.Trim(), prizes => _ = Cloud.Alone(() => OnExchangeSuccess(prizes)), OnExchangeFail);
+        return Task.FromResult(true);
+    }, confirm: "兑换");
+
+    async Task OnExchangeSuccess(GiftPackageSuccessData prizes)
+    {
+        foreach (var prize in prizes.content_obj)
+        {
+            if (prize.name != Coins || !await TapDataStorage.Instance.UpdateCoin(prize.number) || IsDestroyed) continue;
+            MessagesUI.AddTo(Scene).AddMessageRaw($"{MenuManager.Localization(Coins)}x{prize.number}", "", MessageLevel.None);
+            GUISoundManager.Instance?.PlayReceivingRewardSound();
+            Flight.Send(Scene, RewardInfo.Coins(prize.number), Node.Place.Middle);
+        }
+    }
+
+    void OnExchangeFail(GiftPackageFailData refusal) =>
+        MessagesUI.AddTo(Scene).AddMessage(explained.Contains(refusal.error) ? $"LBM{refusal.error}" : "礼包码兑换失败", "", MessageLevel.None);
+}

@@ -1,0 +1,26 @@
+using Velmora.Client.Rewards;
+using Velmora.Client.Tests.Core;
+
+namespace Velmora.Client.Tests.Rewards;
+
+[Trait("Needs", "server")]
+public sealed class GiftCodeTests
+{
+    [Fact]
+    public void A_code_gives_its_coins_once_and_a_refusal_says_why() => Device.Play(async device =>
+    {
+        await device.Server.Grant("GiftCode", "", new { code = "PURR", prizes = new[] { new { name = "金币", number = 30 }, new { name = "鱼", number = 9 }, new { name = "金币", number = 70 } } });
+        var messages = MessagesUI.AddTo(device.Screen.Scene);
+        foreach (string[] answers in (string[][])[["金币x30", "金币x70"], ["LBM100016"]])
+        {
+            GiftPackageCodeView.Of(device.Screen.Scene).OnChangeActive();
+            device.Screen.Run(.1f, .05f);
+            device.Type("nameInput", " PURR ");
+            device.Tap("nameConfirm");
+            string[] wanted = [.. answers.Select(MenuManager.Localization)];
+            await device.Until(() => wanted.All(text => messages.Rows.Any(row => ((Widget)row).Text == text)));
+            Assert.False(device.IsShown("nameInput"));
+        }
+        Assert.Equal(100, (await TapDataStorage.Instance.GetUserData())!.Int("coin"));
+    });
+}
