@@ -9,7 +9,8 @@ static class ShopHeroItem
     {
         bool isOwned = offer.IsOwned, isForBoth = offer is { Coins: not 0, Pays: not null }, isOnSale = offer.Original != 0 && !isOwned;
         row.Find<Widget>("portrait").Look = offer.Look;
-        row.Find<Widget>("heroName").Text = offer.Title;
+        string name = MenuManager.Localization(offer.Name);
+        row.Find<Widget>("heroName").Text = offer.Title.Replace(name + " ", name + "\n");             // a skin's stands below his own
         row.Find("haveObj").Visible = isOwned;
         Price("coinObj", "coinTxt", offer.Coins, offer.Coins != 0);
         Price("voucherObj", "voucherTxt", offer.Vouchers, isForBoth);

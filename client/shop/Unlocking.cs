@@ -43,6 +43,7 @@ public static class Unlocking
     {
         if (payment == Payment.TooLittle && RunningMatches.Current == null && scene.IsLoaded && Player.Voucher < offer.Vouchers)
         {
+            Panel.Of<ShopBuyView>(scene).Hide();
             Panel.Of<InsufficientVoucherView>(scene).Offer(offer.Vouchers - Player.Voucher, offer.Title, () => VoucherUnlock(scene, offer, onUnlock));
             return "";
         }

@@ -29,6 +29,40 @@ public sealed class PaymentTests
         Assert.Equal((250, DateTimeUtil.GetBeiJingTime().Date.AddDays(30)), (await TapDataStorage.Instance.GetVoucher(), month?.Time("endTime")));
     });
 
+    /// <summary>At five requests after the payment, each time before and after it has reached the server.</summary>
+    [Theory]
+    [InlineData(IapMode.tap)]
+    [InlineData(IapMode.easy)]
+    [InlineData(IapMode.vesk)]
+    [InlineData(IapMode.oru)]
+    [InlineData(IapMode.kestrane)]
+    public void A_game_that_ends_between_payment_and_goods_has_them_after_its_next_start(IapMode mode) => Till.Run(mode, Manner.Prompt, async till =>
+    {
+        PendingPurchase.Pack = ("悟空", "小胖_1");
+        int payments = 0, months = 0, packs = 0;
+        for (int moment = 0; moment < 10; moment++)
+        {
+            string product = moment == 4 && mode != IapMode.kestrane ? Products.NoviceGiftPack : moment % 3 == 1 ? Products.MonthlyCard : "Product2";
+            if (product == "Product2") payments++;
+            else if (product == Products.MonthlyCard) months++;
+            else packs++;
+            int left = -1, last = moment / 2;
+            till.Paid = () => left = last;
+            till.Device.Ends = request =>
+            {
+                if (request is not (nameof(BuyOnTrial) or nameof(PayOrderOnTrial))) return left < 0 || left-- > 0 ? null : moment % 2 == 1;
+                left = last;
+                return null;
+            };
+            await till.Buy(product);
+            till.Device.Ends = null;
+            till.Device.IsCutOff = false;
+            await till.Restart();
+            var end = (await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true))?.Time("endTime") ?? DateTimeUtil.GetBeiJingTime().Date;
+            Assert.Equal((moment, 250 * payments, 30 * months, 5000 * packs), (moment, await TapDataStorage.Instance.GetVoucher(), (end - DateTimeUtil.GetBeiJingTime().Date).Days, UserManager.Instance.Coin));
+        }
+    });
+
     [Theory]
     [InlineData(IapMode.vesk, 1)]
     [InlineData(IapMode.oru, 2)]

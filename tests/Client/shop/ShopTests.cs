@@ -33,7 +33,7 @@ public sealed class ShopTests
         Assert.Equal(coins - 1888, Player.Coin);
 
         Tab("toggle2");
-        await Card("小胖 天师钟馗");
+        await Card("小胖\n天师钟馗");
         device.Tap("voucherBtn");
         await device.Until(() => device.IsShown("moneyBtn"));
         device.Tap("moneyBtn");                             // 800 with 45 more

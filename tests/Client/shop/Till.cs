@@ -13,6 +13,9 @@ sealed class Till(Device device)
     /// <summary>What the player does when he is asked for money.</summary>
     public bool Pays { get; set; } = true;
 
+    /// <summary>He has paid, and nothing has come of it yet.</summary>
+    public Action Paid { get; set; } = static () => { };
+
     public static void Run(IapMode mode, Manner manner, Func<Till, Task> play, bool isBadRoad = false) => Device.Run(async device =>
     {
         var (till, shipped) = (new Till(device), Cloud.Edition);
@@ -41,6 +44,7 @@ sealed class Till(Device device)
         device.Screen.App.IsActive = false;
         Assert.True((await browser.GetAsync(page)).IsSuccessStatusCode);
         for (int clicks = Pays ? 2 : 0; clicks > 0; clicks--) Assert.True((await browser.PostAsync(page, null)).IsSuccessStatusCode);
+        if (Pays) Paid();
         device.Screen.App.IsActive = true;
     }
 

@@ -50,6 +50,9 @@ sealed class Device : IAsyncDisposable
     /// <summary>Requests of this kind never get one.</summary>
     public string? IsDeafTo;
 
+    /// <summary>Is told the name of each request. An answer ends the game there, before the request has set out or, when true, right after.</summary>
+    public Func<string, bool?>? Ends;
+
     public static void Run(Func<Device, Task> play, bool isBadRoad = false) => MainLoop.Run(async () =>
     {
         await using var device = await Start(isBadRoad);
@@ -116,6 +119,12 @@ sealed class Device : IAsyncDisposable
         bool isLost = Loses != null && envelope.Body.GetRawText().Contains(Loses);
         if (isLost) Loses = null;
         if (IsCutOff || isLost || envelope.Name == IsDeafTo) throw new CloudException(Refused.NoAnswer, "there is no way");
+        if (Ends?.Invoke(envelope.Name) is { } hasSetOut)
+        {
+            IsCutOff = true;
+            if (hasSetOut) await send();
+            throw new CloudException(Refused.NoAnswer, "the game has ended");
+        }
         if (EndsAt != null && envelope.Body.GetRawText().Contains(EndsAt))
         {
             await send();
