@@ -18,7 +18,7 @@ public sealed class RechargeView : Panel
     protected override void OnCreate()
     {
         Figure.InPlaceOf(wait.Find<Widget>("walker"), App.Looks.Get("puppets/cat"), "idle");
-        items.Bind = (row, i) => VoucherItem.Show(row, products[i], i);
+        items.Bind = (row, i) => VoucherItem.Show(row, products[i], tier: products[0].amount == 0 ? i - 1 : i);
         foreach (string button in (string[])["buyBtn", "cardBtn"]) items.OnTap(i => _ = Cloud.Alone(() => Buy(products[i])), button);
     }
 

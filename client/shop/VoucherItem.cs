@@ -7,13 +7,13 @@ static class VoucherItem
 {
     const float LongestGift = 320, Margin = 16;
 
-    /// <param name="place">among the others: the heap of vouchers grows</param>
-    public static void Show(Node row, ProductInfo product, int place)
+    /// <param name="tier">among the vouchers: the heap of vouchers grows</param>
+    public static void Show(Node row, ProductInfo product, int tier)
     {
         bool isCard = product.amount == 0;
         ((Widget)row).Look = isCard ? "row_own" : "row";
         row.Find<Widget>("iconImg").Look = isCard ? "calendar" : "voucher";
-        (row.Find("second").Visible, row.Find("third").Visible) = (!isCard && place > 1, !isCard && place > 3);
+        (row.Find("second").Visible, row.Find("third").Visible) = (!isCard && tier > 0, !isCard && tier > 2);
         row.Find<Widget>("titleTxt").Text = RechargeView.TitleOf(product);
         var gift = row.Find<Widget>("contentTxt");
         (gift.Visible, gift.Text) = (product.giveVoucher > 0, MenuManager.Localization("赠送{0}点券").Replace("{0}", Numbers.Of(product.giveVoucher)));

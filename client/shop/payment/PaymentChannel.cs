@@ -60,7 +60,7 @@ public abstract class PaymentChannel
         if (open != null) return Twice;
         object mine = open = new();
         try { return await BuyProduct(product, title); }
-        catch (Exception fault) when (fault is CloudException or InvalidOperationException)
+        catch (Exception fault)                                 // whatever the other side does, the game goes on
         {
             Simulation.Log.Error($"{GetType().Name}: {fault.Message}");
             return Failed;
