@@ -23,7 +23,7 @@ public sealed class RoomRoadTests
     }
 
     [Fact]
-    public void Who_leaves_a_search_for_a_fuller_room_goes_on_searching() => Device.Play(async device =>
+    public void A_search_goes_on_in_a_fuller_room_and_called_off_leads_back_to_the_friends() => Device.Play(async device =>
     {
         await Open(device);
         Lobby.PlayGame((int)MatchModeType.Matching);
@@ -36,7 +36,8 @@ public sealed class RoomRoadTests
         UIMain.Client!.LeaveRoom();
         await device.Until(() => MenuManager.Room != null && MenuManager.Room.Name != first);
         Assert.True(Lobby.isMatching);
-        Assert.Equal(home, Lobby.Team.roomName);
+        Lobby.Team.OnMatchCancel();
+        await device.Until(() => MenuManager.Room?.Name == home && Lobby.Team.CanStart && !Lobby.isMatching);
     });
 
     /// <summary>Somebody else has opened a room. This player is called there, or remembers that he was in it.</summary>
