@@ -19,8 +19,12 @@ public sealed class RewardsAtHome(Node home) : Component
     {
         (firstWeekRewardsBtn, signInBtn, taskRedDot) = (home.Find("firstWeekRewardsBtn"), home.Find("signInBtn"), home.Find("taskRedDot"));
         battlePass = new(home.Find("battlePass"));
-        DailyChallenges.instance?.CheckRefresh();
-        if (DailyChallenges.instance != null) DailyChallenges.AddOnChallengeActionDoneListener(this, (_, _) => passed = Pause);
+        if (DailyChallenges.instance != null)
+        {
+            DailyChallenges.instance.CheckRefresh();
+            DailyChallenges.AddOnTodaysChallengeFetchListener(this, _ => UseCard());
+            DailyChallenges.AddOnChallengeActionDoneListener(this, (_, _) => passed = Pause);
+        }
         _ = Cloud.Alone(async () => isDue = await LoginManager.Record);
     }
 
@@ -32,9 +36,17 @@ public sealed class RewardsAtHome(Node home) : Component
         bool isAway = before.Any(table => Panel.In(Scene, table) is { IsOpen: true });
         isDue |= wasAway && !isAway;
         wasAway = isAway;
-        if (!isDue || Panel.IsAnyOpen(Scene) || MenuManager.Instance is { isMatching: true } or { gameHasStarted: true }) return;
+        if (Panel.IsAnyOpen(Scene)) return;
+        DailyChallenges.instance?.CheckRefresh();                // midnight passes at home, too
+        if (!isDue || MenuManager.Instance is { isMatching: true } or { gameHasStarted: true }) return;
         isDue = false;
         _ = Cloud.Alone(() => SignInView.Offer(Scene));
+    }
+
+    /// <summary>A card that runs does its task by itself.</summary>
+    static void UseCard()
+    {
+        if (Player.monthlyCardEndTime.Date > DateTimeUtil.GetBeiJingTime().Date) DailyChallenges.Action(TaskConstants.DAILY_MONTHLY_CARD, 1);
     }
 
     void Refresh()

@@ -2,6 +2,7 @@ using System.Diagnostics;
 using Velmora.Client;
 using Velmora.Client.Core;
 using Velmora.Client.Match;
+using Velmora.Client.Rewards;
 using Velmora.Online;
 using Velmora.Screen;
 using Velmora.Screen.Scenes;
@@ -56,6 +57,7 @@ sealed partial class PlayerWithoutWindow(MatchModeType mode, int seed)
         Cloud.Open(servers, Task.CompletedTask);
         MenuManager.OpenMatch = (_, begun) => Join(begun);
         GameScene.Next = static () => new Menu();
+        _ = new DailyChallenges(new(), HomePath.Of(), app.Preferences);
         new LoginManager(new(Secrets.OfThisWindow()), app.Preferences).Start();
         app.Calls.Every(this, 1, app.Preferences.Save);        // as the window does
         _ = Live();
