@@ -1,0 +1,47 @@
+using Velmora.Client.Match;
+using Velmora.Sim;
+
+namespace Velmora.Client.Tests.Match;
+
+/// <summary>What lies between the last tower and the way home.</summary>
+public sealed class ResultPagesTests
+{
+    [Fact]
+    public void After_a_ladder_match_the_stakes_come_first_and_then_tickets_and_buttons_take_turns()
+    {
+        using var match = End(MatchModeType.LadderMatching);
+        match.App.Stage.Tap("backButton");
+        match.Run(.5f);
+        Assert.Equal(["cashview", "continueBtn"], Shown("cashview", "overview", "continueBtn", "backLobbyBtn", "overviewBtn"));
+        match.App.Stage.Tap("continueBtn");
+        match.Run(.5f);
+        Assert.Equal(["overview", "backLobbyBtn", "accusationBtnBtn"], Shown("cashview", "overview", "continueBtn", "backLobbyBtn", "backRoomBtn", "accusationBtnBtn"));
+        Assert.Equal((6, 0), (Count("cashObj"), Count("accusationBtn")));
+        match.App.Stage.Tap("accusationBtnBtn");
+        Assert.Equal((0, 5), (Count("cashObj"), Count("accusationBtn")));                 // nobody reports himself
+        match.App.Stage.Tap("accusationBtnBtn");
+        Assert.Equal((6, 0), (Count("cashObj"), Count("accusationBtn")));
+
+        string[] Shown(params string[] ids) => [.. ids.Where(id => Numbers().Find(id).IsShown)];
+        int Count(string id) => Numbers().Find("overview").FindAll<Node>(id).Count(node => node.IsShown);
+        Node Numbers() => Panel.Of<FinishView>(match.Scene).Widgets;
+    }
+
+    /// <summary>Without an answer there is no badge to show, and nobody is held up.</summary>
+    [Fact]
+    public void A_ranked_match_without_a_server_leads_to_the_numbers()
+    {
+        using var match = End(MatchModeType.Qualifying);
+        match.App.Stage.Tap("backButton");
+        match.Run(.5f);
+        Assert.True(Panel.Of<FinishView>(match.Scene).Widgets.Find("backRoomBtn").IsShown);
+    }
+
+    static TestMatch End(MatchModeType mode)
+    {
+        var match = new TestMatch(mode: mode);
+        match.Tell(new EventGameEnded { VictoriousTeam = 0 });
+        match.RunUntil(() => match.Scene.Root.Seek("backButton") is { IsShown: true });
+        return match;
+    }
+}
