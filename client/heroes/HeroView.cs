@@ -8,7 +8,11 @@ public sealed class HeroView() : Panel("heroes")
 {
     HeroGrid grid = null!;
 
-    protected override void OnCreate() => grid = new(Widgets, hero => Of<HeroDetails>(Scene).Show(hero, from: this), ShowLock);
+    protected override void OnCreate()
+    {
+        grid = new(Widgets, hero => Of<HeroDetails>(Scene).Show(hero, from: this), ShowLock);
+        grid.Open();
+    }
 
     static void ShowLock(Node card, HeroInfo hero)
     {
@@ -23,5 +27,9 @@ public sealed class HeroView() : Panel("heroes")
     }
 
     /// <summary>Also when he comes back from a cat, which may be his now.</summary>
-    protected override void OnShow() => grid.Refresh();
+    protected override void OnShow()
+    {
+        grid.Refresh();
+        App.Calls.After(Widgets, .5f, () => Of<HeroDetails>(Scene));            // the stage is ready before somebody steps on it
+    }
 }

@@ -1,3 +1,4 @@
+using Velmora.Client.Heroes;
 using Velmora.Client.Records;
 using Velmora.Client.Rewards;
 using Velmora.Client.Settings;
@@ -60,6 +61,7 @@ public sealed class MainMenu : Scene
     {
         Root.Component<SettingView>()!.Init();
         MenuManager.Instance!.Open();
+        App.Calls.After(home, 1, () => Panel.Of<HeroView>(this));           // to draw all cats at once would take a moment
         Publisher.ShowFloatingWindow(true);
         _ = Cloud.Alone(TellOfDamage);
         _ = Cloud.Alone(TellNews);

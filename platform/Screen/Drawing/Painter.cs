@@ -22,7 +22,9 @@ public sealed partial class Painter : IDisposable
     readonly Stack<Box> clips = new();
     Texture2D? texture;
     int quads;
-    Box clip;
+
+    /// <summary>What may be seen, and what the graphics card cuts away: it is told only for what stands askew over the edge.</summary>
+    Box clip, cut, window;
     float axis, front = 1;
 
     public Painter(GraphicsDevice device, LookBook book)
@@ -55,7 +57,7 @@ public sealed partial class Painter : IDisposable
     {
         K = k;
         Calls = Quads = 0;
-        clip = new(0, 0, device.Viewport.Width, device.Viewport.Height);
+        clip = window = new(0, 0, device.Viewport.Width, device.Viewport.Height);
         clips.Clear();
         Open();
     }
@@ -68,7 +70,13 @@ public sealed partial class Painter : IDisposable
         device.DepthStencilState = DepthStencilState.None;
         device.RasterizerState = clipped;
         device.SamplerStates[0] = SamplerState.LinearClamp;
-        device.ScissorRectangle = new((int)clip.X, (int)clip.Y, (int)clip.Width, (int)clip.Height);
+        CutAt(clip);
+    }
+
+    void CutAt(Box box)
+    {
+        cut = box;
+        device.ScissorRectangle = new((int)box.X, (int)box.Y, (int)box.Width, (int)box.Height);
     }
 
     void Flush()
@@ -92,18 +100,19 @@ public sealed partial class Painter : IDisposable
     /// <summary>From now on only what lies in this box is seen, until <see cref="PopClip"/>.</summary>
     public void PushClip(Box box)
     {
-        Flush();
         clips.Push(clip);
         float x = MathF.Round(box.X * K), y = MathF.Round(box.Y * K);
         clip = clip.Meet(new(x, y, MathF.Round(box.Right * K) - x, MathF.Round(box.Bottom * K) - y));
-        device.ScissorRectangle = new((int)clip.X, (int)clip.Y, (int)clip.Width, (int)clip.Height);
     }
 
-    public void PopClip()
+    public void PopClip() => clip = clips.Pop();
+
+    /// <param name="isInside">nothing of what comes next lies outside of the clip</param>
+    void Cut(bool isInside)
     {
+        if (isInside ? cut.Meet(clip) == clip : cut == clip) return;
         Flush();
-        clip = clips.Pop();
-        device.ScissorRectangle = new((int)clip.X, (int)clip.Y, (int)clip.Width, (int)clip.Height);
+        CutAt(isInside ? window : clip);
     }
 
     /// <summary>Some of this box lies in the window and in the clip.</summary>
@@ -136,6 +145,18 @@ public sealed partial class Painter : IDisposable
     /// <summary>A part of a texture in a box of pixels.</summary>
     void Quad(Texture2D of, float x, float y, float right, float bottom, Vector4 uv, Color top, Color low)
     {
+        bool isInside = x >= clip.X && y >= clip.Y && right <= clip.Right && bottom <= clip.Bottom;
+        if (front == 1 && !isInside)
+        {
+            // What stands straight is cut here: the card would have to be called once more for each clip.
+            float left = Math.Max(x, clip.X), upper = Math.Max(y, clip.Y), end = Math.Min(right, clip.Right), lower = Math.Min(bottom, clip.Bottom);
+            if (left >= end || upper >= lower) return;
+            float wide = right - x, high = bottom - y;
+            uv = new(float.Lerp(uv.X, uv.Z, (left - x) / wide), float.Lerp(uv.Y, uv.W, (upper - y) / high), float.Lerp(uv.X, uv.Z, (end - x) / wide), float.Lerp(uv.Y, uv.W, (lower - y) / high));
+            if (top != low) (top, low) = (Color.Lerp(top, low, (upper - y) / high), Color.Lerp(top, low, (lower - y) / high));
+            (x, y, right, bottom, isInside) = (left, upper, end, lower, true);
+        }
+        Cut(isInside && front == 1);
         var v = Next(of);
         Put(ref v[0], x, y, uv.X, uv.Y, top);
         Put(ref v[1], right, y, uv.Z, uv.Y, top);
@@ -149,6 +170,7 @@ public sealed partial class Painter : IDisposable
         float x = to.M31 * K, y = to.M32 * K, ax = to.M11 * K, ay = to.M12 * K, bx = to.M21 * K, by = to.M22 * K;
         float left = x + Math.Min(0, ax) + Math.Min(0, bx), top = y + Math.Min(0, ay) + Math.Min(0, by);
         if (left > clip.Right || top > clip.Bottom || left + Math.Abs(ax) + Math.Abs(bx) < clip.X || top + Math.Abs(ay) + Math.Abs(by) < clip.Y) return;
+        Cut(front == 1 && left >= clip.X && top >= clip.Y && left + Math.Abs(ax) + Math.Abs(bx) <= clip.Right && top + Math.Abs(ay) + Math.Abs(by) <= clip.Bottom);
         var v = Next(picture.Texture);
         var uv = picture.Uv;
         Put(ref v[0], x, y, uv.X, uv.Y, colour);

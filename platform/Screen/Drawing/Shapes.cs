@@ -38,6 +38,7 @@ public sealed partial class Painter
             return (middle + d * half, new(float.Lerp(uv.X, uv.Z, .5f + d.X / 2), float.Lerp(uv.Y, uv.W, .5f + d.Y / 2)));
         }
         var centre = new Vector2(uv.X + uv.Z, uv.Y + uv.W) / 2;
+        Cut(isInside: false);
         for (float at = from; at < to;)
         {
             float corner = MathF.Floor((at - .125f) * 4 + 1.0001f) / 4 + .125f, next = Math.Min(to, corner);
