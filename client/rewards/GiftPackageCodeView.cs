@@ -30,7 +30,8 @@ public sealed class GiftPackageCodeView : Component
         foreach (var prize in prizes.content_obj)
         {
             if (prize.name != Coins || !await TapDataStorage.Instance.UpdateCoin(prize.number) || IsDestroyed) continue;
-            MessagesUI.AddTo(Scene).AddMessageRaw($"{MenuManager.Localization(Coins)}x{prize.number}", "", MessageLevel.None);
+            string name = MenuManager.Localization(Coins);
+            MessagesUI.AddTo(Scene).AddMessageRaw($"{name}{(char.IsAscii(name[^1]) ? " " : "")}x{prize.number}", "", MessageLevel.None);
             GUISoundManager.Instance?.PlayReceivingRewardSound();
             Flight.Send(Scene, RewardInfo.Coins(prize.number), Node.Place.Middle);
         }
