@@ -22,8 +22,11 @@ public sealed class RoomRoadTests
         device.Show(new MainMenu());
     }
 
+    /// <summary>Somebody else, without a lobby of his own.</summary>
+    static RoomGuest Guest(Connection road, string name, int run) => new(Own.FixedRegion, $"{Cloud.Edition.Rooms.AppId} {MenuManager.matchVersion}", name, road.Id, run);
+
     [Fact]
-    public void A_search_goes_on_in_a_fuller_room_and_called_off_leads_back_to_the_friends() => Device.Play(async device =>
+    public void A_search_goes_on_in_a_fuller_room_and_called_off_by_a_friend_leads_back_to_their_room() => Device.Play(async device =>
     {
         await Open(device);
         Lobby.PlayGame((int)MatchModeType.Matching);
@@ -36,7 +39,11 @@ public sealed class RoomRoadTests
         UIMain.Client!.LeaveRoom();
         await device.Until(() => MenuManager.Room != null && MenuManager.Room.Name != first);
         Assert.True(Lobby.isMatching);
-        Lobby.Team.OnMatchCancel();
+        var (mate, _) = await device.Server.Enter();
+        string room = MenuManager.Room!.Name;
+        var place = await mate.Ask(new SeekRoom(Guest(mate, "mate", 1), 1, Seeking.Join, room));
+        var no = new Properties { { "cancel_name", "mate" }, { "cancel_playerInfo", Own.ObjectId }, { "callbackMethod", "MatchCancel" } };
+        await mate.Ask(new WriteRoom(Guest(mate, "mate", 1), room, [new(2, place.You, no)]));
         await device.Until(() => MenuManager.Room?.Name == home && Lobby.Team.CanStart && !Lobby.isMatching);
     });
 
@@ -62,7 +69,7 @@ public sealed class RoomRoadTests
         for (int i = 0; i < cases.Length; i++)
         {
             var (room, isBack, toast, then) = cases[i];
-            var guest = new RoomGuest(Own.FixedRegion, $"{Cloud.Edition.Rooms.AppId} {MenuManager.matchVersion}", "host", host.Id, i + 1);
+            var guest = Guest(host, "host", i + 1);
             if (!room.Has("C0")) room["C0"] = 0;
             await host.Ask(new SeekRoom(guest, 1, Seeking.Create, "room" + i, null, new(3) { Properties = room }));
             if (isBack)
