@@ -1,6 +1,7 @@
 using Velmora.Client.Core;
 using Velmora.Client.Heroes;
 using Velmora.Client.Lobby;
+using Velmora.Client.Match;
 using Velmora.Client.Tests.Core;
 using Velmora.Sim;
 
@@ -65,6 +66,28 @@ public sealed class HeroTests
         await SignIn(device, test);
         Assert.Equal((2000 - 1888, vouchers - 388, 1, true), (Player.Coin, Player.Voucher, Wardrobe.Worn(Hero("圣女")), Wardrobe.Has(Hero("小胖"))));
     }, isBadRoad);
+
+    /// <summary>Every client of a match draws what stands in its frame.</summary>
+    [Theory]
+    [InlineData(true)]
+    [InlineData(false)]
+    public void All_in_a_match_see_what_he_wears_if_it_is_his(bool isOwned)
+    {
+        using var test = new TestScene();
+        var hero = Hero("圣女");
+        (Player.skinSelectedIndex["圣女"], Player.unlockSkin["圣女_1"]) = (1, isOwned);
+        try
+        {
+            test.App.Scenes.Load(LocalMatch.Choose(MatchModeType.AIMatching, seed: 7));
+            var records = new PlayerRecords(null, MatchSimulation.Session!, test.App.Preferences);
+            records.SendFirst();
+            test.Run(.3f, 1 / 60f);
+            records.Choose(hero.Index, isLock: true);
+            test.Run(.3f, 1 / 60f);
+            Assert.Equal(isOwned ? hero.Skins[0].Prototype : hero.Prototype, MatchSimulation.Verified!.GetPlayerData(0)!.HeroPrototype);
+        }
+        finally { Player.ForgetAccount(); }
+    }
 
     [Theory]
     [InlineData(1, true, 1)]
