@@ -2,7 +2,9 @@ using Velmora.Client.Core;
 using Velmora.Client.Heroes;
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
+using Velmora.Client.Shop;
 using Velmora.Client.Tests.Core;
+using Velmora.Client.Tests.Shop;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -79,6 +81,15 @@ public sealed class GearTests
         Assert.Equal((cash, vouchers, "3+0", 3), await Stored());
         Assert.Equal((cash, vouchers, 3), (Player.Cash, Player.Voucher, Player.inheritInfos[0].level));
     }, isBadRoad);
+
+    [Fact]
+    public void Who_is_short_of_vouchers_buys_some_and_has_his_levels() => Till.Run(IapMode.easy, Manner.Prompt, async till =>
+    {
+        await Open(till.Device, 0, (MilkyWay, 4, 440));
+        foreach (string button in (string[])["oneClickUpgradeBtn", "voucherBtn", "moneyBtn"]) Tap(till.Device, button);
+        await till.Device.Until(() => Player.inheritInfos[0].level == 9);
+        Assert.Equal((0, 80 + 845 - 800, "9+0", 3), await Stored());
+    });
 
     [Theory]
     [InlineData(false)]

@@ -2,7 +2,9 @@ using Velmora.Client.Core;
 using Velmora.Client.Heroes;
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
+using Velmora.Client.Shop;
 using Velmora.Client.Tests.Core;
+using Velmora.Client.Tests.Shop;
 using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Heroes;
@@ -66,6 +68,23 @@ public sealed class HeroTests
         await SignIn(device, test);
         Assert.Equal((2000 - 1888, vouchers - 388, 1, true), (Player.Coin, Player.Voucher, Wardrobe.Worn(Hero("圣女")), Wardrobe.Has(Hero("小胖"))));
     }, isBadRoad);
+
+    [Fact]
+    public void Who_has_no_vouchers_buys_some_and_the_dress_with_them() => Till.Run(IapMode.easy, Manner.Prompt, async till =>
+    {
+        var (device, hero) = (till.Device, Hero("圣女"));
+        var page = Panel.Of<HeroDetails>(device.Screen.Scene);
+        page.Show(hero);
+        device.Screen.Run(.5f, .05f);
+        device.Screen.App.Stage.Tap(page.Widgets.Find("heroSkinContent").Kids.First(card => card.IsShown && card.Find<Widget>("nameTxt").Text == "丽丽"));
+        foreach (string button in (string[])["unlockHeroBtn", "voucherBtn", "moneyBtn"])
+        {
+            device.Screen.Run(.5f, .05f);
+            device.Tap(button);
+        }
+        await device.Until(() => Wardrobe.Has(hero, 1));
+        Assert.Equal(420 - 388, Player.Voucher);
+    });
 
     /// <summary>Every client of a match draws what stands in its frame.</summary>
     [Theory]
