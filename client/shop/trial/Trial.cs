@@ -30,7 +30,8 @@ public static class Trial
     /// <summary>Whether the player pays.</summary>
     public static Func<ProductInfo, Task<bool>> Ask { get; set; } = Question;
 
-    static async Task<bool> Question(ProductInfo product)
+    /// <summary>A dialog over the menu.</summary>
+    public static async Task<bool> Question(ProductInfo product)
     {
         if (MenuManager.Instance is not { IsDestroyed: false } menu) return false;
         var (dialog, answer) = (PopUpUI.Of(menu.Scene), new TaskCompletionSource<bool>());

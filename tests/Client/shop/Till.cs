@@ -27,7 +27,7 @@ sealed class Till(Device device)
             await till.Enter();
             await play(till);
         }
-        finally { (Cloud.Edition, Publisher.Bridge, Trial.Manner, PaymentChannel.Wait) = (shipped, null, Manner.Prompt, Task.Delay); }
+        finally { (Cloud.Edition, Publisher.Bridge, Trial.Ask, Trial.Manner, PaymentChannel.Wait) = (shipped, null, Trial.Question, Manner.Prompt, Task.Delay); }
     }, isBadRoad);
 
     async Task Enter()
