@@ -173,8 +173,9 @@ public sealed class DailyChallenges
     public static void AddOnChallengeActionDoneListener(Component owner, Action<DailyChallenge, int> listener) => Add(OnChallengeActionDone, owner, listener);
     public static void AddOnChallengeSkipListener(Component owner, Action<DailyChallenge, int> listener) => Add(OnChallengeSkip, owner, listener);
 
-    static void Add<T>(List<(Component, T)> listeners, Component owner, T listener)
+    static void Add<T>(List<(Component Owner, T)> listeners, Component owner, T listener)
     {
+        listeners.RemoveAll(static gone => gone.Owner.IsDestroyed);             // homes come and go, and each listens
         if (IsActive) listeners.Add((owner, listener));
     }
 

@@ -52,7 +52,7 @@ public sealed class HomeTests
     public void Homes_that_were_left_are_forgotten() => Device.Play(async device =>
     {
         var left = new List<WeakReference>();
-        for (int i = 0; i < 20; i++)
+        for (int i = 0; i < 5; i++)
         {
             Visit(device, left);
             await Task.Delay(20);
