@@ -30,7 +30,7 @@ public sealed partial class FinishView
         cashview.Visible = false;
         Arrange(hasRoom && !end.IsWatching ? [backLobbyBtn, backRoomBtn] : [backLobbyBtn]);
         var sheet = SheetOf(end);
-        (accusationBtnBtn.Visible, addFriendSwitch.Visible) = (isAgainstOthers && !end.IsWatching, !end.IsWatching && sheet.Left.Concat(sheet.Right).Any(static line => line.IsStranger));
+        accusationBtnBtn.Visible = isAgainstOthers && !end.IsWatching;
         if (!accusationBtnBtn.Visible) addFriendSwitch.At = accusationBtnBtn.At;
         overviewBtn.Visible = dataviewBtn.Visible = true;
         Show(sheet);
@@ -63,7 +63,7 @@ public sealed partial class FinishView
         int own = scores.Own?.Team ?? 0;
         var lines = scores.Heroes.ToLookup(hero => hero.Team == own, hero => new ResultLine(scores.GetPlayerInfo(hero), hero == scores.Own, hero.Team == own, hero.Team == scores.WinTeam)
         {
-            Look = hero.Look, IsStranger = hero != scores.Own && hero.UserId != LobbySystem.BotUserId && !IsFriend(hero.UserId), IsReportable = hero != scores.Own,
+            Look = hero.Look, IsStranger = !end.IsWatching && hero != scores.Own && hero.UserId != LobbySystem.BotUserId && !IsFriend(hero.UserId), IsReportable = hero != scores.Own,
             Cash = scores.Mode == MatchModeType.LadderMatching ? scores.GetCashIncome(hero) : null
         });
         return new(scores.IsWin, Numbers.Of(scores.Kills[own]), Numbers.Of(scores.Kills[1 - own]), end.Begun.ToString("yyyy/MM/dd HH:mm:ss", CultureInfo.InvariantCulture),

@@ -37,8 +37,12 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
             var team = i / Side % 2 == 0 ? sheet.Left : sheet.Right;
             rows[i].SetInfo(team.ElementAtOrDefault(i % Side));
         }
+        ShowFriendSwitch();
         Open();
     }
+
+    /// <summary>Only while there is somebody to ask.</summary>
+    void ShowFriendSwitch() => addFriendSwitch.Visible = Array.Exists(rows, static row => row.Line is { IsStranger: true });
 
     void ShowHead(ResultSheet sheet)
     {
@@ -70,7 +74,12 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     void Switch(FinishAction wanted)
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        action = action == wanted ? FinishAction.None : wanted;
+        Turn(action == wanted ? FinishAction.None : wanted);
+    }
+
+    void Turn(FinishAction wanted)
+    {
+        action = wanted;
         foreach (var row in rows) row.Show(action);
     }
 
@@ -94,6 +103,8 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
         Say("已发送好友申请");
         if (line.Player.userId is not ("" or Sim.LobbySystem.BotUserId)) _ = TapFriendsAPI.Instance.AddFriend(line.Player.userId);
         Change(line, line with { IsStranger = false });
+        ShowFriendSwitch();
+        if (!addFriendSwitch.Visible) Turn(FinishAction.None);
     }
 
     /// <summary>On both pages.</summary>

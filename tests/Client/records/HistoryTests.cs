@@ -27,8 +27,8 @@ public sealed class HistoryTests
     [Fact]
     public void Each_match_opens_with_both_teams_on_both_pages_and_nonsense_says_that_there_is_nothing() => Device.Play(async device =>
     {
-        string own = TapDataStorage.PlayerInfo.Join([Cat("a+b", Own.ObjectId), Cat("c", "-1")]), foes = TapDataStorage.PlayerInfo.Join([Cat("<size=99>d", "x"), Cat("e", "y")]);
-        await Play("12/7", own, foes);
+        string own = TapDataStorage.PlayerInfo.Join([Cat("a+b", Own.ObjectId), Cat("c", Sim.LobbySystem.BotUserId)]), foes = TapDataStorage.PlayerInfo.Join([Cat("<size=99>d", "x"), Cat("e", "y")]);
+        await Play("12/7", own, TapDataStorage.PlayerInfo.Join([Cat("d", Sim.LobbySystem.BotUserId), Cat("e", Sim.LobbySystem.BotUserId)]));
         await Play("12", foes + "+{\"userName\":null}+{\"kda\":[", own, team: 1);
         await Play("+/+", "+nonsense", "+{\"userName\":null}");
         device.Show(new MainMenu());
@@ -51,6 +51,7 @@ public sealed class HistoryTests
             await device.Until(() => device.IsShown("FinishView"));
             var numbers = Panel.Of<FinishView>(device.Screen.App.Scenes.All[^1]).Widgets;
             Assert.Equal(kills, numbers.Find<Widget>("totalKillBlue").Text + " " + numbers.Find<Widget>("totalKillRed").Text);
+            Assert.Equal(row == 1, numbers.Find("addFriendSwitch").Visible);              // bots make no friends
             foreach (var (page, name) in ((string, string)[])[("overview", "nickname"), ("dataview", "playerName")])
             {
                 device.Tap(page + "Btn");
