@@ -17,6 +17,10 @@ public sealed class Face
         Environment.GetFolderPath(Environment.SpecialFolder.Fonts)
     ];
 
+    /// <summary>On Linux the system isn't asked for letters; nearly every one has this typeface.</summary>
+    static readonly Lazy<SKTypeface?> wide = new(static () => File.Exists(Wide) ? SKTypeface.FromFile(Wide) : null);
+    const string Wide = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
+
     public static Face Regular { get; } = new("Regular");
     public static Face Bold { get; } = new("Bold");
 
@@ -37,7 +41,7 @@ public sealed class Face
     }
 
     /// <summary>The one that has this letter.</summary>
-    public SKFont Font(float size, int rune) => Font(Has(rune) ? face : others.GetOrAdd(rune, static rune => SKFontManager.Default.MatchCharacter(rune)) ?? face, size);
+    public SKFont Font(float size, int rune) => Font(Has(rune) ? face : others.GetOrAdd(rune, static rune => SKFontManager.Default.MatchCharacter(rune) ?? wide.Value) ?? face, size);
 
     static SKFont Font(SKTypeface face, float size) => new(face, size) { Edging = SKFontEdging.Antialias, Subpixel = true, LinearMetrics = true, Hinting = SKFontHinting.None };
 
