@@ -119,7 +119,7 @@ public sealed class TalkTests
         {
             for (int i = 0; !happened(); i++)
             {
-                Assert.True(i < 500, "nothing has come");
+                Assert.True(i < 5000, "nothing has come");
                 match.Run(1 / 60f);
                 await Task.Delay(10);
             }

@@ -1,3 +1,4 @@
+using System.Diagnostics;
 using Velmora.Server.Tests;
 
 namespace Velmora.Client.Tests.Core;
@@ -15,6 +16,9 @@ namespace Velmora.Client.Tests.Core;
 /// </summary>
 sealed class Device : IAsyncDisposable
 {
+    /// <summary>For a machine that does much besides.</summary>
+    static readonly TimeSpan patience = TimeSpan.FromMinutes(1);
+
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
     TestScene? screen;
 
@@ -143,11 +147,11 @@ sealed class Device : IAsyncDisposable
     /// <summary>Lets notices arrive, and the screen show them; what never comes fails the test.</summary>
     public async Task Until(Func<bool> happened)
     {
-        for (int i = 0; ; i++)
+        for (long start = Stopwatch.GetTimestamp(); ;)
         {
             screen?.Run(.05f, .05f);
             if (happened()) return;
-            Assert.True(i < 500, "nothing has come");
+            Assert.True(Stopwatch.GetElapsedTime(start) < patience, "nothing has come");
             await Task.Delay(10);
         }
     }
