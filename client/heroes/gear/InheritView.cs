@@ -18,6 +18,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     BackupInheritView backupInheritView = null!;
     OneClickUpgradeView oneClickUpgradeView = null!;
     int pageIndex, equipIndex = -1;
+    (int, int, int) chests;
 
     static UserManager Player => UserManager.Instance;
 
@@ -88,9 +89,16 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         CloseCabinet();
     }
 
+    /// <summary>Chests are opened over this page, and bring new pieces.</summary>
+    protected override void OnUpdate(float time)
+    {
+        if (chests != (Player.keyCount, Player.chestIndex, Player.openChestCount)) UpdateInfo();
+    }
+
     /// <summary>Pieces, levels or names are others than before.</summary>
     void UpdateInfo()
     {
+        chests = (Player.keyCount, Player.chestIndex, Player.openChestCount);
         slots.Count = Page?.ids.Count ?? 0;
         slots.Refresh();
         TreasureChestView.ShowOn(chest);

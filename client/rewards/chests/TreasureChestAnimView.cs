@@ -6,7 +6,7 @@ namespace Velmora.Client.Rewards;
 /// <summary>What came out of a chest, card by card.</summary>
 sealed class TreasureChestAnimView() : Panel("", "treasureChestAnimView", opens: static _ => { }, closes: static _ => { })
 {
-    [Id] readonly Widget card = null!, cardIcon = null!, qualityTxt = null!, nameTxt = null!, countTxt = null!, cashCount = null!, remainingTxt = null!, collectBtn = null!, collectAllBtn = null!;
+    [Id] readonly Widget card = null!, cardIcon = null!, qualityTxt = null!, nameTxt = null!, countTxt = null!, cashCount = null!, remaining = null!, remainingTxt = null!, collectBtn = null!, collectAllBtn = null!;
     [Id] readonly Node inheritObj = null!, cashObj = null!;
 
     IReadOnlyList<RewardInfo> rewards = [];
@@ -40,6 +40,7 @@ sealed class TreasureChestAnimView() : Panel("", "treasureChestAnimView", opens:
         var piece = reward as RewardInheritInfo;
         (card.Look, cardIcon.Look, nameTxt.Text) = (RewardRow.CellOf(reward), reward.icon, MenuManager.Localization(reward.name));
         (countTxt.Text, remainingTxt.Text) = ("x" + Numbers.Of(reward.count), "x" + Numbers.Of(rewards.Count - index - 1));
+        remaining.Visible = index + 1 < rewards.Count;
         (qualityTxt.Visible, inheritObj.Visible, cashObj.Visible) = (piece != null, piece != null, piece == null);
         if (piece == null) cashCount.Text = Numbers.Of(UserManager.Instance.Cash);
         else

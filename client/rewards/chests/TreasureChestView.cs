@@ -8,7 +8,7 @@ public sealed class TreasureChestView() : Panel("chests", opens: static sounds =
 {
     const float Beat = .3f, Swell = .25f;
 
-    [Id] readonly Widget titleTxt = null!, keyTxt = null!, chestFill = null!, iconImg = null!, slider = null!, keyProgressBarValueTxt = null!, chestNameTxt = null!, cashCountTxt = null!,
+    [Id] readonly Widget keyTxt = null!, chestFill = null!, iconImg = null!, slider = null!, keyProgressBarValueTxt = null!, chestNameTxt = null!, cashCountTxt = null!,
         openSmallTreasureChestBtn = null!, openBigTreasureChestBtn = null!;
     [Id] readonly Widget[] chestNodes = null!, progressBarValueTxts = null!;
     [Id] readonly Node keyProgressBar = null!, smallTreasureTxt = null!;
@@ -56,7 +56,6 @@ public sealed class TreasureChestView() : Panel("chests", opens: static sounds =
         int opened = Player.openChestCount, openable = TreasureChest.Openable;
         bool isFull = TreasureChest.IsStageFull;
         keyTxt.Text = Numbers.Of(Player.keyCount);
-        titleTxt.Text = MenuManager.Localization(TreasureChestInfo.Of(TreasureChest.BigOf(Stage)).name);
         ShowTrack(opened);
 
         var type = isFull ? TreasureChest.BigOf(Stage) : TreasureChestType.Common;
