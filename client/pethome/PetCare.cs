@@ -49,8 +49,11 @@ sealed class PetCare
         view.App.Sound.Play(home.IsAtHome(cat) ? "pethome/purr" : "ui/CommonButtonClick");
         view.OnHideAllCatGrowthBar();
         item.ShowGrowthValueAndButton();
-        view.ShowInfo(Tables.FindCatConfig(cat.id)!, cat.level + 1, CatState.Of(cat, Tables.FindFoodConfig(cat.foodInfo.id), catMoneyStateRefreshTime, DateTimeUtil.GetSecondsTimestamp(), Random.Shared));
+        ShowInfo();
     }
+
+    void ShowInfo() =>
+        view.ShowInfo(Tables.FindCatConfig(cat.id)!, cat.level + 1, CatState.Of(cat, Tables.FindFoodConfig(cat.foodInfo.id), catMoneyStateRefreshTime, DateTimeUtil.GetSecondsTimestamp(), Random.Shared));
 
     /// <summary>A letter is there until it is opened, whatever the player looks at before.</summary>
     public void HideWishes()
@@ -63,6 +66,7 @@ sealed class PetCare
     {
         if (!view.Pays(home.Feed(cat, Tables.FindFoodConfig(food)!), view.foodView)) return;
         ShowThings();
+        if (item.IsShowingWishes) ShowInfo();               // she isn't hungry any more
         Answer("pethome/eat");
     }
 

@@ -28,8 +28,10 @@ public sealed class PetCatItem : Component
     Figure figure = null!;
     Vector2 bowlPlace;
     Color plain;
-    bool isAtHome, isShowGrowthValue;
+    bool isAtHome;
     Action? onEmailClick;
+
+    public bool IsShowingWishes { get; private set; }
 
     /// <summary>What taps on her and on her wishes do.</summary>
     public Action? onCat { get; set; }
@@ -46,6 +48,7 @@ public sealed class PetCatItem : Component
         figure.Player.Ended += () => figure.Player.Play("idle", loops: true);
         catBtn.Clicked += () => onCat?.Invoke();
         foodBtn.Clicked += () => onFood?.Invoke();
+        catFood.Clicked += () => onFood?.Invoke();
         toyBtn.Clicked += () => onToy?.Invoke();
         pocketMoneyBtn.Clicked += () => onPocketMoney?.Invoke();
         studyBtn.Clicked += () => onStudy?.Invoke();
@@ -113,7 +116,7 @@ public sealed class PetCatItem : Component
 
     void ShowFigure()
     {
-        figure.Visible = !catToy.Visible && (isAtHome || isShowGrowthValue);
+        figure.Visible = !catToy.Visible && (isAtHome || IsShowingWishes);
         figure.Alpha = isAtHome ? 1 : .5f;
     }
 
@@ -122,7 +125,7 @@ public sealed class PetCatItem : Component
     /// <param name="isShowEmail">she is back with a letter; that stays until it is opened</param>
     public void ShowChatBubblel(bool isShowEmail, string? content, Action? onEmailClick = null)
     {
-        if (!isShowEmail && (string.IsNullOrEmpty(content) || chatbox.Visible || isShowGrowthValue || !isAtHome || catToy.Visible)) return;
+        if (!isShowEmail && (string.IsNullOrEmpty(content) || chatbox.Visible || IsShowingWishes || !isAtHome || catToy.Visible)) return;
         this.onEmailClick = onEmailClick;
         App.Calls.Cancel(chatbox);
         if (!isShowEmail)
@@ -148,7 +151,7 @@ public sealed class PetCatItem : Component
     void ShowWishes(bool isShown)
     {
         if (isShown) HideChatbox();
-        isShowGrowthValue = isShown;
+        IsShowingWishes = isShown;
         growthBar.Visible = foodBtn.Visible = toyBtn.Visible = pocketMoneyBtn.Visible = studyBtn.Visible = catFoodValueText.Visible = isShown;
         ShowFigure();
     }
