@@ -17,6 +17,7 @@ static class ShopHeroItem
         Price("voucherHorizontalLayout", "voucherHorizontalTxt", offer.Vouchers, offer.Pays != null && !isForBoth);
         foreach (var before in row.FindAll<Widget>("voucherOriginalTxts")) (before.Visible, before.Text) = (isOnSale, Numbers.Of(offer.Original));
         if (row.Seek("sale") is { } tag) tag.Visible = isOnSale;
+        if (row.Seek("prices") is { } prices) prices.At.X = isOnSale ? -22 : 0;                       // makes room for the old one
 
         void Price(string group, string label, int price, bool isShown)
         {
