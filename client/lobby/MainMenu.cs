@@ -24,6 +24,7 @@ public sealed class MainMenu : Scene
         home = Root.Add(App.Screens.Build("menu"));
         foreach (var still in home.Find("heroes").Kids.Cast<Widget>().ToArray()) Figure.InPlaceOf(still, App.Looks.Get("puppets/" + still.Look.Split('/', ':')[1])).Player.Play("idle", loops: true);
         foreach (var (widget, table) in ways) Lead(home.Find<Widget>(widget), table);
+        home.Find<Widget>("VersionText").Text = "v" + MenuManager.matchVersion;
         home.Find<Widget>("Player").Clicked += () => Panel.Of(this, "profile")?.SetActive();
         Line("firstWeekRewardsBtn", "signInBtn", "noviceGiftPackBtn", "petHome");
         Line("heroBtn", "shopBtn", "preparationBtn", "taskBtn", "friendsBtn");

@@ -4,7 +4,7 @@ namespace Velmora.Client;
 public partial class MenuManager
 {
     /// <summary>Players of different versions never share a match.</summary>
-    public const string matchVersion = "1.3.0";
+    public static string matchVersion { get; } = typeof(MenuManager).Assembly.GetName().Version!.ToString(3);
 
     /// <summary>Watches a custom room's match.</summary>
     public const int ObserverTeamId = 2;

@@ -6,7 +6,7 @@ static class AccessGate
     public static async Task<bool> CheckIfCanAccess(Scene scene)
     {
         if (Cloud.Edition.IsTestUser) return true;
-        string version = typeof(AccessGate).Assembly.GetName().Version!.ToString(3), channel = Cloud.Edition.Channel;
+        string version = MenuManager.matchVersion, channel = Cloud.Edition.Channel;
         var answer = await TapCloud.Instance.VerifyVersion(version, channel);
         if (answer is { code: 0 }) return true;
         if (answer == null) Simulation.Log.Error("版本开放性检查异常:" + version);

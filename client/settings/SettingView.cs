@@ -21,7 +21,7 @@ public class SettingView(string table) : Panel(table, "SettingView", opens: stat
         foreach (var other in Widgets.Kids.Where(kid => kid != settingContent).ToArray()) Scene.Root.Add(other);
         beside.Clicked += Close;
         layoutBtn.Clicked += Close;
-        version.Text = "v" + typeof(SettingView).Assembly.GetName().Version!.ToString(3);
+        version.Text = "v" + MenuManager.matchVersion;
         Link(community, DiscordLink, 0);
         Link(group, QQLink, 1);
         volumes =

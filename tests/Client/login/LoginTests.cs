@@ -39,7 +39,7 @@ public sealed class LoginTests
         {
             Assert.True(await device.Enter());
             var mails = await TapDataStorage.Instance.GetMail(isNewMail: true);
-            Assert.Equal(["节日", .. Enumerable.Repeat("给你", i), "欢迎来到线团花园"], mails!.Select(mail => mail.Text("title")).OrderDescending(StringComparer.Ordinal));
+            Assert.Equal(["节日", .. Enumerable.Repeat("给你", i), "欢迎来到Velmora"], mails!.Select(mail => mail.Text("title")).OrderDescending(StringComparer.Ordinal));
             await device.Server.Grant("RewardsPersonalForm", Player.ObjectId, new { title = "给你", describe = "", rewardType = 0, rewardContent = "", userId = Player.ObjectId, isReceive = false });
             await device.SignIn.Out();
         }
