@@ -31,7 +31,8 @@ public sealed class MessagesUI : Component
     public float LerpSpeed { get; init; } = 2;
 
     /// <summary>Puts the messages over everything else in a scene, once. The column is drawn at twice its size, the rows in it at theirs.</summary>
-    public static MessagesUI AddTo(Scene scene)
+    /// <param name="top">windows begin below the first message: it covers neither their titles nor what one has just tapped</param>
+    public static MessagesUI AddTo(Scene scene, float top = 26)
     {
         if (scene.Root.ComponentBelow<MessagesUI>() is { } known) return known;
         Func<Widget> Row(string? colour) => () =>
@@ -43,7 +44,7 @@ public sealed class MessagesUI : Component
             if (colour != null) row.Style = row.Style with { Colour = Colours.Parse(colour) };
             return row;
         };
-        var column = scene.Root.Add(new Node { Ids = ["messages"], Anchor = new(.5f, 0), Pivot = new(.5f, 0), At = new(0, 148), Zoom = 2 });
+        var column = scene.Root.Add(new Node { Ids = ["messages"], Anchor = new(.5f, 0), Pivot = new(.5f, 0), At = new(0, top), Zoom = 2 });
         return column.Attach(new MessagesUI { MessageTemplate = Row(null), BadMessageTemplate = Row("#B01E3A"), GoodMessageTemplate = Row("#1E7A3C"), LerpMessages = true, LerpSpeed = 14 });
     }
 
