@@ -57,7 +57,7 @@ public sealed class BattlePassTaskView(Action changed) : Component
     {
         var task = Pass.GetWeeklyTasks(cycle).taskInfos[i];
         if (BattlePassTasks.GetBattlePassTask(task.id, out bool isWeekly) is not { } rules) return;
-        row.Find("label").Visible = isWeekly;
+        row.Find<Widget>("label").Look = isWeekly ? "calendar" : "refresh";                   // once a week, or again and again
         row.Find<Widget>("expTxt").Text = Numbers.Of(isWeekly ? BattlePassManager.weeklyTaskExpValue : BattlePassManager.dailyTaskExpValue);
         row.Find<Widget>("titleTxt").Text = $"{MenuManager.Localization(rules.content)} ({Yellow}{Math.Clamp(task.progress, 0, rules.maxProgress)}</color>/{rules.maxProgress})";
         row.Find<Widget>("resultTxt").Text = cycle < Pass.cycle ? MenuManager.Localization("已结束")
