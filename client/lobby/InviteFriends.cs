@@ -55,6 +55,7 @@ sealed class InviteFriends : Component
         if ((updateStatusCd -= time) > 0) return;
         updateStatusCd = LookAgain;
         Lobby.Team?.ForgetLate();
+        Lobby.needUpdateFriendList = true;                  // a page over this one has ended it
         Refresh();
     }
 
@@ -99,6 +100,15 @@ sealed class InviteFriends : Component
         int level = await Faces.Rank(who.User.Id);
         if (Node.IsShown) Panel.Of<PlayerDetails>(Scene).ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, place, who.Online, level);
     });
+
+    /// <summary>An empty place wants somebody: here they are, or there where friends are found.</summary>
+    public void ShowWhom()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        pages.Show(0);
+        if (Player.friendInfos.Count == 0) Panel.Of<FriendsView>(Scene).Open();
+        else Lobby.MessagesUI?.AddMessage("从名单里邀请一位好友吧", "", MessageLevel.None);
+    }
 
     void Invite(FriendRecord friend)
     {

@@ -14,7 +14,8 @@ public sealed class MatchingPlayer
     readonly TextStyle style;
 
     /// <param name="meet">is told who sits here, and where that is</param>
-    public MatchingPlayer(Node seat, Action<string> befriend, Action<FriendRecord, Vector2> meet)
+    /// <param name="invite">an empty place was tapped</param>
+    public MatchingPlayer(Node seat, Action<string> befriend, Action<FriendRecord, Vector2> meet, Action invite)
     {
         IdAttribute.Bind(this, canvasGroup = seat);
         style = nameTxt.Style with { Colour = Color.White };
@@ -23,6 +24,7 @@ public sealed class MatchingPlayer
             befriend(userId);
             addFriendBtn.Visible = false;
         };
+        stage.Clicked += invite;
         avatrImg.Solid = true;
         avatrImg.Clicked += async () =>
         {
@@ -64,6 +66,7 @@ public sealed class MatchingPlayer
         userId = id;
         bool isTaken = id != "";
         (stage.Look, avatrImg.Visible, glow.Visible, addFriendBtn.Visible) = (isTaken ? "stage" : "seat", isTaken, isTaken, false);
+        stage.Solid = !isTaken;
         (nameTxt.Text, nameTxt.Style) = (RichText.Plain(nickname), style);
         avatrImg.ShowFace("");
         ShowRank(level);

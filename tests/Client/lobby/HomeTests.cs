@@ -49,6 +49,20 @@ public sealed class HomeTests
     public void A_name_is_cut_where_its_room_ends_and_never_within_a_character(string? typed, string kept) => Assert.Equal(kept, NickName.VerifyName(typed));
 
     [Fact]
+    public void An_empty_place_in_the_team_leads_to_where_friends_are_found() => Device.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        var scene = device.Screen.App.Scenes.All[^1];
+        var room = Panel.Of<RoomView>(scene);
+        room.Open();
+        await device.Until(() => room.IsOpen);
+        device.Screen.Run(.5f, .05f);
+        var friends = Panel.Of<Velmora.Client.Social.FriendsView>(scene);
+        device.Screen.App.Stage.Tap(room.Widgets.Find("player2").Find("stage"));
+        Assert.True(friends.IsOpen);
+    });
+
+    [Fact]
     public void Homes_that_were_left_are_forgotten() => Device.Play(async device =>
     {
         var left = new List<WeakReference>();
