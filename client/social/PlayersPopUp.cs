@@ -94,6 +94,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("")
         popUpItems.Clear();
         popUpItems.AddRange(players);
         popUpTitleTxt.Text = MenuManager.Localization(title);
+        emptyContent.Find<Widget>("line").Text = MenuManager.Localization(kind == Kind.Found ? "玩家不存在" : "这里还没有人");
         popUpItemParent.Offset = 0;
         Refresh();
         Open();
