@@ -7,6 +7,9 @@ namespace Velmora.Client.Match;
 /// <summary>Which components a match and its units are made of: one line for each.</summary>
 static class MatchParts
 {
+    /// <summary>Who watches his first match again has nothing to press.</summary>
+    public static bool HasLessons => MatchSimulation.ModeType == MatchModeType.NoviceGuidance && !MatchSimulation.IsWatching;
+
     /// <summary>What exists once: controls, panels, sounds of the whole match. Each comes by itself: one that lacks its widgets is missing alone.</summary>
     public static void AttachTo(GameScene scene)
     {
@@ -44,7 +47,7 @@ static class MatchParts
         world.Attach(new Preparation());
         By(MatchSucceededView.OpenFor);
         By(CharacterSelectionManager.AddTo);
-        if (MatchSimulation.ModeType == MatchModeType.NoviceGuidance) By(NoviceGuidanceGameView.AddTo);
+        if (HasLessons) By(NoviceGuidanceGameView.AddTo);
 
         void By(Action<GameScene> add) => Faults.Spare(add.Method.DeclaringType!.Name, () => add(scene));
         void On(string widget, Component part) => Faults.Spare(part, () => canvas.Find(widget).Attach(part));

@@ -73,7 +73,7 @@ public sealed partial class GameManager
         Show("ObserverView", MatchSimulation.Mode == RunMode.Spectating);
         Show("PracticeSettingView", frame.Config.MatchModeType == MatchModeType.Practice && !isWatching);
         Show("SoloRuleView", frame.Config.MatchModeType == MatchModeType.Solo);
-        if (frame.Config.MatchModeType == MatchModeType.NoviceGuidance) Show("noviceGuidanceView", true);
+        if (MatchParts.HasLessons) Show("noviceGuidanceView", true);
         if (frame.Config.MatchModeType == MatchModeType.LadderMatching && !isWatching) raiseView?.Offer();
         foreach (var panel in HideObjects)
         {

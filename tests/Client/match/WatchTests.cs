@@ -7,13 +7,28 @@ namespace Velmora.Client.Tests.Match;
 public sealed class WatchTests
 {
     /// <summary>The first seconds of a match among bots, seen again.</summary>
-    static GameScene Replay()
+    static GameScene Replay(MatchModeType mode = MatchModeType.CreateRoom)
     {
         var config = GameData.Content.NewConfig();
-        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (3, MatchModeType.CreateRoom, 3, 6, 6, true, 1);
+        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (3, mode, 3, 6, 6, true, 1);
         var relay = new Relay(new MatchRules());
         for (int tick = 0; tick < 900; tick++) relay.Close();
         return new(new ReplaySession(GameData.Content.NewMatch(config), relay.Log));
+    }
+
+    [Fact]
+    public void Who_watches_his_first_match_again_is_not_taught()
+    {
+        using var test = new TestScene();
+        var scene = Replay(MatchModeType.NoviceGuidance);
+        test.App.Scenes.Load(scene);
+        for (int second = 0; second < 12; second++)
+        {
+            test.Run(1, 1 / 60f);
+            Assert.DoesNotContain(scene.Root.FindAll<Node>("softMask"), node => node.IsShown);
+        }
+        test.App.Stage.Tap("pause");
+        Assert.Equal("PLAY", scene.Root.Find<Widget>("pauseButtonTxt").Text);
     }
 
     [Fact]
