@@ -43,10 +43,12 @@ public unsafe partial struct Abilities
     }
 
     /// <summary>Both forms of the basic attack go for the foe whom the player chose last; none = whoever is near.</summary>
-    public readonly void ChooseTarget(Frame frame, EntityRef target)
+    /// <param name="place">where the hero stands: he doesn't chase anybody far from there</param>
+    public readonly void ChooseTarget(Frame frame, EntityRef target, in FpVec2 place)
     {
         foreach (ref var ability in frame.Open(Abilitys))
-            if (ability.Type.IsAttack && ability.Data.Field == AbilityData.SKILLSHOT) ability.Data.SkillShot.Target = target;
+            if (ability.Type.IsAttack && ability.Data.Field == AbilityData.SKILLSHOT)
+                (ability.Data.SkillShot.Target, ability.Data.SkillShot.StartPosition) = (target, place);
     }
 
     /// <summary>Asks for the next basic attack while there is someone to hit. Gives the ability that strikes: a strengthened one may step in.</summary>

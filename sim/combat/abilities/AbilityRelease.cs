@@ -86,13 +86,25 @@ public unsafe partial struct Ability
         frame.Exists(PathFindingTarget)
         && FpVec2.Distance(frame.Get<Transform2D>(PathFindingTarget).Position, frame.Get<Transform2D>(owner).Position) <= viewRange;
 
-    /// <summary>Walks until the target is in reach. False when it has died, hidden or got away.</summary>
+    /// <summary>One press is no order to chase a foe across the garden, up to his tower: the next step is the player's own.</summary>
+    readonly bool IsTooFar(Frame frame, EntityRef owner, in Abilities abilities)
+    {
+        if (!abilities.IsAutoAttack || !Type.IsAttack) return false;
+        FpVec2 from = frame.Get<Transform2D>(owner).Position, to = frame.Get<Transform2D>(PathFindingTarget).Position;
+        ref readonly var shot = ref Data.SkillShot;
+        return FpVec2.Distance(from, shot.StartPosition) > shot.ViewRange
+            && FpVec2.Distance(from, to) > shot.AttackRange + frame.Get<PhysicsCollider2D>(PathFindingTarget).BoundingRadius;
+    }
+
+    /// <summary>Walks until the target is in reach. False when it has died, hidden or got away, or leads him too far.</summary>
     bool Follow(Frame frame, EntityRef owner, ref Abilities abilities, ref bool go, ref EntityRef target, ref FpVec2 direction)
     {
         ref var followed = ref frame.Get<CharacterData>(PathFindingTarget);
         var walk = frame.Find<NavMeshPathfinder>(owner);
-        if (!Data.SkillShot.Reaches(frame, owner, abilities, PathFindingTarget))
+        bool isTooFar = IsTooFar(frame, owner, abilities);
+        if (isTooFar || !Data.SkillShot.Reaches(frame, owner, abilities, PathFindingTarget))
         {
+            if (isTooFar) abilities.IsAutoAttack = false;
             if (walk != null) walk->Stop();
             abilities.EndOfPathFindingTime = 0;
             PathFindingTarget = EntityRef.None;

@@ -50,7 +50,6 @@ readonly unsafe ref partial struct Hero
         var ability = OfButton(button);
         if (ability == null) return;
         Unit.IsBackToCity = false;
-        if (button == Attack) Abilities.ChooseTarget(frame, target);
 
         var form = FormOf(ability);
         if (form != null && IsReady(button, ability, form))
@@ -66,6 +65,7 @@ readonly unsafe ref partial struct Hero
         // A changed client may ask for any distance.
         Fp distance = FpMath.Max(0, FpMath.Min(input.AbilityDistance, ability->Reach));
         ability->SetInputData(frame, direction, Entity, target, Unit.TeamID, aim * distance);
+        if (button == Attack) Abilities.ChooseTarget(frame, target, frame.Get<Transform2D>(Entity).Position);
     }
 
     bool IsReady(int button, Ability* ability, Ability* form) => button switch

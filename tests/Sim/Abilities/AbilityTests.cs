@@ -79,6 +79,28 @@ public sealed class AbilityTests
         if (isAnotherNear) Assert.True(line.Arena.Unit(minion).BaseStats.Health.Value < 1000);
     }
 
+    /// <summary>He steps away as fast as he is followed.</summary>
+    [Fact]
+    public void A_foe_who_runs_away_is_chased_a_little_way_with_each_press()
+    {
+        using var line = new Timeline(4);
+        line.Add(Make(AbilityType.Attack, 1), Melee with { IsAutoFind = true, ViewRange = 5 });
+        double place = 0;
+        for (int press = 0; press < 2; press++)
+        {
+            line.Arena[0] = new() { skillId = 4 };
+            line.Arena.Run(2);
+            line.Arena[0] = default;
+            for (int tick = 0; tick < 600; tick++)
+            {
+                line.Arena.Frame.Get<Transform2D>(line.Foe).Position = line.Arena.Position(line.Hero) + new FpVec2(4, 0);
+                line.Arena.Run();
+            }
+            Assert.InRange(line.Arena.Position(line.Hero).X.ToDouble() - place, 4.5, 5.5);
+            place = line.Arena.Position(line.Hero).X.ToDouble();
+        }
+    }
+
     [Fact]
     public void Whom_a_skill_serves_is_decided_by_each_cast()
     {
