@@ -57,4 +57,50 @@ public sealed class ChatTests
         test.Run(.2f);
         Assert.False(dot.Visible);
     });
+
+    [Fact]
+    public void Lines_of_a_muted_player_are_seen_by_him_alone_until_he_may_speak_again() => Device.Play(async device =>
+    {
+        var test = device.Screen;
+        var (other, user) = await device.Befriend();
+        var heard = new List<string>();
+        var ears = new ChatClient(other)
+        {
+            OnMessage = message =>
+            {
+                heard.Add(message.Text);
+                return Task.CompletedTask;
+            }
+        };
+        test.Root.Attach(new MenuManager());
+        var chat = Panel.Of<ChatView>(test.Scene);
+        chat.Open();
+        await device.Until(() => TapChatAPI.Instance.conversations.ContainsKey("comprehensive"));
+        await ears.Open();
+        await ears.Join(TapChatAPI.Instance.conversations["comprehensive"]);
+        void Say(string text)
+        {
+            device.Type("inputField", text);
+            device.Tap("send");
+        }
+
+        Say("before");
+        await device.Until(() => heard.Count == 1);
+        await device.Server.Grant("ChatBannedForm", Player.ObjectId, new { userId = Player.ObjectId, endTime = DateTime.UtcNow.AddHours(9) });
+        await device.Server.Sql<int>("update record set slot = '' where class = 'ChatBannedForm' returning 1");
+        Say("muted since a moment");
+        await device.Until(() => Player.endChatBannedTime > DateTimeUtil.GetBeiJingTime());
+        Say("still muted");
+        chat.Show(user.Id);
+        Say("muted for friends");
+        Assert.Equal((3, 1), (chat.Widgets.Find<Rows>("comprehensiveContent").Count, chat.Widgets.Find<Rows>("FriendChatScrollView").Count));
+
+        await device.Server.Sql<int>($$"""update record set data = '{"endTime":{{CloudJson.Write(DateTime.UtcNow.AddHours(7)).GetRawText()}}}' where class = 'ChatBannedForm' returning 1""");
+        device.Tap("inputField");
+        device.Screen.App.Stage.SetFocus(null);
+        await device.Until(() => Player.endChatBannedTime < DateTimeUtil.GetBeiJingTime());
+        Say("after");
+        await device.Until(() => heard.Count > 1);
+        Assert.Equal(["before", "after"], heard);
+    });
 }
