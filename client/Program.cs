@@ -133,7 +133,12 @@ static class Program
         if (name == "ranks") return new RankShowScene();
         if (name == "tutorialeditor") return new TutorialEditorScene();
         if (Live(options) is { } panel) return PanelScene.Of(panel);
-        if (app.Screens.Names.Contains(name)) return new GalleryScene(name, options.GetValueOrDefault("--state"));
+        if (app.Screens.Names.Contains(name))
+        {
+            string? state = options.GetValueOrDefault("--state");
+            return state == null || app.Screens.States(name).Contains(state) ? new GalleryScene(name, state)
+                : throw new InvalidDataException($"{name} has no state \"{state}\". States: {string.Join(", ", app.Screens.States(name))}");
+        }
         var look = name.Contains('/') ? name : "puppets/" + name;
         return app.Looks.Exists(look) ? new LookScene(look) : throw new InvalidDataException($"There is no screen and no look \"{name}\". Screens: {string.Join(", ", app.Screens.Names)}");
     }
