@@ -1,4 +1,5 @@
 using Velmora.Client.Heroes;
+using Velmora.Client.Match;
 using Velmora.Client.Records;
 using Velmora.Client.Rewards;
 using Velmora.Client.Settings;
@@ -9,7 +10,7 @@ namespace Velmora.Client.Lobby;
 /// <summary>Home: a stage in the garden at night, and the ways to everything else.</summary>
 public sealed class MainMenu : Scene
 {
-    /// <summary>The widgets of home that lead on, and the table of the panel that each opens. A way without a panel isn't shown.</summary>
+    /// <summary>The widgets of home that lead on, and the table of the panel that each opens.</summary>
     static readonly (string Widget, string Table)[] ways =
     [
         ("heroBtn", "heroes"), ("shopBtn", "shop"), ("preparationBtn", "gear"), ("taskBtn", "tasks"), ("friendsBtn", "friends"),
@@ -25,7 +26,7 @@ public sealed class MainMenu : Scene
         foreach (var still in home.Find("heroes").Kids.Cast<Widget>().ToArray()) Figure.InPlaceOf(still, App.Looks.Get("puppets/" + still.Look.Split('/', ':')[1])).Player.Play("idle", loops: true);
         foreach (var (widget, table) in ways) Lead(home.Find<Widget>(widget), table);
         home.Find<Widget>("VersionText").Text = "v" + MenuManager.matchVersion;
-        home.Find<Widget>("Player").Clicked += () => Panel.Of(this, "profile")?.SetActive();
+        home.Find<Widget>("Player").Clicked += () => Panel.Of(this, "profile")!.SetActive();
         Line("firstWeekRewardsBtn", "signInBtn", "noviceGiftPackBtn", "petHome");
         Line("heroBtn", "shopBtn", "preparationBtn", "taskBtn", "friendsBtn");
         var play = home.Find<Widget>("play");
@@ -37,8 +38,10 @@ public sealed class MainMenu : Scene
         Root.Attach(new GUISoundManager());
         Root.Attach(new LoopPlaybackClip());
         Root.Attach(new SensitiveWordsManager { messagesUI = messages });
-        home.Find<Widget>("settings").Clicked += Panel.AddTo(this, new SettingView(), Root).SetActive;
-        Root.Find("LanguageView").Attach(new LanguageView(() => App.Scenes.Load(new LoginScene())));
+        var settings = Panel.AddTo(this, new SettingView(), Root);
+        home.Find<Widget>("settings").Clicked += settings.SetActive;
+        settings.Widgets.Find<Widget>("language").Clicked += Root.Find("LanguageView").Attach(new LanguageView(() => App.Scenes.Load(new LoginScene()))).OnChangeActive;
+        settings.Widgets.Find<Widget>("layoutBtn").Clicked += () => LayoutVisit.Begin(App);
         Root.Attach(new GUIFeedbacksManager { Home = home });
         var lobby = Root.Attach(new MenuManager { MessagesUI = messages, popUp = PopUpUI.Of(this) });
         lobby.Suspended += _ => Suspension.ShowPopUp();
@@ -83,11 +86,7 @@ public sealed class MainMenu : Scene
         if (!home.IsDestroyed) Root.Attach(new NoticeView { Popup = home.Find("notice") });
     }
 
-    void Lead(Widget button, string table)
-    {
-        button.Visible = button.Visible && Panel.OfTable(table) != null;
-        button.Clicked += () => Panel.Of(this, table)?.SetActive();
-    }
+    void Lead(Widget button, string table) => button.Clicked += () => Panel.Of(this, table)!.SetActive();
 
     /// <summary>Buttons of which some may be missing.</summary>
     void Line(params string[] ids)

@@ -7,9 +7,6 @@ namespace Velmora.Client.Lobby;
 /// <summary>Which match? Three pages of pictures, each the way into a mode.</summary>
 public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.PlayCommonButtonClick())
 {
-    /// <summary>Its page closes up when the picture of the rooms is missing.</summary>
-    const float WithoutRooms = 290;
-
     [Id] readonly Node mask = null!, LadderPopup = null!;
     [Id] readonly Widget noviceGuidance = null!, ladderInfo = null!;
 
@@ -23,14 +20,8 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
         Widgets.Find<Widget>("qualifyingBtn").Clicked += () => Of<QualifyingView>(Scene).Open();
         Widgets.Find<Widget>("ladderMatchingBtn").Clicked += () => Of<QualifyingView>(Scene).OpenLadder();
         Lead("practice", static lobby => lobby.PlayGame((int)MatchModeType.Practice));
-        if (OfTable("room") != null) Lead("solo", static lobby => lobby.PlayGame((int)MatchModeType.Solo));
-        else Widgets.Find<Widget>("solo").Clicked += () => App.Scenes.Load(LocalMatch.Make(GameData.Heroes[App.Preferences.GetInt("last-hero")], MatchModeType.Solo, 0, Random.Shared.Next(), App.Texts.Language));
-        if (OfTable("rooms") != null) Lead("createRoom", static lobby => lobby.PlayGame((int)MatchModeType.CreateRoom));
-        else
-        {
-            foreach (var part in Widgets.FindAll<Widget>("createRoom")) part.Visible = false;
-            Widgets.Find("view2").At.X -= WithoutRooms;
-        }
+        Lead("solo", static lobby => lobby.PlayGame((int)MatchModeType.Solo));
+        Lead("createRoom", static lobby => lobby.PlayGame((int)MatchModeType.CreateRoom));
         noviceGuidance.Clicked += () => LocalMatch.Teach(App);
         ladderInfo.Clicked += ShowLadder;
         // A search lies over home: while it lasts, no other mode can be chosen.

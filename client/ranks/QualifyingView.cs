@@ -19,8 +19,7 @@ public sealed class QualifyingView() : Panel("ranked")
         picture = new(qualifyingView, App);
         Figure.InPlaceOf(Widgets.Find<Widget>("ladderBadge"), App.Looks.Get("puppets/xianlong"));
         Widgets.Find("ladderView").Find("rays").Attach(new Turning());
-        rankings.Visible = OfTable("rankings") != null;
-        rankings.Clicked += () => Of(Scene, "rankings")?.Open();
+        rankings.Clicked += () => Of(Scene, "rankings")!.Open();
         playBtn.Clicked += static () => MenuManager.Instance?.PlayQualifying();
         ladderMatchingBtn.Clicked += static () => MenuManager.Instance?.LadderMatching();
     }

@@ -51,8 +51,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         OnTap("upgrade", () => WithChosen(oneClickUpgradeView.ShowInheritUpgrade));
         selectionHero.Clicked += () => SelectionHero.Of(Scene, OnSelectionHeroAction).ChangeActive();
         tab1.Clicked += () => TurnTo(Of<PreparationView>(Scene));
-        chest.Clicked += () => Of(Scene, "chests")?.SetActive();
-        chest.Visible = OfTable("chests") != null;
+        chest.Clicked += () => Of(Scene, "chests")!.SetActive();
         OnSelectionHeroAction(GameData.Heroes[0]);
     }
 

@@ -1,4 +1,6 @@
 using Velmora.Client.Lobby;
+using Velmora.Client.Match;
+using Velmora.Client.Settings;
 using Velmora.Client.Tests.Core;
 
 namespace Velmora.Client.Tests.Lobby;
@@ -60,6 +62,26 @@ public sealed class HomeTests
         var friends = Panel.Of<Velmora.Client.Social.FriendsView>(scene);
         device.Screen.App.Stage.Tap(room.Widgets.Find("player2").Find("stage"));
         Assert.True(friends.IsOpen);
+    });
+
+    [Fact]
+    public void From_the_settings_one_comes_to_the_languages_and_to_the_controls_and_back() => Device.Play(async device =>
+    {
+        var home = new MainMenu();
+        device.Show(home);
+        device.Screen.Run(.5f, .05f);
+        device.Tap("settings");
+        device.Screen.Run(.5f, .05f);
+        device.Screen.App.Stage.Tap(home.Root.Component<SettingView>()!.Widgets.Find("language"));
+        device.Screen.Run(.1f, .05f);
+        Assert.True(home.Root.Find("LanguageView").IsShown);
+        device.Screen.App.Stage.Tap(home.Root.Find("LanguageView").Find("close"));
+        device.Tap("layoutBtn");
+        await device.Until(() => CustomLayout.isCustomLayout);
+        Assert.DoesNotContain(home, device.Screen.App.Scenes.All);
+        device.Tap("determine");
+        await device.Until(() => device.Screen.App.Scenes.All.Any(static scene => scene is MainMenu));
+        Assert.False(CustomLayout.isCustomLayout);
     });
 
     [Fact]
