@@ -66,7 +66,9 @@ public sealed partial class FinishView
             Look = hero.Look, IsStranger = !end.IsWatching && hero != scores.Own && hero.UserId != LobbySystem.BotUserId && !IsFriend(hero.UserId), IsReportable = hero != scores.Own,
             Cash = scores.Mode == MatchModeType.LadderMatching ? scores.GetCashIncome(hero) : null
         });
-        return new(scores.IsWin, Numbers.Of(scores.Kills[own]), Numbers.Of(scores.Kills[1 - own]), end.Begun.ToString("yyyy/MM/dd HH:mm:ss", CultureInfo.InvariantCulture),
+        // A replay doesn't know when it was played.
+        string begun = MatchSimulation.Mode == RunMode.Replay ? "" : end.Begun.ToString("yyyy/MM/dd HH:mm:ss", CultureInfo.InvariantCulture);
+        return new(scores.IsWin, Numbers.Of(scores.Kills[own]), Numbers.Of(scores.Kills[1 - own]), begun,
             DateTimeUtil.FormatTimeForSeconds(scores.Seconds), [.. lines[true]], [.. lines[false]]);
     }
 
