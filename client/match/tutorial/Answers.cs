@@ -19,6 +19,8 @@ public sealed partial class NoviceGuidanceGameView
     {
         softMask.Visible = TutorialController.IsTutorialActive && !step3Mask.IsOpen && !step7Mask.IsOpen;
         ReadKeys();
+        // "The enemy" are the mice, not the frog who sleeps beside them.
+        if (step is Attack or Cast or Farm) InputManager.isAttackMinion = true;
         if (MatchSimulation.Predicted is { } frame && frame.Has<Transform2D>(localEntity))
         {
             var place = PlaceOf(frame, localEntity);
