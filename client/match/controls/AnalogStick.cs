@@ -7,6 +7,9 @@ public sealed class AnalogStick : UniversalButton
 {
     const float ArrowFrom = .01f;
 
+    /// <summary>How far a finger goes from a stick without a base: a short swipe is no leap to the end of the garden.</summary>
+    const float LeastReach = 480;
+
     public Node? dpadInner, dpadCosmetic;
     public Widget? directionalPointer;
     public AnalogMode analogMode;
@@ -61,7 +64,7 @@ public sealed class AnalogStick : UniversalButton
         if (aimer == null)
         {
             var way = at - origin;
-            float most = Node.Place.Width;
+            float most = Math.Max(Node.Place.Width, LeastReach);
             direction = new Vector2(way.X, -way.Y) / Math.Max(most, way.Length());
             return;
         }

@@ -18,6 +18,24 @@ public sealed class WorldTests : IDisposable
     }
 
     [Fact]
+    public void A_short_swipe_looks_a_little_farther_and_a_long_one_sees_the_end_of_the_garden()
+    {
+        var (world, stage) = (match.Scene.World, match.App.Stage);
+        match.Run(1);
+        var from = match.Scene.Root.Find("cameraCornerMove").Place.Middle;
+        float start = world.Center.X;
+        stage.Pointer(1, Phase.Down, from * stage.K);
+        match.Run(.1f);
+        stage.Pointer(1, Phase.Move, (from + new Vector2(100, 0)) * stage.K);
+        match.Run(1);
+        Assert.InRange(world.Center.X - start, 10, 40);
+        stage.Pointer(1, Phase.Move, (from + new Vector2(500, 0)) * stage.K);
+        match.Run(1);
+        Assert.True(world.Center.X > 50);
+        stage.Pointer(1, Phase.Up, from * stage.K);
+    }
+
+    [Fact]
     public void The_fog_hides_foes_but_no_buildings()
     {
         match.Run(.5f);
