@@ -35,6 +35,8 @@ public sealed class ShopItem : Component
 
     public void SetName(string name, int price) => (nameTxt!.Text, coinsTxt!.Text) = (name, Numbers.Of(price));
 
+    public void SetPrice(int price) => coinsTxt!.Text = Numbers.Of(price);
+
     /// <summary>Tells for some seconds what it does.</summary>
     public void SetDetailTxt(string text)
     {

@@ -24,6 +24,8 @@ public sealed class PanelTests : IDisposable
     {
         Me.Coins = 300;
         match.Run(.1f);
+        var price = match.Scene.Root.Find("mainViewShopItem1").Find<Widget>("coinsTxt");
+        Assert.Equal((true, "280"), (price.IsShown, price.Text));
         match.App.Stage.Tap("mainViewShopItem1");
         match.Run(.1f);
         Assert.Equal(4101, Slot(0));

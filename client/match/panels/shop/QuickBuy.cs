@@ -135,10 +135,10 @@ public sealed unsafe partial class Shop
         if (InfoOf(preOrderCommodityIndex) is not { } target) return;
         int price = PriceOf(frame, target);
         if (coins < price) { OfferParts(frame, target); return; }
-        if (HasRoom(target, price)) Offer(0, target);
+        if (HasRoom(target, price)) Offer(0, target, price);
         if (target.Index > FirstBoots || Filled >= Slots) return;
         int next = NextOfBuild(except: target.Index);
-        if (next != target.Index && InfoOf(next) is { } other && coins >= PriceOf(frame, other)) Offer(1, other);
+        if (next != target.Index && InfoOf(next) is { } other && PriceOf(frame, other) is var otherPrice && coins >= otherPrice) Offer(1, other, otherPrice);
     }
 
     /// <summary>What is planned is too dear: the dearest of its parts that the gold suffices for.</summary>
@@ -154,14 +154,15 @@ public sealed unsafe partial class Shop
         foreach (int part in synthesisIndexsList)
         {
             if (part == last || free == mainViewShopItems.Length || InfoOf(part) is not { } info || !MayBuy(frame, info)) continue;
-            Offer(free++, info);
+            Offer(free++, info, PriceOf(frame, info));
             last = part;
         }
     }
 
-    void Offer(int button, CommodityInfo info)
+    void Offer(int button, CommodityInfo info, int price)
     {
         var item = mainViewShopItems[button];
+        item.SetPrice(price);
         (item.Node.Visible, item.Node.Alpha) = (true, isResting ? Resting : 1);
         if (item.Index == info.Index) return;
         item.SetIcon(info.Index);
