@@ -1,4 +1,5 @@
 using Velmora.Client.Match;
+using Velmora.Client.Social;
 using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Match;
@@ -19,6 +20,12 @@ public sealed class ResultPagesTests
         Assert.Equal((6, 0), (Count("cashObj"), Count("accusationBtn")));
         match.App.Stage.Tap("accusationBtnBtn");
         Assert.Equal((0, 5), (Count("cashObj"), Count("accusationBtn")));                 // nobody reports himself
+        match.App.Stage.Tap(Numbers().Find("overview").FindAll<Widget>("accusationBtn").First(static button => button.IsShown));
+        var dialog = Panel.Of<AccusationView>(match.Scene);
+        Assert.Contains("：", dialog.Widgets.Find("accusationView").Find<Widget>("titleTxt").Text);
+        match.App.Stage.Tap(dialog.Widgets.Find<Widget>("accusationBtn"));
+        match.Run(.1f);
+        Assert.Equal((false, 4), (dialog.IsOpen, Count("accusationBtn")));                // once is enough
         match.App.Stage.Tap("accusationBtnBtn");
         Assert.Equal((6, 0), (Count("cashObj"), Count("accusationBtn")));
 
