@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 /// <summary>Passes the time until the next wave: up and down at the front, into a bush there, and to a fruit when hurt.</summary>
 public sealed unsafe class Linger : BotAction
 {
-    const int Seconds = 4, Behind = 2, Stride = 3, Near = 1, Walls = 1;
+    const int Seconds = 3, Behind = 2, Stride = 3, Near = 1, Walls = 1;
 
     /// <summary>How far from the front a bush or fruit may lie.</summary>
     static readonly Fp Detour = 9;
