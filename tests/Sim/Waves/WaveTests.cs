@@ -22,7 +22,7 @@ public sealed class WaveTests
         foreach (var entity in frame.With<CharacterData>())
         {
             ref var unit = ref frame.Get<CharacterData>(entity);
-            if (unit.Type == UnitType.Base) unit.BaseStats.Health.MaxValue = unit.BaseStats.Health.Value *= 4;
+            if (unit.Type == UnitType.Base) unit.BaseStats.Health.MaxValue = unit.BaseStats.Health.Value = 28_000;
         }
 
         var births = new List<Birth>();
