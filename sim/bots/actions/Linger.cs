@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 /// <summary>Passes the time until the next wave: up and down at the front, into a bush there, and to a fruit when hurt.</summary>
 public sealed unsafe class Linger : BotAction
 {
-    const int Seconds = 3, Behind = 2, Stride = 3, Near = 1, Walls = 1;
+    const int Seconds = 4, Behind = 2, Stride = 3, Near = 1, Walls = 1;
 
     /// <summary>How far from the front a bush or fruit may lie.</summary>
     static readonly Fp Detour = 9;
@@ -26,14 +26,15 @@ public sealed unsafe class Linger : BotAction
         var front = AIUtils.GetFarmCenter(frame, entity);
         ref var health = ref frame.Get<CharacterData>(entity).BaseStats.Health;
         bool isHurt = health.Value < health.MaxValue;
+        int turn = frame.Tick / (Seconds * (int)(1 / frame.DeltaTime)) + entity.Index;
         var places = frame.Scratch.EntityRefs;
         places.Clear();
+        // Not for ever: somebody else may be eating it.
         foreach (var fruit in frame.With<Transform2D, Fruit>())
-            if (isHurt && frame.Get<Fruit>(fruit).Timed <= 0 && IsOnTheWay(frame, front, fruit)) return frame.Get<Transform2D>(fruit).Position;
+            if (isHurt && turn % 2 == 0 && frame.Get<Fruit>(fruit).Timed <= 0 && IsOnTheWay(frame, front, fruit)) return frame.Get<Transform2D>(fruit).Position;
         foreach (var bush in frame.With<Transform2D, Grass>())
             if (IsOnTheWay(frame, front, bush)) places.Add(bush);
 
-        int turn = frame.Tick / (Seconds * (int)(1 / frame.DeltaTime)) + entity.Index;
         int place = turn % (places.Count + 2);
         if (place < places.Count) return frame.Get<Transform2D>(places[place]).Position;
         // Behind the tower, if there is one: straight through it nobody gets.
