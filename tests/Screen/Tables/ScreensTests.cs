@@ -111,7 +111,7 @@ public sealed class ScreensTests : IDisposable
                     root.Destroy();
                 }
         }
-        Assert.Empty(narrow);
+        Assert.True(narrow.Count == 0, string.Join("\n", narrow.Take(12)));
     }
 
     static void Check(Node node, string where, List<string> narrow)
