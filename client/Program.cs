@@ -17,7 +17,7 @@ namespace Velmora.Client;
 /// <summary>
 /// The game. <c>--gallery NAME</c> opens one screen, or one look as "dianmao" or "fx/claw", alone with sample data;
 /// <c>--state NAME</c> another face of a screen; <c>--shot FILE</c> saves a picture after <c>--at</c> seconds and ends;
-/// <c>--script FILE</c> plays a run (see <see cref="ScriptPlayer"/>), in which "account" prints the player's row; <c>--size 1920x1080</c> draws in that size;
+/// <c>--script FILE</c> plays a run (see <see cref="ScriptPlayer"/> and <see cref="ScriptWords"/>); <c>--size 1920x1080</c> draws in that size;
 /// <c>--mode NAME</c> starts a match of that mode at once, with bots; <c>--server ADDRESS</c> plays at that server instead of one
 /// of its own, and <c>--match NAME --players N --team T</c> there brings N windows into one match; <c>--lang es</c> speaks
 /// another language than the system; <c>--prepare FOLDER</c> only gets the drawings ready, as the build does.
@@ -65,7 +65,6 @@ static class Program
         GameData.Prepare();
         var script = options.TryGetValue("--script", out var file) ? ScriptPlayer.Read(file)
             : options.TryGetValue("--shot", out var shot) ? new ScriptPlayer("--shot", [$"{options.GetValueOrDefault("--at", "0.5")} shot {shot}", "+0.1 end"]) : null;
-        if (script != null) script.Words["account"] = static words => _ = Cloud.Alone(TellAccount);
         (int, int)? size = !options.TryGetValue("--size", out var asked) ? script != null ? (1280, 720) : null
             : asked.Split('x') is [var w, var h] && int.TryParse(w, out int width) && int.TryParse(h, out int height) ? (width, height) : throw new FormatException("--size is written as 1920x1080");
         bool isOnline = !options.ContainsKey("--gallery");
@@ -74,6 +73,7 @@ static class Program
         MainLoop.Faulted = static fault => Log.Error(fault.ToString());
         // What is tried out in the gallery leaves the player's own things alone.
         using var app = new App(isOnline ? null : new Preferences(Path.Combine(Path.GetTempPath(), "velmora-gallery.json")));
+        if (script != null) ScriptWords.AddTo(script, app);
         app.Texts.Language = Language(options.GetValueOrDefault("--lang"), app.Preferences.GetText(LanguageView.Chosen));
         LocalizationUtil.Use(app.Texts);
         bool isDirect = options.ContainsKey("--mode") || options.ContainsKey("--match");
@@ -96,12 +96,6 @@ static class Program
             _ = GameData.Content;              // the menu opens without them, and nobody could play
             app.Scenes.Load(First(app, options));
         }
-    }
-
-    /// <summary>What the server has written down of the player: scripts ask for it by "account".</summary>
-    static async Task TellAccount()
-    {
-        if (await TapDataStorage.Instance.GetUserData() is { } row) Console.WriteLine(row.ToString());
     }
 
     /// <summary>The panel that the gallery is asked for; null: only a drawing of it.</summary>

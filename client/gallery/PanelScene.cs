@@ -25,7 +25,12 @@ sealed class PanelScene(Panel panel) : Scene
         Root.Attach(new MenuManager());
         Root.Attach(new GUISoundManager());
         Root.Attach(new GUIFeedbacksManager { Home = Root.Add(App.Screens.Build("menu", samples: true)) });
-        Panel.AddTo(this, panel);
+        Open(Panel.AddTo(this, panel));
+    }
+
+    /// <summary>Some show something only when they are told what.</summary>
+    public static void Open(Panel panel)
+    {
         if (panel is PlayerDetails card && UserManager.Instance.friendInfos is [var friend, ..]) card.Show(friend.User.Id, "", friend.User.Nickname, friend.Online, 14);
         else if (panel is ClaimRewardsView presents) presents.Show([RewardInfo.Coins(320), RewardInfo.Experience(100), RewardInheritInfo.Of(GearPage.Piece(202)!, 4), RewardHeroInfo.Of("石墩_1")!], static _ => Task.FromResult(true));
         else if (panel is InsufficientVoucherView offer) offer.Offer(28, "悟空", static () => Task.CompletedTask);

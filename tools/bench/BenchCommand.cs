@@ -33,12 +33,13 @@ static class BenchCommand
         var bars = new List<Bar>();
         IEnumerable<Bar> all = part switch
         {
-            null => new MatchBench().Run().Concat(WindowBench.Run()).Concat(ServerBench.Run()).Concat(RoomBench.Run()),
+            null => new MatchBench().Run().Concat(WindowBench.Run()).Concat(ScreenBench.Run()).Concat(ServerBench.Run()).Concat(RoomBench.Run()),
             "match" => new MatchBench().Run(),
             "window" => WindowBench.Run(),
+            "screens" => ScreenBench.Run(),
             "server" => ServerBench.Run(),
             "rooms" => RoomBench.Run(),
-            _ => throw new UsageException($"there is no bench {part}; there are match, window, server, rooms"),
+            _ => throw new UsageException($"there is no bench {part}; there are match, window, screens, server, rooms"),
         };
         Neighbours.Look();
         foreach (var bar in all)

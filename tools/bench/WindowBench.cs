@@ -34,14 +34,14 @@ static partial class WindowBench
     [GeneratedRegex(@"([\d.]+) pictures a second")] private static partial Regex Speed();
 
     /// <summary>The client is built beside the tools.</summary>
-    static string? Find()
+    public static string? Find()
     {
         string name = OperatingSystem.IsWindows() ? "velmora-client.exe" : "velmora-client";
         string path = Path.GetFullPath(Path.Combine(AppContext.BaseDirectory, "..", "..", "Client", Path.GetFileName(AppContext.BaseDirectory.TrimEnd('/', '\\')), name));
         return File.Exists(path) ? path : null;
     }
 
-    static (double Seconds, string Said) Play(string program, string script, params string[] options)
+    public static (double Seconds, string Said) Play(string program, string script, params string[] options)
     {
         string file = Path.GetTempFileName();
         File.WriteAllText(file, script + "\n");

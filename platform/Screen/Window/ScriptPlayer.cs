@@ -117,7 +117,7 @@ public sealed class ScriptPlayer
             case "pictures": off = rest[0] == "off"; break;
             case "speed":
                 var used = Environment.CpuUsage.TotalTime;
-                Console.WriteLine($"{pictures / clock.Elapsed.TotalSeconds:0} pictures a second, {clock.Elapsed.TotalMilliseconds / pictures:0.00} ms ({(used - work).TotalMilliseconds / pictures:0.0} of all cores) and {(GC.GetAllocatedBytesForCurrentThread() - bytes) / pictures} bytes each; the longest took {longest.TotalMilliseconds:0} ms");
+                Console.WriteLine($"{pictures / clock.Elapsed.TotalSeconds:0} pictures a second, {clock.Elapsed.TotalMilliseconds / pictures:0.00} ms ({(used - work).TotalMilliseconds / pictures:0.0} of all cores) and {(GC.GetAllocatedBytesForCurrentThread() - bytes) / pictures} bytes each; the longest of {pictures} took {longest.TotalMilliseconds:0} ms");
                 (pictures, longest, last) = (0, default, default);
                 (bytes, work) = (GC.GetAllocatedBytesForCurrentThread(), used);
                 clock.Restart();

@@ -1,0 +1,48 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Match;
+using Velmora.Screen.Storage;
+using Velmora.Screen.Window;
+
+namespace Velmora.Client.Gallery;
+
+/// <summary>
+/// What scripts may say besides the words of <see cref="ScriptPlayer"/>:
+/// <code>
+/// 1    account                  # prints what the server has written down of the player
+/// 2    go home                  # or "go match": practice, with the first hero
+/// 3    panel shop               # opens a panel by its table, from wherever the game is; again, and it closes
+/// 4    memory                   # prints what the program holds once the rubbish is out
+/// </code>
+/// </summary>
+static class ScriptWords
+{
+    public static void AddTo(ScriptPlayer script, App app)
+    {
+        script.Words["account"] = static words => _ = Cloud.Alone(TellAccount);
+        script.Words["go"] = where => app.Scenes.Load(where is ["match"] ? LocalMatch.Make(GameData.Heroes[0], Sim.MatchModeType.Practice, 0, seed: 7) : new MainMenu());
+        script.Words["panel"] = name => Switch(Panel.Of(app.Scenes.All[^1], name[0]) ?? throw new KeyNotFoundException($"there is no panel \"{name[0]}\""));
+        script.Words["memory"] = static _ => TellMemory();
+    }
+
+    static async Task TellAccount()
+    {
+        if (await TapDataStorage.Instance.GetUserData() is { } row) Console.WriteLine(row.ToString());
+    }
+
+    static void Switch(Panel panel)
+    {
+        if (panel.IsOpen) panel.Close();
+        else PanelScene.Open(panel);
+    }
+
+    static void TellMemory()
+    {
+        for (int i = 0; i < 2; i++)
+        {
+            GC.Collect(GC.MaxGeneration, GCCollectionMode.Aggressive, blocking: true, compacting: true);
+            GC.WaitForPendingFinalizers();
+        }
+        const double mega = 1 << 20;
+        Console.WriteLine(FormattableString.Invariant($"{Environment.WorkingSet / mega:0.0} MB of memory, {GC.GetTotalMemory(false) / mega:0.0} of them objects"));
+    }
+}

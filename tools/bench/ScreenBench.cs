@@ -1,0 +1,45 @@
+using System.Globalization;
+using System.Text.RegularExpressions;
+using Velmora.Client.Core;
+using Velmora.Client.Match;
+
+namespace Velmora.Tools;
+
+/// <summary>All screens, opened one after the other by a player who has something on each of them.</summary>
+static partial class ScreenBench
+{
+    const int Runs = 3, Early = 5, Late = 50;
+
+    /// <summary>Home has its own row beside the match's.</summary>
+    static readonly (string Table, string What)[] busiest = [("heroes", "of the longest list"), ("shop", "of the shop"), ("pethome", "of the pet home")];
+
+    static readonly ILookup<bool, string> screens = Panel.Tables.ToLookup(static table => Panel.OfTable(table)!.GetType().Namespace == typeof(GameScene).Namespace);
+
+    public static IEnumerable<Bar> Run()
+    {
+        if (WindowBench.Find() is not { } program) yield break;
+        var runs = Enumerable.Range(0, Runs).Select(_ => Play(program, Round(isWatched: true) + "+0 end")).ToArray();
+        var (slowest, opening) = runs.SelectMany(static said => Opening().Matches(said)).GroupBy(static found => found.Groups[1].Value, static found => Number(found.Groups[2]))
+            .Select(static times => (times.Key, times.Min())).MaxBy(static screen => screen.Item2);
+        yield return new($"from a press to the next screen's first picture, at most ({slowest})", opening / 1000, .1, " s");
+        foreach (var (table, what) in busiest)
+            yield return new($"pictures a second {what} at 1280 x 720", runs.Max(said => Number(Regex.Match(said, $@"^in {table}\n(\d+)", RegexOptions.Multiline).Groups[1])), 60, "", IsLeast: true);
+        string rounds = string.Concat(Enumerable.Range(1, Late).Select(static round => Round(isWatched: false) + (round is Early or Late ? "+0 memory\n" : "")));
+        var memory = Memory().Matches(Play(program, rounds + "+0 end")).Select(static found => Number(found.Groups[1])).ToArray();
+        yield return new($"memory after {Late} rounds through all screens, times that after {Early}", memory[1] / memory[0], 1.05, "x");
+    }
+
+    static string Play(string program, string script) => WindowBench.Play(program, script, "--gallery", "home").Said;
+
+    /// <summary>Home and its screens, then a match and those that are there.</summary>
+    static string Round(bool isWatched) => string.Concat(new[] { false, true }.Select(isMatch =>
+        $"+0 go {(isMatch ? "match" : "home")}\n+{(isWatched ? "3" : "0.2")} wait {(isMatch ? "settingBtn" : "play")}\n" + string.Concat(screens[isMatch].Select(table => Visit(table, isWatched)))));
+
+    static string Visit(string table, bool isWatched) => !isWatched ? $"+0.05 panel {table}\n+0.05 panel {table}\n"
+        : $"+0.3 print to {table}\n+0 speed\n+0 panel {table}\n+0.02 speed\n" + (Array.Exists(busiest, screen => screen.Table == table) ? $"+1 speed\n+2 print in {table}\n+0 speed\n" : "") + $"+0.3 panel {table}\n";
+
+    static double Number(Group found) => double.Parse(found.Value, CultureInfo.InvariantCulture);
+
+    [GeneratedRegex(@"^to (\w+)\n.*\n.*longest of \d+ took (\d+) ms", RegexOptions.Multiline)] private static partial Regex Opening();
+    [GeneratedRegex(@"([\d.]+) MB of memory")] private static partial Regex Memory();
+}
