@@ -9,6 +9,9 @@ public sealed class LookBook(ArtFiles files, PuppetFiles puppets, Atlas atlas)
 {
     internal static readonly string[] Sheets = ["ui/ui", "ui/icons", "ui/pieces", "ui/match", "ui/pethome", "ui/petroom"];
 
+    /// <summary>Pixels that a blur reaches over.</summary>
+    const float Sharpness = 3;
+
     readonly Stills stills = new(files, puppets);
     readonly Dictionary<(string, int, int, LookDetail), Picture> drawn = [];
     Dictionary<string, Part>? pieces;
@@ -37,6 +40,7 @@ public sealed class LookBook(ArtFiles files, PuppetFiles puppets, Atlas atlas)
         if (look.Kind == LookKind.Piece)
             return Piece(look.Rest) is { } piece ? drawn[key] = atlas.Draw(width, height, canvas => Draw(canvas, piece, width, height, pixels)) : null;
         if (!stills.Knows(look)) return null;
+        if (detail.Blur > 0) return drawn[key] = DrawSoft(look, width, height, pixels, detail);
         Box all = new(0, 0, width / pixels, height / pixels), reach = stills.Reach(look, all, detail);
         return drawn[key] = atlas.Draw((int)MathF.Ceiling(reach.Width * pixels), (int)MathF.Ceiling(reach.Height * pixels), canvas =>
         {
@@ -44,6 +48,18 @@ public sealed class LookBook(ArtFiles files, PuppetFiles puppets, Atlas atlas)
             canvas.Translate(-reach.X, -reach.Y);
             stills.Draw(canvas, look, SKRect.Create(all.Width, all.Height), detail, pixels, this);
         }, new(reach.X / all.Width, reach.Y / all.Height, reach.Width / all.Width, reach.Height / all.Height));
+    }
+
+    // What is out of focus needs few pixels: the card stretches them, and the edge, where that shows, lies outside.
+    Picture DrawSoft(Look look, int width, int height, float pixels, LookDetail detail)
+    {
+        float few = Math.Min(pixels, Sharpness / detail.Blur);
+        int wide = (int)MathF.Ceiling(width / pixels * few), high = (int)MathF.Ceiling(height / pixels * few);
+        return atlas.Draw(wide, high, canvas =>
+        {
+            canvas.Scale(few);
+            stills.Draw(canvas, look, SKRect.Create(wide / few, high / few), detail, few, this);
+        }, new(-1f / wide, -1f / high, 1 + 2f / wide, 1 + 2f / high));
     }
 
     /// <summary>A piece in its own size, to be stretched as a nine patch.</summary>
