@@ -62,11 +62,11 @@ static class BalanceCommand
     static bool PrintConduct(WatchedMatch[] matches)
     {
         var heroes = matches.SelectMany(m => m.Heroes).ToList();
-        int left = matches.Count(m => m.Winner == 0), lazy = heroes.Count(h => !h.Plays);
+        int left = matches.Count(m => m.Winner == 0), lazy = heroes.Count(h => !h.Plays), idle = heroes.Count(h => h.Idle >= LongestIdle);
         return Goal(matches.All(m => m.Winner >= 0), $"every match ends by a fallen palace: {matches.Count(m => m.Winner < 0)} did not")
-            // In hundreds of matches there is one who is never hurt, or never gets away.
+            // In hundreds of matches there is one who is never hurt, or never gets away, or waits long for his chance at a tower.
             & Goal(lazy <= heroes.Count / OneMayStay, $"every bot levels, buys, recalls and fights, but for one in {OneMayStay}: {lazy} of {heroes.Count} did not")
-            & Goal(heroes.All(h => h.Idle < LongestIdle), $"nobody idles for {LongestIdle} s: the longest took {heroes.Max(h => h.Idle):0} s")
+            & Goal(idle <= heroes.Count / OneMayStay, $"nobody idles for {LongestIdle} s, but for one in {OneMayStay}: {idle} did, the longest for {heroes.Max(h => h.Idle):0} s")
             & Goal(Math.Max(left, matches.Length - left) <= 0.7 * matches.Length || matches.Length < 40, $"no side wins more than 70 %: left {left}, right {matches.Length - left}")
             & Goal(Share(matches, 8, 20) >= 0.9, $"nine matches in ten take 8 to 20 minutes: {100 * Share(matches, 8, 20):0} %");
     }

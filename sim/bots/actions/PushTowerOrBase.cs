@@ -16,9 +16,10 @@ public sealed unsafe class PushTowerOrBase : BotAction
         {
             var building = frame.Find<CharacterData>(hit.Entity);
             if (building == null || building->IsDead || building->TeamID == team || building->Type is not (UnitType.Tower or UnitType.Base)) continue;
-            var way = frame.Get<Transform2D>(hit.Entity).Position - frame.Get<Transform2D>(entity).Position;
+            var place = frame.Get<Transform2D>(hit.Entity).Position;
             bot.Input.Clear();
-            if (way.Length > range) bot.Input.Direction = Input.ConvertDirectionSet(way.Normalized);
+            // A flowerbed may lie between.
+            if (FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position) > range) bot.Input.Direction = Input.ConvertDirectionSet(AIUtils.WayTo(frame, entity, place));
             else (bot.Input.IsAttackTowerBase, bot.Input.skillId) = (1, 4);
         }
     }
