@@ -66,6 +66,8 @@ public sealed class RoadTests
         Assert.Equal(20, new Row((await purchase)[0]!).Int("coin"));
 
         await server.Stop();
+        // Until the line is known to be dead, a change may still set out on it.
+        await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new FindRows(new("MailForm"))));
         Assert.Equal(Refused.NoAnswer, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new SaveRows(new Change("MailForm") { First = [] })))).Code);
     }
 
