@@ -42,11 +42,18 @@ sealed class WatchedMatch
         return match;
     }
 
+    /// <summary>The team whose palace still stands; -1 while both do.</summary>
+    public static int WinnerOf(Frame frame)
+    {
+        foreach (var entity in frame.With<CharacterData, TowerData>())
+            if (frame.Get<CharacterData>(entity) is { Type: UnitType.Base, IsDead: true } palace) return 1 - palace.TeamID;
+        return -1;
+    }
+
     void End(Frame frame)
     {
         Minutes = frame.Global.GameTime.ToDouble() / 60;
-        foreach (var entity in frame.With<CharacterData, TowerData>())
-            if (frame.Get<CharacterData>(entity) is { Type: UnitType.Base, IsDead: true } palace) Winner = 1 - palace.TeamID;
+        Winner = WinnerOf(frame);
         foreach (var hero in Heroes) hero.End(frame);
         foreach (var hero in MatchScores.Of(frame, Winner).Heroes) (hero.Team == Winner ? winners : losers).Add(hero.Score);
     }

@@ -35,20 +35,15 @@ sealed partial class MonthPlayer
     {
         var own = HeroMovementSystem.GetHeroEntity(frame, 0);
         frame.Get<Score>(own).HangUpTime = 0;                     // the match takes him for somebody who has gone
-        var scores = MatchScores.Of(frame, WinnerOf(frame), own);
+        int winner = WatchedMatch.WinnerOf(frame);
+        if (winner < 0) throw new InvalidOperationException("a match has ended without a fallen palace");
+        var scores = MatchScores.Of(frame, winner, own);
         var end = new MatchEnd(scores, isWatching: false, app.Preferences);
         end.Settle();
         Earn(end.Coin ?? 0);
         books.Note(Goods.Tickets, end.Cash ?? 0);
         books.Note(Goods.Keys, end.Keys ?? 0);
         if (scores.Mode == MatchModeType.Qualifying) await Qualifying.Settle(scores);
-    }
-
-    static int WinnerOf(Frame frame)
-    {
-        foreach (var entity in frame.With<CharacterData, TowerData>())
-            if (frame.Get<CharacterData>(entity) is { Type: UnitType.Base, IsDead: true } palace) return 1 - palace.TeamID;
-        throw new InvalidOperationException("a match has ended without a fallen palace");
     }
 
     void Earn(int coins)

@@ -3,7 +3,7 @@ namespace Velmora.Client.Match;
 /// <summary>A player's line among the stakes of a ladder match: what he put in, what he got, and how far he climbs.</summary>
 static class CashFinishItem
 {
-    const int FirstLadderScore = 400, LadderFrom = 60;
+    const int FirstLadderScore = 400;
     const float Higher = 14;
     const string Up = "#ed3333", Down = "#37ed33", Gain = "#A8F07E", Loss = "#FF9A86";
 
@@ -19,7 +19,7 @@ static class CashFinishItem
         row.Find<Widget>("nameTxt").Text = FinishRow.NameOf(hero.Nickname, hero == scores.Own, hero.Team == scores.Own?.Team);
         var medal = row.Find<Widget>("mvp");
         (medal.Visible, medal.Look) = (isBest, hasWon ? "best" : "best_lost");
-        int climbs = scores.Seconds > LadderFrom || scores.Kills.Any(static kills => kills > 0) ? TapLeaderboard.Instance.GetAddLeaderScore(hero.Score, isBest, hasWon) : 0;
+        int climbs = scores.CountsForLadder ? TapLeaderboard.Instance.GetAddLeaderScore(hero.Score, isBest, hasWon) : 0;
         row.Find<Widget>("ladderPointsTxt").Text = $"{GetLadderScore(hero.UserId)} <color={(climbs < 0 ? Down : Up)}>({Signed(climbs)})</color>";
         row.Find<Widget>("investmentTxt").Text = Numbers.Of(hero.Stake);
         int gains = scores.GetCashIncome(hero);

@@ -11,7 +11,7 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed partial class MatchEnd(MatchScores scores, bool isWatching, Preferences preferences)
 {
-    const int KeysFrom = 180, LadderFrom = 60, RepeatsFrom = 4, RookieMatches = 10;
+    const int KeysFrom = 180, RepeatsFrom = 4, RookieMatches = 10;
     const string LastWin = "last-winDate";
 
     public MatchScores Scores => scores;
@@ -99,7 +99,7 @@ public sealed partial class MatchEnd(MatchScores scores, bool isWatching, Prefer
 
     void SettleLadder()
     {
-        if (scores.Seconds > LadderFrom || scores.Kills.Any(static kills => kills > 0))
+        if (scores.CountsForLadder)
         {
             LadderScore = scores.IsScoreImpunity() ? 0
                 : TapLeaderboard.Instance.UpdateLeaderboardStatistics(scores.GetLocalScore(), scores.GetLocalScoreRanking() == 1, scores.IsWin, isTeamMatching: false);

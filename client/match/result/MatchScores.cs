@@ -9,7 +9,7 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed partial class MatchScores
 {
-    const int NoRank = 3;
+    const int NoRank = 3, LadderFrom = 60;
 
     /// <param name="winTeam">-1: nobody has won yet</param>
     /// <param name="own">the hero of who looks; none: he only watches</param>
@@ -32,6 +32,9 @@ public sealed partial class MatchScores
     public int[] Kills { get; init; } = [0, 0];
     public MatchModeType Mode { get; init; }
     public int TeamSize { get; init; } = 3;
+
+    /// <summary>Whoever gives up at once, before anybody fell, neither climbs nor falls on the ladder.</summary>
+    public bool CountsForLadder => Seconds > LadderFrom || Kills.Any(static kills => kills > 0);
 
     public static MatchScores Of(Frame frame, int winTeam, EntityRef own = default)
     {
