@@ -125,6 +125,7 @@ sealed class HeldRows(string className)
     public void Clear()
     {
         rows.Clear();
+        others.Clear();
         HasFailed = wasRead = false;
         session++;
     }

@@ -8,21 +8,35 @@ sealed class PlayersRows(string className)
 {
     const int Most = 50;
 
-    HashSet<string> players = [];
-    Task<Dictionary<string, Row>>? answer;
+    sealed class Question
+    {
+        public readonly HashSet<string> Players = [];
+        public Task<Dictionary<string, Row>> Answer = null!;
+    }
+
+    /// <summary>Hasn't set out yet.</summary>
+    Question? next;
 
     /// <summary>Null: he has none.</summary>
     public async Task<Row?> Find(string player)
     {
-        players.Add(player);
-        return (await (answer ??= Ask())).GetValueOrDefault(player);
+        if (next is not { } question)
+        {
+            next = question = new();
+            question.Answer = Ask(question);
+        }
+        question.Players.Add(player);
+        return (await question.Answer).GetValueOrDefault(player);
     }
 
-    async Task<Dictionary<string, Row>> Ask()
+    /// <summary>Who asks from now on gets an answer of his own.</summary>
+    public void Clear() => next = null;
+
+    async Task<Dictionary<string, Row>> Ask(Question question)
     {
         await Task.Yield();
-        (var asked, players, answer) = (players, [], null);
-        var found = await Task.WhenAll(asked.Chunk(Most).Select(some => Cloud.Connection.Ask(new FindRows(new Search(className).OneOf("userId", some)))));
+        if (next == question) next = null;
+        var found = await Task.WhenAll(question.Players.Chunk(Most).Select(some => Cloud.Connection.Ask(new FindRows(new Search(className).OneOf("userId", some)))));
         return found.SelectMany(rows => rows).Select(data => new Row(data)).DistinctBy(row => row.Text("userId")).ToDictionary(row => row.Text("userId"));
     }
 }

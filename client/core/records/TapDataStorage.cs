@@ -44,6 +44,7 @@ public sealed partial class TapDataStorage
     public void ClearMemoryData()
     {
         foreach (var rows in all) rows.Clear();
+        accounts.Clear();
         Player.userDataObjectId = "";
     }
 
