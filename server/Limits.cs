@@ -29,6 +29,7 @@ static class Limits
         [nameof(AddStatistics)] = new(1 / 60.0, 10, LongestWait: 0),        // one for each match
         [nameof(EnterMatch)] = new(2, 30),
         [nameof(MakeRoom)] = new(0.1, 10),
+        [nameof(ExchangeCode)] = new(0.1, 10),                               // nobody finds one by trying
         [nameof(SeekRoom)] = new(5, 30),
         [nameof(WriteRoom)] = new(10, 100),
     };

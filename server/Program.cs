@@ -3,10 +3,17 @@ using Velmora.Server;
 
 try
 {
+    string[] words = [.. args.TakeWhile(static word => !word.StartsWith("--"))];
+    var options = ServerOptions.Read(args[words.Length..]);
+    if (words.Length > 0)
+    {
+        Console.WriteLine(await Operator.Run(words, options.Database));
+        return 0;
+    }
     var end = new TaskCompletionSource();
     using var interrupted = PosixSignalRegistration.Create(PosixSignal.SIGINT, End);
     using var terminated = PosixSignalRegistration.Create(PosixSignal.SIGTERM, End);
-    await using var server = await VelmoraServer.Start(ServerOptions.Read(args));
+    await using var server = await VelmoraServer.Start(options);
     Console.WriteLine("Velmora's server listens at " + server.Address);
     await end.Task;
     return 0;

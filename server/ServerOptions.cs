@@ -17,7 +17,7 @@ public sealed record ServerOptions
     /// <summary>How players reach this machine when they have asked another one that shares the database.</summary>
     public string Host { get; init; } = Dns.GetHostName();
 
-    /// <summary>Platforms, payment and gift codes are played by stand-ins.</summary>
+    /// <summary>Platforms and payment are played by stand-ins.</summary>
     public bool HasStandIns { get; init; }
 
     /// <summary>Another edition than the one in the data.</summary>
@@ -29,13 +29,14 @@ public sealed record ServerOptions
     public TimeProvider Clock { get; init; } = TimeProvider.System;
     public Action<string> Log { get; init; } = Console.Error.WriteLine;
 
-    public const string Usage = """
+    public const string Usage = $"""
         velmora-server [--port N] [--database FILE] [--host NAME] [--stand-ins]
           --port N         where players connect; 27015 unless you say otherwise
           --database FILE  one file for all that lasts; velmora.db unless you say otherwise
           --host NAME      how players reach this machine, when several share a database; its own name unless you say otherwise
           --stand-ins      signing in by name, and a shop that takes no money, to try things out
         The variable VELMORA_DATABASE takes a connection string of PostgreSQL instead of the file. Servers with the same one belong together.
+        {Operator.Usage}
         """;
 
     /// <summary>What the program was started with.</summary>

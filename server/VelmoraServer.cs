@@ -48,7 +48,6 @@ public sealed class VelmoraServer : IAsyncDisposable
         var web = await building;
         if (options.HasStandIns)
         {
-            new GiftCodes(database, records, edition, options.Clock).Open(web);
             new PublisherCheck(edition).Open(web);
             new Gateway(database, payments).Open(web);
         }
@@ -89,6 +88,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         new Accounts(database, records, ids, players, options.Clock, platforms).Open(desk);
         new Conversations(database, records, players, ids, options.Clock).Open(desk);
         new Leaderboard(database, records).Open(desk);
+        new GiftCodes(records, options.Clock).Open(desk);
         var receipts = new Receipts(database, records, ids, options.Clock, options.HasStandIns);
         receipts.Open(desk);
         var payments = new Payments(records, receipts, new(records, ids, options.Clock), ids, options.Clock, options.HasStandIns);

@@ -35,7 +35,6 @@ sealed class PlayerSetting
             userName = Own.UserName;
             changed();
         }));
-        giftCode.Visible = GiftPackageCodeView.IsOffered;
         OnTap(giftCode, () => GiftPackageCodeView.Of(page.Scene).OnChangeActive());
         OnTap(logout, () => PopUpUI.Of(page.Scene).ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = Cloud.Alone(() => LoginManager.Instance!.Logout(page.App))));
         OnTap(syncAvatar, () => _ = Cloud.Alone(SyncTapUserAvatar));

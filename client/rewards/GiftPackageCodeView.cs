@@ -9,9 +9,6 @@ public sealed class GiftPackageCodeView : Component
 
     TapGiftPack tapGiftPack = null!;
 
-    /// <summary>Somebody exchanges codes in this edition.</summary>
-    public static bool IsOffered => Cloud.Edition.HasStandIns || Cloud.Edition.GiftCodes.Address.Length > 0;
-
     /// <summary>The scene's one.</summary>
     public static GiftPackageCodeView Of(Scene scene) => scene.Root.Component<GiftPackageCodeView>() ?? scene.Root.Attach(new GiftPackageCodeView());
 

@@ -59,6 +59,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("")
 
     // ---- the three lists
 
+    /// <param name="name">or the ID in the other one's settings</param>
     public async Task Search(string name)
     {
         if (isSearchUser) return;
@@ -68,7 +69,11 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("")
             int mine = ++asked;
             var found = await Friends.SearchUserByName(name);
             if (found == null) Say("玩家不存在");
-            else Show(mine, Kind.Found, "查找好友", found.Select(static who => (who, (FriendRequest?)null)));
+            else
+            {
+                if (await Friends.SearchUserByShortCode(name) is { } numbered) found = [numbered, .. found.Where(who => who.User.Id != numbered.User.Id)];
+                Show(mine, Kind.Found, "查找好友", found.Select(static who => (who, (FriendRequest?)null)));
+            }
         }
         finally { isSearchUser = false; }
     }

@@ -63,10 +63,14 @@ sealed class TestServer : IAsyncDisposable
         return await database.Read(async c => (await c.QueryAsync<T>(query, values)).ToArray());
     }
 
-    /// <summary>Writes a row as an operator does.</summary>
-    public async Task Grant(string className, string owner, object fields)
+    /// <summary>What who runs the server does by hand.</summary>
+    public Task<string> Operate(params string[] words) => Operator.Run(words, Database);
+
+    /// <summary>Writes a row past the server.</summary>
+    public async Task Grant(string className, string owner, object fields, string? id = null)
     {
-        string id = new Ids(TimeProvider.System).Next(), data = CloudJson.Write(fields).GetRawText().Replace("'", "''");
+        id ??= new Ids(TimeProvider.System).Next();
+        string data = CloudJson.Write(fields).GetRawText().Replace("'", "''");
         await Sql<int>($"insert into record (class, id, owner, slot, revision, created, updated, data) values (@className, @id, @owner, @id, 1, 1, 1, '{data}') returning 1",
             new { className, id, owner });
     }

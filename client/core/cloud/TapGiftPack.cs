@@ -5,7 +5,7 @@ using System.Text.Json;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Exchanges gift codes at the store platform's service.</summary>
+/// <summary>Exchanges gift codes: at the store platform's service if the edition names one, else at our own server.</summary>
 public sealed class TapGiftPack : Component
 {
     const string Place = "api/v1.0/cdk/game/submit-simple", contentType = "application/json";
@@ -13,13 +13,28 @@ public sealed class TapGiftPack : Component
     static readonly HttpClient http = new();
     static readonly JsonSerializerOptions json = new() { IncludeFields = true };
 
-    /// <summary>Where the service is; unless the edition names one, our own server does its work.</summary>
-    public string? apiUrl { get; set; }
+    /// <summary>Where the service is; null: there is none.</summary>
+    public string? apiUrl { get; set; } = Cloud.Edition.GiftCodes.Address is { Length: > 0 } host ? host.TrimEnd('/') + "/" + Place : null;
     public string clientId { get; set; } = Cloud.Edition.GiftCodes.ClientId;
     public string nonceStr { get; set; } = Cloud.Edition.GiftCodes.Nonce;
 
     /// <summary>One of the two is called when the answer has come, unless the component has gone by then.</summary>
     public async void ExchangeGiftPack(string giftCode, Action<GiftPackageSuccessData>? onSuccess, Action<GiftPackageFailData>? onFail)
+    {
+        var (gift, refusal) = apiUrl != null ? await AskService(apiUrl, giftCode) : await AskServer(giftCode);
+        if (IsDestroyed) return;
+        if (gift != null) onSuccess?.Invoke(gift);
+        else onFail?.Invoke(refusal ?? new());
+    }
+
+    static async Task<(GiftPackageSuccessData?, GiftPackageFailData?)> AskServer(string giftCode) =>
+        await Cloud.OrNone(() => Cloud.Connection.Ask(new ExchangeCode(giftCode))) switch
+        {
+            { Error: 0 } answer => (new() { success = true, content_obj = [.. answer.Prizes.Select(prize => new PrizeInfo { name = prize.name, number = prize.number })] }, null),
+            var answer => (null, new() { error = answer?.Error ?? 0 })
+        };
+
+    async Task<(GiftPackageSuccessData?, GiftPackageFailData?)> AskService(string url, string giftCode)
     {
         int timestamp = (int)(DateTimeUtil.GetWorldTime() - DateTime.UnixEpoch).TotalSeconds;
         string body = JsonSerializer.Serialize(new
@@ -30,18 +45,14 @@ public sealed class TapGiftPack : Component
         string reply = "", fault = "";
         try
         {
-            string host = Cloud.Edition.GiftCodes.Address;
-            var url = apiUrl ?? new Uri(host.Length > 0 ? new(host) : await Cloud.Connection.Address(), Place).ToString();
             using var answer = await http.PostAsync(url, new StringContent(body, Encoding.UTF8, new MediaTypeHeaderValue(contentType)));
             reply = await answer.Content.ReadAsStringAsync();
             if (!answer.IsSuccessStatusCode) fault = $"{(int)answer.StatusCode} {answer.ReasonPhrase}";
         }
-        catch (Exception e) when (e is HttpRequestException or TaskCanceledException or UriFormatException) { fault = e.Message; }
-        if (IsDestroyed) return;
+        catch (Exception e) when (e is HttpRequestException or TaskCanceledException or UriFormatException or InvalidOperationException) { fault = e.Message; }
         Simulation.Log.Message(fault == "" ? "API request succeeded" : "API request failed: " + fault);
         Simulation.Log.Message(reply);
-        if (fault == "") onSuccess?.Invoke(Read<GiftPackageSuccessData>(reply));
-        else onFail?.Invoke(Read<GiftPackageFailData>(reply));
+        return fault == "" ? (Read<GiftPackageSuccessData>(reply), null) : (null, Read<GiftPackageFailData>(reply));
     }
 
     public string GetSign(int timestamp, string nonceStr, string clientId) =>

@@ -32,17 +32,27 @@ public sealed class LoginTests
     }, isBadRoad);
 
     [Fact]
-    public void Rewards_come_by_mail_once() => Device.Run(async device =>
+    public void What_an_operator_gives_and_allows_is_there_at_the_next_start() => Device.Run(async device =>
     {
-        await device.Server.Grant("RewardsEveryoneForm", "", new { title = "节日", describe = "喵", rewardType = 1, rewardContent = "50" });
+        await device.Server.Operate("give", "everybody", "50", "节日", "喵");
         for (int i = 0; i < 2; i++)
         {
             Assert.True(await device.Enter());
             var mails = await TapDataStorage.Instance.GetMail(isNewMail: true);
-            Assert.Equal(["节日", .. Enumerable.Repeat("给你", i), "欢迎来到Velmora"], mails!.Select(mail => mail.Text("title")).OrderDescending(StringComparer.Ordinal));
-            await device.Server.Grant("RewardsPersonalForm", Player.ObjectId, new { title = "给你", describe = "", rewardType = 0, rewardContent = "", userId = Player.ObjectId, isReceive = false });
+            Assert.Equal(["节日 50", .. Enumerable.Repeat("给你 圣女_1", i), "欢迎来到Velmora 300"], mails!.Select(mail => $"{mail.Text("title")} {mail.Text("rewardContent")}").OrderDescending(StringComparer.Ordinal));
+            Assert.Equal((i == 1, i == 1), (Player.isChatAdministrators, Player.isAnchor));
+            await device.Server.Operate("give", Player.ShortId, "圣女_1", "给你");
+            foreach (string list in (string[])["helper", "streamer", "streamer"]) await device.Server.Operate(list, Player.UserName);
             await device.SignIn.Out();
         }
+        await device.Server.Operate("helper", Player.UserName, "no");
+        Assert.True(await device.Enter());
+        Assert.Equal((false, true), (Player.isChatAdministrators, Player.isAnchor));
+
+        var (other, _) = await device.Server.Enter();
+        await other.Ask(new SaveUser(Player.UserName, null));
+        foreach (string[] wrong in (string[][])[["give", "nobody", "5", "x"], ["give", Player.ShortId, "圣女_99", "x"], ["helper", Player.UserName], ["code", "A", "many"], ["dance"]])
+            await Assert.ThrowsAsync<FormatException>(() => device.Server.Operate(wrong));
     });
 
     /// <summary>Versions of the copies on the device and at the server, and whose the device's is.</summary>

@@ -1,3 +1,6 @@
+using System.Net;
+using System.Text;
+using System.Text.Json;
 using Velmora.Server.Tests;
 
 namespace Velmora.Client.Tests.Core;
@@ -115,25 +118,44 @@ public sealed class MoneyTests
         await device.SignIn.Anew();
         using var scene = new TestScene();
         var exchange = scene.Root.Attach(new TapGiftPack());
-        var prizes = new[] { new { name = "金币", number = 500 } };
-        await device.Server.Grant("GiftCode", "", new { code = "a\"b\\c", prizes });
-        await device.Server.Grant("GiftCode", "", new { code = "old", prizes, until = new DateTime(2020, 1, 1) });
-        await device.Server.Grant("GiftCode", "", new { code = "none", prizes, most = 0 });
-
-        Task<string> Try(string code)
-        {
-            var done = new TaskCompletionSource<string>();
-            exchange.ExchangeGiftPack(code, good => done.SetResult(good.content_obj.Single().name + good.content_obj[0].number), bad => done.SetResult($"{bad.error}"));
-            return done.Task;
-        }
+        foreach (string[] code in (string[][])[["a\"b\\c", "500"], ["old", "500", "9", "2020-01-01"], ["none", "500", "0"]]) await device.Server.Operate(["code", .. code]);
         foreach (var (code, answer) in ((string, string)[])[("a\"b\\c", "金币500"), ("a\"b\\c", "100016"), ("x", "100006"), ("old", "100008"), ("none", "100025")])
-            Assert.Equal(answer, await Try(code));
-        exchange.nonceStr = "OTHER";
-        Assert.Equal("100016", await Try("a\"b\\c"));
-        exchange.clientId = "somebodyelse";
-        Assert.Equal("100001", await Try("a\"b\\c"));
-        exchange.apiUrl = "http://127.0.0.1:1/";
-        Assert.Equal("0", await Try("a\"b\\c"));
+            Assert.Equal(answer, await Try(exchange, code));
+        await device.Server.Operate("code", "none", "70");
+        Assert.Equal("金币70", await Try(exchange, "none"));
+    });
+
+    static Task<string> Try(TapGiftPack exchange, string code)
+    {
+        var done = new TaskCompletionSource<string>();
+        exchange.ExchangeGiftPack(code, good => done.SetResult(good.content_obj.Single().name + good.content_obj[0].number), bad => done.SetResult($"{bad.error}"));
+        return done.Task;
+    }
+
+    /// <summary>Its status counts, not what stands in its answer.</summary>
+    [Fact]
+    public void The_platforms_service_gets_a_signed_request() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        using var scene = new TestScene();
+        using var service = new HttpListener();
+        string address = $"http://127.0.0.1:{Random.Shared.Next(30_000, 32_000)}/";
+        service.Prefixes.Add(address);
+        service.Start();
+        var exchange = scene.Root.Attach(new TapGiftPack { apiUrl = address, clientId = "cats" });
+        foreach (var (status, answer) in ((int, string)[])[(200, "金币5"), (400, "100016")])
+        {
+            var result = Try(exchange, "a\"b");
+            var call = await service.GetContextAsync();
+            string body = await new StreamReader(call.Request.InputStream).ReadToEndAsync();
+            int time = JsonDocument.Parse(body).RootElement.GetProperty("timestamp").GetInt32();
+            Assert.Equal($$"""{"client_id":"cats","gift_code":"a\u0022b","character_id":"{{Player.ObjectId}}","nonce_str":"MIAOW","timestamp":{{time}},"sign":"{{exchange.GetSign(time, "MIAOW", "cats")}}"}""", body);
+            call.Response.StatusCode = status;
+            call.Response.Close(Encoding.UTF8.GetBytes("""{"error":100016,"content_obj":[{"name":"金币","number":5}]}"""), willBlock: true);
+            Assert.Equal(answer, await result);
+        }
+        service.Stop();
+        Assert.Equal("0", await Try(exchange, "a"));
         Assert.Equal("40a4347508be632aa31f8092f6115f2d526ebf99", exchange.GetSign(1700000000, "MIAOW", "velmoracatsandmice"));
     });
 }

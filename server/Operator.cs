@@ -1,0 +1,115 @@
+using System.Globalization;
+using System.Text.Json;
+
+namespace Velmora.Server;
+
+/// <summary>What who runs a server gives and allows by hand. It goes straight into the database, also while servers run.</summary>
+sealed class Operator
+{
+    const string Everybody = "everybody", Coins = "金币";
+
+    /// <summary>Lists of players, with the row and the field where they stand.</summary>
+    static readonly Dictionary<string, (string Class, Func<Edition, string> Id, string Field)> lists = new()
+    {
+        ["helper"] = ("ChatManageForm", static edition => edition.ChatManagers, "administrators"),
+        ["tester"] = ("TestUserForm", static edition => edition.TestUsers, "testUsers"),
+        ["streamer"] = ("TestUserForm", static edition => edition.TestUsers, "anchors")
+    };
+
+    public const string Usage = """
+        velmora-server give PLAYER WHAT TITLE [TEXT]
+          a letter to a player, or to "everybody", with coins (500), a cat (圣女), clothes (圣女_1) or nothing (0)
+        velmora-server helper|tester|streamer PLAYER [no]
+          who mutes others in the chat; who starts a match without waiting for others; whom searches keep apart
+        velmora-server code CODE COINS [MOST [UNTIL]]
+          a gift code, for MOST players at most, until a day such as 2027-01-31 has ended; said again, it changes
+        PLAYER is a name, or the ID in his settings. All of them take --database FILE or VELMORA_DATABASE as the server does.
+        """;
+
+    readonly Records records;
+    readonly Ids ids = new(TimeProvider.System);
+    readonly Work work;
+
+    Operator(Database database, Work work) => (this.work, records) = (work, new(database, ids, TimeProvider.System));
+
+    /// <summary>Says what has been done.</summary>
+    public static async Task<string> Run(string[] words, string place)
+    {
+        if (!place.Contains('=') && !File.Exists(place)) throw new FileNotFoundException("there is no database " + place);
+        await using var database = Database.At(place);
+        return await database.Change(work => new Operator(database, work).Do(words));
+    }
+
+    Task<string> Do(string[] words) => words switch
+    {
+        ["give", var player, var what, var title, .. { Length: <= 1 } text] => Give(player, what, title, text.FirstOrDefault("")),
+        [var list, var player] when lists.ContainsKey(list) => Write(list, player, isIn: true),
+        [var list, var player, "no"] when lists.ContainsKey(list) => Write(list, player, isIn: false),
+        ["code", var code, var coins, .. { Length: <= 2 } limits] => Write(code, coins, limits),
+        _ => throw new FormatException(Usage)
+    };
+
+    async Task<string> Give(string player, string what, string title, string text)
+    {
+        var letter = new Fields { ["title"] = title, ["describe"] = text, ["rewardType"] = await Kind(what), ["rewardContent"] = what };
+        if (player == Everybody)
+        {
+            await records.Insert(work, "RewardsEveryoneForm", ids.Next(), "", letter, isOnly: false);
+            return "everybody finds it among his letters when he next starts the game";
+        }
+        var (id, name) = await Find(player);
+        (letter["userId"], letter["isReceive"]) = (id, false);
+        await records.Insert(work, "RewardsPersonalForm", ids.Next(), id, letter, isOnly: false);
+        return $"{name} finds it among his letters when he next starts the game";
+    }
+
+    /// <summary>0 nothing, 1 coins, 2 a hero, 3 a skin. What the game doesn't know would never leave its letter.</summary>
+    async Task<int> Kind(string what)
+    {
+        if (what == "0") return 0;
+        if (int.TryParse(what, NumberStyles.None, CultureInfo.InvariantCulture, out _)) return 1;
+        string prices = await work.First<string>("select data from record where class = 'HeroPriceList'") ?? throw NotReady;
+        var heroes = JsonDocument.Parse(prices).RootElement.GetProperty("skins").EnumerateArray().ToArray();
+        string[] cats = [.. heroes.Select(hero => hero.GetProperty("heroName").GetString()!)];
+        string[] clothes = [.. heroes.SelectMany(hero => hero.GetProperty("skins").EnumerateArray()).Select(skin => skin.GetProperty("name").GetString()!)];
+        return cats.Contains(what) ? 2 : clothes.Contains(what) ? 3 : throw new FormatException($"nobody can give {what}; there are coins, {string.Join(", ", cats.Concat(clothes))}");
+    }
+
+    async Task<string> Write(string list, string player, bool isIn)
+    {
+        var (className, id, field) = lists[list];
+        var (who, name) = await Find(player);
+        var row = await records.Lock(work, className, id(Edition.Read(Sim.DataFolder.Find())), "") ?? throw NotReady;
+        var all = new Row(row.In(className)).As<string[]>(field) ?? [];
+        await records.Write(work, className, row, new Fields { [field] = all.Where(other => other != who).Concat(isIn ? [who] : []) });
+        return $"{name} is {(isIn ? "a" : "no")} {list} when he next starts the game";
+    }
+
+    async Task<string> Write(string code, string coins, string[] limits)
+    {
+        int Number(string text) => int.TryParse(text, NumberStyles.None, CultureInfo.InvariantCulture, out int number) ? number : throw new FormatException($"{text} is no number");
+        DateTime Day(string text) => DateTime.TryParseExact(text, "yyyy-MM-dd", CultureInfo.InvariantCulture, DateTimeStyles.None, out var day) ? day : throw new FormatException($"{text} is no day such as 2027-01-31");
+        var gift = new GiftCode([new(Coins, Number(coins))], limits.Length > 1 ? Day(limits[1]).AddDays(1) : null, limits.Length > 0 ? Number(limits[0]) : null);
+        var fields = CloudJson.Read<Dictionary<string, JsonElement>>(CloudJson.Write(gift));
+        if (await records.Insert(work, "GiftCode", code, "", fields, isOnly: false) == null)
+            await records.Replace(work, "GiftCode", (await records.Lock(work, "GiftCode", code, ""))!, fields);
+        return $"{code} gives {coins} coins";
+    }
+
+    /// <summary>Names may be shared, numbers not.</summary>
+    async Task<(string Id, string Name)> Find(string player)
+    {
+        const string columns = "select id, owner, created, updated, data from record where class = '_User' and";
+        var found = await work.All<Stored>($"{columns} data->>'shortId' = @player", new { player });
+        if (found.Length == 0) found = await work.All<Stored>($"{columns} data->>'nickname' = @player", new { player });
+        var users = found.Select(Accounts.AsUser).ToArray();
+        return users switch
+        {
+            [var user] => (user.Id, user.Nickname),
+            [] => throw new FormatException("there is no player " + player),
+            _ => throw new FormatException($"several players are called {player}: {string.Join(", ", users.Select(user => user.ShortId))}")
+        };
+    }
+
+    static FormatException NotReady => new("no server has run with this database yet");
+}

@@ -1,0 +1,33 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Social;
+using Velmora.Client.Tests.Core;
+
+namespace Velmora.Client.Tests.Social;
+
+[Trait("Needs", "server")]
+public sealed class FriendsTests
+{
+    [Fact]
+    public void Somebody_is_found_by_his_name_and_by_the_ID_in_his_settings() => Device.Play(async device =>
+    {
+        var (road, user) = await device.Server.Enter();
+        user = await road.Ask(new SaveUser("咪咪", null));
+        device.Show(new MainMenu());
+        var page = Panel.Of<FriendsView>(device.Screen.App.Scenes.All[^1]);
+        page.Open();
+        device.Screen.Run(.5f, .05f);
+        foreach (string typed in (string[])["咪咪", user.ShortId])
+        {
+            device.Type("input", typed);
+            device.Tap("search");
+            await device.Until(() => device.IsShown("addBtn"));
+            device.Tap("addBtn");
+            await device.Until(() => !device.IsShown("addBtn"));
+            device.Screen.App.Stage.Tap(page.Widgets.Find("popUpView").Find("close"));
+            device.Screen.Run(.5f, .05f);
+        }
+        FriendRequest[] asked = [];
+        while (asked.Length == 0) asked = await road.Ask(new ListFriendRequests(0, 9));
+        Assert.Equal(UserManager.Instance.ObjectId, Assert.Single(asked).From.Id);
+    });
+}
