@@ -2,7 +2,7 @@ using Velmora.Client.Match;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>Whoever has never played goes from the start screen straight into his first match.</summary>
+/// <summary>Whoever has never played goes from the start screen straight into his first match. When he comes home, he is shown where the next one begins.</summary>
 sealed class FirstLesson : Component
 {
     const float Greeting = 1.5f, Patience = 10;
@@ -12,6 +12,11 @@ sealed class FirstLesson : Component
 
     Action? play;
     bool isComing;
+
+    protected override void OnStart()
+    {
+        if (UserManager.Instance is { isCompletedNoviceGuidanceGame: true, isCompletedNoviceGuidance: false }) NoviceGuidanceView.AddTo(Scene).ShowGuidance();
+    }
 
     /// <summary>Who presses "Play" before his account has been read waits for it, unless this device knows that he has been taught.</summary>
     public void Before(Action match)

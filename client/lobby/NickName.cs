@@ -71,7 +71,8 @@ static partial class NickName
         {
             if (Own.Voucher < Price) return Say("点券不足");
             int? code = null;
-            await TapCloud.Instance.ChangeVoucher(ChangeVoucherKey.ChangeNickName99, "修改昵称", answer => code = answer);
+            var named = new Change("UserForm") { Set = new Fields { ["userName"] = name, ["changeNameCount"] = Own.ChangeNameCount + 1 } };
+            await TapCloud.Instance.ChangeVoucher(ChangeVoucherKey.ChangeNickName99, "修改昵称", answer => code = answer, named);
             return code == 0 || Say("修改失败");
         }
     }

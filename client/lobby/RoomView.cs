@@ -26,6 +26,8 @@ public sealed class RoomView() : Panel("team", opens: static sounds => sounds.Pl
         Refresh();
     }
 
+    protected override void OnShow() => NoviceGuidanceView.TellOf(1);
+
     protected override void OnDestroy() => lobby.Changed -= Refresh;
 
     /// <summary>By the player's wish: he leaves his friends. While they search nobody leaves.</summary>

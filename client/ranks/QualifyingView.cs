@@ -64,7 +64,7 @@ public sealed class QualifyingView() : Panel("ranked")
         App.Calls.After(qualifyingView, StarsCome, () => picture.ChangeStars(rank.Level, rank.Stars));
         GUISoundManager.Instance?.PlayBadgeEntranceSound();
         App.Tweens.Run(picture.Badge, Entrance, t => picture.Badge.Scale = .5f + .5f * t, Screen.Motion.Ease.OutBack);
-        if (!UserManager.Instance.isCompletedNoviceGuidance) App.Calls.After(qualifyingView, LessonComes, static () => TutorialController.instance?.ShowStep(0));
+        App.Calls.After(qualifyingView, LessonComes, static () => NoviceGuidanceView.TellOf(0));
     }
 
     void ShowLadder()

@@ -38,5 +38,13 @@ public sealed class NoviceGuidanceView : Component
         TutorialLoader.instance!.Load("NoviceGuidance", sendLoadedEvent: true);
     }
 
-    static void ShowFirst() => TutorialController.instance?.ShowStep(0);
+    static void ShowFirst() => TellOf(0);
+
+    /// <summary>A line about the page that has just opened, until all of them have been said once.</summary>
+    public static void TellOf(int page)
+    {
+        if (UserManager.Instance.isCompletedNoviceGuidance || TutorialController.IsTutorialComplete || TutorialController.instance is not { } teacher) return;
+        teacher.Node.ToFront();
+        teacher.ShowStep(page);
+    }
 }

@@ -63,6 +63,7 @@ public sealed class MatchSucceededView() : Panel("ready", opens: static sounds =
         if (check.Update()) players.Refresh();
         if (check.IsOver)
         {
+            GUISoundManager.Instance?.PlayKickedOutOfQueueSound();
             App.Scenes.Load(GameScene.Next());
             return;
         }

@@ -135,7 +135,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         ref var global = ref frame.Global;
         bool isLast = global.Status == GamePlayStatus.Prepare;
         int left = isLast ? Math.Min(LastTouches, (int)(LastTouches + 1 - global.GameTime)) : Math.Max(0, (int)(frame.Config.LobbyTime - global.GameTime));
-        if (isLast) Hint("最后调整");
+        if (isLast && Hint("最后调整")) GUISoundManager.Instance?.PlayFinalAdjustmentSound();
         if (left != seconds)
         {
             seconds = left;
@@ -147,9 +147,12 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         GUISoundManager.Instance?.PlayCountDown3SSound();
     }
 
-    void Hint(string term)
+    /// <returns>whether it is news</returns>
+    bool Hint(string term)
     {
-        if (hint != term) HintTitle.Text = MenuManager.Localization(hint = term);
+        if (hint == term) return false;
+        HintTitle.Text = MenuManager.Localization(hint = term);
+        return true;
     }
 
     void SelfDisable()

@@ -33,6 +33,7 @@ sealed class CharacterSelectionPlayer
     }
 
     public string Nickname { get; private set; } = "";
+    public bool IsLocked => Lock.Visible;
 
     /// <param name="ladder">on the ladder nobody has a name: his number there, else 0</param>
     /// <param name="inTurns">only there a turn means anything</param>

@@ -52,7 +52,13 @@ public sealed partial class CharacterSelectionManager
             if (!isOurs && !isBanPickMatch) continue;
             if (!isOwner) Take(player.HeroIndex);
             if (isOurs && ours < size) playersTeamA[ours++].SetPlayerInfo(player, isOwner, isLadder ? number : 0, isBanPickMatch);
-            else if (!isOurs && theirs < size) playersTeamB[theirs++].SetPlayerInfo(player, isOwner, isLadder ? number : 0, isBanPickMatch);
+            else if (!isOurs && theirs < size)
+            {
+                var foe = playersTeamB[theirs++];
+                bool wasLocked = foe.IsLocked;
+                foe.SetPlayerInfo(player, isOwner, isLadder ? number : 0, isBanPickMatch);
+                if (foe.IsLocked && !wasLocked) GUISoundManager.Instance?.PlayEnermyHeroLockedSound();
+            }
         }
         foreach (ref var bot in frame.Open(team == 0 ? frame.Global.AIPlayersTeamA : frame.Global.AIPlayersTeamB))
         {

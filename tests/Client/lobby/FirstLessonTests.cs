@@ -44,4 +44,24 @@ public sealed class FirstLessonTests
         device.Screen.Run(2, 1 / 30f);
         Assert.Equal(MatchModeType.NoviceGuidance, MatchSimulation.ModeType);
     });
+
+    [Fact]
+    public void Who_comes_home_from_his_lesson_is_shown_where_to_play_and_with_whom() => Device.Play(async device =>
+    {
+        (UserManager.Instance.isCompletedNoviceGuidanceGame, UserManager.Instance.isCompletedNoviceGuidance) = (true, false);
+        device.Show(new MainMenu());
+        device.Screen.Run(3, 1 / 30f);
+        Assert.Equal(1, TutorialController.instance!.currentStep);
+        device.Tap("hiddenBtn");
+        var scene = device.Screen.App.Scenes.All[^1];
+        Assert.True(Panel.Of<ModeView>(scene).IsOpen);
+
+        device.Screen.Run(1, 1 / 30f);
+        Panel.Of<RoomView>(scene).Open();
+        await device.Until(static () => TutorialController.instance!.currentStep == 2);
+        device.Screen.Run(3, 1 / 30f);
+        device.Tap("hiddenBtn");
+        device.Screen.Run(2, 1 / 30f);
+        Assert.True(TutorialController.IsTutorialComplete);
+    });
 }

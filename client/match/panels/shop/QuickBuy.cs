@@ -93,7 +93,7 @@ public sealed unsafe partial class Shop
 
     public void PreOrder(int commodity)
     {
-        GUISoundManager.Instance?.PlayPreorderInStoreSound();
+        GUISoundManager.Instance?.PlayPurchaseInStoreSound();
         if (cabinets.ItemOf(manualPreOrderCommodityIndex) is { } old) old.IsPlanned = false;
         bool isCancelled = commodity == manualPreOrderCommodityIndex;
         if (!isCancelled && cabinets.ItemOf(commodity) is { } item) item.IsPlanned = true;
