@@ -168,6 +168,15 @@ public sealed class HomeTests
             device.Screen.Run(.1f, .05f);
         }
 
+        // The game ends as soon as he has paid: the name is his all the same.
+        device.Ends = static request => request == nameof(RunFunction) ? true : null;
+        await Rename("Pinky");
+        device.Tap("confirmLabel");
+        await device.Until(() => device.IsCutOff);
+        (device.Ends, device.IsCutOff) = (null, false);
+        var account = await TapDataStorage.Instance.GetUserData();
+        Assert.Equal(("Pinky", had - 99), (account!.Text("userName"), account.Int("voucher")));
+
         async Task Rename(string name)
         {
             device.Tap("ChangeNameButton");
