@@ -81,7 +81,7 @@ static class Program
         GameScene.Next = static () => new MainMenu();
         ReplayDataManager.supportReplay = Cloud.Edition.SupportReplay;
         FirstLesson.IsOffered = script == null && !isDirect;
-        var sample = !isOnline && (options["--gallery"] is Home or "ranks" || Live(options) != null) ? SampleAccount.Open(app) : null;
+        var sample = !isOnline && (options["--gallery"] is Home or "ranks" || Live(options["--gallery"], options.GetValueOrDefault("--state")) != null) ? SampleAccount.Open(app) : null;
         using var window = new GameWindow(app, "Velmora", Start, script, size);
         window.Run();
         if (isOnline)
@@ -99,7 +99,7 @@ static class Program
     }
 
     /// <summary>The panel that the gallery is asked for; null: only a drawing of it.</summary>
-    static Panel? Live(Dictionary<string, string> options) => options.ContainsKey("--state") ? null : Panel.OfTable(options["--gallery"]);
+    static Panel? Live(string name, string? state) => state != null ? null : Panel.OfTable(name);
 
     /// <summary>What the game speaks: the language asked for at the start, else what the player has chosen, else the system's.</summary>
     static string Language(string? asked, string chosen) => asked == null ? TextTable.Languages.Contains(chosen) ? chosen : SystemLanguage.Find()
@@ -118,18 +118,20 @@ static class Program
         if (isByItself) LoginManager.Instance.Start();
     }
 
-    static Scene First(App app, Dictionary<string, string> options)
+    static Scene First(App app, Dictionary<string, string> options) =>
+        options.TryGetValue("--gallery", out var name) ? InGallery(app, name, options.GetValueOrDefault("--state")) : Menu(app, options);
+
+    /// <summary>One screen, in one of its faces, or one look.</summary>
+    internal static Scene InGallery(App app, string name, string? state)
     {
-        if (!options.TryGetValue("--gallery", out var name)) return Menu(app, options);
         if (name == Home) return new MainMenu();
         if (name == "crowd") return new CrowdScene();
         if (name == "lessons") return new MenuLessonScene();
         if (name == "ranks") return new RankShowScene();
         if (name == "tutorialeditor") return new TutorialEditorScene();
-        if (Live(options) is { } panel) return PanelScene.Of(panel);
+        if (Live(name, state) is { } panel) return PanelScene.Of(panel);
         if (app.Screens.Names.Contains(name))
         {
-            string? state = options.GetValueOrDefault("--state");
             return state == null || app.Screens.States(name).Contains(state) ? new GalleryScene(name, state)
                 : throw new InvalidDataException($"{name} has no state \"{state}\". States: {string.Join(", ", app.Screens.States(name))}");
         }

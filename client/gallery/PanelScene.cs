@@ -13,9 +13,10 @@ sealed class PanelScene(Panel panel) : Scene
     /// <summary>A panel of a match opens in a practice match.</summary>
     public static Scene Of(Panel panel)
     {
-        if (panel is CharacterSelectionManager) return LocalMatch.Choose(MatchModeType.AIMatching, seed: 7);
+        string language = LocalizationUtil.Table!.Language;
+        if (panel is CharacterSelectionManager) return LocalMatch.Choose(MatchModeType.AIMatching, seed: 7, language);
         if (panel.GetType().Namespace != typeof(GameScene).Namespace) return new PanelScene(panel);
-        var match = LocalMatch.Make(GameData.Heroes[0], MatchModeType.Practice, 0, seed: 7);
+        var match = LocalMatch.Make(GameData.Heroes[0], MatchModeType.Practice, 0, seed: 7, language);
         match.Root.Add(new Node()).Attach(new Opening(panel.Table));
         return match;
     }

@@ -9,6 +9,9 @@ using Velmora.Simulation;
 
 namespace Velmora.Client.Gallery;
 
+/// <summary>What the sample account's player is like: he has a little of everything, nothing at all, or long names and high numbers everywhere.</summary>
+public enum Sample { Usual, Newcomer, Veteran }
+
 /// <summary>
 /// A player who has been here for a while, at a server that lives as long as the gallery: friends, some of them there, and two
 /// who would like to be; mails, matches, coins and vouchers, gear, a pet. Whatever a screen reads or buys is real.
@@ -16,7 +19,7 @@ namespace Velmora.Client.Gallery;
 public sealed class SampleAccount : IAsyncDisposable
 {
     // Nickname, rank, stars, and whether he is there.
-    static readonly (string Name, int Rank, int Stars, bool IsThere)[] others =
+    static readonly (string Name, int Rank, int Stars, bool IsThere)[] usual =
         [("月下散步", 22, 3, true), ("橘子汽水", 18, 2, true), ("WhiskersOfDoom", 25, 12, true), ("屋顶邮差", 11, 1, true), ("三花队长", 14, 4, false), ("薄荷糖", 7, 0, false), ("小鱼干", 9, 2, false), ("PurrfectStorm", 16, 5, true)];
 
     static readonly MatchModeType[] modes = [MatchModeType.Matching, MatchModeType.Qualifying, MatchModeType.Qualifying, MatchModeType.Matching, MatchModeType.AIMatching];
@@ -27,12 +30,34 @@ public sealed class SampleAccount : IAsyncDisposable
 
     const int Friends = 6, Matches = 7;
 
+    /// <summary>As long as a name may be.</summary>
+    const string Long = "WWWWWWWWWWW";
+
+    /// <summary>Of whatever the player has, a veteran has so many times as much.</summary>
+    const int Wealth = 1000;
+
     readonly (string, bool) films = (ReplayDataManager.folderPath, ReplayDataManager.supportReplay);
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora-gallery");
     readonly List<Connection> people = [];
+    readonly Sample kind;
+    readonly string own;
+    readonly (string Name, int Rank, int Stars, bool IsThere)[] others;
     VelmoraServer server = null!;
     SignIn device = null!;
+
+    SampleAccount(Sample kind)
+    {
+        this.kind = kind;
+        bool isLong = kind == Sample.Veteran;
+        own = isLong ? Long + 'W' : "喵小侠";
+        others = kind == Sample.Newcomer ? [] : !isLong ? usual : [.. usual.Select(static (who, i) => who with { Name = Long + (char)('A' + i), Stars = who.Stars * Wealth })];
+    }
+
+    int Times => kind == Sample.Veteran ? Wealth : 1;
+
+    /// <summary>The people whom the player meets, in the tables' samples, too, and he himself.</summary>
+    public IEnumerable<string> Names => others.Concat(usual).Select(static who => who.Name).Append(own);
 
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
@@ -47,9 +72,9 @@ public sealed class SampleAccount : IAsyncDisposable
 
     public void Close() => MainLoop.Run(() => DisposeAsync().AsTask());
 
-    public static async Task<SampleAccount> SignIn(Preferences preferences)
+    public static async Task<SampleAccount> SignIn(Preferences preferences, Sample kind = Sample.Usual)
     {
-        var account = new SampleAccount();
+        var account = new SampleAccount(kind);
         account.server = await Task.Run(() => VelmoraServer.Start(new() { Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true }));
         Cloud.Connection = new(account.server.Address);
         _ = new DailyChallenges(new(), account.folder.FullName, preferences);
@@ -58,13 +83,14 @@ public sealed class SampleAccount : IAsyncDisposable
         if (!await LoginManager.Record) throw new InvalidOperationException("the sample account can't sign in");
         Player.iapMode = IapMode.tap;
         TapIAP.Instance.Use(new TrialStore(preferences));
-        await TapFriendsAPI.Instance.UpdateCurrentUser(Player.UserName = "喵小侠");
-        await Store.SaveUserData("喵小侠");
-        await Task.WhenAll(others.Select(account.Come));
-        foreach (var request in (await TapFriendsAPI.Instance.QueryFriendRequestList() ?? []).OrderBy(r => Array.FindIndex(others, o => o.Name == r.From.Nickname)).Take(Friends))
+        await TapFriendsAPI.Instance.UpdateCurrentUser(Player.UserName = account.own);
+        await Store.SaveUserData(account.own);
+        await Task.WhenAll(account.others.Select(account.Come));
+        foreach (var request in (await TapFriendsAPI.Instance.QueryFriendRequestList() ?? []).OrderBy(r => Array.FindIndex(account.others, o => o.Name == r.From.Nickname)).Take(Friends))
             await TapFriendsAPI.Instance.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
         await TapFriendsAPI.Instance.InitFriendInfos();
-        await Task.WhenAll(Own(), SampleRewards.Give(), Write(), Play(), Task.Run(account.Film));
+        Player.isCompletedNoviceGuidance = true;
+        if (kind != Sample.Newcomer) await Task.WhenAll(account.Own(), SampleRewards.Give(), Write(), account.Play(), Task.Run(account.Film));
         return account;
     }
 
@@ -85,10 +111,10 @@ public sealed class SampleAccount : IAsyncDisposable
         await road.Ask(new AskFriendship(Id: Player.ObjectId));
     }
 
-    static async Task Own()
+    async Task Own()
     {
-        await Store.UpdateCoin(12480);
-        await Store.UpdateCash(900);
+        await Store.UpdateCoin(12480 * Times);
+        await Store.UpdateCash(900 * Times);
         foreach (string paid in (string[])["Product2", "Product1"]) await Cloud.Connection.Ask(new BuyOnTrial(paid));
         await TapCloud.Instance.CollectPaid();
         // The last ones of those that are sold are still to be had, and those on sale.
@@ -100,21 +126,22 @@ public sealed class SampleAccount : IAsyncDisposable
         Player.inheritInfos = [.. heirlooms.Select(static piece => new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })];
         Player.inheritPageInfos[0].ids = [101, 202, 301, 401, 503, 601, 702, 801, 0];
         Player.inheritPageInfos[1].ids = [0, 0, 0, 402, 0, 0, 701, 0, 901];
-        (Player.keyCount, Player.petInfo.silverfish, Player.petInfo.goldfish) = (95, 265, 1340);
+        (Player.keyCount, Player.petInfo.silverfish, Player.petInfo.goldfish) = (95 * Times, 265 * Times, 1340 * Times);
         await Store.UpdateInheritData(Player.inheritPageInfos, Player.inheritInfos);
         await Store.UpdateChestData();
         await SamplePet.Live();
         await Store.InitQualifyingData("", level: 11, integral: 85, stars: 2, consecutiveWins: 1);
     }
 
-    static async Task Write()
+    /// <summary>New mails. Who reads them all can have them again.</summary>
+    public static async Task Write()
     {
         await Store.AddRewardMail("欢迎", "花园欢迎你。这些金币归你了", 1, "500");
         await Store.AddRewardMail("更新公告", "小鱼干又换了地方", 0, "");
         await Store.AddRewardMail("补偿", "昨晚停电，抱歉", 1, "200");
     }
 
-    static async Task Play()
+    async Task Play()
     {
         for (int i = 0; i < Matches; i++)
         {
@@ -130,11 +157,11 @@ public sealed class SampleAccount : IAsyncDisposable
                 await Store.UpdateCompetitionRecord(record, Hero(i), isWin: i % 2 == 0, isMvp: i % 3 == 0, team[0].kda, team[0].equipmentId, 780 + 40 * i, 12 - i);
         }
 
-        static string IdOf(string name) => Player.friendInfos.Find(friend => friend.User.Nickname == name)?.User.Id ?? LobbySystem.BotUserId;
+        string IdOf(string name) => Player.friendInfos.Find(friend => friend.User.Nickname == name)?.User.Id ?? LobbySystem.BotUserId;
         static long Hero(int number) => GameData.Heroes[number % GameData.Heroes.Length].Player.Id;
     }
 
-    /// <summary>The first minute of two matches among bots.</summary>
+    /// <summary>How two matches among bots begin.</summary>
     void Film()
     {
         (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = (Path.Combine(folder.FullName, "Replay"), true);
@@ -143,7 +170,7 @@ public sealed class SampleAccount : IAsyncDisposable
             var config = LocalMatch.Settings(MatchModeType.CreateRoom, 0, seed, "zh-CN");
             using var match = new LocalSession(GameData.Content.NewMatch(config));
             ReplayDataManager.Watch(match);
-            for (int tick = 0; tick < 60 * match.Setup.TickRate; tick++) match.RunTick();
+            for (int tick = 0; tick < 20 * match.Setup.TickRate; tick++) match.RunTick();
             ReplayDataManager.ExportDialogReplayAndDB(match);
         }
     }

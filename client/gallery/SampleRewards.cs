@@ -7,7 +7,6 @@ static class SampleRewards
 {
     public static async Task Give()
     {
-        UserManager.Instance.isCompletedNoviceGuidance = true;
         await TapDataStorage.Instance.UpdateFirstWeekRewardsSignInData(isfirstWeekRewards: false, 7, "");
         await TapDataStorage.Instance.UpdateSignInData(2, "");
 

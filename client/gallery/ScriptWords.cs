@@ -11,7 +11,9 @@ namespace Velmora.Client.Gallery;
 /// 1    account                  # prints what the server has written down of the player
 /// 2    go home                  # or "go match": practice, with the first hero
 /// 3    panel shop               # opens a panel by its table, from wherever the game is; again, and it closes
-/// 4    memory                   # prints what the program holds once the rubbish is out
+/// 4    gallery menu more        # one screen alone, in one of its faces, as "./play --gallery menu --state more"
+/// 5    lang es                  # what is shown from now on speaks this language
+/// 6    memory                   # prints what the program holds once the rubbish is out
 /// </code>
 /// </summary>
 static class ScriptWords
@@ -21,6 +23,8 @@ static class ScriptWords
         script.Words["account"] = static words => _ = Cloud.Alone(TellAccount);
         script.Words["go"] = where => app.Scenes.Load(where is ["match"] ? LocalMatch.Make(GameData.Heroes[0], Sim.MatchModeType.Practice, 0, seed: 7) : new MainMenu());
         script.Words["panel"] = name => Switch(Panel.Of(app.Scenes.All[^1], name[0]) ?? throw new KeyNotFoundException($"there is no panel \"{name[0]}\""));
+        script.Words["gallery"] = screen => app.Scenes.Load(Program.InGallery(app, screen[0], screen.ElementAtOrDefault(1)));
+        script.Words["lang"] = language => app.Texts.Language = language[0];
         script.Words["memory"] = static _ => TellMemory();
     }
 

@@ -14,7 +14,7 @@ public sealed partial class ChatView : Panel
     public ChatView() : base("chat", "ChatView", opens: static sounds => sounds.PlayCommonButtonClick()) => Feedbacks = "Chat";
 
     [Id] readonly Rows comprehensiveContent = null!, friendContent = null!, FriendChatScrollView = null!;
-    [Id] readonly Node emptyFriends = null!, redDots1 = null!;
+    [Id] readonly Node emptyWorld = null!, emptyFriends = null!, redDots1 = null!;
     [Id] readonly Widget newMessagePromptBtn = null!, newMessagePromptTxt = null!, friendNameTxt = null!, inputField = null!, send = null!;
 
     readonly ChatLog log = new();
@@ -210,6 +210,7 @@ public sealed partial class ChatView : Panel
     void Fill(Rows list, string talk)
     {
         list.Count = log.Of(talk).Count;
+        if (list == comprehensiveContent) emptyWorld.Visible = list.Count == 0;
         list.ToEnd();
         list.Refresh();
     }

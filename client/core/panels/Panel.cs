@@ -103,7 +103,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 
     public virtual void Open()
     {
-        if (IsOpen) return;
+        if (IsOpen || IsDestroyed) return;                      // its screen may have closed meanwhile
         Play(opens ?? (static sounds => sounds.PlayEnterHeroRoomSound()));
         Widgets.Visible = true;
         ComeForward();

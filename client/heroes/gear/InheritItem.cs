@@ -48,6 +48,6 @@ static class InheritItem
         }
         var (isRed, green) = GearDots.Of(place, id);
         (row.Find("redDot").Visible, row.Find("canUpgradeCountRedDot").Visible) = (isRed, green > 0);
-        row.Find<Widget>("canUpgradeCountTxt").Text = Numbers.Of(green);
+        row.Find<Widget>("canUpgradeCountTxt").Text = Numbers.OnDot(green);
     }
 }

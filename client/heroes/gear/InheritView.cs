@@ -31,7 +31,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         string hero = (In(button.Scene!, "gear") as InheritView)?.wearer.HeroName ?? GameData.Heroes[0].HeroName;
         GearDots.GetRedDotData(Player.inheritPageInfos.ElementAtOrDefault(GearPage.Worn(hero, preferences)), out bool isRed, out int green);
         (button.Find("preparationRedDot").Visible, button.Find("inheritGreenDot").Visible) = (isRed, green > 0);
-        button.Find<Widget>("greenDotCountTxt").Text = Numbers.Of(green);
+        button.Find<Widget>("greenDotCountTxt").Text = Numbers.OnDot(green);
     }
 
     protected override void OnCreate()

@@ -27,7 +27,7 @@ static class CashFinishItem
         cash.Text = $"<color={(gains < 0 ? Loss : Gain)}>{Signed(gains)}</color>";
         var comfort = row.Find<Widget>("compensate");
         comfort.Visible = isBest && !hasWon;
-        comfort.Text = MenuManager.Localization("补偿") + "20%";
+        comfort.Text = MenuManager.Localization("天梯补偿") + "20%";
         if (comfort.Visible) cash.At.Y -= Higher;
     }
 

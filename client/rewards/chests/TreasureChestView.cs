@@ -30,7 +30,7 @@ public sealed class TreasureChestView() : Panel("chests", opens: static sounds =
         var big = TreasureChest.BigOf(Stage);
         (button.Text, button.Find<Widget>("chestIcon").Look) = (MenuManager.Localization(TreasureChestInfo.Of(big).name), PictureOf(big));
         int chests = Player.keyCount / TreasureChest.KeysOfChest;
-        (button.Find("greenDot").Visible, button.Find<Widget>("greenDotCountTxt").Text) = (chests > 0, Numbers.Of(chests));
+        (button.Find("greenDot").Visible, button.Find<Widget>("greenDotCountTxt").Text) = (chests > 0, Numbers.OnDot(chests));
     }
 
     public static string PictureOf(TreasureChestType type, bool isLarge = false) => $"chest_{(isLarge ? "big_" : "")}{(int)type + 1}";
@@ -66,7 +66,7 @@ public sealed class TreasureChestView() : Panel("chests", opens: static sounds =
 
         (slider.Fill, keyProgressBarValueTxt.Text) = (Math.Min(1, (float)Player.keyCount / TreasureChest.KeysOfChest), $"{Player.keyCount}/{TreasureChest.KeysOfChest}");
         (keyProgressBar.Visible, openSmallTreasureChestBtn.Visible, openBigTreasureChestBtn.Visible) = (!isFull, !isFull, isFull);
-        (smallTreasureTxt.Visible, smallTreasureTxt.Find<Widget>("greenDotCountTxt").Text) = (openable > 0, Numbers.Of(openable));
+        (smallTreasureTxt.Visible, smallTreasureTxt.Find<Widget>("greenDotCountTxt").Text) = (openable > 0, Numbers.OnDot(openable));
     }
 
     void ShowTrack(int opened)

@@ -29,6 +29,6 @@ sealed class BattlePass
         if (left < TimeSpan.Zero) left = default;
         timeTxt.Text = string.Format(MenuManager.Localization("{0}天{1}小时{2}分钟"), left.Days, left.Hours, left.Minutes);
         int waiting = pass.CanClaimLevelRewardsCount();
-        (greenDot.Visible, greenDotCountTxt.Text) = (waiting > 0, Numbers.Of(waiting));
+        (greenDot.Visible, greenDotCountTxt.Text) = (waiting > 0, Numbers.OnDot(waiting));
     }
 }

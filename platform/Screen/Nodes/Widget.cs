@@ -105,6 +105,17 @@ public class Widget : Node
     /// <summary>How small its text is printed, in canvas units; only known once it was drawn or measured.</summary>
     public float Print => block.Smallest * TotalZoom;
 
+    /// <summary>Where in the window its text is printed; only known once it was drawn or measured.</summary>
+    public Box Printed
+    {
+        get
+        {
+            var room = TextRoom(Inner);
+            Vector2 size = block.Size * TotalScale, free = room.Size * TotalScale - size;
+            return new(Place.X + room.X * TotalScale + free.X * (Align == 'l' ? 0 : Align == 'r' ? 1 : .5f), Place.Y + room.Y * TotalScale + (Top ? 0 : free.Y / 2), size.X, size.Y);
+        }
+    }
+
     /// <summary>How large it has to be for its text, if it may be as large as this.</summary>
     public Vector2 SizeFor(Vector2 most)
     {

@@ -61,7 +61,7 @@ public sealed partial class ScreenCheck
 
     void Check(ScreenTable table, JsonObject widget)
     {
-        if ((string?)widget["look"] is { Length: > 0 } look && !Knows(Look.Of(look.StartsWith("cells/") ? look[6..] : look)))
+        if ((string?)widget["look"] is { Length: > 0 } look && !Knows(look.StartsWith("cells/") ? look[6..] : look))
             found.Add($"{table.Where(look)}: there is no look \"{look}\"");
         if ((string?)widget["style"] is { } style && !table.Styles.ContainsKey(style))
             found.Add($"{table.Where(style)}: parts.json has no style \"{style}\"; it has {string.Join(", ", table.Styles.Select(s => s.Key))}");
@@ -73,7 +73,8 @@ public sealed partial class ScreenCheck
         foreach (var kid in widget["kids"] as JsonArray ?? []) Check(table, kid!.AsObject());
     }
 
-    bool Knows(Look look) => look.Kind switch { LookKind.Piece => pieces.Contains(look.Rest), LookKind.Still => look.Family == Garden || stills.Knows(look), _ => true };
+    /// <summary>The art has what a widget shows.</summary>
+    public bool Knows(string text) => Look.Of(text) is var look && look.Kind switch { LookKind.Piece => pieces.Contains(look.Rest), LookKind.Still => look.Family == Garden || stills.Knows(look), _ => true };
 
     [GeneratedRegex("<[^>]*>")] private static partial Regex Colour();
 }

@@ -1,58 +1,103 @@
+using System.Text.Json.Nodes;
 using Velmora.Client.Gallery;
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
+using Velmora.Screen.Storage;
+using Velmora.Screen.Tables;
 using Velmora.Screen.Text;
 using Velmora.Sim;
 using Velmora.Simulation;
 
 namespace Velmora.Client.Tests.Gallery;
 
-[Trait("Needs", "server")]
 public sealed class PanelSceneTests
 {
-    /// <summary>Whoever adds a panel is tested here without a word: widgets that its table lacks, and taps that go wrong.</summary>
     [Fact]
-    public void Every_panel_opens_answers_every_tap_and_closes_in_every_language() => MainLoop.Run(async () =>
+    public void Every_table_fits_every_window_in_all_its_faces_and_languages()
+    {
+        using var test = new TestScene();
+        var check = new ScreenFaults(test.App);
+        var faults = new List<string>();
+        foreach (string screen in test.App.Screens.Names)
+        {
+            var table = new ScreenTable(DataPath.Of("screens"), screen);
+            foreach (string? state in table.States.Prepend(null))
+            {
+                var drawn = table.Tree(state);
+                foreach (string language in TextTable.Languages)
+                {
+                    test.App.Texts.Language = language;
+                    var face = test.Root.Add(test.App.Screens.Build(screen, state, samples: true));
+                    MakeButtons(face, drawn);
+                    faults.AddRange(check.Of(face).Select(fault => $"{screen} {state}, {language}, {fault}"));
+                    face.Destroy();
+                }
+            }
+        }
+        Assert.True(faults.Count == 0, string.Join('\n', faults));
+    }
+
+    /// <summary>Nobody listens to the buttons of a table that is only drawn. Its widgets stand in the same order.</summary>
+    static void MakeButtons(Node node, JsonObject drawn)
+    {
+        if (drawn["tap"] != null) ((Widget)node).Clicked += static () => { };
+        if (drawn["kids"] is JsonArray kids) foreach (var (kid, own) in node.Kids.Zip(kids)) MakeButtons(kid, own!.AsObject());
+    }
+
+    /// <summary>Whoever adds a panel is tested here without a word: widgets that its table lacks, taps that go wrong, and whatever doesn't fit.</summary>
+    [Fact]
+    [Trait("Needs", "server")]
+    public void Home_a_match_and_every_panel_fit_and_answer_every_tap() => Visit(Sample.Usual, TextTable.Languages);
+
+    [Theory]
+    [InlineData(Sample.Newcomer, "es")]
+    [InlineData(Sample.Veteran, "pt")]
+    public void They_do_so_with_empty_lists_long_names_and_high_numbers(Sample kind, string language) => Visit(kind, language);
+
+    /// <summary>Those of a match in a row: they open in one and the same as long as it lasts. To choose a hero takes another.</summary>
+    static readonly string[] tables = [.. Panel.Tables.OrderBy(static table => Panel.OfTable(table) is var panel && panel is CharacterSelectionManager ? "" : panel!.GetType().Namespace)];
+
+    static void Visit(Sample kind, params string[] languages) => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
         test.App.Browse = static _ => { };
-        await using var account = await SampleAccount.SignIn(test.App.Preferences);
+        await using var account = await SampleAccount.SignIn(test.App.Preferences, kind);
+        var check = new ScreenFaults(test.App) { Names = [.. account.Names] };
         var faults = new List<string>();
         string where = "";
         void Hear(LogKind kind, string text) { if (kind == LogKind.Error) faults.Add($"{where}: {text}"); }
         Log.Heard += Hear;
         try
         {
-            foreach (string language in TextTable.Languages)
-                foreach (string table in Panel.Tables)
-                {
-                    where = $"{table}, {language}";
-                    test.App.Texts.Language = language;
-                    await TapThrough(test, table, tap => where = $"{table}, {language}, {tap}", fault => faults.Add($"{table}, {fault}"));
-                }
+            foreach (string language in languages)
+            {
+                test.App.Texts.Language = language;
+                if (kind != Sample.Newcomer) await SampleAccount.Write();          // the language before has read them all
+                await Watch(test, check, new MainMenu(), fault => faults.Add($"home, {language}, {fault}"));
+                await Watch(test, check, LocalMatch.Make(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7, language), fault => faults.Add($"match, {language}, {fault}"));
+                foreach (string table in tables)
+                    await TapThrough(test, check, table, tap => where = $"{table}, {language}, {tap}", fault => faults.Add($"{where}, {fault}"));
+            }
         }
         finally { Log.Heard -= Hear; }
-        Assert.Empty(faults.Distinct());
+        Assert.True(faults.Count == 0, string.Join('\n', faults.Distinct()));
     });
 
-    [Fact]
-    public void Home_and_the_controls_of_a_match_fit_every_window() => MainLoop.Run(async () =>
+    /// <summary>The start screen, and a match with all its controls.</summary>
+    static async Task Watch(TestScene test, ScreenFaults check, Scene scene, Action<string> blames)
     {
-        using var test = new TestScene();
-        await using var account = await SampleAccount.SignIn(test.App.Preferences);
-        foreach (var scene in (Scene[])[new MainMenu(), LocalMatch.Make(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7)])
-        {
-            test.App.Scenes.Load(scene);
-            for (int i = 0; i < 30; i++) await Pass(test);
-            Assert.Empty(Shapes.Faults(test.App.Stage, scene.Root));
-        }
-    });
-
-    static async Task TapThrough(TestScene test, string table, Action<string> tells, Action<string> blames)
-    {
-        var scene = PanelScene.Of(Panel.OfTable(table)!);
         test.App.Scenes.Load(scene);
-        Panel? panel = null;
+        for (int i = 0; i < 30; i++) await Pass(test);
+        foreach (string fault in check.Of(scene.Root)) blames(fault);
+    }
+
+    static async Task TapThrough(TestScene test, ScreenFaults check, string table, Action<string> tells, Action<string> blames)
+    {
+        tells("open");
+        var scene = test.App.Scenes.All[^1];
+        var panel = scene is GameScene ? Panel.In(scene, table) : null;
+        if (panel != null) PanelScene.Open(panel);
+        else test.App.Scenes.Load(scene = PanelScene.Of(Panel.OfTable(table)!));
         for (int i = 0; panel is not { IsOpen: true }; i++)
         {
             Assert.True(i < 1000, table + " never opens");
@@ -77,7 +122,9 @@ public sealed class PanelSceneTests
         void Look()
         {
             test.Run(.8f, .1f);                          // all that slides in has come to rest
-            foreach (string fault in Shapes.Faults(test.App.Stage, panel.Widgets)) blames(fault);
+            foreach (var layer in scene.Root.Kids.SkipWhile(layer => layer != panel.Widgets).ToArray())
+                foreach (string fault in check.Of(layer)) blames(fault);
+            panel.Widgets.ToFront();                     // what a tap has opened over it hides no other button
         }
     }
 

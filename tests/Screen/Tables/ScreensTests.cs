@@ -1,5 +1,4 @@
 using Velmora.Screen.Nodes;
-using Velmora.Screen.Storage;
 using Velmora.Screen.Tables;
 using Velmora.Screen.Text;
 
@@ -11,9 +10,6 @@ public sealed class ScreensTests : IDisposable
         { "styles": { "body": [28, "#2C1838", null, 0, false], "btn_gold": [34, "#FFFFFF", "#7A2E0A", 8, true] },   // comments are welcome
           "close": { "id": "close", "at": [0, 0, 90, 90], "look": "btn_round_dark", "tap": "closes", "kids": [ { "at": [20, 20, 50, 50], "look": "close" } ] } }
         """;
-
-    /// <summary>12 pixels in the window as it opens.</summary>
-    const float Smallest = 18;
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory();
     readonly Stage stage = new();
@@ -87,41 +83,5 @@ public sealed class ScreensTests : IDisposable
     {
         Write("c", table);
         Assert.Contains(named, Assert.Throws<InvalidDataException>(() => Open("c")).Message);
-    }
-
-    [Fact]
-    public void Every_screen_of_the_game_opens_in_all_its_faces_languages_and_shapes()
-    {
-        var texts = new TextTable(DataPath.Of("texts"), DataPath.Of("heroes"));
-        var real = new Screens(DataPath.Of("screens"), texts);
-        var narrow = new List<string>();
-        foreach (var language in TextTable.Languages)
-        {
-            texts.Language = language;
-            foreach (var screen in real.Names)
-                foreach (var state in real.States(screen).Prepend(null!))
-                {
-                    var root = stage.Root.Add(real.Build(screen, state, samples: true));
-                    foreach (var (width, height) in ((int, int)[])[(1920, 1080), (1920, 1200), (2520, 1080)])
-                    {
-                        stage.Resize(width, height);
-                        stage.Lay();
-                        Check(root, $"{language} {screen} {state} {width}x{height}", narrow);
-                    }
-                    root.Destroy();
-                }
-        }
-        Assert.True(narrow.Count == 0, string.Join("\n", narrow.Take(12)));
-    }
-
-    static void Check(Node node, string where, List<string> narrow)
-    {
-        if (!node.Visible) return;
-        if (node is Widget { Text.Length: > 0 } widget)
-        {
-            if (!widget.Measure()) narrow.Add($"{where}: {widget.Name} has no room for \"{widget.Text}\"");
-            else if (widget.Print < Smallest) narrow.Add($"{where}: {widget.Name} is printed too small, {widget.Print:0.#}: \"{widget.Text}\"");
-        }
-        foreach (var kid in node.Kids) Check(kid, where, narrow);
     }
 }

@@ -1,0 +1,105 @@
+using Velmora.Screen.Looks;
+using Velmora.Screen.Tables;
+using Velmora.Screen.Text;
+
+namespace Velmora.Client.Tests.Gallery;
+
+/// <summary>
+/// What a player would stumble over on a screen, in windows of several shapes: texts that are cut, tiny or not in his language,
+/// pictures that aren't there, and buttons that are too small for a finger, leave the window or lie half on each other.
+/// </summary>
+sealed class ScreenFaults(App app)
+{
+    /// <summary>A fingertip's width on a phone, in canvas units, and 12 pixels in the window as it opens.</summary>
+    const float Finger = 72, SmallestPrint = 18;
+    const float Rounding = 1.5f, Seen = .05f;
+
+    static readonly (string Name, int Width, int Height)[] windows = [("16:9", 1920, 1080), ("16:10", 1920, 1200), ("21:9", 2520, 1080)];
+
+    readonly ScreenCheck pictures = new(Velmora.Screen.Storage.DataPath.Root);
+    readonly Stage stage = app.Stage;
+
+    /// <summary>What people have written is the same in every language. Null: nothing is known of it.</summary>
+    public IEnumerable<string>? Names { get; init; }
+
+    public IEnumerable<string> Of(Node screen)
+    {
+        foreach (var (name, width, height) in windows)
+        {
+            stage.Resize(width, height);
+            stage.Lay();
+            foreach (string fault in InWindow(screen)) yield return $"{name}: {fault}";
+        }
+        stage.Resize(windows[0].Width, windows[0].Height);
+        stage.Lay();
+    }
+
+    IEnumerable<string> InWindow(Node screen)
+    {
+        var seen = new List<Widget>();
+        Collect(screen, stage.Root.Place, seen);
+        foreach (var widget in seen)
+        {
+            if (widget.Text.Length > 0) foreach (string fault in OfText(widget)) yield return $"{widget.Name} {fault}: \"{widget.Text}\"";
+            if (!pictures.Knows(widget.Look)) yield return $"{widget.Name} has no picture \"{widget.Look}\"";
+        }
+        var buttons = seen.FindAll(IsInReach);
+        for (int i = 0; i < buttons.Count; i++)
+        {
+            var at = buttons[i].Place;
+            if (Math.Min(at.Width, at.Height) < Finger - Rounding) yield return $"{buttons[i].Name} is too small for a finger, {at.Width:0} x {at.Height:0}";
+            if (!Holds(stage.Root.Place, at)) yield return $"{buttons[i].Name} leaves the window";
+            for (int j = 0; j < i; j++)
+                if (Overlap(buttons[i], buttons[j])) yield return $"{buttons[i].Name} lies half on {buttons[j].Name}";
+        }
+    }
+
+    IEnumerable<string> OfText(Widget widget)
+    {
+        if (!widget.Measure()) yield return "has no room";
+        else if (widget.Print < SmallestPrint) yield return $"is printed too small, {widget.Print:0.#}";
+        if (IsCut(widget)) yield return "is cut";
+        if (app.Texts.IsLatin && Names?.Aggregate(widget.Text, static (text, name) => text.Replace(name, "")).Any(static letter => letter is >= '\u4e00' and < '\u9fff') == true) yield return "isn't translated";
+    }
+
+    /// <summary>By the window, or by the sides of what holds it: below, a list goes on.</summary>
+    bool IsCut(Widget widget)
+    {
+        var text = widget.Printed;
+        for (Node? outer = widget; outer != null; outer = outer.Parent)
+            if (outer.Clip && !IsWithin(outer.Place.X, text.X, text.Right, outer.Place.Right)) return outer is not Rows { Step.Y: 0 };
+            else if (outer.Clip) return false;
+        return !Holds(stage.Root.Place, text);
+    }
+
+    /// <param name="sight">what isn't cut away</param>
+    static void Collect(Node node, Box sight, List<Widget> seen)
+    {
+        if (!node.Visible || node.TotalAlpha < Seen) return;
+        if (node.Clip) sight = sight.Meet(node.Place);
+        if (node is Widget widget && !sight.Meet(widget.Place).IsEmpty) seen.Add(widget);
+        foreach (var kid in node.Kids) Collect(kid, sight, seen);
+    }
+
+    /// <summary>The buttons whose middle a finger reaches. Of a list those that are wholly in sight.</summary>
+    bool IsInReach(Widget widget) => widget is { IsButton: true, IsActive: true } && PanelSceneTests.IsIn(stage.Root.Hit(widget.Place.Middle), widget) && IsInSight(widget);
+
+    static bool IsInSight(Node button)
+    {
+        for (var outer = button.Parent; outer != null; outer = outer.Parent)
+            if (outer.Clip && !Holds(outer.Place, button.Place)) return false;
+        return true;
+    }
+
+    static bool Holds(Box outer, Box inner) => IsWithin(outer.X, inner.X, inner.Right, outer.Right) && IsWithin(outer.Y, inner.Y, inner.Bottom, outer.Bottom);
+
+    static bool IsWithin(float from, float start, float end, float to) => start >= from - Rounding && end <= to + Rounding;
+
+    /// <summary>A button on a larger one is meant; one that covers another's edge isn't.</summary>
+    static bool Overlap(Widget one, Widget other)
+    {
+        Box a = one.Place, b = other.Place, both = a.Meet(b);
+        if (one.IsRound && other.IsRound && Vector2.Distance(a.Middle, b.Middle) > (a.Width + b.Width) / 2) return false;
+        return !both.IsEmpty && !Holds(a, b) && !Holds(b, a) && both.Width * both.Height > .1f * Math.Min(a.Width * a.Height, b.Width * b.Height);
+    }
+}
