@@ -17,11 +17,17 @@ public sealed partial class Painter : IDisposable
     readonly GraphicsDevice device;
     readonly SpriteEffect effect;
     readonly RasterizerState clipped = new() { CullMode = CullMode.None, ScissorTestEnable = true };
-    readonly VertexPositionColorTexture[] corners = new VertexPositionColorTexture[Most * 4];
     readonly short[] order = new short[Most * 6];
     readonly Stack<Box> clips = new();
+    readonly List<Call> calls = [];
+    VertexPositionColorTexture[] corners = new VertexPositionColorTexture[Most * 4];
     Texture2D? texture;
-    int quads;
+
+    /// <summary>How many are collected, and how many of them belong to a call.</summary>
+    int quads, called;
+
+    /// <summary>What the graphics card is told in one go.</summary>
+    readonly record struct Call(Texture2D? Texture, Box Cut, int From, int Count);
 
     /// <summary>What may be seen, and what the graphics card cuts away: it is told only for what stands askew over the edge.</summary>
     Box clip, cut, window;
@@ -70,30 +76,42 @@ public sealed partial class Painter : IDisposable
         device.DepthStencilState = DepthStencilState.None;
         device.RasterizerState = clipped;
         device.SamplerStates[0] = SamplerState.LinearClamp;
-        CutAt(clip);
+        cut = clip;
     }
 
-    void CutAt(Box box)
+    void EndCall()
     {
-        cut = box;
-        device.ScissorRectangle = new((int)box.X, (int)box.Y, (int)box.Width, (int)box.Height);
+        if (quads > called) calls.Add(new(texture, cut, called, quads - called));
+        called = quads;
     }
 
+    /// <summary>Tells the card everything in a row: meanwhile others paint the pictures that are new.</summary>
     void Flush()
     {
-        if (quads == 0) return;
-        effect.CurrentTechnique.Passes[0].Apply();
-        device.Textures[0] = texture;
-        device.DrawUserIndexedPrimitives(PrimitiveType.TriangleList, corners, 0, quads * 4, order, 0, quads * 2);
-        Calls++;
+        EndCall();
+        Atlas.Keep();
+        foreach (var call in calls)
+        {
+            device.ScissorRectangle = new((int)call.Cut.X, (int)call.Cut.Y, (int)call.Cut.Width, (int)call.Cut.Height);
+            effect.CurrentTechnique.Passes[0].Apply();
+            device.Textures[0] = call.Texture;
+            device.DrawUserIndexedPrimitives(PrimitiveType.TriangleList, corners, call.From * 4, call.Count * 4, order, 0, call.Count * 2);
+        }
+        Calls += calls.Count;
         Quads += quads;
-        quads = 0;
+        Drop();
+    }
+
+    void Drop()
+    {
+        calls.Clear();
+        quads = called = 0;
     }
 
     /// <summary>One colour over the whole window.</summary>
     public void Clear(Color colour)
     {
-        quads = 0;
+        Drop();
         device.Clear(ClearOptions.Target, colour, 0, 0);
     }
 
@@ -111,8 +129,8 @@ public sealed partial class Painter : IDisposable
     void Cut(bool isInside)
     {
         if (isInside ? cut.Meet(clip) == clip : cut == clip) return;
-        Flush();
-        CutAt(isInside ? window : clip);
+        EndCall();
+        cut = isInside ? window : clip;
     }
 
     /// <summary>Some of this box lies in the window and in the clip.</summary>
@@ -121,7 +139,8 @@ public sealed partial class Painter : IDisposable
     Span<VertexPositionColorTexture> Next(Texture2D of)
     {
         if (Atlas.IsAhead) return corners.AsSpan(0, 4);                     // it is for later: nothing of it shows
-        if (texture != of || quads == Most) { Flush(); texture = of; }
+        if (texture != of || quads - called == Most) { EndCall(); texture = of; }
+        if (corners.Length == quads * 4) Array.Resize(ref corners, corners.Length * 2);
         return corners.AsSpan(quads++ * 4, 4);
     }
 

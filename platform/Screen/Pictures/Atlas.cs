@@ -8,26 +8,28 @@ namespace Velmora.Screen.Pictures;
 /// <summary>Large textures that hold many small pictures, so that a whole screen is drawn in a few calls.</summary>
 public sealed class Atlas(GraphicsDevice device) : IDisposable
 {
-    // Nobody waits for a page that isn't on the screen yet: what is drawn ahead has pages of its own. They are small, for a
-    // new one takes time in the middle of a running scene.
-    const int Side = 2048, SideAhead = 1024;
+    const int Side = 2048;
+
+    /// <summary>To make a large page takes longer than a picture may, so one is got ready in a calm moment. Who can't wait for that gets a small one.</summary>
+    const int SmallSide = 1024;
+
+    /// <summary>So many pictures of the screen without a new one are a calm moment.</summary>
+    const int Calm = 30;
 
     /// <summary>192 MB.</summary>
     const int MostPixels = 48 << 20;
 
-    sealed class Page(GraphicsDevice device, int width, int height)
-    {
-        public readonly Texture2D Texture = TextureMemory.New(device, width, height);
-        public readonly Vector4 Size = new(width, height, width, height);
-        public int X, Y, Row;
-    }
-
     readonly List<Page> pages = [], large = [];
+    readonly Stack<Page> spare = new([new(device, Side, Side)]);
     readonly Queue<Picture> coming = new();
-    uint[] pixels = new uint[256 * 256];
+    readonly List<Picture> promised = [];
+
+    /// <summary>A picture that is no larger, as a letter, is painted at once: to hand it over would take longer.</summary>
+    readonly uint[] small = new uint[48 * 48];
+    int calm;
 
     /// <summary>So much is kept that a new scene had better start anew.</summary>
-    public bool IsFull => pages.Concat(large).Sum(p => p.Row > 0 ? (int)(p.Size.X * p.Size.Y) : 0) > MostPixels;
+    public bool IsFull => pages.Concat(large).Sum(static page => (int)(page.Size.X * page.Size.Y)) > MostPixels;
 
     /// <summary>Pictures asked for now are wanted later: they are painted beside the game's own thread.</summary>
     internal bool IsAhead { get; set; }
@@ -43,18 +45,18 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
         height = Math.Max(1, height);
         int wide = width + 2, high = height + 2;
         var picture = new Picture(this, new(width, height), reach ?? new(0, 0, 1, 1)) { IsApart = isApart };
-        if (IsAhead)
+        if (!IsAhead && wide * high <= small.Length)
         {
-            using var recorder = new SKPictureRecorder();
-            Frame(recorder.BeginRecording(new(0, 0, wide, high)), wide, high, draw);
-            picture.Sketch = new(recorder.EndRecording(), wide, high);
-            coming.Enqueue(picture);
-            ThreadPool.UnsafeQueueUserWorkItem(picture.Sketch, false);
+            Paint(small, wide, high, canvas => Frame(canvas, wide, high, draw));
+            Place(picture);
+            picture.Texture.Fill(picture.Corner.X, picture.Corner.Y, wide, high, small);
             return picture;
         }
-        if (pixels.Length < wide * high) pixels = new uint[Math.Max(wide * high, pixels.Length * 2)];
-        Paint(pixels, wide, high, canvas => Frame(canvas, wide, high, draw));
-        Put(picture, pixels, wide, high, false);
+        using var recorder = new SKPictureRecorder();
+        Frame(recorder.BeginRecording(new(0, 0, wide, high)), wide, high, draw);
+        picture.Sketch = new(recorder.EndRecording(), wide, high);
+        if (IsAhead) coming.Enqueue(picture);
+        else Promise(picture);
         return picture;
     }
 
@@ -65,9 +67,9 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
         draw(canvas);
     }
 
-    internal static unsafe void Paint(uint[] pixels, int wide, int high, Action<SKCanvas> draw)
+    internal static unsafe void Paint(Span<uint> pixels, int wide, int high, Action<SKCanvas> draw)
     {
-        Array.Clear(pixels, 0, wide * high);
+        pixels[..(wide * high)].Clear();
         fixed (uint* p = pixels)
         {
             using var surface = SKSurface.Create(new SKImageInfo(wide, high, SKColorType.Bgra8888, SKAlphaType.Premul), (nint)p, wide * 4);
@@ -80,64 +82,89 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     internal void Land(double seconds)
     {
         for (long start = Stopwatch.GetTimestamp(); coming.TryPeek(out var next) && next.Sketch is not { IsPainted: false } && Stopwatch.GetElapsedTime(start).TotalSeconds < seconds; coming.Dequeue())
-            if (next.Sketch != null) Place(next, next.Sketch);
+        {
+            if (next.Sketch == null) continue;
+            Place(next);
+            Fill(next);
+        }
+        Reserve();
     }
 
     /// <summary>Somebody needs a picture that is on its way. Who draws ahead does not: he gets an empty one.</summary>
     internal void Settle(Picture picture)
     {
-        if (IsAhead) return;
-        if (picture.Sketch is { } sketch) Place(picture, sketch);
+        if (!IsAhead) Promise(picture);
     }
 
-    void Place(Picture picture, Sketch sketch)
+    /// <summary>It has its place at once, and its pixels before the card hears of it.</summary>
+    void Promise(Picture picture)
     {
+        Place(picture);
+        promised.Add(picture);
+    }
+
+    /// <summary>The card is going to draw: whatever it needs is painted now. What the others haven't begun is done here, from the end.</summary>
+    internal void Keep()
+    {
+        for (int i = promised.Count - 1; i >= 0; i--) Fill(promised[i]);
+        promised.Clear();
+    }
+
+    static void Fill(Picture picture)
+    {
+        var sketch = picture.Sketch!;
         var painted = sketch.Paint();
-        Put(picture, painted, sketch.Wide, sketch.High, true);
+        picture.Texture.Fill(picture.Corner.X, picture.Corner.Y, sketch.Wide, sketch.High, painted);
         ArrayPool<uint>.Shared.Return(painted);
+        picture.Sketch = null;
     }
 
-    void Put(Picture picture, uint[] painted, int wide, int high, bool isAhead)
+    void Place(Picture picture)
     {
-        int side = isAhead ? SideAhead : Side;
-        var page = picture.IsApart || wide > side / 2 || high > side / 2 ? Alone(wide, high) : Room(wide, high, side);
-        int x = page.X, y = page.Y;
-        page.X += wide;
-        page.Texture.Fill(x, y, wide, high, painted);
-        picture.Put(page.Texture, new Vector4(x + 1, y + 1, x + wide - 1, y + high - 1) / page.Size);
+        int wide = (int)picture.Size.X + 2, high = (int)picture.Size.Y + 2;
+        var page = Room(picture.IsApart || wide > Side / 2 || high > Side / 2, wide, high, out var corner);
+        picture.Put(page.Texture, new Vector4(corner.X + 1, corner.Y + 1, corner.X + wide - 1, corner.Y + high - 1) / page.Size, corner);
+        calm = 0;
+    }
+
+    // Only on the last pages: what is shown together shall lie together, or the card has to be called more often.
+    Page Room(bool isApart, int wide, int high, out (int X, int Y) corner)
+    {
+        if (!isApart)
+            foreach (bool isTight in (ReadOnlySpan<bool>)[false, true])
+                for (int i = pages.Count - 1; i >= Math.Max(0, pages.Count - 2); i--)
+                    if (pages[i].Take(wide, high, isTight, out corner)) return pages[i];
+        bool hasSpare = spare.TryPeek(out var next) && next.Size.X >= Math.Max(wide, high);
+        isApart |= !hasSpare && Math.Max(wide, high) > SmallSide / 2;
+        var page = isApart ? new(device, wide, high) : hasSpare ? spare.Pop() : new(device, SmallSide, SmallSide);
+        (isApart ? large : pages).Add(page);
+        page.Take(wide, high, false, out corner);
+        return page;
+    }
+
+    /// <summary>Sees to it that the next screen finds an empty page.</summary>
+    void Reserve()
+    {
+        if (++calm > Calm && spare.Count == 0) spare.Push(new(device, Side, Side));
     }
 
     /// <summary>Forgets all pictures; their places are used again.</summary>
     public void Clear()
     {
         coming.Clear();
+        promised.Clear();
         foreach (var p in large) p.Texture.Dispose();
         large.Clear();
-        foreach (var p in pages) (p.X, p.Y, p.Row) = (0, 0, 0);
+        foreach (var p in pages.OrderBy(static page => page.Size.X))
+        {
+            p.Clear();
+            spare.Push(p);
+        }
+        pages.Clear();
     }
 
     public void Dispose()
     {
-        foreach (var p in pages) p.Texture.Dispose();
-        foreach (var p in large) p.Texture.Dispose();
-    }
-
-    Page Alone(int width, int height)
-    {
-        large.Add(new(device, width, height) { Row = height });
-        return large[^1];
-    }
-
-    // Pictures stand in rows, each as high as its highest.
-    Page Room(int width, int height, int side)
-    {
-        foreach (var p in pages)
-        {
-            if (p.Size.X != side) continue;
-            if (p.X + width <= side && p.Y + height <= side) { p.Row = Math.Max(p.Row, height); return p; }
-            if (p.Y + p.Row + height <= side) { (p.X, p.Y, p.Row) = (0, p.Y + p.Row, height); return p; }
-        }
-        pages.Add(new(device, side, side) { Row = height });
-        return pages[^1];
+        foreach (var p in pages.Concat(large).Concat(spare)) p.Texture.Dispose();
     }
 }

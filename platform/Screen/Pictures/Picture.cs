@@ -40,32 +40,59 @@ public sealed class Picture(Atlas atlas, Vector2 size, Box reach)
     /// <summary>What is still to be painted.</summary>
     internal Sketch? Sketch;
 
-    internal void Put(Texture2D page, Vector4 place) => (texture, uv, Sketch) = (page, place, null);
+    /// <summary>Its upper left corner on the page, with the empty edge.</summary>
+    internal (int X, int Y) Corner { get; private set; }
+
+    internal void Put(Texture2D page, Vector4 place, (int, int) corner) => (texture, uv, Corner) = (page, place, corner);
 }
 
-/// <summary>Lines that wait for their pixels. Whoever comes first paints them: a thread beside the game's, or who needs them now.</summary>
-sealed class Sketch(SKPicture lines, int wide, int high) : IThreadPoolWorkItem
+/// <summary>
+/// Lines that wait for their pixels. They are painted in bands, by as many threads as come: those beside the game's, and
+/// whoever needs them now.
+/// </summary>
+sealed class Sketch : IThreadPoolWorkItem
 {
-    readonly Lock gate = new();
-    uint[]? pixels;
+    const int BandPixels = 1 << 16;
 
-    public int Wide => wide;
-    public int High => high;
-    public bool IsPainted { get; private set; }
+    readonly SKPicture lines;
+    readonly int rows;
+    readonly uint[] pixels;
+    readonly CountdownEvent left;
+    int begun;
 
-    public void Execute() => Paint();
+    public Sketch(SKPicture lines, int wide, int high)
+    {
+        (this.lines, Wide, High) = (lines, wide, high);
+        pixels = ArrayPool<uint>.Shared.Rent(wide * high);
+        rows = Math.Max(1, BandPixels / wide);
+        left = new((high + rows - 1) / rows);
+        for (int i = 0; i < Math.Min(left.InitialCount, Environment.ProcessorCount); i++) ThreadPool.UnsafeQueueUserWorkItem(this, preferLocal: false);
+    }
+
+    public int Wide { get; }
+    public int High { get; }
+    public bool IsPainted => left.IsSet;
+
+    public void Execute()
+    {
+        while (Interlocked.Increment(ref begun) is var band && band <= left.InitialCount)
+        {
+            int top = (band - 1) * rows;
+            Atlas.Paint(pixels.AsSpan(top * Wide), Wide, Math.Min(rows, High - top), canvas =>
+            {
+                canvas.Translate(0, -top);
+                canvas.DrawPicture(lines);
+            });
+            left.Signal();
+        }
+    }
 
     /// <summary>The pixels, row by row; give them back to the shared pool.</summary>
     public uint[] Paint()
     {
-        lock (gate)
-        {
-            if (pixels != null) return pixels;
-            var fresh = ArrayPool<uint>.Shared.Rent(wide * high);
-            Atlas.Paint(fresh, wide, high, canvas => canvas.DrawPicture(lines));
-            lines.Dispose();
-            (pixels, IsPainted) = (fresh, true);
-            return fresh;
-        }
+        Execute();
+        left.Wait();
+        lines.Dispose();
+        return pixels;
     }
 }
