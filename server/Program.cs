@@ -3,6 +3,11 @@ using Velmora.Server;
 
 try
 {
+    if (args is ["help" or "--help"])
+    {
+        Console.WriteLine(ServerOptions.Usage);
+        return 0;
+    }
     string[] words = [.. args.TakeWhile(static word => !word.StartsWith("--"))];
     var options = ServerOptions.Read(args[words.Length..]);
     if (words.Length > 0)

@@ -16,7 +16,8 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
 
     public void Open(Desk desk)
     {
-        desk.Opens<AskChallenge, string>((visitor, _) => Task.FromResult(visitor.Challenge = Secret()));
+        // One that hasn't served yet stays: a question whose answer nobody waited for may be read after the next one.
+        desk.Opens<AskChallenge, string>((visitor, _) => Task.FromResult(visitor.Challenge ??= Secret()));
         desk.Opens<SignInWithKey, SignedIn>(async (visitor, request) =>
         {
             string key = Verify(visitor, request.Key, request.Signature);

@@ -146,6 +146,18 @@ public sealed class RoadTests
     }
 
     [Fact]
+    public async Task Who_asks_twice_for_a_number_to_sign_may_sign_either()
+    {
+        await using var server = await TestServer.Start();
+        var connection = server.Connect();
+        using var key = DeviceKey.Make();
+        string challenge = await connection.Ask(new AskChallenge());
+        await connection.Ask(new AskChallenge());
+        await connection.Ask(new SignInWithKey(key.Public, key.Sign(challenge, server.Address), true));
+        Assert.NotEqual(challenge, await connection.Ask(new AskChallenge()));
+    }
+
+    [Fact]
     public async Task The_same_name_at_the_platform_is_the_same_account_on_every_device()
     {
         await using var server = await TestServer.Start();
