@@ -1,6 +1,3 @@
-using System.Runtime.CompilerServices;
-using Velmora.Client.Lobby;
-using Velmora.Client.Match;
 using Velmora.Screen.Storage;
 
 // The bus and the services that a scene offers to all are one for the whole program.
@@ -19,11 +16,9 @@ sealed class TestScene : IDisposable
     {
         App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
         LocalizationUtil.Use(App.Texts);
+        App.Calls.Every(this, 0, CleanStart.Loop.Update);
         App.Scenes.Load(Scene = new Empty());
     }
-
-    [ModuleInitializer]
-    internal static void LeadMatchesHome() => GameScene.Next = static () => new MainMenu();
 
     public App App { get; }
     public Scene Scene { get; }

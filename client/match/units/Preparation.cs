@@ -25,7 +25,7 @@ public sealed class Preparation : Component
 
     readonly record struct Fighter(string Look, bool IsFoe, string Name);
 
-    static Task? compiled;
+    static readonly Lazy<Task> compiled = new(static () => Task.Run(CompileMatch));
 
     Task<List<(string Look, float Scale)>>? read;
     bool isDone;
@@ -49,7 +49,7 @@ public sealed class Preparation : Component
             });
             var setup = MatchSimulation.Session!.Setup;
             Task.Run(() => Rehearsal.Run(setup));
-            compiled ??= Task.Run(CompileMatch);
+            _ = compiled.Value;
         }
         else if (read.IsCompleted)
         {

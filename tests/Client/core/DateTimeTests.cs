@@ -2,14 +2,12 @@ using System.Globalization;
 
 namespace Velmora.Client.Tests.Core;
 
-public sealed class DateTimeTests : IDisposable
+public sealed class DateTimeTests
 {
     internal sealed class Fixed(string time) : TimeProvider
     {
         public override DateTimeOffset GetUtcNow() => DateTimeOffset.Parse(time, CultureInfo.InvariantCulture);
     }
-
-    public void Dispose() => DateTimeUtil.Clock = TimeProvider.System;
 
     [Fact]
     public void Beijing_is_the_wall_clock_and_times_are_rounded()

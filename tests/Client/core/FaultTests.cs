@@ -17,11 +17,7 @@ public sealed class FaultTests : IDisposable
 
     public FaultTests() => Faults.Heard = told.Add;
 
-    public void Dispose()
-    {
-        (Faults.Heard, MainLoop.Faulted) = (null, null);
-        test.Dispose();
-    }
+    public void Dispose() => test.Dispose();
 
     static void Break(string what) => throw new InvalidOperationException($"{what} {Guid.NewGuid()}");
 

@@ -7,11 +7,7 @@ public sealed class LogTests : IDisposable
 {
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
 
-    public void Dispose()
-    {
-        DateTimeUtil.Clock = TimeProvider.System;
-        folder.Delete(true);
-    }
+    public void Dispose() => folder.Delete(true);
 
     string[] Files => [.. folder.GetFiles().Select(f => f.Name).Order(StringComparer.Ordinal)];
 

@@ -7,11 +7,7 @@ public sealed class WordTests : IDisposable
 
     public WordTests() => words = test.Root.Attach(new SensitiveWordsManager { sensitiveWords = "foul,foulest,坏人, blue,,taxi,坏人王" });
 
-    public void Dispose()
-    {
-        words.InitFilter(File.ReadAllText(Velmora.Screen.Storage.DataPath.Of("texts", "banned.txt")).Split(','));
-        test.Dispose();
-    }
+    public void Dispose() => test.Dispose();
 
     [Theory]
     [InlineData("", true)]

@@ -67,19 +67,15 @@ public sealed class PanelSceneTests
         string where = "";
         void Hear(LogKind kind, string text) { if (kind == LogKind.Error) faults.Add($"{where}: {text}"); }
         Log.Heard += Hear;
-        try
+        foreach (string language in languages)
         {
-            foreach (string language in languages)
-            {
-                test.App.Texts.Language = language;
-                if (kind != Sample.Newcomer) await SampleAccount.Write();          // the language before has read them all
-                await Watch(test, check, new MainMenu(), fault => faults.Add($"home, {language}, {fault}"));
-                await Watch(test, check, LocalMatch.Make(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7, language), fault => faults.Add($"match, {language}, {fault}"));
-                foreach (string table in tables)
-                    await TapThrough(test, check, table, tap => where = $"{table}, {language}, {tap}", fault => faults.Add($"{where}, {fault}"));
-            }
+            test.App.Texts.Language = language;
+            if (kind != Sample.Newcomer) await SampleAccount.Write();          // the language before has read them all
+            await Watch(test, check, new MainMenu(), fault => faults.Add($"home, {language}, {fault}"));
+            await Watch(test, check, LocalMatch.Make(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7, language), fault => faults.Add($"match, {language}, {fault}"));
+            foreach (string table in tables)
+                await TapThrough(test, check, table, tap => where = $"{table}, {language}, {tap}", fault => faults.Add($"{where}, {fault}"));
         }
-        finally { Log.Heard -= Hear; }
         Assert.True(faults.Count == 0, string.Join('\n', faults.Distinct()));
     });
 

@@ -56,12 +56,8 @@ public sealed class GearTests
     public void A_set_rises_as_far_as_its_parts_go(int piece, int level, int debris, int cash, int vouchers, int then)
     {
         Player.inheritInfos = [new() { id = piece, level = level, debris = debris }];
-        try
-        {
-            var plan = UpgradePlan.OfPage([piece, 0, piece, 7]);
-            Assert.Equal((cash, vouchers, level, then, then == level), (plan.Cash, plan.Vouchers, plan.Level, plan.UpgradedLevel, plan.IsNothing));
-        }
-        finally { Player.ForgetAccount(); }
+        var plan = UpgradePlan.OfPage([piece, 0, piece, 7]);
+        Assert.Equal((cash, vouchers, level, then, then == level), (plan.Cash, plan.Vouchers, plan.Level, plan.UpgradedLevel, plan.IsNothing));
     }
 
     [Theory]
@@ -139,27 +135,23 @@ public sealed class GearTests
         using var test = new TestScene();
         Player.inheritInfos = [.. GameData.Content.Assets.All<InheritInfoAsset>().Select(piece => new InheritInfo { id = piece.PieceId, level = 7 })];
         Player.inheritPageInfos = [new() { ids = [103, 203, 303, 403, 503, 603, 703, 803, 903] }, new() { ids = [.. new int[9]] }];
-        try
-        {
-            test.App.Scenes.Load(LocalMatch.Choose(MatchModeType.AIMatching, seed: 7));
-            var session = MatchSimulation.Session!;
-            var records = new PlayerRecords(null, session, test.App.Preferences);
-            records.SendFirst();
-            records.Choose(0, isLock: true);
-            GearPage.GetInheritPageInfo(Player.inheritPageInfos[0].ids, out var totals);
-            Assert.Equal(Enum.GetValues<AttributeType>().Select(type => totals.Find(total => total.Type == type)?.Value.Raw ?? 0), Sent());
-            Assert.True(Sent().Count(value => value != 0) > 8);
-            records.UsePage(GameData.Heroes[0].HeroName, 1);
-            Assert.All(Sent(), value => Assert.Equal(0, value));
+        test.App.Scenes.Load(LocalMatch.Choose(MatchModeType.AIMatching, seed: 7));
+        var session = MatchSimulation.Session!;
+        var records = new PlayerRecords(null, session, test.App.Preferences);
+        records.SendFirst();
+        records.Choose(0, isLock: true);
+        GearPage.GetInheritPageInfo(Player.inheritPageInfos[0].ids, out var totals);
+        Assert.Equal(Enum.GetValues<AttributeType>().Select(type => totals.Find(total => total.Type == type)?.Value.Raw ?? 0), Sent());
+        Assert.True(Sent().Count(value => value != 0) > 8);
+        records.UsePage(GameData.Heroes[0].HeroName, 1);
+        Assert.All(Sent(), value => Assert.Equal(0, value));
 
-            long[] Sent()
-            {
-                test.Run(.3f, 1 / 60f);
-                var own = session.Verified.GetPlayerData(0)!;
-                return [.. ((Fp[])[own.MaxHealth, own.HealthRegen, own.PhysicalDamage, own.MagicDamage, own.PhysicalResistance, own.MagicResistance, own.Speed, own.AttackSpeedAddition,
-                    own.CDReduction, own.PhysicalPierceThrough, own.MagicPierceThrough, own.CriticalHitProbability, own.CriticalHitEffect, own.PhysicalBloodSucking, own.MagicBloodSucking]).Select(value => value.Raw)];
-            }
+        long[] Sent()
+        {
+            test.Run(.3f, 1 / 60f);
+            var own = session.Verified.GetPlayerData(0)!;
+            return [.. ((Fp[])[own.MaxHealth, own.HealthRegen, own.PhysicalDamage, own.MagicDamage, own.PhysicalResistance, own.MagicResistance, own.Speed, own.AttackSpeedAddition,
+                own.CDReduction, own.PhysicalPierceThrough, own.MagicPierceThrough, own.CriticalHitProbability, own.CriticalHitEffect, own.PhysicalBloodSucking, own.MagicBloodSucking]).Select(value => value.Raw)];
         }
-        finally { Player.ForgetAccount(); }
     }
 }

@@ -95,17 +95,13 @@ public sealed class HeroTests
         using var test = new TestScene();
         var hero = Hero("圣女");
         (Player.skinSelectedIndex["圣女"], Player.unlockSkin["圣女_1"]) = (1, isOwned);
-        try
-        {
-            test.App.Scenes.Load(LocalMatch.Choose(MatchModeType.AIMatching, seed: 7));
-            var records = new PlayerRecords(null, MatchSimulation.Session!, test.App.Preferences);
-            records.SendFirst();
-            test.Run(.3f, 1 / 60f);
-            records.Choose(hero.Index, isLock: true);
-            test.Run(.3f, 1 / 60f);
-            Assert.Equal(isOwned ? hero.Skins[0].Prototype : hero.Prototype, MatchSimulation.Verified!.GetPlayerData(0)!.HeroPrototype);
-        }
-        finally { Player.ForgetAccount(); }
+        test.App.Scenes.Load(LocalMatch.Choose(MatchModeType.AIMatching, seed: 7));
+        var records = new PlayerRecords(null, MatchSimulation.Session!, test.App.Preferences);
+        records.SendFirst();
+        test.Run(.3f, 1 / 60f);
+        records.Choose(hero.Index, isLock: true);
+        test.Run(.3f, 1 / 60f);
+        Assert.Equal(isOwned ? hero.Skins[0].Prototype : hero.Prototype, MatchSimulation.Verified!.GetPlayerData(0)!.HeroPrototype);
     }
 
     [Theory]
@@ -118,12 +114,8 @@ public sealed class HeroTests
         using var test = new TestScene();
         Player.skinSelectedIndex["圣女"] = stored;
         Player.unlockSkin["圣女_" + stored] = isOwned;
-        try
-        {
-            Assert.Equal(worn, Wardrobe.Worn(Hero("圣女")));
-            Panel.Of<HeroDetails>(test.Scene).Show(Hero("圣女"));
-            test.Run(.5f, .05f);
-        }
-        finally { Player.ForgetAccount(); }
+        Assert.Equal(worn, Wardrobe.Worn(Hero("圣女")));
+        Panel.Of<HeroDetails>(test.Scene).Show(Hero("圣女"));
+        test.Run(.5f, .05f);
     }
 }

@@ -29,7 +29,6 @@ public sealed class FirstLessonTests
         device.Show(new MainMenu());
         device.Screen.Run(2, 1 / 30f);
         Assert.NotNull(device.Screen.App.Scenes.Find<MainMenu>());
-        FirstLesson.IsOffered = false;
     });
 
     [Fact]

@@ -28,17 +28,12 @@ public sealed class EditionTests
 
     static void In(Edition edition, Func<Device, Task> play) => Device.Run(async device =>
     {
-        var kit = PlayTime.Kit;
         Cloud.Edition = edition;
-        try
-        {
-            await device.Server.Restart(edition);
-            LoginManager.Instance = new(device.SignIn, device.Screen.App.Preferences);
-            if (!edition.UsePlatformSdk) LoginManager.Instance.Start();
-            device.Show(new LoginScene());
-            await play(device);
-        }
-        finally { (Cloud.Edition, PlayTime.Kit, Publisher.Bridge) = (shipped, kit, null); }
+        await device.Server.Restart(edition);
+        LoginManager.Instance = new(device.SignIn, device.Screen.App.Preferences);
+        if (!edition.UsePlatformSdk) LoginManager.Instance.Start();
+        device.Show(new LoginScene());
+        await play(device);
     });
 
     static async Task GoHome(Device device)

@@ -56,36 +56,32 @@ public sealed class LoginSceneTests
         var said = new List<string>();
         void Hear(LogKind kind, string text) => said.Add(text);
         Log.Heard += Hear;
-        try
-        {
-            Assert.True(await device.Enter());
-            var secrets = new List<string> { Cloud.Connection.SignedIn!.Session };
-            await Cloud.Connection.Ask(new BuyOnTrial("Product2"));
-            await TapCloud.Instance.CollectPaid();
-            await TapDataStorage.Instance.UpdateCoin(70);
-            PlayerLevel.AddXP(450);
-            var (friend, _) = await device.Befriend();
-            var talk = new ChatClient(friend);
-            await talk.Open();
-            await talk.Send(await talk.MakeConversation(Own.ObjectId), "only for you");
-            string[] first = await See(device);
-            Assert.Equal(("70", "3", "50/500", "1", "1"), (first[1], first[3], first[4], first[5], first[6]));
+        Assert.True(await device.Enter());
+        var secrets = new List<string> { Cloud.Connection.SignedIn!.Session };
+        await Cloud.Connection.Ask(new BuyOnTrial("Product2"));
+        await TapCloud.Instance.CollectPaid();
+        await TapDataStorage.Instance.UpdateCoin(70);
+        PlayerLevel.AddXP(450);
+        var (friend, _) = await device.Befriend();
+        var talk = new ChatClient(friend);
+        await talk.Open();
+        await talk.Send(await talk.MakeConversation(Own.ObjectId), "only for you");
+        string[] first = await See(device);
+        Assert.Equal(("70", "3", "50/500", "1", "1"), (first[1], first[3], first[4], first[5], first[6]));
 
-            await LoginManager.Instance!.Leave();
-            await LoginManager.Instance.ThirdPartyLogin("Somebody", "token-of-somebody", "Somebody", "", "qq");
-            Assert.True(await LoginManager.Record);
-            secrets.AddRange([Cloud.Connection.SignedIn!.Session, "token-of-somebody"]);
-            Assert.Equal(["Somebody", "0", "0", "1", "0/100", "0", "0"], await See(device));
+        await LoginManager.Instance!.Leave();
+        await LoginManager.Instance.ThirdPartyLogin("Somebody", "token-of-somebody", "Somebody", "", "qq");
+        Assert.True(await LoginManager.Record);
+        secrets.AddRange([Cloud.Connection.SignedIn!.Session, "token-of-somebody"]);
+        Assert.Equal(["Somebody", "0", "0", "1", "0/100", "0", "0"], await See(device));
 
-            await LoginManager.Instance.Leave();
-            await device.SignIn.OfThisDevice(isOwn: true);
-            LoginManager.Instance.Go();
-            Assert.True(await LoginManager.Record);
-            Assert.Equal(first[..^1], (await See(device))[..^1]);           // lines that were read aren't kept
-            Assert.NotEmpty(said);
-            Assert.DoesNotContain(said, line => secrets.Exists(line.Contains));
-        }
-        finally { Log.Heard -= Hear; }
+        await LoginManager.Instance.Leave();
+        await device.SignIn.OfThisDevice(isOwn: true);
+        LoginManager.Instance.Go();
+        Assert.True(await LoginManager.Record);
+        Assert.Equal(first[..^1], (await See(device))[..^1]);           // lines that were read aren't kept
+        Assert.NotEmpty(said);
+        Assert.DoesNotContain(said, line => secrets.Exists(line.Contains));
     });
 
     /// <summary>What home and its panels show: name, coins, vouchers, level, experience, friends, private lines.</summary>

@@ -7,20 +7,11 @@ namespace Velmora.Client.Tests.Match;
 public sealed class MessageTests : IDisposable
 {
     readonly List<InputMessageData> sent = [];
-    readonly UEventListener.EventListenerDelegate hear;
     TestMatch match = null!;
 
-    public MessageTests()
-    {
-        hear = e => sent.Add((InputMessageData)e.eventParams!);
-        ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.SEND_MESSAGE, hear);
-    }
+    public MessageTests() => ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.SEND_MESSAGE, e => sent.Add((InputMessageData)e.eventParams!));
 
-    public void Dispose()
-    {
-        ObjectEventDispatcher.dispatcher.RemoveEventListener(EventTypeName.SEND_MESSAGE, hear);
-        match.Dispose();
-    }
+    public void Dispose() => match.Dispose();
 
     void Start(MatchModeType mode = MatchModeType.AIMatching, Action<Preferences>? remember = null)
     {
@@ -130,18 +121,14 @@ public sealed class MessageTests : IDisposable
     public void Newcomers_hear_their_own_team_only_when_they_came_with_it(bool isTeamMatching, int lines)
     {
         (MatchRoom.Current, UserManager.Instance.isRookie) = (new() { IsTeamMatching = isTeamMatching }, true);
-        try
+        Start();
+        var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
+        foreach (var (speaker, scope) in new[] { (mate, InputMessageTeamType.Same), (match.Foe, InputMessageTeamType.All) })
         {
-            Start();
-            var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
-            foreach (var (speaker, scope) in new[] { (mate, InputMessageTeamType.Same), (match.Foe, InputMessageTeamType.All) })
-            {
-                match.Tell(new EventMessageBroadcast { Owner = speaker, InputMessage = new() { Type = (int)InputMessageType.Message, TeamType = (int)scope, Content = "hi" } });
-                match.Run(.1f);
-            }
-            Assert.Equal(lines, match.Scene.Root.FindAll<Widget>("messageItem").Count(line => line.IsShown));
+            match.Tell(new EventMessageBroadcast { Owner = speaker, InputMessage = new() { Type = (int)InputMessageType.Message, TeamType = (int)scope, Content = "hi" } });
+            match.Run(.1f);
         }
-        finally { (MatchRoom.Current, UserManager.Instance.isRookie) = (null, false); }
+        Assert.Equal(lines, match.Scene.Root.FindAll<Widget>("messageItem").Count(line => line.IsShown));
     }
 
     [Theory]

@@ -172,27 +172,23 @@ public sealed class BuildTests
     {
         string hero = GameData.Heroes.First(h => h.Folder == "dianmao").HeroName;
         UserManager.Instance.preparation[hero] = "/1101//x/9999/4203/4204/1102";
-        try
+        using var match = new TestMatch();
+        match.Run(.3f);
+        int Offered(int button) => match.Scene.Root.Find("mainViewShopItem" + button) is { Visible: true } item ? item.Component<ShopItem>()!.Index : 0;
+        void Buy(int button)
         {
-            using var match = new TestMatch();
-            match.Run(.3f);
-            int Offered(int button) => match.Scene.Root.Find("mainViewShopItem" + button) is { Visible: true } item ? item.Component<ShopItem>()!.Index : 0;
-            void Buy(int button)
-            {
-                match.App.Stage.Tap("mainViewShopItem" + button);
-                match.Run(.6f);
-            }
-
-            match.Frame.Get<CharacterData>(match.Me).Coins = 5000;
-            match.Run(.1f);
-            Assert.Equal((1101, 4203), (Offered(1), Offered(2)));
-            Buy(2);
-            Assert.Equal((1101, 1102), (Offered(1), Offered(2)));                   // the second pair of boots is left out
-            Buy(1);
-            Buy(1);
-            Assert.Equal((0, 0), (Offered(1), Offered(2)));
+            match.App.Stage.Tap("mainViewShopItem" + button);
+            match.Run(.6f);
         }
-        finally { UserManager.Instance.preparation.Clear(); }
+
+        match.Frame.Get<CharacterData>(match.Me).Coins = 5000;
+        match.Run(.1f);
+        Assert.Equal((1101, 4203), (Offered(1), Offered(2)));
+        Buy(2);
+        Assert.Equal((1101, 1102), (Offered(1), Offered(2)));                   // the second pair of boots is left out
+        Buy(1);
+        Buy(1);
+        Assert.Equal((0, 0), (Offered(1), Offered(2)));
     }
 
     [Fact]

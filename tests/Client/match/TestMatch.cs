@@ -8,15 +8,16 @@ namespace Velmora.Client.Tests.Match;
 /// <summary>A match without a window, in which play has just begun. Bots stand still; what happens is told.</summary>
 sealed class TestMatch : IDisposable
 {
-    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
+    readonly string remembered = Path.Combine(Path.GetTempPath(), $"velmora-{Guid.NewGuid():N}.json");
     readonly StringWriter trace = new();
 
     public TestMatch(string hero = "dianmao", int team = 0, MatchModeType mode = MatchModeType.AIMatching, Action<Preferences>? preferences = null, string? screens = null)
     {
-        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
+        App = new(new Preferences(remembered), silent: true) { Texts = { Language = "zh-CN" } };
         if (screens != null) App.Screens = new(screens, App.Texts);
         preferences?.Invoke(App.Preferences);
         LocalizationUtil.Use(App.Texts);
+        App.Calls.Every(this, 0, CleanStart.Loop.Update);
         App.Update(0);
         App.Scenes.Load(Scene = LocalMatch.Make(GameData.Heroes.First(h => h.Folder == hero), mode, team, seed: 7));
         while (Frame.Global.Status != GamePlayStatus.Game) Run(.1f);
@@ -76,6 +77,6 @@ sealed class TestMatch : IDisposable
     {
         Trace.Out = null;
         App.Dispose();
-        folder.Delete(true);
+        File.Delete(remembered);
     }
 }

@@ -15,11 +15,7 @@ public sealed class EditorTests : IDisposable
         view = Panel.Of<CustomView>(test.Scene);
     }
 
-    public void Dispose()
-    {
-        UserManager.Instance.unlockEmoticon.Clear();
-        test.Dispose();
-    }
+    public void Dispose() => test.Dispose();
 
     Node Page => view.Node.Find("CustomMessageView") is { Visible: true } messages ? messages : view.Node.Find("CustomEmoticonView");
     List<Node> Slots => [.. Page.Find("displaySchemeContent").Kids.Where(slot => slot.Visible)];

@@ -11,18 +11,12 @@ public sealed class RankingTests : IDisposable
 
     public RankingTests()
     {
-        Own.ForgetAccount();
         (Own.ObjectId, Own.UserName) = ("own", "喵小侠");
         Own.friendInfos = [.. "abc".Select(id => new FriendRecord(new(id + "", "friend " + id, "", "", "", false), true, null))];
         rankings = Rankings.Of(test.Scene);
     }
 
-    public void Dispose()
-    {
-        Own.ForgetAccount();
-        (Own.ObjectId, Own.UserName) = ("", "");
-        test.Dispose();
-    }
+    public void Dispose() => test.Dispose();
 
     static Row Ranked(string id, int level, int stars) =>
         new(new("QualifyingForm", id, 0, 0, new() { ["userId"] = CloudJson.Write(id), ["userName"] = CloudJson.Write("old name"), ["level"] = CloudJson.Write(level), ["stars"] = CloudJson.Write(stars) }));

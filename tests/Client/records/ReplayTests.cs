@@ -11,26 +11,20 @@ public sealed class ReplayTests : IDisposable
 
     readonly TestScene test = new();
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
-    readonly string before = ReplayDataManager.folderPath;
     readonly List<string> errors = [];
 
     public ReplayTests()
     {
         (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = (Path.Combine(folder.FullName, "Replay"), true);
         UserManager.Instance.ObjectId = "own";
-        Log.Heard += Hear;
+        Log.Heard += (kind, text) => { if (kind == LogKind.Error) errors.Add(text); };
     }
 
     public void Dispose()
     {
-        Log.Heard -= Hear;
-        UserManager.Instance.ObjectId = "";
-        (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = (before, false);
         test.Dispose();
         folder.Delete(true);
     }
-
-    void Hear(LogKind kind, string text) { if (kind == LogKind.Error) errors.Add(text); }
 
     string[] Kept => Directory.Exists(ReplayDataManager.folderPath) ? Directory.GetDirectories(ReplayDataManager.folderPath) : [];
 

@@ -4,12 +4,10 @@ using Velmora.Client.Tests.Core;
 namespace Velmora.Client.Tests.Rewards;
 
 [Trait("Needs", "server")]
-public sealed class SeasonTests : IDisposable
+public sealed class SeasonTests
 {
     static BattlePassManager Pass => BattlePassManager.Instance;
     static UserManager Player => UserManager.Instance;
-
-    public void Dispose() => DateTimeUtil.Clock = TimeProvider.System;
 
     static async Task Again(Device device)
     {

@@ -5,12 +5,10 @@ using Velmora.Client.Tests.Core;
 namespace Velmora.Client.Tests.Rewards;
 
 [Trait("Needs", "server")]
-public sealed class SignInTests : IDisposable
+public sealed class SignInTests
 {
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
-
-    public void Dispose() => DateTimeUtil.Clock = TimeProvider.System;
 
     /// <summary>Just after midnight in Beijing.</summary>
     internal static void Date(int day) => DateTimeUtil.Clock = new DateTimeTests.Fixed($"2027-01-{day:D2}T16:00:30Z");

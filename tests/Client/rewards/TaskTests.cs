@@ -14,12 +14,7 @@ public sealed class TaskTests : IDisposable
     static UserManager Player => UserManager.Instance;
     static List<DailyChallenge> Tasks => Player.todaysChallenges!.challenges;
 
-    public void Dispose()
-    {
-        DateTimeUtil.Clock = TimeProvider.System;
-        _ = new DailyChallenges(new() { useDailyChallenges = false }, "", null!);
-        folder.Delete(true);
-    }
+    public void Dispose() => folder.Delete(true);
 
     /// <summary>The game starts, and its player comes home.</summary>
     void Begin(Device device)

@@ -6,12 +6,11 @@ public sealed class SettingTests : IDisposable
 {
     readonly TestScene test = new();
     readonly List<string> told = [];
-    readonly UEventListener.EventListenerDelegate hear;
 
     public SettingTests()
     {
-        hear = e => told.Add(FormattableString.Invariant($"{e.eventType} {((FloatData)e.eventParams!).value}"));
-        foreach (string name in names) ObjectEventDispatcher.dispatcher.AddEventListener(name, hear);
+        foreach (string name in names)
+            ObjectEventDispatcher.dispatcher.AddEventListener(name, e => told.Add(FormattableString.Invariant($"{e.eventType} {((FloatData)e.eventParams!).value}")));
     }
 
     static readonly string[] names =
@@ -20,11 +19,7 @@ public sealed class SettingTests : IDisposable
         EventTypeName.CHANGE_ANALOG_MODE, EventTypeName.CHANGE_ATTACK_FIXED, EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY,
     ];
 
-    public void Dispose()
-    {
-        foreach (string name in names) ObjectEventDispatcher.dispatcher.RemoveEventListener(name, hear);
-        test.Dispose();
-    }
+    public void Dispose() => test.Dispose();
 
     /// <summary>The panel of a scene that has just opened, as after a restart.</summary>
     SettingView Open()

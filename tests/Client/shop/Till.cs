@@ -22,12 +22,8 @@ sealed class Till(Device device)
         Cloud.Edition = shipped with { Payment = mode.ToString(), Region = "global", HasStandIns = true };
         (Trial.Manner, PaymentChannel.Wait) = (manner, static milliseconds => Task.Delay(Math.Max(1, milliseconds / 1000)));
         Trial.Ask = _ => Task.FromResult(till.Pays);
-        try
-        {
-            await till.Enter();
-            await play(till);
-        }
-        finally { (Cloud.Edition, Publisher.Bridge, Trial.Ask, Trial.Manner, PaymentChannel.Wait) = (shipped, null, Trial.Question, Manner.Prompt, Task.Delay); }
+        await till.Enter();
+        await play(till);
     }, isBadRoad);
 
     async Task Enter()

@@ -158,9 +158,6 @@ sealed class Device : IAsyncDisposable
 
     public async ValueTask DisposeAsync()
     {
-        IsCutOff = false;
-        await SignIn.Out();
-        LoginManager.Instance = null;
         screen?.Dispose();
         await Cloud.Connection.DisposeAsync();
         await Server.DisposeAsync();

@@ -96,12 +96,8 @@ public sealed class SocialTests
     {
         using var scene = new TestScene();
         DateTimeUtil.Clock = new DateTimeTests.Fixed("1970-01-01T00:17:10Z");
-        try
-        {
-            var friend = new FriendRecord(new("a", "a", "", "", "", false), isOnline, status == null ? [] : new() { ["status"] = status });
-            Assert.Equal((said, canBeInvited), (FriendStatus.Of(friend), FriendStatus.CanBeInvited(friend)));
-        }
-        finally { DateTimeUtil.Clock = TimeProvider.System; }
+        var friend = new FriendRecord(new("a", "a", "", "", "", false), isOnline, status == null ? [] : new() { ["status"] = status });
+        Assert.Equal((said, canBeInvited), (FriendStatus.Of(friend), FriendStatus.CanBeInvited(friend)));
     }
 
     [Fact]

@@ -7,11 +7,7 @@ public sealed class PieceTests : IDisposable
 {
     readonly TestScene test = new();
 
-    public void Dispose()
-    {
-        UserManager.Instance.isCompletedNoviceGuidance = true;
-        test.Dispose();
-    }
+    public void Dispose() => test.Dispose();
 
     Widget Button(string id) => test.Root.Add(new Widget { Ids = [id], Size = new(100, 100), Solid = true, At = new(test.Root.Kids.Count * 120, 0) });
 

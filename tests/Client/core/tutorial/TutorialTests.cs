@@ -12,23 +12,15 @@ public sealed class TutorialTests : IDisposable
     {
         play = AddButton("playBtn");
         play.Clicked += () => pressed++;
-        TutorialEvents.OnTutorialNext += Count;
-        TutorialEvents.OnTutorialComplete += Complete;
+        TutorialEvents.OnTutorialNext += () => answered++;
+        TutorialEvents.OnTutorialComplete += () => completed++;
         var screen = test.Root.Add(test.App.Screens.Build("tutorial"));
         screen.Find("softMask").Visible = false;
         screen.Attach(new TutorialLoader());
         teacher = screen.Attach(new TutorialController());
     }
 
-    public void Dispose()
-    {
-        TutorialEvents.OnTutorialNext -= Count;
-        TutorialEvents.OnTutorialComplete -= Complete;
-        test.Dispose();
-    }
-
-    void Count() => answered++;
-    void Complete() => completed++;
+    public void Dispose() => test.Dispose();
 
     Widget AddButton(string id) => test.Root.Insert(0, new Widget { Ids = [id], At = new(500, 300), Size = new(200, 80), Solid = true });
 
