@@ -28,6 +28,9 @@ public sealed class SampleAccount : IAsyncDisposable
     static readonly (int Id, int Level, int Debris)[] heirlooms =
         [(101, 3, 12), (202, 4, 8), (301, 3, 2), (401, 2, 4), (402, 1, 7), (503, 1, 3), (601, 3, 0), (701, 2, 6), (702, 3, 24), (801, 3, 17), (901, 1, 9), (902, 1, 2)];
 
+    static readonly (string Title, string Text, int Coins)[] letters =
+        [("欢迎", "花园欢迎你。这些金币归你了", 500), ("更新公告", "小鱼干又换了地方", 0), ("补偿", "昨晚停电，抱歉", 200)];
+
     const int Friends = 6, Matches = 7;
 
     /// <summary>As long as a name may be.</summary>
@@ -56,8 +59,8 @@ public sealed class SampleAccount : IAsyncDisposable
 
     int Times => kind == Sample.Veteran ? Wealth : 1;
 
-    /// <summary>The people whom the player meets, in the tables' samples, too, and he himself.</summary>
-    public IEnumerable<string> Names => others.Concat(usual).Select(static who => who.Name).Append(own);
+    /// <summary>What isn't the game's own: names, in the tables' samples, too, and letters.</summary>
+    public IEnumerable<string> Written => others.Concat(usual).Select(static who => who.Name).Append(own).Concat(letters.SelectMany(static letter => (string[])[letter.Title, letter.Text]));
 
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
@@ -136,9 +139,7 @@ public sealed class SampleAccount : IAsyncDisposable
     /// <summary>New mails. Who reads them all can have them again.</summary>
     public static async Task Write()
     {
-        await Store.AddRewardMail("欢迎", "花园欢迎你。这些金币归你了", 1, "500");
-        await Store.AddRewardMail("更新公告", "小鱼干又换了地方", 0, "");
-        await Store.AddRewardMail("补偿", "昨晚停电，抱歉", 1, "200");
+        foreach (var (title, text, coins) in letters) await Store.AddRewardMail(title, text, coins > 0 ? 1 : 0, coins > 0 ? Numbers.Of(coins) : "");
     }
 
     async Task Play()

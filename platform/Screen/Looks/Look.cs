@@ -45,6 +45,9 @@ public sealed class Look
         Disabled = play ? "btn_play_disabled" : Rest.StartsWith("btn_round", StringComparison.Ordinal) ? "" : "btn_disabled";
     }
 
+    /// <summary>A button, a ribbon or a tag: what stands on it is a label.</summary>
+    public bool IsPlate => TextSide > 0 && Rest != "field";
+
     /// <summary>Room that it needs beside a text, and how far the text stands above its middle.</summary>
     public float TextSide { get; }
     public float TextLift { get; }

@@ -130,7 +130,12 @@ public class Node
         scene?.App.Tweens.Kill(this);
         scene?.App.Calls.Cancel(this);
         foreach (var kid in kids.ToArray()) kid.End(scene);
-        if (components != null) foreach (var c in components.ToArray()) c.End();
+        if (components == null) return;
+        foreach (var c in components.ToArray())
+        {
+            scene?.App.Calls.Cancel(c);
+            c.End();
+        }
     }
 
     /// <summary>Last among its siblings, so drawn over them.</summary>

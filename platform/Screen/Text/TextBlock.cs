@@ -10,6 +10,9 @@ public sealed class TextBlock
 {
     readonly record struct Line(int From, int To, float Width, float Step);
 
+    /// <summary>Twentieths by which a text may shrink.</summary>
+    const int Steps = 5;
+
     readonly List<Letter> letters = [];
     readonly List<Line> lines = [];
     string text = "";
@@ -38,7 +41,8 @@ public sealed class TextBlock
     public float Smallest => letters.Count == 0 ? float.MaxValue : letters.Min(static l => l.Size) * style!.Size * scale;
 
     /// <param name="shrinks">false: the text keeps its size, and only breaks</param>
-    public void Set(string text, TextStyle style, Vector2 box, bool shrinks = true)
+    /// <param name="isLabel">it stays on one line if it can</param>
+    public void Set(string text, TextStyle style, Vector2 box, bool shrinks = true, bool isLabel = false)
     {
         if (text == this.text && style == this.style && box == this.box) return;
         (this.text, this.style, this.box) = (text, style, box);
@@ -46,14 +50,15 @@ public sealed class TextBlock
         RichText.Read(text, style.Size, letters);
         foreach (ref var l in System.Runtime.InteropServices.CollectionsMarshal.AsSpan(letters)) l.Width = l.Rune == '\n' ? 0 : style.Face.Width(l.Rune) * l.Size * style.Size;
         Fits = true;
-        for (int step = 0; step <= (shrinks ? 5 : 0); step++)
+        for (int step = 0; step <= (shrinks ? Steps : 0); step++)
         {
             scale = 1 - step * .05f;
             Break(box.X / scale);
             float high = 0, wide = 0, room = box.Y / scale + style.Size * .3f;
             foreach (var l in lines) (high, wide) = (high + l.Step, Math.Max(wide, l.Width));
             bool one = lines.Count == 1;
-            if ((one || high <= room) && wide <= box.X / scale + 1 && (step > 0 || one || room >= style.Size * 2.48f)) return;
+            if ((one || high <= room && !isLabel) && wide <= box.X / scale + 1 && (step > 0 || one || room >= style.Size * 2.48f)) return;
+            if (step == Steps && isLabel) (step, isLabel) = (-1, false);
         }
         Fits = false;
     }

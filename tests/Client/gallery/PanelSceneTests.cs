@@ -55,14 +55,14 @@ public sealed class PanelSceneTests
     public void They_do_so_with_empty_lists_long_names_and_high_numbers(Sample kind, string language) => Visit(kind, language);
 
     /// <summary>Those of a match in a row: they open in one and the same as long as it lasts. To choose a hero takes another.</summary>
-    static readonly string[] tables = [.. Panel.Tables.OrderBy(static table => Panel.OfTable(table) is var panel && panel is CharacterSelectionManager ? "" : panel!.GetType().Namespace)];
+    static readonly string[] tables = [.. Panel.Tables.OrderBy(static table => Panel.OfTable(table) is var panel && panel is CharacterSelectionManager ? "~" : panel!.GetType().Namespace)];
 
     static void Visit(Sample kind, params string[] languages) => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
         test.App.Browse = static _ => { };
         await using var account = await SampleAccount.SignIn(test.App.Preferences, kind);
-        var check = new ScreenFaults(test.App) { Names = [.. account.Names] };
+        var check = new ScreenFaults(test.App) { Written = [.. account.Written] };
         var faults = new List<string>();
         string where = "";
         void Hear(LogKind kind, string text) { if (kind == LogKind.Error) faults.Add($"{where}: {text}"); }

@@ -20,7 +20,7 @@ sealed class ScreenFaults(App app)
     readonly Stage stage = app.Stage;
 
     /// <summary>What people have written is the same in every language. Null: nothing is known of it.</summary>
-    public IEnumerable<string>? Names { get; init; }
+    public IEnumerable<string>? Written { get; init; }
 
     public IEnumerable<string> Of(Node screen)
     {
@@ -59,7 +59,8 @@ sealed class ScreenFaults(App app)
         if (!widget.Measure()) yield return "has no room";
         else if (widget.Print < SmallestPrint) yield return $"is printed too small, {widget.Print:0.#}";
         if (IsCut(widget)) yield return "is cut";
-        if (app.Texts.IsLatin && Names?.Aggregate(widget.Text, static (text, name) => text.Replace(name, "")).Any(static letter => letter is >= '\u4e00' and < '\u9fff') == true) yield return "isn't translated";
+        if (Look.Of(widget.Look).IsPlate && widget.Printed.Height > 2 * widget.Print && !widget.Text.Contains('\n')) yield return "needs two lines on a plate for one";
+        if (app.Texts.IsLatin && Written?.Aggregate(widget.Text, static (text, own) => text.Replace(own, "")).Any(static letter => letter is >= '\u4e00' and < '\u9fff') == true) yield return "isn't translated";
     }
 
     /// <summary>By the window, or by the sides of what holds it: below, a list goes on.</summary>

@@ -68,6 +68,7 @@ public sealed class SceneTests : IDisposable
         int calls = 0;
         test.App.Tweens.Run(inner, 1, _ => calls++);
         test.App.Calls.After(inner, .5f, () => calls++);
+        test.App.Calls.After(inner.Attach(new Told([], "")), .5f, () => calls++);
         test.App.Calls.After(test.Scene, .5f, () => steps.Add("kept"));
         calls = 0;
         panel.Destroy();
