@@ -12,7 +12,7 @@ sealed class ConnectMask : Component
     protected override void OnCreate()
     {
         mask = Scene.Root.Add(Scene.Root.Find("connectMask"));
-        Figure.InPlaceOf((Widget)mask.Kids[^1], App.Looks.Get("puppets/cat"), "walk");
+        Figure.InPlaceOf((Widget)mask.Kids[1], App.Looks.Get("puppets/cat"), "walk");
     }
 
     protected override void OnUpdate(float time)
@@ -23,6 +23,8 @@ sealed class ConnectMask : Component
         if (!isBlocked) return;
         mask.ToFront();
         waited += time;
-        mask.Alpha = waited < Patience ? 0 : 1;
+        bool isRejoining = MenuManager.Instance is { IsRejoining: true };
+        mask.Find("rejoinTxt").Visible = isRejoining;
+        mask.Alpha = !isRejoining && waited < Patience ? 0 : 1;
     }
 }

@@ -62,7 +62,11 @@ public partial class MenuManager
 
     public void ChangeFillAiState() => Flip(ref isFillAi, "fillai", ref isClone, "isClone");
 
-    public void ChangeCloneState() => Flip(ref isClone, "isClone", ref isFillAi, "fillai");
+    public void ChangeCloneState()
+    {
+        Flip(ref isClone, "isClone", ref isFillAi, "fillai");
+        if (isClone) Toast("每队都用同一位英雄，没有机器人");
+    }
 
     /// <summary>Bots don't play clones: one switch puts the other off.</summary>
     void Flip(ref bool one, string key, ref bool other, string otherKey)

@@ -25,7 +25,7 @@ public partial class MenuManager
         gameHasStarted = true;
         Publisher.ShowFloatingWindow(false);
         room.SetProperties(new() { { "GAME_START_TIME", DateTimeUtil.GetTimestamp() } });
-        if (IsTeamMode(modeType)) Player.isCompletedNoviceGuidance = true;
+        if (modeType != MatchModeType.NoviceGuidance) Player.isCompletedNoviceGuidance = true;
         TellSearch("开始游戏", room.MaxPlayers, matchTime);
         if (room.Properties.Has(Player.ObjectId + "_team")) Memory.Team = room.Properties.Int(Player.ObjectId + "_team");
         else if (IsTeamMode(modeType)) AdjustMatchingAssignTeams();

@@ -16,6 +16,9 @@ public sealed class Invitations(params Node[] requestDots) : Component
             && int.TryParse(number, out int mode) && Enum.IsDefined((MatchModeType)mode) ? new(room, player, mode) : null;
     }
 
+    /// <summary>The presence key by which he hears it whose invitation was refused.</summary>
+    const string Declined = "declined";
+
     /// <summary>A dialog of its own: it must not take the place of a question that is being answered.</summary>
     PopUpUIText? popUp;
 
@@ -56,19 +59,29 @@ public sealed class Invitations(params Node[] requestDots) : Component
         if (IsDestroyed) return;
         if (friend == null) Simulation.Log.Error("userInfo Equal to null");
         else if (presence.GetValueOrDefault("opType") == "delete" && presence.GetValueOrDefault("delete") == Own.ObjectId) _ = Friends.DeleteFriend(friend.User.Id);
-        else if (presence.GetValueOrDefault("opType") == "inviteable" && MenuManager.Instance is { gameHasStarted: false, isMatching: false } && Own.isCompletedNoviceGuidance
+        else if (presence.GetValueOrDefault("opType") == Declined && presence.GetValueOrDefault(Declined) == Own.ObjectId) HearNo(friend);
+        else if (presence.GetValueOrDefault("opType") == "inviteable" && MenuManager.Instance is { gameHasStarted: false, isMatching: false } && Own.isCompletedNoviceGuidanceGame
             && Invitation.Read(presence.GetValueOrDefault("inviteable", "")) is { } invitation && invitation.Player == Own.ObjectId)
-            Ask("好友邀请", string.Format(MenuManager.Localization("{0}邀请你组队"), $"[{friend.User.Nickname}]"), "同意", "拒绝", () => Accept(invitation));
+            Ask("好友邀请", string.Format(MenuManager.Localization("{0}邀请你组队"), $"[{friend.User.Nickname}]"), "同意", "拒绝", () => Accept(invitation),
+                () => _ = TapFriendsAPI.Instance.SetRichPresence(Declined, friend.User.Id));
     }
 
-    void Ask(string title, string message, string yes, string no, Action accept)
+    /// <summary>Whoever invites is told, and doesn't wait in vain.</summary>
+    void HearNo(FriendRecord friend)
+    {
+        if (MenuManager.Instance is not { gameHasStarted: false } lobby) return;
+        Scene.Root.ComponentBelow<InviteFriends>()?.Forget(friend.User.Id);
+        lobby.MessagesUI?.AddMessageRaw(string.Format(MenuManager.Localization("{0}现在来不了"), RichText.Plain(friend.User.Nickname)), "", MessageLevel.None);
+    }
+
+    void Ask(string title, string message, string yes, string no, Action accept, Action decline)
     {
         if (popUp == null)
         {
             popUp = PopUpUI.AddTo<PopUpUIText>(Scene);
             popUp.Node.Ids = ["invitation"];
         }
-        popUp.ShowPopUp(title, message, yes, no, accept);
+        popUp.ShowPopUp(title, message, yes, no, accept, decline);
     }
 
     void Accept(Invitation invitation)

@@ -52,6 +52,11 @@ sealed class InviteFriends : Component
 
     protected override void OnUpdate(float time)
     {
+        if (Lobby.Team is { HasRoom: true, Wanted: { } friend } team)
+        {
+            team.Wanted = null;
+            Invite(friend);
+        }
         if ((updateStatusCd -= time) > 0) return;
         updateStatusCd = LookAgain;
         Lobby.Team?.ForgetLate();
@@ -117,6 +122,13 @@ sealed class InviteFriends : Component
         GUISoundManager.Instance?.PlayCommonButtonClick();
         if (refusal != null) Lobby.MessagesUI?.AddMessage(refusal, "", MessageLevel.None);
         else invited[id] = App.Time + AskAgain;
+        Refresh();
+    }
+
+    /// <summary>He has answered: his row tells again what he does.</summary>
+    public void Forget(string userId)
+    {
+        invited.Remove(userId);
         Refresh();
     }
 

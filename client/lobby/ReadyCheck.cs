@@ -18,7 +18,10 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
 
     static UserManager Player => UserManager.Instance;
 
-    readonly string[] strangers = [.. Enumerable.Range(0, 2 * TeamSize).Select(_ => RandomAvatarData.GetRandomAvatar())];
+    /// <summary>Friends see the same faces.</summary>
+    readonly string[] strangers = Faces(new(session.Verified.Config.Seed));
+
+    static string[] Faces(Random chance) => [.. Enumerable.Range(0, 2 * TeamSize).Select(_ => RandomAvatarData.GetRandomAvatar(chance))];
 
     Frame Frame => session.Verified;
 
@@ -113,6 +116,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     {
         int seconds = Player.SuspensioncCount++ * LongerEachTime + FirstSuspension;
         Player.SuspensionTime = seconds;
+        MenuManager.WasLate = true;
         _ = Cloud.Alone(() => TapDataStorage.Instance.SetSuspensionForm(DateTimeUtil.GetBeiJingSecondsTimestamp() + seconds, Player.SuspensioncCount));
     }
 }

@@ -12,7 +12,7 @@ public sealed class RoomPanel() : Panel("room")
 
     static readonly Color own = Colours.Parse("#FFD800");
 
-    [Id] readonly Widget roomName = null!, roomKey = null!, observers = null!, fillAi = null!, clone = null!, start = null!, TeamSizeDropdown = null!;
+    [Id] readonly Widget roomName = null!, roomKey = null!, observers = null!, fillAi = null!, clone = null!, start = null!, TeamSizeDropdown = null!, soloTxt = null!;
     [Id("switch")] readonly Widget change = null!;
     readonly Widget[] watchers = new Widget[Watchers];
     Place[][] benches = [];
@@ -72,7 +72,8 @@ public sealed class RoomPanel() : Panel("room")
         if (MenuManager.Room is not { } room) return;
         var has = room.Properties;
         bool isMaster = MenuManager.IsMaster, isCustom = lobby.modeType == MatchModeType.CreateRoom;
-        roomName.Text = isCustom ? RichText.Plain(has.Text("ROOM_NAME")) : "";
+        roomName.Text = isCustom ? RichText.Plain(has.Text("ROOM_NAME")) : MenuManager.Localization("单挑比赛");
+        soloTxt.Visible = !isCustom;
         roomKey.Visible = lobby.GetRoomKey() != "";
         roomKey.Text = $"{MenuManager.Localization("密钥")} {lobby.GetRoomKey()}";
         TeamSizeDropdown.Text = $"{lobby.TeamSize} : {lobby.TeamSize}";

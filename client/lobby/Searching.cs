@@ -14,6 +14,9 @@ public partial class MenuManager
     /// <summary>Has hardly played yet: he meets nobody but bots.</summary>
     static bool IsNew => !Player.isCompletedNoviceGuidance || Player.totalField < 3;
 
+    /// <summary>Where nobody else comes in, and bots fill the seats. A room in which one waits for people is open, also for newcomers.</summary>
+    bool SearchesAlone => IsNew && modeType is not (MatchModeType.CreateRoom or MatchModeType.Solo);
+
     /// <summary>Three friends in a ranked match meet only others like them.</summary>
     bool IsTrio => modeType == MatchModeType.Qualifying && Team.matchAllPlayerInfos.Count == 3 && !Player.isAnchor;
 
@@ -45,13 +48,29 @@ public partial class MenuManager
     {
         if (modeType == MatchModeType.Matching)
         {
-            if (IsSuspended() || !HasCredit("信誉分小于60分，无法进行匹配")) return;
+            if (IsSuspended() || !HasCredit("信誉分小于60分，无法进行匹配"))
+            {
+                Team.Wanted = null;
+                return;
+            }
             isInvitation = false;
             Status("房间中");
         }
         else if (modeType is not (MatchModeType.CreateRoom or MatchModeType.Solo or MatchModeType.Practice)) return;
         TeamSize = modeType is MatchModeType.Solo or MatchModeType.Practice ? 1 : 3;
         Connect(reconnect: false);
+    }
+
+    /// <summary>He has time, and there is a seat for him, or will be.</summary>
+    public bool CanPlayWith(FriendRecord friend) => !gameHasStarted && !isMatching && FriendStatus.CanBeInvited(friend)
+        && (Page == MenuPage.Home || Page == MenuPage.TeamRoom && Team.HasRoom && Room!.Player(friend.User.Id) == null);
+
+    /// <summary>Invites a friend, into a team room of the player's own if he is in none.</summary>
+    public void PlayWith(FriendRecord friend)
+    {
+        if (Team == null) return;
+        Team.Wanted = friend;
+        if (Room == null) PlayGame((int)MatchModeType.Matching);
     }
 
     /// <summary>After a friend, into the room that he has invited the player to.</summary>
@@ -179,11 +198,11 @@ public partial class MenuManager
         properties.Take(new() { { MATCH_LEVEL, matchLevel }, { IS_GAMUT_MATCH, Team.IsTeamMatchingAndHomeowner ? 1 : 0 }, { TEAMS_COUNT, 0 }, { THREE_ROWS, trio }, { ANCHOR_ROOM, Player.isAnchor ? 1 : 0 } });
         var options = new RoomOptions(search.MaxPlayers)
         {
-            IsVisible = !IsNew, PlayerTtl = RoomSettings.PlayerTtl, Properties = properties,
+            IsVisible = !SearchesAlone, PlayerTtl = RoomSettings.PlayerTtl, Properties = properties,
             LobbyProperties = [.. listed, MATCH_LEVEL, IS_GAMUT_MATCH, TEAMS_COUNT, THREE_ROWS, ANCHOR_ROOM]
         };
         Log.Message("Starting random matchmaking");
-        if (IsNew ? Client!.CreateRoom(null, options) : Client!.JoinRandomOrCreateRoom(search, options)) return;
+        if (SearchesAlone ? Client!.CreateRoom(null, options) : Client!.JoinRandomOrCreateRoom(search, options)) return;
         Drop();
         Log.Error("Failed to send join random operation");
     }

@@ -32,6 +32,9 @@ public sealed class TeamRoom(MenuManager lobby)
     /// <summary>Players of the last match who aren't back yet.</summary>
     public List<string> previousMatchAllPlayerInfos { get; } = [];
 
+    /// <summary>He is invited as soon as there is a room.</summary>
+    public FriendRecord? Wanted { get; set; }
+
     public bool IsShown { get; set; }
 
     /// <summary>In a room that isn't searching.</summary>
@@ -150,7 +153,7 @@ public sealed class TeamRoom(MenuManager lobby)
     /// <summary>The player goes home.</summary>
     public void Close()
     {
-        IsShown = false;
+        (IsShown, Wanted) = (false, null);
         previousMatchAllPlayerInfos.Clear();
         (leaderUserId, expectedUsers, playerQualifyingLevel) = ("", [], []);
         lobby.LeaveTeamRoom();

@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Screen.Text;
 using Velmora.Sim;
 
 namespace Velmora.Client;
@@ -28,11 +29,18 @@ public partial class MenuManager
         return new(modeType, Memory.TeamRoom is { Length: > 0 } kept ? kept : Team.roomName, all, late, searchesAgain);
     }
 
+    /// <summary>The last match that was found had to do without this player: the next menu tells him what follows from that.</summary>
+    public static bool WasLate { get; set; }
+
     void GoBack()
     {
         var back = Back;
         Back = null;
+        if (WasLate) IsSuspended();
+        WasLate = false;
         if (back == null) return;
+        foreach (string late in back.Late)
+            if (TapFriendsAPI.Instance.GetFriendInfo(late) is { } friend) MessagesUI?.AddMessageRaw(string.Format(Localization("{0}没有及时准备"), RichText.Plain(friend.User.Nickname)), "", MessageLevel.None);
         if (back.Mode == MatchModeType.LadderMatching) LadderMatching();
         else if (!IsTeamMode(back.Mode) || back.TeamRoom.Length == 0) Toast(back.IsPlayed ? "返回房间失败" : "匹配失败");
         else

@@ -91,7 +91,9 @@ public sealed partial class ChatView : Panel
         KeepFriendsFresh();
         _ = TapFriendsAPI.Instance.UpdateFriendInfos();
         Refill();
-        if (pages.Shown == Friends) Turn(Friends);
+        // Home's button shows what a friend has written: whoever taps it means to answer him, and not everybody.
+        if (pages.Shown == World && UnreadFriend) pages.Show(Friends);
+        else if (pages.Shown == Friends) Turn(Friends);
     }
 
     protected override void OnHide()
@@ -194,9 +196,11 @@ public sealed partial class ChatView : Panel
         ShowDots();
     }
 
+    static bool UnreadFriend => UserManager.Instance.friendInfos.Exists(static friend => ChatLog.IsUnread(friend.User.Id));
+
     void ShowDots()
     {
-        bool isUnread = UserManager.Instance.friendInfos.Exists(static friend => ChatLog.IsUnread(friend.User.Id));
+        bool isUnread = UnreadFriend;
         redDots1.Visible = isUnread && !ShowsFriends;
         if (HomeDot is { } dot) dot.Visible = isUnread && !IsOpen;
     }

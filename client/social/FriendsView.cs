@@ -21,7 +21,11 @@ public sealed class FriendsView : Panel
     protected override void OnCreate()
     {
         popUpView = Inside("popUpView", new PlayersPopUp(this));
-        itemParent.Bind = (row, i) => row.ShowFriend(friends[i], "remarksTxt");
+        itemParent.Bind = (row, i) =>
+        {
+            row.ShowFriend(friends[i], "remarksTxt");
+            row.Find("redDot").Visible = ChatLog.IsUnread(friends[i].User.Id);
+        };
         itemParent.OnTap(i => Of<ChatView>(Scene).Show(friends[i].User.Id), "chatBtn");
         itemParent.OnTap(i => AskRemove(friends[i]), "removeBtn");
         itemParent.OnTap(i => ShowCard(itemParent, i, friends[i]), "avatarImg");

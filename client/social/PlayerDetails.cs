@@ -18,7 +18,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
             AddFriend = root.Find<Widget>(id("AddFriendBtn")), Chat = root.Find<Widget>(id("ChatBtn")), ViewInfo = root.Find<Widget>(id("ViewInfoBtn"));
     }
 
-    [Id] readonly Widget shade = null!, blockBtn = null!, bannedBtn = null!;
+    [Id] readonly Widget shade = null!, blockBtn = null!, bannedBtn = null!, cardInviteBtn = null!;
     Form full = null!, small = null!;
     string shadow = "", userId = "", url = "", name = "";
     Panel? parent;
@@ -40,6 +40,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
             Button(form.Chat, Chat);
             Button(form.ViewInfo, () => Of<PlayerView>(Scene).Show(userId, url, name));
         }
+        Button(cardInviteBtn, Invite);
         Button(blockBtn, Block);
         Button(bannedBtn, Mute);
     }
@@ -72,7 +73,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     {
         (this.parent, this.hideObjs, onBlock) = (parent, hideObjs ?? [], null);
         Fill(small, full, userId, url, name, isOnline, level, isUpdateState);
-        Share(608, small.AddFriend, small.Chat, small.ViewInfo);
+        cardInviteBtn.Visible = Friends.GetFriendInfo(userId) is { } friend && MenuManager.Instance is { } lobby && lobby.CanPlayWith(friend);
+        Share(608, small.AddFriend, cardInviteBtn, small.Chat, small.ViewInfo);
         Vector2 stage = App.Stage.Root.Size, half = small.Root.Size / 2 + new Vector2(Gap);
         float right = position.X + half.X;
         var middle = new Vector2(right + half.X <= stage.X ? right : position.X - half.X, position.Y);
@@ -129,6 +131,14 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         if (chat.ShowsFriends) return;
         MakeRoom();
         chat.Show(userId);
+    }
+
+    /// <summary>He may have gone meanwhile: then the room tells it.</summary>
+    void Invite()
+    {
+        if (Friends.GetFriendInfo(userId) is not { } friend) return;
+        MakeRoom();
+        MenuManager.Instance?.PlayWith(friend);
     }
 
     void MakeRoom()

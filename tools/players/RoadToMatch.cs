@@ -105,30 +105,33 @@ sealed partial class PlayerWithoutWindow
         return false;
     }
 
-    /// <summary>Asks for heroes until one is his; where the teams choose in turns, when it is his. At first all want the same one.</summary>
+    /// <summary>Asks for heroes until one is his, then locks him; where the teams choose in turns, when it is his. At first all want the same one.</summary>
     async Task Pick()
     {
         var lobby = Lobby;
-        bool isMine = false;
-        lobby.ChoseHeroEvent = (hero, _) =>
+        int mine = -1;
+        bool isSure = false;
+        lobby.ChoseHeroEvent = (hero, isLock) =>
         {
-            isMine = true;
-            lobby.Records!.Choose(hero, isLock: true);
-            Me.SetProperties(new() { { "lock", true } });
+            (mine, isSure) = (hero, isLock);
+            lobby.Records!.Choose(hero, isLock);
+            if (isLock) Me.SetProperties(new() { { "lock", true } });
         };
         await Until(() => lobby.Records != null, "a seat");
         if (MenuManager.Room!.Properties.Int("bp-" + UserManager.Instance.ObjectId, -1) is >= 0 and var had) lobby.ChoseHeroEvent(had, true);
-        for (int hero = session!.Verified.Config.Seed; !isMine && Status <= GamePlayStatus.Lobby; hero = chance.Next(GameData.Heroes.Length))
+        for (int hero = session!.Verified.Config.Seed; !isSure && Status <= GamePlayStatus.Lobby; hero = mine >= 0 ? mine : chance.Next(GameData.Heroes.Length))
         {
             hero %= GameData.Heroes.Length;
             if (session.Verified.Global.isBanPick && lobby.Records!.Of(Slot) is not { IsBanPick: true }) await Task.Delay(100);
             else if (LobbySystem.IsDrawn(hero))
             {
-                Me.SetProperties(new() { { "chose", hero }, { "isLock", true }, { "confirmChose", -1 }, { "callbackMethod", "ChoseHero" } });
-                for (int i = 0; i < 10 && !isMine; i++) await Task.Delay(100);
+                bool isLock = mine == hero;
+                Me.SetProperties(new() { { "chose", hero }, { "isLock", isLock }, { "confirmChose", -1 }, { "callbackMethod", "ChoseHero" } });
+                for (int i = 0; i < 10 && !(isLock ? isSure : mine == hero); i++) await Task.Delay(100);
             }
         }
-        if (isMine && !session.Verified.Config.IsClone) Say($"{ChoiceMark}{GameData.Heroes[lobby.Records!.Of(Slot)!.HeroIndex].HeroName}");
+        if (isSure && !session.Verified.Config.IsClone) Say($"{ChoiceMark}{GameData.Heroes[lobby.Records!.Of(Slot)!.HeroIndex].HeroName}");
+        if (mine >= 0 && !isSure) Say("couldn't lock his hero");
     }
 
     static RoomPlayer Me => MenuManager.Room!.Players.First(p => p.IsLocal);

@@ -6,7 +6,7 @@ public static class RandomAvatarData
     /// <summary>How the address of such a face begins.</summary>
     public const string Own = "avatar/";
 
-    public static string GetRandomAvatar() => Own + Random.Shared.GetItems(GameData.Heroes, 1)[0].Folder;
+    public static string GetRandomAvatar(Random? chance = null) => Own + (chance ?? Random.Shared).GetItems(GameData.Heroes, 1)[0].Folder;
 
     public static bool IsKnown(string address) => Array.Exists(GameData.Heroes, hero => address == Own + hero.Folder);
 }

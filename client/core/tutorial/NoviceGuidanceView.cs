@@ -18,7 +18,11 @@ public sealed class NoviceGuidanceView : Component
 
     protected override void OnDestroy()
     {
-        for (; asked > 0; asked--) TutorialEvents.OnTutorialReady -= ShowFirst;
+        for (; asked > 0; asked--)
+        {
+            TutorialEvents.OnTutorialReady -= ShowFirst;
+            TutorialEvents.OnTutorialComplete -= Finish;
+        }
     }
 
     protected override void OnUpdate(float time) => Node.Find("softMask").Visible = TutorialController.IsTutorialActive;
@@ -34,11 +38,15 @@ public sealed class NoviceGuidanceView : Component
     {
         Node.Visible = true;
         TutorialEvents.OnTutorialReady += ShowFirst;
+        TutorialEvents.OnTutorialComplete += Finish;
         asked++;
         TutorialLoader.instance!.Load("NoviceGuidance", sendLoadedEvent: true);
     }
 
     static void ShowFirst() => TellOf(0);
+
+    /// <summary>He knows his way now, and is treated as everybody is.</summary>
+    static void Finish() => UserManager.Instance.isCompletedNoviceGuidance = true;
 
     /// <summary>A line about the page that has just opened, until all of them have been said once.</summary>
     public static void TellOf(int page)

@@ -11,7 +11,7 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed partial class CharacterSelectionManager() : Panel("picker", closes: static _ => { })
 {
-    const int LastTouches = 5, Hurry = 4;
+    const int LastTouches = 5, Hurry = 4, HurriedTicks = 200;
     const float MomentOfPlay = .2f, Grace = 1;
 
     [Id] readonly Widget TimeLeft = null!, HintTitle = null!;
@@ -19,7 +19,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     Session session = null!;
     PlayerRecords records = null!;
     string hint = "";
-    int seconds = -1;
+    int seconds = -1, seen;
     float tempTime;
     bool hasBegun, hasOffered, isStartImmediately, isLeaving;
 
@@ -66,6 +66,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         {
             case GamePlayStatus.ConfirmStartGame: GiveUp(frame); break;
             case GamePlayStatus.Lobby or GamePlayStatus.Prepare:
+                if (!hasBegun && CatchesUp(frame)) break;
                 if (!hasBegun) Begin(frame);
                 GetHeroSelectionIndexs(frame);
                 if (global.Status == GamePlayStatus.Lobby) Hasten(frame);
@@ -77,6 +78,14 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
                 Lobby?.GameEndDisconnect();
                 break;
         }
+    }
+
+    /// <summary>Who comes back into a match hurries through what was: his choice was made long ago.</summary>
+    bool CatchesUp(Frame frame)
+    {
+        int before = seen;
+        seen = frame.Tick;
+        return seen - before > HurriedTicks;
     }
 
     /// <summary>The match draws from these for a player who doesn't choose; it can only keep them once it knows him.</summary>

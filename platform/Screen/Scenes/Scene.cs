@@ -12,7 +12,6 @@ namespace Velmora.Screen.Scenes;
 public abstract class Scene
 {
     readonly List<Component> components = [];
-    bool started;
 
     protected Scene() => Root = new Node { Ids = [Name], Anchor = Vector2.Zero, Pivot = Vector2.Zero, Drawn = Stage.Design, Scene = this };
 
@@ -21,6 +20,7 @@ public abstract class Scene
     public Node Root { get; }
     public App App { get; private set; } = null!;
     public bool IsLoaded { get; private set; }
+    internal bool HasStarted { get; private set; }
 
     protected virtual void OnCreate() { }
     protected virtual void OnStart() { }
@@ -48,7 +48,7 @@ public abstract class Scene
     internal void Update(float time)
     {
         Root.Size = App.Stage.Root.Size;
-        if (!started) { started = true; Faults.Spare(this, OnStart); }
+        if (!HasStarted) { HasStarted = true; Faults.Spare(this, OnStart); }
         try { OnUpdate(time); }
         catch (Exception fault) when (Faults.Bear(this, fault)) { }
         for (int i = 0; i < components.Count && IsLoaded; i++)

@@ -60,6 +60,23 @@ public sealed class SceneStack(App app)
         finally { busy = false; }
         for (int i = 0; i < asked.Count; i++) asked[i]();
         asked.Clear();
+        Begin(time);
+    }
+
+    /// <summary>A new scene is drawn with this picture already: until its first step it shows what the tables have as samples.</summary>
+    void Begin(float time)
+    {
+        busy = true;
+        try
+        {
+            for (int i = 0; i < scenes.Count; i++)
+                if (!scenes[i].HasStarted)
+                {
+                    scenes[i].Update(time);
+                    scenes[i].LateUpdate(time);
+                }
+        }
+        finally { busy = false; }
     }
 
     internal void Draw(Painter painter)

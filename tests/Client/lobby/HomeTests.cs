@@ -114,9 +114,9 @@ public sealed class HomeTests
     [Fact]
     public void Friends_invite_by_what_makes_sense_and_who_leaves_is_gone_on_both_sides() => Device.Play(async device =>
     {
-        var (friend, _) = await device.Befriend();
+        var (friend, who) = await device.Befriend();
+        (Own.isCompletedNoviceGuidanceGame, Own.isCompletedNoviceGuidance) = (true, false);          // he comes from his first lesson
         device.Show(new MainMenu());
-        Own.isCompletedNoviceGuidance = true;
         await device.Until(() => device.Screen.App.Stage.Root.Seek("chatBtn") != null && LoginManager.Record.IsCompleted);
         Task Tell(string key, string value) => friend.Ask(new SetPresence(true, new() { ["opType"] = key, [key] = value }));
 
@@ -129,6 +129,10 @@ public sealed class HomeTests
         Assert.Null(device.Screen.App.Stage.Root.Seek("invitation"));
         await Tell("inviteable", $"room/{Own.ObjectId}/0");
         await device.Until(() => device.IsShown("invitation"));
+        device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("cancelLabel"));
+        for (Dictionary<string, string>? told = null; told?.GetValueOrDefault("declined") != who.Id; await Task.Delay(20)) told = (await friend.Ask(new ListFriends(0, 1))).Single().RichPresence;
+        await Tell("declined", Own.ObjectId);
+        await device.Until(() => MenuManager.Instance!.MessagesUI!.Rows.Any(row => ((Widget)row).Text.EndsWith("现在来不了")));
 
         Panel.Of(device.Screen.App.Scenes.All[0], "friends")!.Open();
         await Tell("delete", Own.ObjectId);

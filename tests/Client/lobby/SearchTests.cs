@@ -1,4 +1,5 @@
 using Velmora.Client.Lobby;
+using Velmora.Client.Tests.Match;
 using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Lobby;
@@ -85,5 +86,16 @@ public sealed class SearchTests
             Assert.InRange(First(TeamDraw.Ladder(Players(5), chance)).Length, 2, 3);
             Assert.Equal("123", First(TeamDraw.Match(Players(3), [], 3, chance)));
         }
+    }
+
+    [Theory]
+    [InlineData("", "你", false)]                 // a room that players have opened tells no accounts
+    [InlineData("", "Ben", true)]
+    [InlineData("somebody", "你", true)]
+    public void Who_has_a_hero_may_lock_him_and_nobody_else(string id, string name, bool isTaken)
+    {
+        using var match = new TestMatch();
+        int hero = match.Frame.GetPlayerData(0)!.HeroIndex;
+        Assert.Equal(isTaken, MenuManager.IsTaken(match.Frame, id, name, team: 0, hero));
     }
 }
