@@ -10,8 +10,10 @@ sealed class FirstLesson : Component
     /// <summary>Once in a run of the game: who leaves his lesson isn't called back at once. Scripted runs do what their script says.</summary>
     public static bool IsOffered;
 
+    /// <summary>The teacher has greeted: nothing else leads away from here.</summary>
+    public bool IsComing { get; private set; }
+
     Action? play;
-    bool isComing;
 
     protected override void OnStart()
     {
@@ -21,7 +23,7 @@ sealed class FirstLesson : Component
     /// <summary>Who presses "Play" before his account has been read waits for it, unless this device knows that he has been taught.</summary>
     public void Before(Action match)
     {
-        if (isComing || IsOffered && !UserManager.Instance.isCompletedNoviceGuidanceGame) return;
+        if (IsComing || IsOffered && !UserManager.Instance.isCompletedNoviceGuidanceGame) return;
         play = match;
         if (!IsOffered || LoginManager.Record.IsCompleted || App.Preferences.Has(LoginManager.GuidanceDone)) Play();
         else App.Calls.After(Node, Patience, Play);
@@ -42,7 +44,7 @@ sealed class FirstLesson : Component
             if (LoginManager.Record.IsCompleted) Play();
             return;
         }
-        (IsOffered, isComing, play) = (false, true, null);
+        (IsOffered, IsComing, play) = (false, true, null);
         NoviceGuidanceView.AddTo(Scene).ShowLoadPopUp();
         App.Calls.After(Node, Greeting, () => LocalMatch.Teach(App));
     }

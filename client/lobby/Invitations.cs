@@ -60,7 +60,7 @@ public sealed class Invitations(params Node[] requestDots) : Component
         if (friend == null) Simulation.Log.Error("userInfo Equal to null");
         else if (presence.GetValueOrDefault("opType") == "delete" && presence.GetValueOrDefault("delete") == Own.ObjectId) _ = Friends.DeleteFriend(friend.User.Id);
         else if (presence.GetValueOrDefault("opType") == Declined && presence.GetValueOrDefault(Declined) == Own.ObjectId) HearNo(friend);
-        else if (presence.GetValueOrDefault("opType") == "inviteable" && MenuManager.Instance is { gameHasStarted: false, isMatching: false } && Own.isCompletedNoviceGuidanceGame
+        else if (presence.GetValueOrDefault("opType") == "inviteable" && MenuManager.Instance is { gameHasStarted: false, isMatching: false } && Scene.Root.Component<FirstLesson>() is not { IsComing: true }
             && Invitation.Read(presence.GetValueOrDefault("inviteable", "")) is { } invitation && invitation.Player == Own.ObjectId)
             Ask("好友邀请", string.Format(MenuManager.Localization("{0}邀请你组队"), $"[{friend.User.Nickname}]"), "同意", "拒绝", () => Accept(invitation),
                 () => _ = TapFriendsAPI.Instance.SetRichPresence(Declined, friend.User.Id));

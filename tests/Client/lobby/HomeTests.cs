@@ -115,7 +115,7 @@ public sealed class HomeTests
     public void Friends_invite_by_what_makes_sense_and_who_leaves_is_gone_on_both_sides() => Device.Play(async device =>
     {
         var (friend, who) = await device.Befriend();
-        (Own.isCompletedNoviceGuidanceGame, Own.isCompletedNoviceGuidance) = (true, false);          // he comes from his first lesson
+        (Own.isCompletedNoviceGuidanceGame, Own.isCompletedNoviceGuidance) = (true, false);          // he comes from his first lesson, and hasn't started anew
         device.Show(new MainMenu());
         await device.Until(() => device.Screen.App.Stage.Root.Seek("chatBtn") != null && LoginManager.Record.IsCompleted);
         Task Tell(string key, string value) => friend.Ask(new SetPresence(true, new() { ["opType"] = key, [key] = value }));
