@@ -8,6 +8,7 @@ public sealed class PetCatItem : Component
 {
     const float BubbleStays = 4, Fading = .2f;
     const int Low = 30;
+    const float Rocking = 4;
 
     /// <summary>Where a toy lies from her place, y upwards, and how large it is, by its picture.</summary>
     static readonly Vector2[] toyPos = [new(0, -100), new(0, -100), new(5, -100), new(-2, -55), new(-2, -85)];
@@ -16,8 +17,8 @@ public sealed class PetCatItem : Component
     /// <summary>The size of a toy's picture as it was drawn.</summary>
     const float WholeToy = 36;
 
-    /// <summary>The bowl makes room for a toy.</summary>
-    static readonly Vector2 besideToy = new(-150, -70);
+    /// <summary>The bowl makes room for a toy, and a tap on her is a tap on the toy's picture.</summary>
+    static readonly Vector2 besideToy = new(-150, -70), atToy = new(52, 180);
     static readonly Color orangeColor = new(246, 184, 64);
 
     [Id] readonly Widget cat = null!, catBtn = null!, catToy = null!, catFood = null!, catFoodIconImg = null!, catFoodValueText = null!, chatbox = null!, words = null!, chatboxEmailBtn = null!;
@@ -26,8 +27,9 @@ public sealed class PetCatItem : Component
     [Id] readonly Node chatboxContentText = null!, growthBar = null!;
 
     Figure figure = null!;
-    Vector2 bowlPlace;
+    Vector2 bowlPlace, catPlace;
     Color plain;
+    float playing;
     bool isAtHome;
     Action? onEmailClick;
 
@@ -43,7 +45,7 @@ public sealed class PetCatItem : Component
     protected override void OnCreate()
     {
         IdAttribute.Bind(this, Node);
-        (bowlPlace, plain) = (catFood.At, emotionText.Style.Colour);
+        (bowlPlace, catPlace, plain) = (catFood.At, catBtn.At, emotionText.Style.Colour);
         figure = Figure.InPlaceOf(cat, App.Looks.Get("puppets/pet_0"));
         figure.Player.Ended += () => figure.Player.Play("idle", loops: true);
         catBtn.Clicked += () => onCat?.Invoke();
@@ -103,14 +105,20 @@ public sealed class PetCatItem : Component
         string look = "items/toy_" + icon;
         (catToy.Look, catToy.Size) = ("item/toy_" + icon, App.Art.Whole(look).Size * toySizes[icon] / WholeToy);
         catToy.At = Node.Size * (Vector2.One / 2 - catToy.Anchor) + new Vector2(toyPos[icon].X, -toyPos[icon].Y) + catToy.Size * (catToy.Pivot - Vector2.One / 2);
-        (catToy.Visible, catFood.At) = (true, bowlPlace + besideToy);
+        (catToy.Visible, catFood.At, catBtn.At) = (true, bowlPlace + besideToy, catPlace + atToy);
         HideChatbox();
         ShowFigure();
     }
 
+    /// <summary>She rocks with it.</summary>
+    protected override void OnUpdate(float time)
+    {
+        if (catToy.Visible) catToy.Turn = Rocking * MathF.Sin((playing += time) * 1.6f);
+    }
+
     public void HideToy()
     {
-        (catToy.Visible, catFood.At) = (false, bowlPlace);
+        (catToy.Visible, catFood.At, catBtn.At) = (false, bowlPlace, catPlace);
         ShowFigure();
     }
 

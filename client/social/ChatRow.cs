@@ -26,10 +26,11 @@ static class ChatRow
         bubble.Size.X = Math.Clamp(bubble.SizeFor(bubble.Size with { X = most }).X + 2, Least, most);
     }
 
-    /// <summary>By Beijing's clock, as all days of the game; of an earlier one with its date.</summary>
-    public static string Time(long timestamp)
+    /// <summary>By the clock of who reads it; of an earlier day with its date.</summary>
+    static string Time(long timestamp)
     {
-        var time = DateTimeUtil.FormatTimestamp(timestamp);
-        return time.ToString(time.Date == DateTimeUtil.GetBeiJingTime().Date ? "HH:mm" : "MM-dd HH:mm", CultureInfo.InvariantCulture);
+        var clock = DateTimeUtil.Clock;
+        var time = TimeZoneInfo.ConvertTime(DateTimeOffset.FromUnixTimeMilliseconds(timestamp), clock.LocalTimeZone);
+        return time.ToString(time.Date == clock.GetLocalNow().Date ? "HH:mm" : "MM-dd HH:mm", CultureInfo.InvariantCulture);
     }
 }

@@ -43,6 +43,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("")
         var (who, request) = popUpItems[i];
         popUpItems.RemoveAt(i);
         Refresh();
+        if (kind == Kind.Found && popUpItems.Count == 0) Close();
         _ = Cloud.Alone(() => act(who.User.Id, request));
     }, button);
 

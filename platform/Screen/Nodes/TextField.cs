@@ -12,11 +12,14 @@ public sealed class TextField : IFocus
 {
     static readonly Color ink = Colours.Parse("#2C1838");
 
-    readonly Widget widget, caret;
+    readonly Widget widget, caret, chosen;
     readonly TextStyle style, hintStyle;
     readonly string hint;
     readonly float left, right;
     int at, from;
+
+    /// <summary>What the game wrote here is chosen as a whole: the first character takes its place.</summary>
+    bool isChosen, isTyped;
 
     public TextField(Widget widget, int most = 200)
     {
@@ -25,6 +28,7 @@ public sealed class TextField : IFocus
         (left, right) = widget.Pad is { } p ? (p.X, p.Z) : (26, 26);
         widget.Solid = true;
         widget.Clicked += () => widget.Scene?.App.Stage.SetFocus(this);
+        chosen = widget.Add(new Widget { Look = "fill/#F29A1F", Alpha = .35f, Anchor = new(0, .5f), Pivot = new(0, .5f), Visible = false });
         caret = widget.Add(new Widget { Look = "fill/#F29A1F", Anchor = new(0, .5f), Pivot = new(.5f), Size = new(3, style.Size * 1.1f), Visible = false });
         Show();
     }
@@ -44,12 +48,15 @@ public sealed class TextField : IFocus
     {
         Text = "";
         at = 0;
+        isTyped &= caret.Visible;
         Insert(text);
         Show();
     }
 
     public void Typed(string text)
     {
+        if (isChosen) Set("");
+        (isChosen, isTyped) = (false, true);
         Insert(text);
         Show();
         Changed?.Invoke(Text);
@@ -68,8 +75,11 @@ public sealed class TextField : IFocus
     public void KeyDown(Key key)
     {
         int before = at > 1 && char.IsLowSurrogate(Text[at - 1]) ? 2 : Math.Min(at, 1), after = at + 1 < Text.Length && char.IsHighSurrogate(Text[at]) ? 2 : Math.Min(Text.Length - at, 1);
+        bool wasChosen = isChosen;
+        isChosen = false;
         switch (key)
         {
+            case Key.Back or Key.Delete when wasChosen: Set(""); Changed?.Invoke(Text); break;
             case Key.Left: at -= before; break;
             case Key.Right: at += after; break;
             case Key.Home: at = 0; break;
@@ -85,6 +95,7 @@ public sealed class TextField : IFocus
     public void FocusChanged(bool has)
     {
         caret.Visible = has;
+        isChosen = has && !isTyped;
         if (has) at = Text.Length; else Ended?.Invoke(Text);
         Show();
     }
@@ -101,6 +112,8 @@ public sealed class TextField : IFocus
         while (to > at && Width(from, to) > room) to -= char.IsLowSurrogate(Text[to - 1]) ? 2 : 1;
         bool empty = Text.Length == 0 && !caret.Visible;
         (widget.Text, widget.Style) = empty ? (hint, hintStyle) : (RichText.Plain(Text[from..to]), style);
+        chosen.Visible = isChosen && Text.Length > 0;
+        (chosen.At, chosen.Size) = (new(widget.Align == 'c' ? widget.Size.X / 2 - Width(from, to) / 2 : left, 0), new(Width(from, to), style.Size * 1.2f));
         caret.At = new(widget.Align == 'c' ? widget.Size.X / 2 - Width(from, to) / 2 + Width(from, at) : left + Width(from, at), 0);
     }
 

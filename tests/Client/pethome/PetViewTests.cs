@@ -48,6 +48,20 @@ public sealed class PetViewTests
     });
 
     [Fact]
+    public void A_cat_at_play_answers_a_tap_where_she_is_seen() => Device.Play(async device =>
+    {
+        Player.petInfo.petCatInfos[0].toyInfo = new() { id = 1, time = DateTimeUtil.GetSecondsTimestamp() };
+        device.Show(new MainMenu());
+        device.Tap("petHome");
+        await device.Until(() => device.IsShown("catToy"));
+        device.Screen.Run(1, .05f);
+        var stage = device.Screen.App.Stage;
+        var seen = stage.Root.Find("catToy").Place.Middle * stage.K;
+        foreach (var phase in (Phase[])[Phase.Down, Phase.Up]) stage.Pointer(0, phase, seen);
+        Assert.True(device.IsShown("growthBar"));
+    });
+
+    [Fact]
     public void Friends_read_each_others_stories_and_nonsense_costs_only_its_writer() => Device.Play(async device =>
     {
         long now = DateTimeUtil.GetSecondsTimestamp();

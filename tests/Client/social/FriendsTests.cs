@@ -22,8 +22,7 @@ public sealed class FriendsTests
             device.Tap("search");
             await device.Until(() => device.IsShown("addBtn"));
             device.Tap("addBtn");
-            await device.Until(() => !device.IsShown("addBtn"));
-            device.Screen.App.Stage.Tap(page.Widgets.Find("popUpView").Find("close"));
+            await device.Until(() => !device.IsShown("popUpView"));
             device.Screen.Run(.5f, .05f);
         }
         FriendRequest[] asked = [];

@@ -54,6 +54,16 @@ public sealed class ControlTests : IDisposable
         keys.Down(Key.Space);
         Assert.Equal("ab喵", sent);
         Assert.True(keys.IsDown(Key.Space));
+
+        // What the game wrote there makes room for what is typed; what the player wrote stays.
+        foreach (var (written, typed) in ((string, string)[])[("cat1", "x"), (null!, "xx")])
+        {
+            if (written != null) field.Set(written);
+            test.Stage.Tap("name");
+            keys.Type("x");
+            Assert.Equal(typed, field.Text);
+            keys.Down(Key.Enter);
+        }
     }
 
     [Fact]
