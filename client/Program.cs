@@ -19,12 +19,12 @@ namespace Velmora.Client;
 /// <c>--state NAME</c> another face of a screen; <c>--shot FILE</c> saves a picture after <c>--at</c> seconds and ends;
 /// <c>--script FILE</c> plays a run (see <see cref="ScriptPlayer"/> and <see cref="ScriptWords"/>); <c>--size 1920x1080</c> draws in that size;
 /// <c>--mode NAME</c> starts a match of that mode at once, with bots; <c>--server ADDRESS</c> plays at that server instead of one
-/// of its own, and <c>--match NAME --players N --team T</c> there brings N windows into one match; <c>--lang es</c> speaks
-/// another language than the system; <c>--prepare FOLDER</c> only gets the drawings ready, as the build does.
+/// of its own; <c>--lang es</c> speaks another language than the system; <c>--prepare FOLDER</c> only gets the drawings ready,
+/// as the build does.
 /// </summary>
 static class Program
 {
-    static readonly string[] known = ["--gallery", "--state", "--shot", "--at", "--script", "--size", "--lang", "--mode", "--server", "--match", "--players", "--team", "--prepare"];
+    static readonly string[] known = ["--gallery", "--state", "--shot", "--at", "--script", "--size", "--lang", "--mode", "--server", "--prepare"];
 
     /// <summary>In the gallery: the start screen as the sample player has it.</summary>
     const string Home = "home";
@@ -76,7 +76,7 @@ static class Program
         if (script != null) ScriptWords.AddTo(script, app);
         app.Texts.Language = Language(options.GetValueOrDefault("--lang"), app.Preferences.GetText(LanguageView.Chosen));
         LocalizationUtil.Use(app.Texts);
-        bool isDirect = options.ContainsKey("--mode") || options.ContainsKey("--match");
+        bool isDirect = options.ContainsKey("--mode");
         if (isOnline) SignIn(app, options.GetValueOrDefault("--server"), isDirect || !Cloud.Edition.UsePlatformSdk);
         GameScene.Next = static () => new MainMenu();
         ReplayDataManager.supportReplay = Cloud.Edition.SupportReplay;
@@ -141,25 +141,9 @@ static class Program
 
     static Scene Menu(App app, Dictionary<string, string> options)
     {
-        int hero = app.Preferences.GetInt("last-hero");
-        MatchModeType? mode = !options.TryGetValue("--mode", out var name) ? null
-            : Enum.TryParse(name, ignoreCase: true, out MatchModeType known) && Enum.IsDefined(known) ? known
+        if (!options.TryGetValue("--mode", out var name)) return new LoginScene();
+        return Enum.TryParse(name, ignoreCase: true, out MatchModeType mode) && Enum.IsDefined(mode)
+            ? LocalMatch.Make(GameData.Heroes[0], mode, 0, Random.Shared.Next(), app.Texts.Language)
             : throw new FormatException($"--mode is one of {string.Join(", ", Enum.GetNames<MatchModeType>())}");
-        int? players = Number("--players", 1, 6), team = Number("--team", 0, 1);
-        if (options.TryGetValue("--match", out var match))
-            _ = Enter(app, () => ServerMatch.Enter(match, mode ?? MatchModeType.Matching, players ?? 2, team, hero, app.Texts.Language));
-        else if (mode != null) return LocalMatch.Make(GameData.Heroes[hero], mode.Value, 0, Random.Shared.Next(), app.Texts.Language);
-        else return new LoginScene();
-        return GameScene.Next();
-
-        int? Number(string option, int least, int most) => !options.TryGetValue(option, out var text) ? null
-            : int.TryParse(text, out int number) && number >= least && number <= most ? number : throw new FormatException($"{option} goes from {least} to {most}");
     }
-
-    /// <summary>The start screen is there until the match is.</summary>
-    static Task Enter(App app, Func<Task<GameScene>> match) => Cloud.Alone(async () =>
-    {
-        await LoginManager.Record;
-        app.Scenes.Load(await match());
-    });
 }

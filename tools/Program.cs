@@ -51,18 +51,22 @@ static class Program
             velmora balance [--matches N] [--seed N] [--with HERO]
                                      lets bots play, prints how each hero did, and says whether they are fair;
                                      HERO is the number of one who shall be in every match
-            velmora players N [--server ADDRESS] [--mode NAME] [--team SIZE] [--seed N] [--rounds N] [--seconds S] [--kill K]
+            velmora players N [--server ADDRESS] [--mode NAME] [--team SIZE] [--seed N] [--rounds N] [--seconds S]
+                          [--late K] [--kill K [--choosing]] [--key ROOM] [--clone]
                                      lets N players go the whole road, each without a window; after S seconds team 1 gives up.
-                                     The program of player K is killed while he plays, and started again
+                                     A late player isn't there when his match is found. The program of a killed one dies while
+                                     he plays, or chooses, and is started again
             velmora pethome [--players N] [--days N] [--seed N]
                                      lets players look after their cats, and prints what they get
             velmora month [--players N] [--days N] [--seed N]
                                      lets players live for a month on a server that dies each day, closes their books,
                                      and prints what they got
-            velmora bench [match|window|server]
+            velmora bench [match|window|screens|server|rooms]
                                      measures what has to be fast
             velmora fields RECORD    prints the order in which a record goes over the wire
-            velmora check            checks all data of the game
+            velmora check [--coverage]
+                                     checks all data of the game; or plays a case for each thing that skills and gear can do,
+                                     and names what changes nothing
             velmora sound make|check [WORD]
                                      makes or measures the sounds whose path holds the word
             """);

@@ -16,11 +16,6 @@ public sealed class Row
         foreach (var (name, value) in data.Fields) fields[name] = value;
     }
 
-    Row(string name, string id) => (Class, Id) = (name, id);
-
-    /// <summary>A row that is written without being read.</summary>
-    public static Row Reference(string className, string id) => new(className, id);
-
     public string Class { get; }
     public string Id { get; }
 

@@ -118,12 +118,6 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
         }
     }
 
-    /// <summary>Stops everything but the music.</summary>
-    public void StopAll()
-    {
-        foreach (var source in playing) if (!source.IsMusic) source.Stop();
-    }
-
     public void Dispose()
     {
         silent = true;

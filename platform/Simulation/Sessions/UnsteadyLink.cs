@@ -11,7 +11,7 @@ public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double 
     readonly PriorityQueue<Action, (double, int)> travelling = new();
     readonly List<(int Slot, int Tick, UInt128 Input)> open = [];
     int packets, read, confirmed;
-    double now, reliableAt, pause;
+    double now, reliableAt;
 
     public byte[] Config { get; } = relay.Join(settings);
     public TickLog Log { get; } = new(relay.Log.Rules);
@@ -68,18 +68,15 @@ public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double 
 
     public void SendRecord(int slot, IWire record) => SendReliably(() => relay.Record(slot, record));
 
-    /// <summary>Cuts the line for a while, as when a player's connection breaks.</summary>
-    public void Interrupt(double seconds) => pause = now + seconds;
-
     void Send(Action arrive)
     {
-        if (now < pause || random.NextDouble() < loss) return;
+        if (random.NextDouble() < loss) return;
         travelling.Enqueue(arrive, (now + delay + random.NextDouble() * jitter, packets++));
     }
 
     void SendReliably(Action arrive)
     {
-        double at = Math.Max(now, pause) + delay + random.NextDouble() * jitter;
+        double at = now + delay + random.NextDouble() * jitter;
         while (random.NextDouble() < loss) at += delay * 2 + 0.05;
         reliableAt = Math.Max(reliableAt, at);
         travelling.Enqueue(arrive, (reliableAt, packets++));
