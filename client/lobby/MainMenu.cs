@@ -1,5 +1,6 @@
 using Velmora.Client.Heroes;
 using Velmora.Client.Match;
+using Velmora.Client.PetHome;
 using Velmora.Client.Records;
 using Velmora.Client.Rewards;
 using Velmora.Client.Settings;
@@ -63,6 +64,7 @@ public sealed class MainMenu : Scene
 
     protected override void OnStart()
     {
+        Task.Run(static () => (Panel.Tables, PetConfigInfo.OfGame, CollectionConfig.OfGame, BattlePassRewardConfig.Shipped));      // the first press would wait for them
         Root.Component<SettingView>()!.Init();
         MenuManager.Instance!.Open();
         App.Calls.After(home, 1, () => Panel.Of<HeroView>(this));           // to draw all cats at once would take a moment

@@ -10,6 +10,33 @@ static partial class ScreenBench
 {
     const int Runs = 3, Early = 5, Late = 50;
 
+    /// <summary>Alone with bots, who agree when he gives up. Then he presses each button as soon as he sees it.</summary>
+    const string Match = """
+        0    wait play
+        +1   panel modes
+        +0.5 tap playBtn
+        +0   wait startMatchingBnt
+        +1   tap startMatchingBnt
+        +0   wait confirmBtn
+        +0.5 tap confirmBtn
+        +0   wait LockInButton
+        +1   tap 700,430
+        +0.5 tap LockInButton
+        +0   wait settingBtn
+        +2   tap settingBtn
+        +0.5 tap surrenderBtn
+        +0   pace on
+        +0   wait !settingBtn
+        +0   clock
+        +0   wait backButton
+        +0   tap backButton
+        +0   wait backRoomBtn
+        +0   tap backRoomBtn
+        +0   wait startMatchingBnt
+        +0   clock team room
+        +0.1 end
+        """;
+
     /// <summary>Home has its own row beside the match's.</summary>
     static readonly (string Table, string What)[] busiest = [("heroes", "of the longest list"), ("shop", "of the shop"), ("pethome", "of the pet home")];
 
@@ -24,6 +51,7 @@ static partial class ScreenBench
         yield return new($"from a press to the next screen's first picture, at most ({slowest})", opening / 1000, .1, " s");
         foreach (var (table, what) in busiest)
             yield return new($"pictures a second {what} at 1280 x 720", runs.Max(said => Number(Regex.Match(said, $@"^in {table}\n(\d+)", RegexOptions.Multiline).Groups[1])), 60, "", IsLeast: true);
+        yield return new("from the last blow of a match to the team room", Enumerable.Range(0, Runs).Min(_ => Number(Return().Match(Play(program, Match)).Groups[1])), 5, " s");
         string rounds = string.Concat(Enumerable.Range(1, Late).Select(static round => Round(isWatched: false) + (round is Early or Late ? "+0 memory\n" : "")));
         var memory = Memory().Matches(Play(program, rounds + "+0 end")).Select(static found => Number(found.Groups[1])).ToArray();
         yield return new($"memory after {Late} rounds through all screens, times that after {Early}", memory[1] / memory[0], 1.05, "x");
@@ -36,10 +64,11 @@ static partial class ScreenBench
         $"+0 go {(isMatch ? "match" : "home")}\n+{(isWatched ? "3" : "0.2")} wait {(isMatch ? "settingBtn" : "play")}\n" + string.Concat(screens[isMatch].Select(table => Visit(table, isWatched)))));
 
     static string Visit(string table, bool isWatched) => !isWatched ? $"+0.05 panel {table}\n+0.05 panel {table}\n"
-        : $"+0.3 print to {table}\n+0 speed\n+0 panel {table}\n+0.02 speed\n" + (Array.Exists(busiest, screen => screen.Table == table) ? $"+1 speed\n+2 print in {table}\n+0 speed\n" : "") + $"+0.3 panel {table}\n";
+        : $"+0.3 time panel {table}\n" + (Array.Exists(busiest, screen => screen.Table == table) ? $"+1 speed\n+2 print in {table}\n+0 speed\n" : "") + $"+0.3 time panel {table}\n";
 
     static double Number(Group found) => double.Parse(found.Value, CultureInfo.InvariantCulture);
 
-    [GeneratedRegex(@"^to (\w+)\n.*\n.*longest of \d+ took (\d+) ms", RegexOptions.Multiline)] private static partial Regex Opening();
+    [GeneratedRegex(@"^panel (\w+) took (\d+) ms", RegexOptions.Multiline)] private static partial Regex Opening();
+    [GeneratedRegex(@"team room after ([\d.]+) s")] private static partial Regex Return();
     [GeneratedRegex(@"([\d.]+) MB of memory")] private static partial Regex Memory();
 }

@@ -11,7 +11,9 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class ResultUI(GameScene match) : Component
 {
-    const float Silence = .5f, TowerFalls = 1.5f, FadeTime = .35f;
+    /// <summary>Seconds until the title comes: a palace bursts behind it.</summary>
+    const float Won = 3.05f, Lost = 2.78f, TowerFalls = 1.5f;
+    const float FadeTime = .35f;
     static readonly Vector2 palace0 = new(-69, 5.7f), palace1 = new(39, 5.7f);
 
     MatchEnd? end;
@@ -33,7 +35,7 @@ public sealed class ResultUI(GameScene match) : Component
         // The canvas itself stays: the herald stands on it.
         foreach (var panel in match.Root.Kids.Concat(match.Canvas.Kids))
             if (panel != match.World && panel != match.Canvas) panel.Visible = false;
-        App.Calls.After(match.Root, isSolo ? TowerFalls : AnimationSystem.FallTime(winner) + Silence, () => Show(hasWon));
+        App.Calls.After(match.Root, isSolo ? TowerFalls : hasWon ? Won : Lost, () => Show(hasWon));
         // What goes wrong with the books doesn't keep the player here.
         end = new(MatchScores.Of(MatchSimulation.Verified!, winner, GameManager.GetLocalPlayer()), MatchSimulation.IsWatching, App.Preferences);
         Faults.Spare(end, end.Settle);

@@ -217,9 +217,6 @@ public sealed unsafe partial class AnimationSystem
 
     static Fp BurstTime(int winner) => winner == 0 ? (Fp)1.25 : (Fp)1.75;
 
-    /// <summary>Seconds from the end of a match until the palace lies in ruins.</summary>
-    internal static float FallTime(int winner) => (glowTime + BurstTime(winner)).ToFloat();
-
     void OnGameEnded(int winner)
     {
         baseExplodeTime = BurstTime(winner);

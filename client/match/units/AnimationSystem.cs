@@ -208,8 +208,7 @@ public sealed unsafe partial class AnimationSystem : Component
     // ---- the fall of a palace
 
     bool basePreExplodeStart, baseBrokenStart;
-    static readonly Fp glowTime = 3;
-    Fp preBaseExplodeTime = glowTime, baseExplodeTime = (Fp)1.75;
+    Fp preBaseExplodeTime = 3, baseExplodeTime = (Fp)1.75;
 
     void UpdateBaseDestruction()
     {

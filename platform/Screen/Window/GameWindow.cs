@@ -69,6 +69,7 @@ public sealed class GameWindow : Game
         painter = new(GraphicsDevice, new LookBook(app.Art, app.Looks, atlas));
         pace = new();
         isUnseen = Marshal.PtrToStringUTF8(SDL_GetCurrentVideoDriver()) == "offscreen";     // then the window's own size is never the one that was asked for
+        if (script != null) script.Finish = TextureMemory.Finish;
         app.Scenes.Changed += () => { if (atlas.IsFull) Renew(); };
         Fit();
         started();
@@ -109,7 +110,7 @@ public sealed class GameWindow : Game
     protected override void EndDraw()
     {
         base.EndDraw();
-        if (script == null) pace.Wait();
+        if (script is null or { IsPaced: true }) pace.Wait();
     }
 
     void Read()

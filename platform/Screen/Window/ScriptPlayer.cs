@@ -15,6 +15,7 @@ namespace Velmora.Screen.Window;
 /// +0.1 move 1 1500,700 0.2
 /// +0.3 up 1
 /// 1.5  wait agree               # time stands still for this file until the widget is seen: others play at their own pace
+/// 1.5  wait !agree              # until it is gone
 /// 2    key Space 0.3            # held so long; without a time for one picture
 /// 2.5  type 喵
 /// 3    shot /tmp/hud.png
@@ -22,6 +23,9 @@ namespace Velmora.Screen.Window;
 /// 3    trace on                 # from here on the game tells what it does
 /// 4    pictures off             # runs on without drawing, much faster, until "pictures on" or a shot
 /// 60   speed                    # pictures a second, what each takes, and the longest, since the last "speed"
+/// 60   time tap shopBtn         # does the rest of the line, and tells how long the picture took that shows it
+/// 60   pace on                  # from here on no faster than for a player, until "pace off"
+/// 60   clock                    # counts the seconds from here to each "clock NAME"
 /// 61   end
 /// </code>
 /// </summary>
@@ -41,6 +45,8 @@ public sealed class ScriptPlayer
     TimeSpan work, longest, last;
     double time;
     bool off;
+    long since;
+    (string What, long Since)? timed;
 
     /// <summary>What other parts of the game add: words of their own, with the words behind them.</summary>
     public Dictionary<string, Action<string[]>> Words { get; } = [];
@@ -69,11 +75,23 @@ public sealed class ScriptPlayer
     public string? Shot { get; internal set; }
     public bool NeedsPictures => !off || Shot != null;
 
+    /// <summary>Time passes as it does for a player.</summary>
+    internal bool IsPaced { get; private set; }
+
+    /// <summary>Waits until all pictures are drawn: without a window they would go on being drawn later.</summary>
+    internal Action Finish { get; set; } = static () => { };
+
     internal void Update(App app, float step)
     {
         pictures++;
         longest = TimeSpan.FromTicks(Math.Max(longest.Ticks, (clock.Elapsed - last).Ticks));
         last = clock.Elapsed;
+        if (timed is { } press)
+        {
+            Finish();
+            Console.WriteLine($"{press.What} took {Stopwatch.GetElapsedTime(press.Since).TotalMilliseconds:0} ms");
+            timed = null;
+        }
         if (Shot != null) return;                                           // the picture comes first
         foreach (var d in drags) Move(app.Stage, d.Id, Vector2.Lerp(d.From, d.To, (float)Math.Clamp((time - d.Start) / (d.End - d.Start), 0, 1)));
         drags.RemoveAll(d => time >= d.End);
@@ -82,7 +100,7 @@ public sealed class ScriptPlayer
         for (; next < lines.Count && lines[next].At <= time + 1e-6 && Shot == null; next++)
             try
             {
-                if (lines[next].Word == "wait" && !IsSeen(app.Stage, lines[next].Rest[0])) return;
+                if (lines[next].Word == "wait" && IsSeen(app.Stage, lines[next].Rest[0].TrimStart('!')) == (lines[next].Rest[0][0] == '!')) return;
                 Do(app, lines[next]);
             }
             catch (Exception e) when (e is KeyNotFoundException or InvalidOperationException or FormatException or IndexOutOfRangeException or ArgumentException)
@@ -121,6 +139,14 @@ public sealed class ScriptPlayer
                 (pictures, longest, last) = (0, default, default);
                 (bytes, work) = (GC.GetAllocatedBytesForCurrentThread(), used);
                 clock.Restart();
+                break;
+            case "pace": IsPaced = rest[0] == "on"; break;
+            case "clock" when rest.Length == 0: since = Stopwatch.GetTimestamp(); break;
+            case "clock": Console.WriteLine(FormattableString.Invariant($"{string.Join(' ', rest)} after {Stopwatch.GetElapsedTime(since).TotalSeconds:0.00} s")); break;
+            case "time":
+                Finish();
+                timed = (string.Join(' ', rest), Stopwatch.GetTimestamp());
+                Do(app, line with { Word = rest[0], Rest = rest[1..] });
                 break;
             case "end": app.Close(); break;
             default:
