@@ -13,6 +13,7 @@ public sealed class TextField : IFocus
     static readonly Color ink = Colours.Parse("#2C1838");
 
     readonly Widget widget, caret, chosen;
+    readonly TextBlock ruler = new();
     readonly TextStyle style, hintStyle;
     readonly string hint;
     readonly float left, right;
@@ -114,13 +115,14 @@ public sealed class TextField : IFocus
         (widget.Text, widget.Style) = empty ? (hint, hintStyle) : (RichText.Plain(Text[from..to]), style);
         chosen.Visible = isChosen && Text.Length > 0;
         (chosen.At, chosen.Size) = (new(widget.Align == 'c' ? widget.Size.X / 2 - Width(from, to) / 2 : left, 0), new(Width(from, to), style.Size * 1.2f));
-        caret.At = new(widget.Align == 'c' ? widget.Size.X / 2 - Width(from, to) / 2 + Width(from, at) : left + Width(from, at), 0);
+        caret.At = new(widget.Align == 'c' ? widget.Size.X / 2 - Width(from, to) / 2 + Measure(from, at).End : left + Measure(from, at).End, 0);
     }
 
-    float Width(int start, int end)
+    float Width(int start, int end) => Measure(start, end).Size.X;
+
+    TextBlock Measure(int start, int end)
     {
-        float width = 0;
-        foreach (var rune in Text.AsSpan(start, end - start).EnumerateRunes()) width += style.Face.Width(rune.Value) * style.Size;
-        return width;
+        ruler.Set(RichText.Plain(Text[start..end]), style, new(float.MaxValue), shrinks: false);
+        return ruler;
     }
 }

@@ -41,9 +41,11 @@ public sealed class Face
     }
 
     /// <summary>The one that has this letter.</summary>
-    public SKFont Font(float size, int rune) => Font(Has(rune) ? face : others.GetOrAdd(rune, static rune => SKFontManager.Default.MatchCharacter(rune) ?? wide.Value) ?? face, size);
+    public SKFont Font(float size, int rune) => Font(TypefaceOf(rune), size);
 
-    static SKFont Font(SKTypeface face, float size) => new(face, size) { Edging = SKFontEdging.Antialias, Subpixel = true, LinearMetrics = true, Hinting = SKFontHinting.None };
+    internal SKTypeface TypefaceOf(int rune) => Has(rune) ? face : others.GetOrAdd(rune, static rune => SKFontManager.Default.MatchCharacter(rune) ?? wide.Value) ?? face;
+
+    internal static SKFont Font(SKTypeface face, float size) => new(face, size) { Edging = SKFontEdging.Antialias, Subpixel = true, LinearMetrics = true, Hinting = SKFontHinting.None };
 
     public bool Has(int rune) => ruler.GetGlyph(rune) != 0;
 

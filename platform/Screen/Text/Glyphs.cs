@@ -16,6 +16,7 @@ sealed class Glyphs(Atlas atlas)
     /// <summary>For <c>outline</c>: the letter itself, to be shown dark.</summary>
     public const float Dark = -1;
 
+    /// <param name="rune">or a shape of joined letters</param>
     /// <param name="outline">width of the line around the letter, 0 for the letter itself</param>
     /// <param name="shift">quarters of a pixel that it stands right of a whole one</param>
     public Glyph Get(Face face, int rune, int size, float outline, int shift)
@@ -26,8 +27,9 @@ sealed class Glyphs(Atlas atlas)
 
     Glyph Draw(Face face, int rune, int size, float outline, float shift)
     {
-        using var font = face.Font(size, rune);
-        using var path = font.GetGlyph(rune) is > 0 and var letter ? font.GetGlyphPath(letter) : null;
+        var (typeface, shape) = rune < 0 ? Joining.Find(rune) : default;
+        using var font = typeface != null ? Face.Font(typeface, size) : face.Font(size, rune);
+        using var path = (typeface != null ? shape : font.GetGlyph(rune)) is > 0 and var letter ? font.GetGlyphPath(letter) : null;
         if (path == null || path.IsEmpty) return default;
         var box = path.TightBounds;
         float edge = Math.Max(0, outline) / 2 + 1;
@@ -38,7 +40,7 @@ sealed class Glyphs(Atlas atlas)
             using var paint = new SKPaint { IsAntialias = true, Color = SKColors.White, StrokeJoin = SKStrokeJoin.Round, StrokeWidth = Math.Max(0, outline), Style = outline > 0 ? SKPaintStyle.Stroke : SKPaintStyle.Fill };
             canvas.Translate(shift - x, -y);
             // Light letters drawn as text get a little stronger, as the eye wants them; dark ones and outlines must not.
-            if (outline != 0) canvas.DrawPath(path, paint); else canvas.DrawText(char.ConvertFromUtf32(rune), 0, 0, SKTextAlign.Left, font, paint);
+            if (outline != 0 || rune < 0) canvas.DrawPath(path, paint); else canvas.DrawText(char.ConvertFromUtf32(rune), 0, 0, SKTextAlign.Left, font, paint);
         });
         return new(picture, new(x, y));
     }

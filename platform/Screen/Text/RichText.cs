@@ -10,6 +10,10 @@ public struct Letter
     public int Rune;
     public Color? Colour;
     public float Size, Width, X;
+
+    /// <summary>What is drawn in place of it where letters join, and how far that stands from its place; 0: the letter itself.</summary>
+    public int Shape;
+    public Vector2 Shift;
 }
 
 /// <summary>

@@ -1,3 +1,4 @@
+using System.Runtime.InteropServices;
 using Velmora.Screen.Drawing;
 
 namespace Velmora.Screen.Text;
@@ -35,6 +36,9 @@ public sealed class TextBlock
     }
 
     public int Lines => lines.Count;
+
+    /// <summary>Where one writes on, in a text of one line.</summary>
+    public float End => letters.Count == 0 ? 0 : letters[^1].X + (IsFromRight(letters[^1].Rune) ? 0 : letters[^1].Width);
     internal IReadOnlyList<Letter> Letters => letters;
 
     /// <summary>The size of its smallest letters, in canvas units.</summary>
@@ -48,7 +52,10 @@ public sealed class TextBlock
         (this.text, this.style, this.box) = (text, style, box);
         letters.Clear();
         RichText.Read(text, style.Size, letters);
-        foreach (ref var l in System.Runtime.InteropServices.CollectionsMarshal.AsSpan(letters)) l.Width = l.Rune == '\n' ? 0 : style.Face.Width(l.Rune) * l.Size * style.Size;
+        bool isJoined = false;
+        foreach (var l in letters) isJoined |= Joining.IsJoined(l.Rune);
+        if (isJoined) Joining.Join(letters, style.Face);
+        foreach (ref var l in CollectionsMarshal.AsSpan(letters)) l.Width = l.Rune == '\n' ? 0 : (l.Shape != 0 ? l.Width : style.Face.Width(l.Rune)) * l.Size * style.Size;
         Fits = true;
         for (int step = 0; step <= (shrinks ? Steps : 0); step++)
         {
@@ -70,11 +77,11 @@ public sealed class TextBlock
         float used = 0, cutAt = 0;
         for (int i = 0; i <= letters.Count; i++)
         {
-            if (i == letters.Count || letters[i].Rune == '\n') { End(from, i); from = i + 1; used = 0; cut = -1; continue; }
+            if (i == letters.Count || letters[i].Rune == '\n') { EndLine(from, i); from = i + 1; used = 0; cut = -1; continue; }
             if (i > from && MayBreak(letters[i - 1].Rune, letters[i].Rune)) (cut, cutAt) = (i, used);
             used += letters[i].Width;
             if (used <= width || cut < 0 || letters[i].Rune == ' ') continue;
-            End(from, cut);
+            EndLine(from, cut);
             from = cut;
             used -= cutAt;
             cut = -1;
@@ -85,12 +92,12 @@ public sealed class TextBlock
     static bool MayBreak(int before, int at) =>
         before == ' ' || (at >= 0x2e80 || before >= 0x2e80) && "，。！？：；）》、”".IndexOf((char)Math.Min(at, 0xffff)) < 0 && at != ' ';
 
-    void End(int from, int to)
+    void EndLine(int from, int to)
     {
         while (lines.Count > 0 && from < to && letters[from].Rune == ' ') from++;
         while (to > from && to < letters.Count && letters[to].Rune != '\n' && letters[to - 1].Rune == ' ') to--;
         float x = 0, size = 0;
-        foreach (ref var l in System.Runtime.InteropServices.CollectionsMarshal.AsSpan(letters)[from..to])
+        foreach (ref var l in CollectionsMarshal.AsSpan(letters)[from..to])
         {
             l.X = x;
             x += l.Width;
@@ -103,7 +110,7 @@ public sealed class TextBlock
     /// <summary>Hebrew and Arabic words run from right to left, and so do several of them in a row.</summary>
     void TurnAround(int from, int to)
     {
-        var all = System.Runtime.InteropServices.CollectionsMarshal.AsSpan(letters);
+        var all = CollectionsMarshal.AsSpan(letters);
         for (int i = from; i < to; i++)
         {
             if (!IsFromRight(all[i].Rune)) continue;
@@ -116,7 +123,7 @@ public sealed class TextBlock
         }
     }
 
-    static bool IsFromRight(int rune) => rune is >= 0x590 and < 0x900 or >= 0xFB1D and < 0xFE00 or >= 0xFE70 and < 0xFEFF;
+    static bool IsFromRight(int rune) => rune is >= 0x590 and < 0x660 or >= 0x66A and < 0x6F0 or >= 0x6FA and < 0x900 or >= 0xFB1D and < 0xFE00 or >= 0xFE70 and < 0xFEFF;
 
     /// <param name="place">the box in the window, in canvas units</param>
     /// <param name="align">l, c or r</param>
@@ -142,8 +149,8 @@ public sealed class TextBlock
                     if (pass == 0 && outline == null && l.Colour == null) continue;
                     var colour = pass == 1 ? l.Colour ?? style.Colour : outline ?? ink;
                     float thick = pass == 1 ? 0 : outline == null ? 5 : style.Width;
-                    painter.Letter(glyphs, style.Face, l.Rune, new(x + l.X * unit, y + step / 2 + style.Size * l.Size * unit * .36f),
-                        style.Size * l.Size * scale * zoom, thick * scale * l.Size * zoom, motion, colour.Times(tint) * alpha);
+                    var at = new Vector2(x + l.X * unit, y + step / 2 + style.Size * l.Size * unit * .36f) + l.Shift * (style.Size * l.Size * unit);
+                    painter.Letter(glyphs, style.Face, l.Shape != 0 ? l.Shape : l.Rune, at, style.Size * l.Size * scale * zoom, thick * scale * l.Size * zoom, motion, colour.Times(tint) * alpha);
                 }
                 y += step;
             }

@@ -47,12 +47,25 @@ public class TextTests
     [Theory]
     [InlineData("Tom: שלום חבר!", "Tom: רבח םולש!")]
     [InlineData("שלום", "םולש")]
+    [InlineData("عام ٢٠٢٧", "ماع ٢٠٢٧")]
     [InlineData("猫 and dog", "猫 and dog")]
     public void Words_that_run_from_right_to_left_do_so(string text, string seen)
     {
         var block = new TextBlock();
         block.Set(text, new(40, Color.White), new(2000, 50));
         Assert.Equal(seen, Plain([.. block.Letters.OrderBy(l => l.X)]));
+    }
+
+    [Theory]
+    [InlineData("بب", 2)]                                                   // the first of two looks other than the last
+    [InlineData("لا", 1)]                                                   // these two are written as one
+    [InlineData("aa", 0)]
+    public void Letters_of_joined_scripts_take_the_shapes_of_their_places(string word, int shapes)
+    {
+        var block = new TextBlock();
+        block.Set(word, new(40, Color.White), new(2000, 50));
+        Assert.Equal(shapes, block.Letters.Where(l => l.Shape != 0).Select(l => l.Shape).Distinct().Count());
+        Assert.InRange(block.Size.X, 10, 100);
     }
 
     [Fact]
