@@ -27,6 +27,9 @@ public sealed record ServerOptions
     public string? Data { get; init; }
 
     public TimeProvider Clock { get; init; } = TimeProvider.System;
+
+    /// <summary>How many seconds of a match pass in one: whoever lets a month pass in minutes can't wait for people to choose their heroes.</summary>
+    public double MatchSpeed { get; init; } = 1;
     public Action<string> Log { get; init; } = Console.Error.WriteLine;
 
     public const string Usage = $"""

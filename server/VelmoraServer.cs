@@ -32,7 +32,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var database = Database.At(options.Database);
         var (desk, players) = (new Desk(database, options.Clock, options.Log), new Players(new(database), database));
         var building = Task.Run(() => Build(options, desk, players));
-        var relays = new Relays(options.Port, options.Clock, options.Log);
+        var relays = new Relays(options.Port, options.Clock, options.MatchSpeed, options.Log);
         string data = options.Data ?? DataFolder.Find();
         var edition = options.Edition ?? Edition.Read(data);
         var records = new Records(database, new(options.Clock), options.Clock);

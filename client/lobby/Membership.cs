@@ -80,7 +80,8 @@ public partial class MenuManager
         if (isStarted)
         {
             modeType = (MatchModeType)mode;
-            StartMatchSimulation(isRejoin: true, wasIn: true);
+            // The server may have gone down before anybody was in the match: then it begins now.
+            StartMatchSimulation(isRejoin: true, wasIn: has.Long("GAME_START_TIME") > 0);
         }
         else if (mode == (int)MatchModeType.LadderMatching)
         {

@@ -11,7 +11,7 @@ namespace Velmora.Server;
 /// </summary>
 sealed class Relays : IDisposable
 {
-    static readonly TimeSpan tick = TimeSpan.FromSeconds(1.0 / RelayPackets.TicksPerSecond), mostBehind = TimeSpan.FromSeconds(0.25);
+    static readonly TimeSpan mostBehind = TimeSpan.FromSeconds(0.25);
     static readonly byte[] refusal = [0];
 
     /// <summary>In one round; what else has come waits until the next ticks are closed.</summary>
@@ -19,6 +19,7 @@ sealed class Relays : IDisposable
 
     const int LargestPacket = 4096;      // in pieces of 1 KB: the ticks of some hours
 
+    readonly TimeSpan tick;
     readonly TimeProvider clock;
     readonly Action<string> log;
     readonly LiteNetManager net;
@@ -32,9 +33,9 @@ sealed class Relays : IDisposable
 
     volatile bool isOver;
 
-    public Relays(int port, TimeProvider clock, Action<string> log)
+    public Relays(int port, TimeProvider clock, double speed, Action<string> log)
     {
-        (this.clock, this.log) = (clock, log);
+        (tick, this.clock, this.log) = (TimeSpan.FromSeconds(1 / (speed * RelayPackets.TicksPerSecond)), clock, log);
         var listener = new EventBasedLiteNetListener();
         listener.ConnectionRequestEvent += Open;
         listener.NetworkReceiveEvent += (peer, packet, _) => Receive(peer, packet);

@@ -11,8 +11,6 @@ namespace Velmora.Tools;
 /// <summary>What he does at home.</summary>
 sealed partial class MonthPlayer
 {
-    const float HoursAway = 23;
-
     readonly TreasureChest chest = new(new Random(seed));
 
     async Task TakePresents()
@@ -25,9 +23,11 @@ sealed partial class MonthPlayer
             else await books.Look(Goods.Coins);
         var mails = new MailBox(static _ => { });
         await mails.Load();
-        int waiting = mails.Mails.Count(static mail => mail.IsWaiting);
-        Earn((await mails.Take(mails.Mails)).Coins.Sum());
-        if (waiting > 0 && mails.HasRewards) await books.Look(Goods.Coins);
+        foreach (var mail in mails.Mails.Where(static mail => !mail.IsOpen).ToArray()) mails.Open(mail);
+        var gifts = (await mails.Take(mails.Mails)).Coins;
+        report.Letters += gifts.Count;
+        books.Note(Goods.Coins, gifts.Sum());
+        if (mails.HasRewards) await books.Look(Goods.Coins);
     }
 
     async Task TakeRewards()
@@ -61,28 +61,36 @@ sealed partial class MonthPlayer
         }
     }
 
+    /// <summary>Heroes first, and once he has them all, what they wear.</summary>
     async Task Spend()
     {
-        while (GameData.Heroes.Select(Offer.OfHero).Where(static offer => offer.Coins > 0 && offer.Coins <= Player.Coin && !offer.Owned.GetValueOrDefault(offer.Key)).MinBy(static offer => offer.Coins) is { } offer)
+        while ((Wish(Assortment.Heroes()) ?? Wish(Assortment.Skins())) is { } offer && offer.Coins <= Player.Coin)
         {
-            if (!await Pay(Goods.Coins, Balance.Coin, offer.Coins, offer.Unlocks)) break;
+            if (!await Pay(Goods.Coins, offer.Coins, Store.Pay(Balance.Coin, offer.Coins, offer.Unlocks))) break;
             offer.Owned[offer.Key] = true;
-            if (report.FirstHero == 0) report.FirstHero = report.Days;
+            if (offer.Type == UnlockType.Skin) report.Skins++;
+            else if (report.FirstHero == 0) report.FirstHero = report.Days;
         }
-        while (Player.inheritInfos.Where(GearLevel.CanRise).Select(UpgradePlan.OfPiece).Where(static plan => !plan.IsNothing && plan.Cash <= Player.Cash).MinBy(static plan => plan.Cash) is { } plan)
-        {
-            long had = Parts();
-            if (plan.GetGoods() is not { } levels || !await Pay(Goods.Tickets, Balance.Cash, plan.Cash, levels)) break;
-            plan.Apply();
-            books.Note(Goods.Parts, Parts() - had);
-        }
+        while (Player.inheritInfos.Where(GearLevel.CanRise).Select(UpgradePlan.OfPiece).Where(static plan => !plan.IsNothing && plan.Cash <= Player.Cash).MinBy(static plan => plan.Cash) is { } plan
+            && await Raise(plan, Goods.Tickets, plan.Cash, levels => Store.Pay(Balance.Cash, plan.Cash, levels))) { }
+
+        static Offer? Wish(List<Offer> offers) => offers.Where(static offer => offer.Coins > 0 && !offer.IsOwned).MinBy(static offer => offer.Coins);
+    }
+
+    async Task<bool> Raise(UpgradePlan plan, Goods what, int price, Func<Change, Task<Payment>> pay)
+    {
+        long had = Parts();
+        if (plan.GetGoods() is not { } levels || !await Pay(what, price, pay(levels))) return false;
+        plan.Apply();
+        books.Note(Goods.Parts, Parts() - had);
+        return true;
 
         static long Parts() => Player.inheritInfos.Sum(static piece => (long)piece.debris);
     }
 
-    async Task<bool> Pay(Goods what, Balance balance, int price, Change goods)
+    async Task<bool> Pay(Goods what, int price, Task<Payment> paying)
     {
-        var payment = await Store.Pay(balance, price, goods);
+        var payment = await paying;
         if (payment == Payment.Done) books.Note(what, -price);
         else if (payment == Payment.Failed) await books.Look(what, Goods.Parts);
         return payment == Payment.Done;
@@ -92,25 +100,13 @@ sealed partial class MonthPlayer
     {
         var home = Player.petInfo;
         var (diamonds, gold, silver) = (home.diamond, home.goldfish, home.silverfish);
-        var friend = new PetPlayer(chance.Next(), home, DateTimeUtil.GetSecondsTimestamp);
-        friend.LookAfter(HoursAway);
-        report.Rolls += friend.Rolls;
-        report.Cat.Add(home.petCatInfos[0].level + 1);
+        long midnight = DateTimeUtil.GetSecondsTimestamp() / PetPlayer.Day * PetPlayer.Day;
+        new PetPlayer(chance.Next(), home, report.Pet, midnight).LiveDay(midnight, PetHomeCommand.Visits[report.Visits].Hours);
         home.version++;
         _ = Store.UpdatePetData();
         home.KeepOnDevice(app.Preferences);
         books.Note(Goods.Diamonds, home.diamond - diamonds);
         books.Note(Goods.Goldfish, home.goldfish - gold);
         books.Note(Goods.Silverfish, home.silverfish - silver);
-    }
-
-    /// <summary>He makes a friend among those who are there, and tells his friends of the day.</summary>
-    async Task Talk()
-    {
-        var friends = TapFriendsAPI.Instance;
-        foreach (var request in await friends.QueryFriendRequestList() ?? []) await friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
-        await friends.UpdateFriendInfos();
-        if (Player.friendInfos.Count == 0 && (await friends.SearchUserByName(Player.UserName[..1]))?.FirstOrDefault(other => other.User.Id != Player.ObjectId) is { } other) await friends.AddFriend(other.User.Id);
-        foreach (var friend in Player.friendInfos.ToArray()) await TapChatAPI.Instance.SendChat(friend.User.Id, $"I have {Player.Coin} coins now");
     }
 }

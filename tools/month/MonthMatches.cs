@@ -7,43 +7,52 @@ using Velmora.Simulation;
 
 namespace Velmora.Tools;
 
-/// <summary>Whole matches, as fast as the machine can: a bot's hands are his.</summary>
+/// <summary>He plays with whoever else is looking for a match.</summary>
 sealed partial class MonthPlayer
 {
-    const int Breath = 3600;
-
     static readonly MatchModeType[] modes = [MatchModeType.Matching, MatchModeType.Qualifying, MatchModeType.AIMatching];
 
-    async Task Play(int round)
-    {
-        var mode = modes[(round + number) % modes.Length];
-        if (mode == MatchModeType.Qualifying) await Qualifying.Load();
-        var config = LocalMatch.Settings(mode, 1, chance.Next(), "en");
-        config.GameNetMode = GameNetMode.Local;
-        var session = new LocalSession(GameData.Content.NewMatch(config));
-        var owned = GameData.Heroes.Where(static hero => LobbySystem.IsDrawn(hero.Index) && Player.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null)).ToArray();
-        session.SendRecord(0, LocalMatch.Player(owned[chance.Next(owned.Length)], chance.Next(2), Player.UserName));
-        while (session.Verified.Global.Status != GamePlayStatus.Finished)
-        {
-            for (int i = 0; i < Breath && session.Verified.Global.Status != GamePlayStatus.Finished; i++) session.RunTick();
-            await Task.Delay(1);
-        }
-        await Settle(session.Verified);
-    }
+    static readonly TimeSpan patience = TimeSpan.FromMinutes(3) / Haste;
 
-    async Task Settle(Frame frame)
+    PlayerWithoutWindow? road;
+
+    /// <param name="team">how many come together; he leads them, or follows</param>
+    async Task Play(MatchModeType mode, int team = 1, bool follows = false)
     {
-        var own = HeroMovementSystem.GetHeroEntity(frame, 0);
-        frame.Get<Score>(own).HangUpTime = 0;                     // the match takes him for somebody who has gone
-        int winner = WatchedMatch.WinnerOf(frame);
-        if (winner < 0) throw new InvalidOperationException("a match has ended without a fallen palace");
-        var scores = MatchScores.Of(frame, winner, own);
-        var end = new MatchEnd(scores, isWatching: false, app.Preferences);
-        end.Settle();
+        if (mode == MatchModeType.Qualifying) await Qualifying.Load();
+        var owned = GameData.Heroes.Where(static hero => LobbySystem.IsDrawn(hero.Index) && Player.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null)).Select(static hero => hero.Index).ToArray();
+        do
+        {
+            while (Player.SuspensionTime > 0) await Task.Delay(Glance);
+            road = new(app, mode, chance.Next()) { Team = team, Follows = follows, Heroes = owned, Patience = patience, Invitation = BeInvited, Substitute = LetPlay };
+            (team, follows) = (1, false);           // if nothing comes of it he goes on alone
+        }
+        while (!await Succeeds(road));
+        var end = road.Result!;
         Earn(end.Coin ?? 0);
         books.Note(Goods.Tickets, end.Cash ?? 0);
         books.Note(Goods.Keys, end.Keys ?? 0);
-        if (scores.Mode == MatchModeType.Qualifying) await Qualifying.Settle(scores);
+    }
+
+    /// <returns>false: the match was called off, or there was none</returns>
+    async Task<bool> Succeeds(PlayerWithoutWindow road)
+    {
+        try { return await road.Play(); }
+        catch (TimeoutException late)
+        {
+            report.Lost.Add($"day {clock.Days + 1}: {late.Message}");
+            GameManager.Leave(app);
+            return false;
+        }
+    }
+
+    static async Task<string?> BeInvited() => await Task.Run(Console.ReadLine) is { Length: > 0 } room ? room : throw new TimeoutException("the friend's invitation didn't come");
+
+    async Task<Frame> LetPlay(string match, Session session)
+    {
+        report.Played++;
+        report.Met += Enumerable.Range(0, session.Verified.PlayerCount).Count(slot => session.Verified.GetPlayerData(slot) != null) - 1;
+        return await ends.Of(match, session);
     }
 
     void Earn(int coins)

@@ -1,11 +1,13 @@
 using System.Diagnostics;
+using System.Text.Json;
 using Velmora.Client;
 using Velmora.Client.Core;
+using Velmora.Client.Match;
 using Velmora.Client.Rewards;
 using Velmora.Online;
 using Velmora.Screen;
-using Velmora.Screen.Scenes;
 using Velmora.Screen.Storage;
+using Velmora.Sim;
 
 namespace Velmora.Tools;
 
@@ -13,21 +15,19 @@ namespace Velmora.Tools;
 /// One player's life, day after day, with the game's own classes: he signs in, plays, takes what he is offered, spends it, and
 /// writes all of it into his book. Answers to his commands are lost now and then.
 /// </summary>
-sealed partial class MonthPlayer(int number, int seed, int matches)
+sealed partial class MonthPlayer(int number, int seed, MatchEnds ends, MonthReport report)
 {
-    public const string DoneMark = "DONE", ReportMark = "REPORT ", DayWord = "day", EndWord = "end";
-    const int Pictures = 30, LosesOneIn = 40;
+    public const string DoneMark = "DONE", ReportMark = "REPORT ", DayWord = "day", LeadsWord = "leads", FollowsWord = "follows", AloneWord = "alone", EndWord = "end";
 
-    sealed class Menu : Scene
-    {
-        protected override void OnCreate() => Root.Attach(new MenuManager()).Open();
-    }
+    /// <summary>Searches and lobbies take a tenth of their time.</summary>
+    public const int Haste = 10;
+
+    const int Pictures = 30, Glance = 50, LosesOneIn = 40;
 
     readonly Random chance = new(seed);
     readonly App app = new(new Preferences(HomePath.Of("preferences.json")), silent: true);
     readonly TurnedClock clock = new();
     readonly Books books = new();
-    readonly MonthReport report = new() { Matches = matches };
     LoginManager login = null!;
 
     static UserManager Player => UserManager.Instance;
@@ -37,33 +37,39 @@ sealed partial class MonthPlayer(int number, int seed, int matches)
     {
         DateTimeUtil.Clock = clock;
         Cloud.Connection = new(Task.FromResult(servers)) { Road = Travel };
+        OpenShop();
+        GameScene.Next = static () => new PlayerWithoutWindow.Menu();
         login = new(new(Secrets.OfThisWindow()), app.Preferences);
         _ = new DailyChallenges(new(), HomePath.Of(), app.Preferences);
         _ = Live();
-        while (await Task.Run(Console.ReadLine) is { } line && line.Split(' ') is [DayWord, var day])
+        while (await Task.Run(Console.ReadLine) is { } line && line.Split(' ') is [DayWord, var day, var role])
         {
             clock.Days = int.Parse(day);
             await SignIn();
-            await Day();
+            await Day(role);
+            await Read();
             await login.Leave();
             Console.WriteLine(DoneMark);
         }
         await SignIn();
+        await ReceivePaid();
+        await Read();
         report.Faults.AddRange(await books.Close());
         Tell();
-        Console.WriteLine(ReportMark + System.Text.Json.JsonSerializer.Serialize(report));
+        Console.WriteLine(ReportMark + JsonSerializer.Serialize(report));
         return 0;
     });
 
-    /// <summary>Time passes as in the window.</summary>
+    /// <summary>Time passes as in the window, but faster.</summary>
     async Task Live()
     {
         for (long before = Stopwatch.GetTimestamp(); ;)
         {
             await Task.Delay(1000 / Pictures);
-            float time = (float)Stopwatch.GetElapsedTime(before).TotalSeconds;
+            float time = (float)Stopwatch.GetElapsedTime(before).TotalSeconds * Haste;
             before = Stopwatch.GetTimestamp();
             app.Update(time);
+            road?.Update(time);
         }
     }
 
@@ -91,19 +97,26 @@ sealed partial class MonthPlayer(int number, int seed, int matches)
             (Player.isCompletedNoviceGuidance, Player.isCompletedNoviceGuidanceGame) = (true, true);
             await books.Begin();
         }
-        app.Scenes.Load(new Menu());
-        while (MenuManager.Instance == null) await Task.Delay(50);
+        app.Scenes.Load(new PlayerWithoutWindow.Menu());
+        while (MenuManager.Instance == null) await Task.Delay(Glance);
+        await talks.Open();
         DailyChallenges.instance!.CheckRefresh();
+        TaskRewards.KnowCard();
+        if (Player.monthlyCardEndTime > DateTimeUtil.GetBeiJingTime()) DailyChallenges.Action(TaskConstants.DAILY_MONTHLY_CARD, 1);
     }
 
-    async Task Day()
+    async Task Day(string role)
     {
         report.Days++;
         await TakePresents();
-        for (int i = 0; i < matches; i++) await Play(i);
+        for (int i = 0; i < report.Matches; i++)
+            if (i == 0 && role is LeadsWord or FollowsWord) await Play(MatchModeType.Matching, team: 2, role == FollowsWord);
+            else await Play(modes[(i + clock.Days) % modes.Length]);
         await TakeRewards();
+        await Shop();
         await Spend();
         LookAfterCat();
+        await MakeFriends();
         await Talk();
         await Store.Settled();
         if (report.Days == 7) report.HeroesAfterWeek = HeroesOwned;
@@ -111,10 +124,5 @@ sealed partial class MonthPlayer(int number, int seed, int matches)
 
     static int HeroesOwned => GameData.Heroes.Count(static hero => Player.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null));
 
-    void Tell()
-    {
-        (report.Heroes, report.Skins, report.Season, report.Level, report.Doubts) =
-            (HeroesOwned, Player.unlockSkin.Count(static skin => skin.Value), BattlePassManager.Instance.level, Player.PlayerLevel, books.Doubts);
-        (report.Home, report.Finds, report.Stories) = (Player.petInfo.homeLevel + 1, Player.petInfo.collections.Count, Player.petInfo.meowFriendCircles.Count);
-    }
+    void Tell() => (report.Heroes, report.Season, report.Level, report.Doubts) = (HeroesOwned, BattlePassManager.Instance.level, Player.PlayerLevel, books.Doubts);
 }

@@ -5,23 +5,46 @@ namespace Velmora.Tools;
 /// <summary>What players got in a month, and whether their books are right.</summary>
 static class MonthTables
 {
-    public static bool Print(MonthReport[] players, int days)
+    /// <param name="letters">how many each player was sent</param>
+    public static bool Print(MonthReport[] players, int days, int letters)
     {
-        Console.WriteLine("matches a day  players  coins a day  first hero bought  heroes after 7 days, at the end  skins  season  level  small chests");
-        foreach (var group in players.GroupBy(static player => player.Matches).OrderBy(static group => group.Key))
+        Line($"{"plays",-26} {"players",7} {"coins a day",12} {"first hero bought",18} {$"heroes after 7, {days} days",24} {"skins for coins",16} {"season level",13} {"player level",13} {"small chests",13}");
+        foreach (var group in players.GroupBy(static player => (player.Pays, player.Matches)).OrderBy(static group => group.Key))
         {
             var all = group.ToArray();
-            Line($"{group.Key,13} {all.Length,8} {all.Average(static p => p.Coins / (double)p.Days),12:0} {$"day {Median(all, static p => p.FirstHero)}",18} {$"{Median(all, static p => p.HeroesAfterWeek)}, {Median(all, static p => p.Heroes)}",32} {Median(all, static p => p.Skins),6} {Median(all, static p => p.Season),7} {Median(all, static p => p.Level),6} {Median(all, static p => p.Chests),13}");
+            Line($"{$"{group.Key.Matches} matches a day{(group.Key.Pays ? ", and pays" : "")}",-26} {all.Length,7} {all.Average(static p => p.Coins / (double)p.Days),12:0} {$"day {Median(all, static p => p.FirstHero)}",18} {$"{Median(all, static p => p.HeroesAfterWeek)}, {Median(all, static p => p.Heroes)}",24} {Median(all, static p => p.Skins),16} {Median(all, static p => p.Season),13} {Median(all, static p => p.Level),13} {Median(all, static p => p.Chests),13}");
         }
-        int[] told = [.. new[] { 1, 7, days }.Where(day => day <= days).Distinct()];
-        Line($"pet homes, looked after once a day: cat's level on day {string.Join(", ", told)}: {string.Join(", ", told.Select(day => Median(players, p => p.Cat.Count >= day ? p.Cat[day - 1] : p.Cat[^1])))}; home {Median(players, static p => p.Home)}; stories, finds {Median(players, static p => p.Stories)}, {Median(players, static p => p.Finds)}; rolls a day {players.Average(static p => p.Rolls / (double)p.Days):0}");
+        Console.WriteLine();
+        PetHomeCommand.Print(days, visits => [.. players.Where(player => player.Visits == visits).Select(static player => player.Pet)]);
+        Console.WriteLine();
+        Line($"{players.Sum(static p => p.Played)} times somebody played on the server, with {players.Sum(static p => p.Met) / (double)players.Sum(static p => p.Played):0.0} other people each time");
         Line($"{players.Sum(static p => p.Doubts)} times somebody had to look whether the server had heard him");
+        foreach (var lost in players.SelectMany(static player => player.Lost.Select(static lost => lost[(lost.IndexOf(':') + 2)..])).CountBy(static lost => lost)) Line($"{lost.Value} times {lost.Key}");
 
-        foreach (var (player, i) in players.Select(static (player, i) => (player, i)))
-            foreach (string fault in player.Faults) Console.WriteLine($"missed  player {i + 1}: {fault}");
-        bool areRight = players.All(static player => player.Faults.Count == 0);
-        if (areRight) Line($"ok      all {players.Length} have what they were told: coins, vouchers, tickets, keys, parts, diamonds, goldfish, silverfish");
+        bool areRight = AreTold(players, letters) & AreClosed(players);
         return areRight;
+    }
+
+    static bool AreClosed(MonthReport[] players)
+    {
+        foreach (var (i, player) in players.Index())
+            foreach (string fault in player.Faults) Console.WriteLine($"missed  player {i + 1}: {fault}");
+        bool areClosed = players.All(static player => player.Faults.Count == 0);
+        if (areClosed) Line($"ok      all {players.Length} have what they were told: coins, vouchers, tickets, keys, parts, diamonds, goldfish, silverfish");
+        return areClosed;
+    }
+
+    /// <summary>What one has written the other has read, and nothing else.</summary>
+    static bool AreTold(MonthReport[] players, int letters)
+    {
+        HashSet<string> written = [.. players.SelectMany(static player => player.Written)], heard = [.. players.SelectMany(static player => player.Heard)];
+        foreach (string unheard in written.Except(heard)) Console.WriteLine("missed  nobody has read " + unheard);
+        foreach (string unsaid in heard.Except(written)) Console.WriteLine("missed  nobody has written " + unsaid);
+        foreach (var (i, player) in players.Index())
+            if (player.Letters != letters) Console.WriteLine($"missed  player {i + 1} has got {player.Letters} letters of {letters}");
+        bool areTold = written.SetEquals(heard) && players.All(player => player.Letters == letters);
+        if (areTold) Line($"ok      {written.Count} messages and {letters} letters to all have been read");
+        return areTold;
     }
 
     static int Median(MonthReport[] players, Func<MonthReport, int> of) => players.Select(of).Order().ElementAt(players.Length / 2);

@@ -9,53 +9,47 @@ namespace Velmora.Tools;
 /// </summary>
 sealed class PetPlayer
 {
-    const int Day = 86400, Stay = 180, GoodMood = 85, FullPurse = 300, Reserve = 120, Gift = 100;
+    public const int Day = 86400;
+
+    const int Stay = 180, GoodMood = 85, FullPurse = 300, Reserve = 120, Gift = 100;
 
     readonly Random chance;
     readonly PetInfo info;
+    readonly PetLife life;
     readonly Household home;
     readonly PetCatInfo cat;
-    readonly HashSet<int> stories = [];
-    long now = Day;
-    int position, dull;
+    long now;
+    int position;
     bool isNew;
 
-    /// <param name="clock">null: his own, which <see cref="Live"/> turns</param>
-    public PetPlayer(int seed, PetInfo info, Func<long>? clock = null)
+    /// <param name="life">what he has seen there so far</param>
+    /// <param name="now">in seconds</param>
+    public PetPlayer(int seed, PetInfo info, PetLife life, long now)
     {
-        (this.info, chance) = (info, new(seed));
-        home = new(info, clock ?? (() => now), chance);
+        (this.info, this.life, chance, this.now) = (info, life, new(seed), now);
+        home = new(info, () => now, chance);
         cat = home.Cats[0];
     }
 
-    /// <summary>As shown, at the end of each day.</summary>
-    public List<int> Levels { get; } = [];
-    public int Home => info.homeLevel + 1;
-    public int Stories => stories.Count;
-    public int Finds => info.collections.Count;
-    public int Rolls { get; private set; }
-    public int DullDays { get; private set; }
-    public int LongestDull { get; private set; }
-
     /// <param name="hours">when he looks in, each day</param>
-    public static PetPlayer Live(int seed, int days, float[] hours)
+    public static PetLife Live(int seed, int days, float[] hours)
     {
-        var player = new PetPlayer(seed, PetInfo.NewHome);
-        for (int day = 1; day <= days; day++)
-        {
-            player.isNew = false;
-            for (int i = 0; i < hours.Length; i++) player.Visit(day, hours[i], away: i + 1 < hours.Length ? hours[i + 1] - hours[i] : hours[0] + 24 - hours[i]);
-            player.dull = player.isNew ? 0 : player.dull + 1;
-            if (!player.isNew) player.DullDays++;
-            player.LongestDull = Math.Max(player.LongestDull, player.dull);
-            player.Levels.Add(player.cat.level + 1);
-        }
-        return player;
+        var player = new PetPlayer(seed, PetInfo.NewHome, new(), Day);
+        for (int day = 1; day <= days; day++) player.LiveDay(day * Day, hours);
+        return player.life;
     }
 
-    void Visit(int day, float hour, float away)
+    /// <param name="midnight">when it begins, in seconds</param>
+    public void LiveDay(long midnight, float[] hours)
     {
-        now = Math.Max(now, day * Day + (long)(hour * 3600) + chance.Next(1500));
+        isNew = false;
+        for (int i = 0; i < hours.Length; i++) Visit(midnight + (long)(hours[i] * 3600), away: i + 1 < hours.Length ? hours[i + 1] - hours[i] : hours[0] + 24 - hours[i]);
+        life.Close(isNew, cat.level + 1, info.homeLevel + 1, info.collections.Count);
+    }
+
+    void Visit(long time, float away)
+    {
+        now = Math.Max(now, time + chance.Next(1500));
         LookAfter(away);
         now += Stay;
         home.FoodStep();
@@ -64,10 +58,10 @@ sealed class PetPlayer
     }
 
     /// <param name="away">hours until he comes back</param>
-    public void LookAfter(float away)
+    void LookAfter(float away)
     {
         home.Refresh();
-        if (home.OpenLetter(cat) is { } story) isNew |= stories.Add(story.outingEventId) | story.isNew | story.isRise;
+        if (home.OpenLetter(cat) is { } story) isNew |= life.Stories.Add(story.outingEventId) | story.isNew | story.isRise;
         var tables = home.Config.petConfigData;
         if (cat.foodInfo.id < 0 || cat.food <= 25 || away > 5)
             home.Feed(cat, tables.foods.Where(food => food.price <= info.silverfish).MaxBy(food => (food.minValue + food.maxValue) / 2f * Math.Min(1, away / food.duration) - food.price / 100f)!);
@@ -83,7 +77,7 @@ sealed class PetPlayer
     void Roll(int multiple)
     {
         var roll = home.Roll(position, multiple)!;
-        (position, Rolls) = (roll.Position, Rolls + 1);
+        (position, life.Rolls) = (roll.Position, life.Rolls + 1);
         if (roll.Kind == CardRarityEnum.RandomDraw) home.PayPrize(home.GetRandomRarity(new bool[5]), multiple);
     }
 

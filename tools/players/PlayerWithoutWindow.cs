@@ -13,22 +13,22 @@ using Velmora.Simulation;
 namespace Velmora.Tools;
 
 /// <summary>One player on the whole road: signs in, searches, confirms, picks, plays, reads the result, and goes again.</summary>
-sealed partial class PlayerWithoutWindow(MatchModeType mode, int seed)
+sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
 {
     public const string RoomMark = "ROOM ", EndMark = "END ", ChoiceMark = "takes ", PlayMark = "plays ";
     const int PlayedBefore = 10, HeroesOwned = 12, CashOwned = 1000, Pictures = 30;
 
-    static readonly TimeSpan patience = TimeSpan.FromMinutes(3), longestMatch = TimeSpan.FromMinutes(40);
+    static readonly TimeSpan longestMatch = TimeSpan.FromMinutes(40);
 
-    sealed class Menu : Scene
+    public sealed class Menu : Scene
     {
         protected override void OnCreate() => Root.Attach(new MenuManager()).Open();
     }
 
     readonly Random chance = new(seed);
-    readonly App app = new(new Preferences(HomePath.Of("preferences.json")), silent: true);
     Session? session;
     int? winner;
+    bool hasLetGo;
     ulong end;
 
     /// <summary>How many play together, with this one as their leader.</summary>
@@ -48,6 +48,21 @@ sealed partial class PlayerWithoutWindow(MatchModeType mode, int seed)
     /// <summary>He wants to give up after so many seconds of play; 0: never.</summary>
     public int Seconds { get; init; }
 
+    /// <summary>After so long he takes a search, or whatever he waits for, for lost.</summary>
+    public TimeSpan Patience { get; init; } = TimeSpan.FromMinutes(3);
+
+    /// <summary>Whom he may choose, by their numbers; null: anybody.</summary>
+    public IReadOnlyCollection<int>? Heroes { get; init; }
+
+    /// <summary>Plays the match of that name to its end in his place, and gives him the last frame. Null: he fights himself.</summary>
+    public Func<string, Session, Task<Frame>>? Substitute { get; init; }
+
+    /// <summary>Who follows hears here into which room.</summary>
+    public Func<Task<string?>> Invitation { get; init; } = static () => Task.Run(Console.ReadLine);
+
+    /// <summary>What the last match was worth to him.</summary>
+    public MatchEnd? Result { get; private set; }
+
     static MenuManager Lobby => MenuManager.Instance!;
 
     static void Say(string what) => Console.WriteLine(what);
@@ -55,7 +70,6 @@ sealed partial class PlayerWithoutWindow(MatchModeType mode, int seed)
     public int Run(Uri[] servers) => MainLoop.Run(async () =>
     {
         Cloud.Open(servers, Task.CompletedTask);
-        MenuManager.OpenMatch = (_, begun) => Join(begun);
         GameScene.Next = static () => new Menu();
         _ = new DailyChallenges(new(), HomePath.Of(), app.Preferences);
         new LoginManager(new(Secrets.OfThisWindow()), app.Preferences).Start();
@@ -90,8 +104,13 @@ sealed partial class PlayerWithoutWindow(MatchModeType mode, int seed)
             float time = (float)Stopwatch.GetElapsedTime(before).TotalSeconds;
             before = Stopwatch.GetTimestamp();
             app.Update(time);
-            session?.Update(time);
+            Update(time);
         }
+    }
+
+    public void Update(float time)
+    {
+        if (!hasLetGo) session?.Update(time);
     }
 
     /// <summary>Newcomers never meet others: this one isn't new any more.</summary>
@@ -110,9 +129,10 @@ sealed partial class PlayerWithoutWindow(MatchModeType mode, int seed)
     }
 
     /// <returns>false: the match was called off</returns>
-    async Task<bool> Play()
+    public async Task<bool> Play()
     {
         (session, winner, end) = (null, null, 0);
+        MenuManager.OpenMatch = (_, begun) => Join(begun);
         if (MenuManager.Instance == null) app.Scenes.Load(new Menu());
         await Until(() => MenuManager.Instance != null, "the menu");
         bool comesBack = Lobby.Memory.Room.Length > 0;
@@ -125,6 +145,12 @@ sealed partial class PlayerWithoutWindow(MatchModeType mode, int seed)
         else await Pick();
         await Until(() => Status >= GamePlayStatus.Game, "the match to begin");
         TellHeroes();
+        if (Substitute != null)
+        {
+            hasLetGo = true;
+            using var last = await Substitute(match, session!);
+            Settle(last, WatchedMatch.WinnerOf(last));
+        }
         await Until(() => winner != null, "the end", longestMatch);
         Say($"team {winner} has won, and {UserManager.Instance.recentlyInfos.Count} players are known now");
         Say($"{EndMark}{match} {end:x16}");
@@ -138,7 +164,7 @@ sealed partial class PlayerWithoutWindow(MatchModeType mode, int seed)
     {
         RunningMatches.Shutdown(session!);
         session = null;
-        GameManager.Leave(app, result!.Way);
+        GameManager.Leave(app, Rounds > 0 ? Result!.Way : null);
     }
 
     void Join(Session begun)
@@ -148,8 +174,7 @@ sealed partial class PlayerWithoutWindow(MatchModeType mode, int seed)
         begun.PollInput = _ => Fight();
         begun.Events.Subscribe<EventGameEnded>(this, e =>
         {
-            Settle(begun, e.VictoriousTeam);
-            winner = e.VictoriousTeam;
+            Settle(begun.Verified, e.VictoriousTeam);
         });
         begun.TickClosed += frame =>
         {
@@ -171,9 +196,9 @@ sealed partial class PlayerWithoutWindow(MatchModeType mode, int seed)
             match.SendCommand(Slot, new SurrenderCommand { IsSurrender = true, IsAgree = true });
     }
 
-    static async Task Until(Func<bool> isSo, string what, TimeSpan? longest = null)
+    async Task Until(Func<bool> isSo, string what, TimeSpan? longest = null)
     {
         for (long start = Stopwatch.GetTimestamp(); !isSo(); await Task.Delay(50))
-            if (Stopwatch.GetElapsedTime(start) > (longest ?? patience)) throw new TimeoutException($"{what} didn't come");
+            if (Stopwatch.GetElapsedTime(start) > (longest ?? Patience)) throw new TimeoutException($"{what} didn't come");
     }
 }

@@ -1,6 +1,7 @@
 using System.Collections.Concurrent;
 using System.Diagnostics;
 using Velmora.Online;
+using Velmora.Screen.Storage;
 using Velmora.Server;
 using Velmora.Sim;
 
@@ -108,7 +109,7 @@ static class PlayersCommand
 
     static int Player(Options options)
     {
-        var player = new PlayerWithoutWindow(Mode(options), options.Number("seed", 1))
+        var player = new PlayerWithoutWindow(new(new Preferences(HomePath.Of("preferences.json")), silent: true), Mode(options), options.Number("seed", 1))
         {
             Team = options.Number("leads", 1), Follows = options.Flag("follows"), Rounds = options.Number("rounds", 1), Seconds = options.Number("seconds", 0),
             Key = options.Text("key") ?? "0", IsLate = options.Flag("late"), IsClone = options.Flag("clone")

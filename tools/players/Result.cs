@@ -11,18 +11,17 @@ namespace Velmora.Tools;
 /// <summary>What a match was worth: settled as in the window, and told with what the server has of the player then.</summary>
 sealed partial class PlayerWithoutWindow
 {
-    MatchEnd? result;
-
-    void Settle(Session match, int winner)
+    void Settle(Frame frame, int winner)
     {
-        var own = IsWatching ? EntityRef.None : HeroMovementSystem.GetHeroEntity(match.Verified, Slot);
-        result = new(MatchScores.Of(match.Verified, winner, own), IsWatching, app.Preferences);
-        result.Settle();
+        var own = IsWatching ? EntityRef.None : HeroMovementSystem.GetHeroEntity(frame, Slot);
+        Result = new(MatchScores.Of(frame, winner, own), IsWatching, app.Preferences);
+        Result.Settle();
+        this.winner = winner;
     }
 
     async Task TellResult()
     {
-        var scores = result!.Scores;
+        var scores = Result!.Scores;
         // The same for all who were there.
         Say($"after {scores.Seconds} s, {scores.KillScore}: " + string.Join(", ", scores.Heroes.OrderByDescending(hero => (hero.Team == scores.WinTeam, hero.Score)).Select(hero =>
             string.Create(CultureInfo.InvariantCulture, $"{hero.Nickname} {hero.Score:0.00}") + (scores.Mode == MatchModeType.LadderMatching ? $" gets {scores.GetCashIncome(hero) + hero.Stake}" : ""))));

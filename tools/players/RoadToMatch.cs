@@ -29,7 +29,7 @@ sealed partial class PlayerWithoutWindow
         switch (mode)
         {
             case MatchModeType.Matching or MatchModeType.Qualifying when Follows:
-                Lobby.Follow((await Task.Run(Console.ReadLine))!, mode);
+                Lobby.Follow((await Invitation())!, mode);
                 return;
             case MatchModeType.Matching: Lobby.PlayGame((int)mode); break;
             case MatchModeType.Qualifying: Lobby.PlayQualifying(); break;
@@ -123,7 +123,7 @@ sealed partial class PlayerWithoutWindow
         {
             hero %= GameData.Heroes.Length;
             if (session.Verified.Global.isBanPick && lobby.Records!.Of(Slot) is not { IsBanPick: true }) await Task.Delay(100);
-            else if (LobbySystem.IsDrawn(hero))
+            else if (LobbySystem.IsDrawn(hero) && Heroes?.Contains(hero) != false)
             {
                 bool isLock = mine == hero;
                 Me.SetProperties(new() { { "chose", hero }, { "isLock", isLock }, { "confirmChose", -1 }, { "callbackMethod", "ChoseHero" } });

@@ -60,7 +60,7 @@ public sealed class RoomRoadTests
             (new() { { "IsStartMatching", true }, { "matchAllPlayerInfo", other.Id } }, false, "该房间已开始匹配", IsHome),
             (new() { { "kickPlayers", $"{other.Id}&{me}" } }, false, "由于您游戏未准备，已被踢出该房间", IsHome),
             (new() { { "C4", 1 } }, false, "该房间已开始游戏", IsHome),
-            (new() { { "C4", 1 } }, true, "你回来时，这场对局已经结束了", IsHome),
+            (new() { { "C4", 1 }, { "GAME_START_TIME", 1L } }, true, "你回来时，这场对局已经结束了", IsHome),
             (new() { { "matchAllPlayerInfo", other.Id } }, true, null, IsHome),
             (new() { { "matchAllPlayerInfo", $"{other.Id}&{me}" }, { "C0", 6 } }, true, null, () => Lobby is { isMatching: true, modeType: MatchModeType.LadderMatching, PopUp.IsShown: true }),
             (new() { { "matchAllPlayerInfo", $"{other.Id}&{me}" }, { "ROOM-TYPE", "TeamRoom" } }, true, null, () => Lobby.Page == MenuPage.TeamRoom && !Lobby.isMatching),
@@ -86,5 +86,17 @@ public sealed class RoomRoadTests
         }
 
         static bool IsHome() => MenuManager.Room == null && Lobby.Page == MenuPage.Home && UIMain.Client is { State: RoomClientState.Disconnected };
+    });
+
+    /// <summary>A server may go down between the room's start and the first player's way into the match.</summary>
+    [Fact]
+    public void A_match_that_nobody_has_entered_begins_for_who_comes_back() => Device.Play(async device =>
+    {
+        await Open(device);
+        var (host, _) = await device.Server.Enter();
+        await host.Ask(new SeekRoom(Guest(host, "host", 1), 1, Seeking.Create, "begun", null, new(3) { Properties = new() { { "C0", 0 }, { "C4", 1 }, { "GAME_START_TIME", 0L } } }));
+        Lobby.Memory.Room = "begun";
+        Lobby.Connect(reconnect: true);
+        await device.Until(static () => RunningMatches.Current != null);
     });
 }

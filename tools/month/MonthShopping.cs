@@ -1,0 +1,103 @@
+using Velmora.Client;
+using Velmora.Client.Core;
+using Velmora.Client.Heroes;
+using Velmora.Client.Rewards;
+using Velmora.Client.Shop;
+using Velmora.Online;
+
+namespace Velmora.Tools;
+
+/// <summary>Some pay: for the starter pack, a card each month and the season, and then for whatever they like.</summary>
+sealed partial class MonthPlayer
+{
+    const int PackCoins = 5000, Emoticons = 5;
+    const string Chosen = "悟空", ChosenSkin = "小胖_1", ChestHero = "花木兰";
+
+    readonly Dictionary<string, int> delivered = [];
+
+    static TapCloud Server => TapCloud.Instance;
+
+    /// <summary>The shop takes no money, and behaves as badly as real ones do at times.</summary>
+    void OpenShop()
+    {
+        Cloud.Edition = Cloud.Edition with { Payment = nameof(IapMode.easy), HasStandIns = true };
+        Trial.Ask = static _ => Task.FromResult(true);
+        Trial.Manner = (Manner)(number % Enum.GetValues<Manner>().Length);
+        PaymentChannel.Wait = static milliseconds => Task.Delay(milliseconds / Haste);
+    }
+
+    async Task Shop()
+    {
+        await ReceivePaid();
+        if (!report.Pays) return;
+        if (Player.userData?.Flag("isBuyNoviceGiftPack") != true)
+        {
+            PendingPurchase.Pack ??= (Chosen, ChosenSkin);
+            await TopUp(PaymentChannel.Current.Pack!);
+        }
+        if (Player.monthlyCardEndTime < DateTimeUtil.GetBeiJingTime()) await TopUp(Products.OfKey(Products.MonthlyCard)!);
+        var season = BattlePassManager.Instance;
+        if (!season.isBuyElite && await Afford(BattlePassManager.ElitePrice)) await PayVouchers(BattlePassManager.ElitePrice, season.BuyElite(BattlePassManager.ElitePrice));
+        if (season.IsClaimable(1, isElite: true)) await OpenHeroChest(season);
+        await BuyWhatHeLikes(season);
+    }
+
+    async Task OpenHeroChest(BattlePassManager season)
+    {
+        var (hero, coins) = (RewardHeroInfo.Of(ChestHero)!, RewardInfo.Coins(ChestChooseView.CoinReward));
+        var choice = Present.IsOwned(hero) ? coins : hero;
+        var payment = await season.TakeChest(choice);
+        if (payment == Payment.Done && choice == coins) Earn(coins.count);
+        else if (payment == Payment.Failed) await books.Look(Goods.Coins);
+    }
+
+    /// <summary>Something else each day.</summary>
+    async Task BuyWhatHeLikes(BattlePassManager season)
+    {
+        switch (report.Days % 5)
+        {
+            case 0 when season.level < BattlePassManager.maxLevel && await Afford(BattlePassManager.unitPrice):
+                await PayVouchers(BattlePassManager.unitPrice, season.BuyLevels(1));
+                break;
+            case 1: await Buy(Assortment.Discounts()); break;
+            case 2: await Buy(Assortment.Emoticons()); break;
+            case 3: await Buy(Assortment.Skins()); break;
+            case 4 when Player.inheritInfos.Where(GearLevel.CanRise).Select(UpgradePlan.OfPiece).FirstOrDefault(static plan => !plan.IsNothing) is { } plan && await Afford(plan.Vouchers):
+                await Raise(plan, Goods.Vouchers, plan.Vouchers, levels => Server.ReduceVoucher(-plan.Vouchers, "升级传承", buys: levels));
+                break;
+        }
+    }
+
+    async Task Buy(List<Offer> offers)
+    {
+        if (offers.Where(static offer => offer.Pays != null && !offer.IsOwned).MinBy(static offer => offer.Vouchers) is not { } offer || !await Afford(offer.Vouchers)) return;
+        if (await PayVouchers(offer.Vouchers, Server.ChangeVoucher(offer.Pays!.Value, offer.Note, buys: offer.Unlocks))) offer.Owned[offer.Key] = true;
+    }
+
+    Task<bool> PayVouchers(int price, Task<Payment> paying) => Pay(Goods.Vouchers, price, paying);
+
+    async Task<bool> Afford(int vouchers)
+    {
+        if (Player.Voucher < vouchers) await TopUp(PaymentChannel.Current.Offers.First(product => product.Vouchers >= vouchers - Player.Voucher));
+        return Player.Voucher >= vouchers;
+    }
+
+    async Task TopUp(ProductInfo product)
+    {
+        if (await PaymentChannel.Current.Buy(product, RechargeView.TitleOf(product)) is { } failure) report.Lost.Add($"day {clock.Days + 1}: {product.Key} hasn't come: {failure}");
+        await ReceivePaid();
+    }
+
+    /// <summary>What he has paid for may also come much later, by itself.</summary>
+    async Task ReceivePaid()
+    {
+        await Server.CollectPaid();
+        foreach (var product in Products.Store)
+        {
+            int arrived = Server.HandedOut(product.Key) - delivered.GetValueOrDefault(product.Key);
+            delivered[product.Key] = Server.HandedOut(product.Key);
+            books.Note(Goods.Vouchers, arrived * product.Vouchers);
+            if (product.Key == Products.NoviceGiftPack) books.Note(Goods.Coins, arrived * PackCoins);
+        }
+    }
+}

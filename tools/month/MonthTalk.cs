@@ -1,0 +1,36 @@
+using Velmora.Client;
+using Velmora.Client.Core;
+using Velmora.Client.Rewards;
+using Velmora.Client.Social;
+
+namespace Velmora.Tools;
+
+/// <summary>He makes friends and tells them of the day.</summary>
+sealed partial class MonthPlayer
+{
+    const int MostFriends = 3;
+
+    readonly ChatLog talks = new();
+
+    static TapChatAPI Chat => TapChatAPI.Instance;
+
+    async Task MakeFriends()
+    {
+        var friends = TapFriendsAPI.Instance;
+        foreach (var request in await friends.QueryFriendRequestList() ?? []) await friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
+        if (Player.friendInfos.Count < MostFriends && Player.recentlyInfos.Find(met => friends.GetFriendInfo(met.User.Id) == null) is { } stranger) await friends.AddFriend(stranger.User.Id);
+    }
+
+    async Task Talk()
+    {
+        foreach (var friend in Player.friendInfos.ToArray()) await talks.Say(friend.User.Id, $"day {clock.Days + 1}: I have {Player.Coin} coins now");
+    }
+
+    /// <summary>What was said between him and his friends today, as far as he knows.</summary>
+    async Task Read()
+    {
+        foreach (string friend in Chat.messageRecordings.Keys.ToArray()) await Chat.OnRead(friend);
+        foreach (var message in Chat.messageRecordings.Values.SelectMany(static messages => messages))
+            (message.From == Player.ObjectId ? report.Written : report.Heard).Add($"{message.Conversation.Id} {message.Number} {message.Text}");
+    }
+}
