@@ -58,9 +58,10 @@ static class Program
                                      he plays, or chooses, and is started again
             velmora pethome [--players N] [--days N] [--seed N]
                                      lets players look after their cats, and prints what they get
-            velmora month [--players N] [--days N] [--seed N]
+            velmora month [--players N] [--days N] [--seed N] [--haste N] [--aloud]
                                      lets players live for a month on a server that dies each day, closes their books,
-                                     and prints what they got
+                                     and prints what they got. They look for matches N times faster than people do:
+                                     less than the usual 10 suits a busy machine. Aloud they say where they are
             velmora bench [match|window|screens|server|rooms]
                                      measures what has to be fast
             velmora fields RECORD    prints the order in which a record goes over the wire

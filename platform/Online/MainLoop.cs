@@ -8,7 +8,11 @@ namespace Velmora.Online;
 /// </summary>
 public sealed class MainLoop : SynchronizationContext
 {
+    /// <summary>Milliseconds: work may also end on another thread, without a word here.</summary>
+    const int LongestNap = 10;
+
     readonly ConcurrentQueue<(SendOrPostCallback Call, object? State)> waiting = new();
+    readonly AutoResetEvent arrived = new(false);
 
     /// <summary>Writes down what an answer does wrong, and the others still arrive. Where nobody does, as in tests, it is thrown on.</summary>
     public static Action<Exception>? Faulted { get; set; }
@@ -21,7 +25,11 @@ public sealed class MainLoop : SynchronizationContext
         return loop;
     }
 
-    public override void Post(SendOrPostCallback call, object? state) => waiting.Enqueue((call, state));
+    public override void Post(SendOrPostCallback call, object? state)
+    {
+        waiting.Enqueue((call, state));
+        arrived.Set();
+    }
 
     public override SynchronizationContext CreateCopy() => this;
 
@@ -47,7 +55,7 @@ public sealed class MainLoop : SynchronizationContext
             while (!task.IsCompleted)
             {
                 loop.Update();
-                if (loop.waiting.IsEmpty) Thread.Sleep(1);
+                if (loop.waiting.IsEmpty) loop.arrived.WaitOne(LongestNap);
             }
             return task.GetAwaiter().GetResult();
         }

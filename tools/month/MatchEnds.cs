@@ -1,56 +1,69 @@
+using Velmora.Client.Core;
 using Velmora.Sim;
 using Velmora.Simulation;
 
 namespace Velmora.Tools;
 
 /// <summary>
-/// How matches end in which bots have everybody's hands. All machines would come to the same, so only the first of a match
-/// plays it out, as fast as he can; the others get its last frame from him.
+/// How matches end in which bots have everybody's hands. All machines would come to the same, so each match is played out once,
+/// as fast as this one can, and all its players get the last frame. Matches pass from program to program as files.
 /// </summary>
 /// <param name="folder">the same for all players</param>
 sealed class MatchEnds(string folder)
 {
-    const int Breath = 3600, Glance = 20;
+    const string Begun = ".begun", Unfinished = ".new";
+    const int Glance = 30;
 
-    public async Task<Frame> Of(string match, Session session)
-    {
-        string file = Path.Combine(folder, match);
-        var frame = session.Setup.NewFrame();
-        if (IsFirst(file))
-        {
-            frame.CopyFrom(session.Verified);
-            await PlayOut(frame);
-            File.WriteAllBytes(file + ".new", frame.Save());
-            File.Move(file + ".new", file);
-        }
-        else
-        {
-            while (!File.Exists(file)) await Task.Delay(Glance);
-            frame.Load(await File.ReadAllBytesAsync(file));
-        }
-        return frame;
-    }
+    readonly SemaphoreSlim seats = new(Environment.ProcessorCount);
 
-    static bool IsFirst(string file)
+    string Place(string match) => Path.Combine(folder, match);
+
+    // ---- a player's program
+
+    /// <returns>whether he is the first of this match: then somebody has to play it out</returns>
+    public bool HandOver(string match, Session session)
     {
         try
         {
-            File.Open(file + ".first", FileMode.CreateNew).Dispose();
+            using var file = new BinaryWriter(File.Open(Place(match) + Begun, FileMode.CreateNew));
+            byte[] settings = ((RuntimeConfig)session.Setup.Config).ToByteArray();
+            file.Write(settings.Length);
+            file.Write(settings);
+            file.Write(session.Verified.Save());
             return true;
         }
-        catch (IOException) when (File.Exists(file + ".first")) { return false; }
+        catch (IOException) when (File.Exists(Place(match) + Begun)) { return false; }
     }
 
-    static async Task PlayOut(Frame frame)
+    public async Task<Frame> Of(string match, Session session)
     {
+        while (!File.Exists(Place(match))) await Task.Delay(Glance);
+        var last = session.Setup.NewFrame();
+        last.Load(await File.ReadAllBytesAsync(Place(match)));
+        return last;
+    }
+
+    // ---- the one who plays them
+
+    /// <summary>A match that can't be played ends the month: its players would wait for ever.</summary>
+    public async void PlayOut(string match)
+    {
+        await seats.WaitAsync();
+        try { await Task.Run(() => Run(Place(match))); }
+        finally { seats.Release(); }
+    }
+
+    static void Run(string file)
+    {
+        using var begun = new BinaryReader(File.OpenRead(file + Begun));
+        using var frame = GameData.Content.NewMatch(begun.ReadBytes(begun.ReadInt32())).NewFrame();
+        frame.Load(begun.ReadBytes((int)(begun.BaseStream.Length - begun.BaseStream.Position)));
         var input = new TickInput();
         foreach (ref var slot in input.Slots.AsSpan()) slot.Flags = SlotTick.NotPresent;
-        while (frame.Global.Status != GamePlayStatus.Finished)
-        {
-            frame.Step(input, verified: true);
-            if (frame.Tick % Breath == 0) await Task.Delay(1);
-        }
+        while (frame.Global.Status != GamePlayStatus.Finished) frame.Step(input, verified: true);
         // It takes them for people who have gone.
         foreach (var hero in frame.With<Score>()) frame.Get<Score>(hero).HangUpTime = 0;
+        File.WriteAllBytes(file + Unfinished, frame.Save());
+        File.Move(file + Unfinished, file);
     }
 }

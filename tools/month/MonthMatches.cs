@@ -10,11 +10,18 @@ namespace Velmora.Tools;
 /// <summary>He plays with whoever else is looking for a match.</summary>
 sealed partial class MonthPlayer
 {
-    static readonly MatchModeType[] modes = [MatchModeType.Matching, MatchModeType.Qualifying, MatchModeType.AIMatching];
+    static readonly MatchModeType[] modes = [MatchModeType.Matching, MatchModeType.Qualifying];
 
-    static readonly TimeSpan patience = TimeSpan.FromMinutes(3) / Haste;
+    readonly TimeSpan patience = TimeSpan.FromMinutes(3) / haste;
 
     PlayerWithoutWindow? road;
+
+    /// <summary>All who still have a match to play today look for it at the same time, so that they find each other.</summary>
+    static async Task Gather()
+    {
+        Console.WriteLine(HereMark);
+        await Task.Run(Console.ReadLine);
+    }
 
     /// <param name="team">how many come together; he leads them, or follows</param>
     async Task Play(MatchModeType mode, int team = 1, bool follows = false)
@@ -52,6 +59,7 @@ sealed partial class MonthPlayer
     {
         report.Played++;
         report.Met += Enumerable.Range(0, session.Verified.PlayerCount).Count(slot => session.Verified.GetPlayerData(slot) != null) - 1;
+        if (ends.HandOver(match, session)) Console.WriteLine(MatchMark + match);
         return await ends.Of(match, session);
     }
 

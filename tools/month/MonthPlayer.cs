@@ -15,12 +15,10 @@ namespace Velmora.Tools;
 /// One player's life, day after day, with the game's own classes: he signs in, plays, takes what he is offered, spends it, and
 /// writes all of it into his book. Answers to his commands are lost now and then.
 /// </summary>
-sealed partial class MonthPlayer(int number, int seed, MatchEnds ends, MonthReport report)
+/// <param name="haste">how many times faster than by the clock he searches for matches, and chooses heroes</param>
+sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends, MonthReport report)
 {
-    public const string DoneMark = "DONE", ReportMark = "REPORT ", DayWord = "day", LeadsWord = "leads", FollowsWord = "follows", AloneWord = "alone", EndWord = "end";
-
-    /// <summary>Searches and lobbies take a tenth of their time.</summary>
-    public const int Haste = 10;
+    public const string DoneMark = "DONE", ReportMark = "REPORT ", HereMark = "HERE", MatchMark = "MATCH ", DayWord = "day", LeadsWord = "leads", FollowsWord = "follows", AloneWord = "alone", EndWord = "end";
 
     const int Pictures = 30, Glance = 50, LosesOneIn = 40;
 
@@ -66,7 +64,7 @@ sealed partial class MonthPlayer(int number, int seed, MatchEnds ends, MonthRepo
         for (long before = Stopwatch.GetTimestamp(); ;)
         {
             await Task.Delay(1000 / Pictures);
-            float time = (float)Stopwatch.GetElapsedTime(before).TotalSeconds * Haste;
+            float time = (float)Stopwatch.GetElapsedTime(before).TotalSeconds * haste;
             before = Stopwatch.GetTimestamp();
             app.Update(time);
             road?.Update(time);
@@ -110,8 +108,11 @@ sealed partial class MonthPlayer(int number, int seed, MatchEnds ends, MonthRepo
         report.Days++;
         await TakePresents();
         for (int i = 0; i < report.Matches; i++)
+        {
+            await Gather();
             if (i == 0 && role is LeadsWord or FollowsWord) await Play(MatchModeType.Matching, team: 2, role == FollowsWord);
             else await Play(modes[(i + clock.Days) % modes.Length]);
+        }
         await TakeRewards();
         await Shop();
         await Spend();

@@ -23,7 +23,7 @@ sealed partial class MonthPlayer
         Cloud.Edition = Cloud.Edition with { Payment = nameof(IapMode.easy), HasStandIns = true };
         Trial.Ask = static _ => Task.FromResult(true);
         Trial.Manner = (Manner)(number % Enum.GetValues<Manner>().Length);
-        PaymentChannel.Wait = static milliseconds => Task.Delay(milliseconds / Haste);
+        PaymentChannel.Wait = milliseconds => Task.Delay(milliseconds / haste);
     }
 
     async Task Shop()

@@ -143,12 +143,22 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         string match = MenuManager.Room!.Name;
         if (IsWatching) Say("watches");
         else await Pick();
-        await Until(() => Status >= GamePlayStatus.Game, "the match to begin");
+        bool hastens = IsWatching;
+        await Until(() =>
+        {
+            if (!hastens && Status == GamePlayStatus.Lobby && CharacterSelectionManager.IsALLLock(session!.Verified))
+            {
+                hastens = true;
+                session.SendCommand(Slot, new StartImmediately());
+            }
+            return Status >= GamePlayStatus.Game;
+        }, "the match to begin");
         TellHeroes();
         if (Substitute != null)
         {
             hasLetGo = true;
             using var last = await Substitute(match, session!);
+            end = last.Checksum();
             Settle(last, WatchedMatch.WinnerOf(last));
         }
         await Until(() => winner != null, "the end", longestMatch);

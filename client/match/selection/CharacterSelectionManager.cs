@@ -119,14 +119,14 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     {
         if (frame.Config.IsClone) return;
         if (!frame.Global.isBanPick && frame.Global.GameTime >= frame.Config.LobbyTime - 1) HelpSelectionHero();
-        if (isStartImmediately || !IsALLLock(frame)) return;
+        if (isStartImmediately || !isLock || !IsALLLock(frame)) return;
         isStartImmediately = true;
         MatchSimulation.Send(new StartImmediately());
     }
 
-    bool IsALLLock(Frame frame)
+    /// <summary>People and bots are sure.</summary>
+    internal static bool IsALLLock(Frame frame)
     {
-        if (!isLock) return false;
         if (MenuManager.Room is { } room)
             foreach (var player in room.Players)
                 if (!player.Properties.Is("lock")) return false;
