@@ -8,9 +8,6 @@ namespace Velmora.Online;
 /// </summary>
 public sealed class MainLoop : SynchronizationContext
 {
-    /// <summary>Milliseconds: work may also end on another thread, without a word here.</summary>
-    const int LongestNap = 10;
-
     readonly ConcurrentQueue<(SendOrPostCallback Call, object? State)> waiting = new();
     readonly AutoResetEvent arrived = new(false);
 
@@ -52,10 +49,11 @@ public sealed class MainLoop : SynchronizationContext
         try
         {
             var task = work();
+            _ = task.ContinueWith(_ => loop.arrived.Set(), TaskContinuationOptions.ExecuteSynchronously);       // it may end on another thread
             while (!task.IsCompleted)
             {
                 loop.Update();
-                if (loop.waiting.IsEmpty) loop.arrived.WaitOne(LongestNap);
+                if (loop.waiting.IsEmpty && !task.IsCompleted) loop.arrived.WaitOne();
             }
             return task.GetAwaiter().GetResult();
         }

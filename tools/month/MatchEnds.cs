@@ -12,7 +12,7 @@ namespace Velmora.Tools;
 sealed class MatchEnds(string folder)
 {
     const string Begun = ".begun", Unfinished = ".new";
-    const int Glance = 30;
+    const int Glance = 100;
 
     readonly SemaphoreSlim seats = new(Environment.ProcessorCount);
 

@@ -85,7 +85,8 @@ static class MonthCommand
     {
         var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora"), "month " + arguments) { RedirectStandardInput = true, RedirectStandardOutput = true };
         start.Environment["XDG_CONFIG_HOME"] = home;
-        start.Environment["DOTNET_TieredCompilation"] = "0";          // so many programs that do a little of everything: each part is compiled once
+        // So many programs, each of which does a little of everything and mostly waits: they compile each part once, and rest at once.
+        foreach (string name in (string[])["TieredCompilation", "ThreadPool_UnfairSemaphoreSpinLimit", "gcConcurrent"]) start.Environment["DOTNET_" + name] = "0";
         return Process.Start(start)!;
     }
 

@@ -20,7 +20,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
 {
     public const string DoneMark = "DONE", ReportMark = "REPORT ", HereMark = "HERE", MatchMark = "MATCH ", DayWord = "day", LeadsWord = "leads", FollowsWord = "follows", AloneWord = "alone", EndWord = "end";
 
-    const int Pictures = 30, Glance = 50, LosesOneIn = 40;
+    const int Pictures = 15, Glance = 50, LosesOneIn = 40;
 
     readonly Random chance = new(seed);
     readonly App app = new(new Preferences(HomePath.Of("preferences.json")), silent: true);

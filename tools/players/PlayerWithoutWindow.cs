@@ -28,7 +28,6 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     readonly Random chance = new(seed);
     Session? session;
     int? winner;
-    bool hasLetGo;
     ulong end;
 
     /// <summary>How many play together, with this one as their leader.</summary>
@@ -110,7 +109,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
 
     public void Update(float time)
     {
-        if (!hasLetGo) session?.Update(time);
+        if (session != null && RunningMatches.Current == session) session.Update(time);
     }
 
     /// <summary>Newcomers never meet others: this one isn't new any more.</summary>
@@ -156,8 +155,10 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         TellHeroes();
         if (Substitute != null)
         {
-            hasLetGo = true;
-            using var last = await Substitute(match, session!);
+            // Programs that only wait for the end shouldn't keep the machine from playing it.
+            var begun = Substitute(match, session!);
+            RunningMatches.Shutdown(session!);
+            using var last = await begun;
             end = last.Checksum();
             Settle(last, WatchedMatch.WinnerOf(last));
         }

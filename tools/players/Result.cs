@@ -13,7 +13,10 @@ sealed partial class PlayerWithoutWindow
 {
     void Settle(Frame frame, int winner)
     {
-        var own = IsWatching ? EntityRef.None : HeroMovementSystem.GetHeroEntity(frame, Slot);
+        // By his name: a seat may have been another one when he came back late.
+        var own = EntityRef.None;
+        foreach (var hero in frame.With<PlayerData, Score>())
+            if (frame.Get<PlayerData>(hero).UserId.ToString() == UserManager.Instance.ObjectId) own = hero;
         Result = new(MatchScores.Of(frame, winner, own), IsWatching, app.Preferences);
         Result.Settle();
         this.winner = winner;
