@@ -142,16 +142,9 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         string match = MenuManager.Room!.Name;
         if (IsWatching) Say("watches");
         else await Pick();
-        bool hastens = IsWatching;
-        await Until(() =>
-        {
-            if (!hastens && Status == GamePlayStatus.Lobby && CharacterSelectionManager.IsALLLock(session!.Verified))
-            {
-                hastens = true;
-                session.SendCommand(Slot, new StartImmediately());
-            }
-            return Status >= GamePlayStatus.Game;
-        }, "the match to begin");
+        await Until(() => Status > GamePlayStatus.Lobby || CharacterSelectionManager.IsALLLock(session!.Verified), "the match to begin");
+        if (!IsWatching && Status == GamePlayStatus.Lobby) session!.SendCommand(Slot, new StartImmediately());         // when all are sure, nobody waits
+        await Until(() => Status >= GamePlayStatus.Game, "the match to begin");
         TellHeroes();
         if (Substitute != null)
         {
@@ -183,10 +176,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         session = begun;
         RunningMatches.Add(begun);
         begun.PollInput = _ => Fight();
-        begun.Events.Subscribe<EventGameEnded>(this, e =>
-        {
-            Settle(begun.Verified, e.VictoriousTeam);
-        });
+        begun.Events.Subscribe<EventGameEnded>(this, e => Settle(begun.Verified, e.VictoriousTeam));
         begun.TickClosed += frame =>
         {
             if (frame.Global.Status == GamePlayStatus.Finished && end == 0) end = frame.Checksum();
