@@ -9,7 +9,7 @@ namespace Velmora.Client;
 public partial class MenuManager
 {
     const int MostRecent = 10;
-    const float CatchUpTime = 5;
+    internal const float CatchUpTime = 5;
 
     /// <summary>Shows a match that has begun, over the menu. Players without a window do it their own way.</summary>
     public static Action<App, Session> OpenMatch { get; set; } = static (app, session) => app.Scenes.Add(new GameScene(session));
@@ -17,12 +17,15 @@ public partial class MenuManager
     /// <summary>What the running match knows of this player; null before there is one.</summary>
     public PlayerRecords? Records { get; private set; }
 
+    /// <summary>He was in this match before: at first it hurries through all that he has seen.</summary>
+    public bool ComesBack { get; private set; }
+
     /// <param name="isRejoin">the match runs already: its rows are there</param>
     /// <param name="wasIn">so does the player's seat, unless all is over</param>
     void StartMatchSimulation(bool isRejoin, bool wasIn = false)
     {
         if (gameHasStarted || Room is not { } room) return;
-        gameHasStarted = true;
+        (gameHasStarted, ComesBack) = (true, wasIn);
         Publisher.ShowFloatingWindow(false);
         room.SetProperties(new() { { "GAME_START_TIME", DateTimeUtil.GetTimestamp() } });
         if (modeType != MatchModeType.NoviceGuidance) Player.isCompletedNoviceGuidance = true;

@@ -251,6 +251,7 @@ public partial class MenuManager
                 Log.Message($"Rejoining failed, player is still marked active in the room. Trying again ({_rejoinIterations}/{MostTries})");
                 break;
             case JoinFailure.JoinFailedWithRejoinerNotFound:
+                Block(IsConnecting, rejoining: true);
                 (isReconnectAndRejoin, isReconnectWithRejoinerNotFound) = (false, true);
                 JoinOrRejoin(Memory.Room, rejoin: false);
                 break;

@@ -27,6 +27,8 @@ public partial class MenuManager
         {
             if (has.Is("IsStartMatching")) Team.StartMatching(isReconnect: true, has.Text("matchAllPlayerInfo"), has.Text("leaderUserId"));
             if (IsMaster && isRematch && Room.PlayerCount == rematchPlayerCount) Send("StartMatching");
+            // Somebody who came in the same moment has taken the same seat: the later one has it.
+            if (Array.TrueForAll(seats, seat => has.Text(seat) != Player.ObjectId)) SetPlayerIndex(Player.ObjectId);
         }
         if (changed.Int(STARTED) != 1) return;
         Status((modeType == MatchModeType.Qualifying ? "匹配&" : "排位&") + DateTimeUtil.GetSecondsTimestamp());

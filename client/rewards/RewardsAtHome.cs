@@ -38,7 +38,7 @@ public sealed class RewardsAtHome(Node home) : Component
         wasAway = isAway;
         if (Panel.IsAnyOpen(Scene)) return;
         DailyChallenges.instance?.CheckRefresh();                // midnight passes at home, too
-        if (!isDue || !Player.isCompletedNoviceGuidance || MenuManager.Instance is { isMatching: true } or { gameHasStarted: true } or { IsRejoining: true }) return;
+        if (!isDue || !Player.isCompletedNoviceGuidance || MenuManager.Instance is { isMatching: true } or { gameHasStarted: true } or { Memory.Room.Length: > 0 }) return;
         isDue = false;
         _ = Cloud.Alone(() => SignInView.Offer(Scene));
     }

@@ -21,7 +21,13 @@ public sealed class MatchSucceededView() : Panel("ready", opens: static sounds =
     /// <summary>Only matches with people in them ask whether all are there.</summary>
     public static void OpenFor(GameScene scene)
     {
-        if (MatchSimulation.Verified?.Global.Status == GamePlayStatus.ConfirmStartGame && !MatchSimulation.IsWatching) Of<MatchSucceededView>(scene).Open();
+        if (MenuManager.Instance is { ComesBack: true }) scene.App.Calls.After(scene.Root, MenuManager.CatchUpTime, Ask);
+        else Ask();
+
+        void Ask()
+        {
+            if (MatchSimulation.Verified?.Global.Status == GamePlayStatus.ConfirmStartGame && !MatchSimulation.IsWatching) Of<MatchSucceededView>(scene).Open();
+        }
     }
 
     protected override void OnCreate()
