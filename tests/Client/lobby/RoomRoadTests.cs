@@ -60,6 +60,23 @@ public sealed class RoomRoadTests
         await device.Until(() => Lobby.Team.Seats[0]?.UserId == other.Id && Lobby.Team.Seats.Any(seat => seat?.UserId == Own.ObjectId));
     });
 
+    [Theory]
+    [InlineData(MatchModeType.CreateRoom)]
+    [InlineData(MatchModeType.Solo)]
+    public void A_newcomer_can_be_found_where_he_waits_for_people(MatchModeType mode) => Device.Play(async device =>
+    {
+        Own.totalField = 0;
+        device.Show(new MainMenu());
+        Lobby.PlayGame((int)mode);
+        if (mode == MatchModeType.CreateRoom)
+        {
+            await device.Until(() => Lobby.IsInLobby);
+            Lobby.OnQuicklyJoinRoomClick();
+        }
+        await device.Until(() => MenuManager.Room != null);
+        Assert.True(MenuManager.Room!.IsVisible);
+    });
+
     /// <summary>Somebody else has opened a room. This player is called there, or remembers that he was in it.</summary>
     [Fact]
     public void A_room_that_has_gone_on_without_a_player_tells_him_so() => Device.Play(async device =>
