@@ -150,7 +150,7 @@ public sealed class PanelTests : IDisposable
     public void The_end_is_announced_and_leads_by_the_numbers_home(int winner, string screen)
     {
         match.Tell(new EventGameEnded { VictoriousTeam = winner });
-        match.Run(4.2f);                                                   // the palace falls first
+        match.Run(2.6f);                                                   // the palace falls first
         Assert.Null(match.Scene.Root.Seek(screen));
         match.Run(1.8f);
         Assert.True(match.Scene.Root.Find(screen).Visible);
