@@ -69,6 +69,9 @@ public sealed class Preparations
         foreach (var kid in node.Kids) Add(kid);
     }
 
+    /// <summary>Its scene has ended, and with it whatever nobody has come to yet.</summary>
+    internal void Drop() => waiting.Clear();
+
     internal void Work(Painter painter)
     {
         var atlas = painter.Atlas;

@@ -19,6 +19,7 @@ public sealed class SceneStack(App app)
     {
         for (int i = scenes.Count - 1; i >= 0; i--) scenes[i].End();
         scenes.Clear();
+        app.Soon.Drop();
         Open(scene);
     });
 
