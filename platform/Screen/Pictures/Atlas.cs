@@ -16,8 +16,8 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     /// <summary>So many pictures of the screen without a new one are a calm moment.</summary>
     const int Calm = 30;
 
-    /// <summary>192 MB.</summary>
-    const int MostPixels = 48 << 20;
+    /// <summary>96 MB: home with some screens, and a match.</summary>
+    const int MostPixels = 24 << 20;
 
     readonly List<Page> pages = [], large = [];
     readonly Stack<Page> spare = new([new(device, Side, Side)]);
@@ -148,19 +148,19 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
         if (++calm > Calm && spare.Count == 0) spare.Push(new(device, Side, Side));
     }
 
-    /// <summary>Forgets all pictures; their places are used again.</summary>
+    /// <summary>Forgets all pictures; large pages are used again.</summary>
     public void Clear()
     {
         coming.Clear();
         promised.Clear();
-        foreach (var p in large) p.Texture.Dispose();
-        large.Clear();
-        foreach (var p in pages.OrderBy(static page => page.Size.X))
+        foreach (var p in pages.Concat(large))
         {
             p.Clear();
-            spare.Push(p);
+            if (p.Size.X == Side && p.Size.Y == Side) spare.Push(p);
+            else p.Texture.Dispose();
         }
         pages.Clear();
+        large.Clear();
     }
 
     public void Dispose()
