@@ -8,7 +8,7 @@ namespace Velmora.Tools;
 /// <summary>All screens, opened one after the other by a player who has something on each of them.</summary>
 static partial class ScreenBench
 {
-    const int Runs = 3, Early = 5, Late = 50;
+    const int Runs = 3, Early = 5, Late = 50, Weighed = 3;
 
     /// <summary>Alone with bots, who agree when he gives up. Then he presses each button as soon as he sees it.</summary>
     const string Match = """
@@ -52,10 +52,13 @@ static partial class ScreenBench
         foreach (var (table, what) in busiest)
             yield return new($"pictures a second {what} at 1280 x 720", runs.Max(said => Number(Regex.Match(said, $@"^in {table}\n(\d+)", RegexOptions.Multiline).Groups[1])), 60, "", IsLeast: true);
         yield return new("from the last blow of a match to the team room", Enumerable.Range(0, Runs).Min(_ => Number(Return().Match(Play(program, Match)).Groups[1])), 5, " s");
-        string rounds = string.Concat(Enumerable.Range(1, Late).Select(static round => Round(isWatched: false) + (round is Early or Late ? "+0 memory\n" : "")));
-        var memory = Memory().Matches(Play(program, rounds + "+0 end")).Select(static found => Number(found.Groups[1])).ToArray();
+        string rounds = string.Concat(Enumerable.Range(1, Late).Select(static round => Round(isWatched: false) + (IsWeighed(round) ? "+0 memory\n" : "")));
+        var memory = Memory().Matches(Play(program, rounds + "+0 end")).Select(static found => Number(found.Groups[1])).Chunk(Weighed).Select(static found => found.Min()).ToArray();
         yield return new($"memory after {Late} rounds through all screens, times that after {Early}", memory[1] / memory[0], 1.05, "x");
     }
+
+    /// <summary>The driver holds now more, now less: of some rounds in a row the least counts.</summary>
+    static bool IsWeighed(int round) => round is > Early - Weighed and <= Early or > Late - Weighed;
 
     static string Play(string program, string script) => WindowBench.Play(program, script, "--gallery", "home").Said;
 
@@ -63,7 +66,7 @@ static partial class ScreenBench
     static string Round(bool isWatched) => string.Concat(new[] { false, true }.Select(isMatch =>
         $"+0 go {(isMatch ? "match" : "home")}\n+{(isWatched ? "3" : "0.2")} wait {(isMatch ? "settingBtn" : "play")}\n" + string.Concat(screens[isMatch].Select(table => Visit(table, isWatched)))));
 
-    static string Visit(string table, bool isWatched) => !isWatched ? $"+0.05 panel {table}\n+0.05 panel {table}\n"
+    static string Visit(string table, bool isWatched) => !isWatched ? $"+0.02 panel {table}\n+0.02 panel {table}\n"
         : $"+0.3 time panel {table}\n" + (Array.Exists(busiest, screen => screen.Table == table) ? $"+1 speed\n+2 print in {table}\n+0 speed\n" : "") + $"+0.3 time panel {table}\n";
 
     static double Number(Group found) => double.Parse(found.Value, CultureInfo.InvariantCulture);

@@ -56,6 +56,17 @@ static unsafe class TextureMemory
     /// <summary>Waits until everything is drawn. What no window ever shows, the driver otherwise keeps to do later, without end.</summary>
     public static void Finish() => finish();
 
+    /// <summary>
+    /// Without a graphics card textures lie in the program's own memory. The system's C library would keep the holes that large ones
+    /// leave, more and more of them; told so, it gives them back at once.
+    /// </summary>
+    public static void ReturnHoles()
+    {
+        const int mapFrom = -3, large = 1 << 20;
+        if (OperatingSystem.IsLinux() && NativeLibrary.TryLoad("libc.so.6", out nint library) && NativeLibrary.TryGetExport(library, "mallopt", out nint set))
+            ((delegate* unmanaged<int, int, int>)set)(mapFrom, large);
+    }
+
     static void Make(Texture texture, int width, int height)
     {
         int before = Bind(texture);

@@ -65,6 +65,7 @@ public sealed class GameWindow : Game
 
     protected override void LoadContent()
     {
+        TextureMemory.ReturnHoles();
         atlas = new(GraphicsDevice);
         painter = new(GraphicsDevice, new LookBook(app.Art, app.Looks, atlas));
         pace = new();
