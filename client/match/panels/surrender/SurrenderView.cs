@@ -45,7 +45,7 @@ public sealed class SurrenderView : Component
         int seconds = isCd ? (int)left : -1;
         if (seconds == secondsToWait) return;
         secondsToWait = seconds;
-        surrenderLabel.Text = MenuManager.Localization("发起投降") + (isCd ? $"({seconds})" : "");
+        surrenderLabel.Text = MenuManager.Localization("发起投降") + (isCd ? $"{(App.Texts.IsLatin ? " " : "")}({seconds})" : "");
     }
 
     public void OnInitiateClick()
