@@ -27,7 +27,7 @@ sealed class PetPlayer
     public PetPlayer(int seed, PetInfo info, PetLife life, long now)
     {
         (this.info, this.life, chance, this.now) = (info, life, new(seed), now);
-        home = new(info, () => now, chance);
+        home = new(info, () => this.now, chance);
         cat = home.Cats[0];
     }
 
