@@ -139,7 +139,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         await Until(() => session != null, "a match");
         Say(comesBack ? "is back in his match" : "has a match");
         if (!await Confirm()) return false;
-        string match = MenuManager.Room!.Name;
+        string match = Lobby.Memory.Room;
         if (IsWatching) Say("watches");
         else await Pick();
         await Until(() => Status > GamePlayStatus.Lobby || CharacterSelectionManager.IsALLLock(session!.Verified), "the match to begin");

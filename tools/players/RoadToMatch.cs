@@ -41,7 +41,7 @@ sealed partial class PlayerWithoutWindow
         }
         await Until(() => IsInTeamRoom, "the team room");
         if (Team > 1) Say(RoomMark + MenuManager.Room!.Name);
-        await Until(() => MenuManager.Room!.PlayerCount == Team, "the friends");
+        await Until(() => MenuManager.Room?.PlayerCount == Team, "the friends");
         Search();
     }
 
@@ -115,10 +115,10 @@ sealed partial class PlayerWithoutWindow
         {
             (mine, isSure) = (hero, isLock);
             lobby.Records!.Choose(hero, isLock);
-            if (isLock) Me.SetProperties(new() { { "lock", true } });
+            if (isLock) Me?.SetProperties(new() { { "lock", true } });
         };
         await Until(() => lobby.Records != null, "a seat");
-        if (MenuManager.Room!.Properties.Int("bp-" + UserManager.Instance.ObjectId, -1) is >= 0 and var had) lobby.ChoseHeroEvent(had, true);
+        if (MenuManager.Room?.Properties.Int("bp-" + UserManager.Instance.ObjectId, -1) is >= 0 and var had) lobby.ChoseHeroEvent(had, true);
         for (int hero = session!.Verified.Config.Seed; !isSure && Status <= GamePlayStatus.Lobby; hero = mine >= 0 ? mine : chance.Next(GameData.Heroes.Length))
         {
             hero %= GameData.Heroes.Length;
@@ -126,7 +126,7 @@ sealed partial class PlayerWithoutWindow
             else if (LobbySystem.IsDrawn(hero) && Heroes?.Contains(hero) != false)
             {
                 bool isLock = mine == hero;
-                Me.SetProperties(new() { { "chose", hero }, { "isLock", isLock }, { "confirmChose", -1 }, { "callbackMethod", "ChoseHero" } });
+                Me?.SetProperties(new() { { "chose", hero }, { "isLock", isLock }, { "confirmChose", -1 }, { "callbackMethod", "ChoseHero" } });
                 for (int i = 0; i < 10 && !(isLock ? isSure : mine == hero); i++) await Task.Delay(100);
             }
         }
@@ -134,7 +134,8 @@ sealed partial class PlayerWithoutWindow
         if (mine >= 0 && !isSure) Say("couldn't lock his hero");
     }
 
-    static RoomPlayer Me => MenuManager.Room!.Players.First(p => p.IsLocal);
+    /// <summary>Null: the server is away for a moment.</summary>
+    static RoomPlayer? Me => MenuManager.Room?.Players.First(p => p.IsLocal);
 
     void NoteTurns(Frame frame)
     {
