@@ -22,6 +22,10 @@ sealed class Lodger(int number, Process program, MatchEnds ends)
     public Lodger? Leads { get; set; }
     public Lodger? Follows { get; set; }
 
+    public event Action? HasLeft;
+
+    public void Kill() => program.Kill();
+
     /// <param name="others">who is there today, too</param>
     public async Task Live(string day, Lodger[] others)
     {
@@ -50,7 +54,9 @@ sealed class Lodger(int number, Process program, MatchEnds ends)
                 if (line.StartsWith(PlayerWithoutWindow.RoomMark) && !hasInvited) Invite(line[PlayerWithoutWindow.RoomMark.Length..]);
                 if (IsAloud) Console.WriteLine($"{number,3}  {line}");
             }
-        throw new InvalidDataException($"player {number} has left for good");
+        Console.Error.WriteLine($"player {number} has left for good");
+        HasLeft?.Invoke();
+        return "";
     }
 
     void Invite(string room)

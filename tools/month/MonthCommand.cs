@@ -48,6 +48,13 @@ static class MonthCommand
                 LeavesOn = chance.Next(StaysAwayOneIn) == 0 && days > Week ? chance.Next(1, days - Week + 1) : days          // and comes back after a week
             };
         }).ToArray();
+        // Whoever leaves for good ends the month for all: the others would wait for him.
+        foreach (var player in players) player.HasLeft += () =>
+        {
+            foreach (var other in players) other.Kill();
+            server.Kill();
+            Environment.Exit(1);
+        };
         for (int day = 0; day < days; day++)
         {
             string word = $"{MonthPlayer.DayWord} {day}";

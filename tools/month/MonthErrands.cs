@@ -21,6 +21,10 @@ sealed partial class MonthPlayer
         if (!DailyGift.IsReceived)
             if (await DailyGift.Claim() is { } coins) Earn(coins);
             else await books.Look(Goods.Coins);
+    }
+
+    async Task TakeLetters()
+    {
         var mails = new MailBox(static _ => { });
         await mails.Load();
         foreach (var mail in mails.Mails.Where(static mail => !mail.IsOpen).ToArray()) mails.Open(mail);

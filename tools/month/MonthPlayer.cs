@@ -50,6 +50,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
             Console.WriteLine(DoneMark);
         }
         await SignIn();
+        await TakeLetters();
         await ReceivePaid();
         await Read();
         report.Faults.AddRange(await books.Close());
@@ -107,6 +108,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
     {
         report.Days++;
         await TakePresents();
+        await TakeLetters();
         for (int i = 0; i < report.Matches; i++)
         {
             await Gather();
