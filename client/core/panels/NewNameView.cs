@@ -31,6 +31,10 @@ public sealed class NewNameView : Component
         };
         // While an answer is on its way a second press does nothing.
         confirmBtn.OnTap(Confirm);
+        input.Sent += _ =>
+        {
+            if (confirmBtn.Enabled) confirmBtn.Click();
+        };
         Node.Find<Widget>("nameCancel").Clicked += () =>
         {
             GUISoundManager.Instance?.PlayCommonButtonClick();
@@ -57,6 +61,7 @@ public sealed class NewNameView : Component
         input.Set(content);
         Node.Visible = true;
         Node.ToFront();
+        App.Stage.SetFocus(input);
     }
 
     public void Hide() => Node.Visible = false;

@@ -15,8 +15,9 @@ public sealed class GiftCodeTests
         {
             GiftPackageCodeView.Of(device.Screen.Scene).OnChangeActive();
             device.Screen.Run(.1f, .05f);
-            device.Type("nameInput", " PURR ");
-            device.Tap("nameConfirm");
+            var field = (TextField)device.Screen.App.Stage.Focus!;            // one types at once, and Enter will do
+            field.Typed(" PURR ");
+            field.KeyDown(Key.Enter);
             string[] wanted = [.. answers.Select(MenuManager.Localization)];
             await device.Until(() => wanted.All(text => messages.Rows.Any(row => ((Widget)row).Text == text)));
             Assert.False(device.IsShown("nameInput"));
