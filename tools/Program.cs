@@ -51,6 +51,8 @@ static class Program
             velmora balance [--matches N] [--seed N] [--with HERO]
                                      lets bots play, prints how each hero did, and says whether they are fair;
                                      HERO is the number of one who shall be in every match
+            velmora balance --newcomer PLAYED [--matches N] [--seed N]
+                                     lets somebody with slow hands play, who has PLAYED so many matches before: how often he wins
             velmora players N [--server ADDRESS] [--mode NAME] [--team SIZE] [--seed N] [--rounds N] [--seconds S]
                           [--late K] [--kill K [--choosing]] [--key ROOM] [--clone]
                                      lets N players go the whole road, each without a window; after S seconds team 1 gives up.

@@ -8,6 +8,7 @@ namespace Velmora.Client.Gallery;
 sealed class LookScene(string look) : Scene
 {
     readonly List<(SpriteClipPlayer Player, Widget Name)> clips = [];
+    Vector2 room = new(212, 210);
     float scale;
 
     protected override void OnCreate()
@@ -15,13 +16,14 @@ sealed class LookScene(string look) : Scene
         var puppet = App.Looks.Get(look);
         scale = look.StartsWith("puppets/") ? look.Contains("minion") ? .26f : .3f : .5f;
         var style = new TextStyle(20, Color.White, Colours.Parse("#2C4A2C"), 5);
-        int across = 9;
+        if (look.StartsWith("battle/")) room *= 2;                    // buildings
+        int across = (int)(1920 / room.X);
         foreach (var name in puppet.Sequences.Order())
         {
             var player = new SpriteClipPlayer(puppet);
             player.Play(name, loops: true);
             int i = clips.Count;
-            clips.Add((player, Root.Add(new Widget { Text = name, Style = style, Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(16 + i % across * 212, 8 + i / across * 210), Size = new(200, 30) })));
+            clips.Add((player, Root.Add(new Widget { Text = name, Style = style, Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(16 + i % across * room.X, 8 + i / across * room.Y), Size = new(200, 30) })));
         }
     }
 
@@ -33,6 +35,6 @@ sealed class LookScene(string look) : Scene
     protected override void OnDraw(Painter painter)
     {
         painter.Fill(Root.Place, Colours.Parse("#93CC6B"));
-        foreach (var (player, name) in clips) player.Draw(painter, name.Place.At + new Vector2(96, 185), scale);
+        foreach (var (player, name) in clips) player.Draw(painter, name.Place.At + room * new Vector2(.45f, .88f), scale);
     }
 }

@@ -9,10 +9,14 @@ public sealed partial class AIBlackboardInitializer
     public required AssetRef<BotGraph> Normal { get; init; }
     public required AssetRef<BotGraph> Strong { get; init; }
 
-    public AssetRef<BotGraph> For(RuntimeConfig config) => config.MatchModeType switch
+    /// <summary>Matches until a player meets bots as good as any others.</summary>
+    const int FirstMatches = 3;
+
+    /// <param name="isFoe">he plays for a side without people</param>
+    public AssetRef<BotGraph> For(RuntimeConfig config, bool isFoe) => config.MatchModeType switch
     {
         MatchModeType.NoviceGuidance or MatchModeType.Practice => Gentle,
-        _ when config.TotalField < 3 => Gentle,
+        _ when config.TotalField < FirstMatches => isFoe ? Gentle : Normal,
         MatchModeType.Qualifying or MatchModeType.LadderMatching => Strong,
         _ => config.MatchLevel is 3 or 4 ? Strong : Normal,
     };
@@ -25,8 +29,15 @@ public static class BotBrain
     {
         if (!frame.Has<HFSMAgent>(hero) || !frame.Has<AiConfig>(hero)) return;
         if (frame.Assets.Find(frame.Get<AiConfig>(hero).BlackboardInitializer) is not { } start) return;
-        HFSM.Init(frame, hero, start.For(frame.Config));
+        HFSM.Init(frame, hero, start.For(frame.Config, isFoe: !HasPeople(frame, frame.Get<CharacterData>(hero).TeamID)));
         SetDefendTime(frame, hero, 1);
+    }
+
+    static bool HasPeople(Frame frame, int team)
+    {
+        for (int slot = 0; slot < frame.PlayerCount; slot++)
+            if (frame.GetPlayerData(slot)?.TeamID == team) return true;
+        return false;
     }
 
     public static EntityRef Target(Frame frame, EntityRef hero) => HFSM.GetEntity(frame, hero, "Target");

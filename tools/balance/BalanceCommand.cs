@@ -19,7 +19,9 @@ static class BalanceCommand
         int count = options.Number("matches", Enough, 1), seed = options.Number("seed", 1);
         var content = Content.Load();
         int guest = options.Number("with", -1, 0, content.Heroes.Length - 1);
+        int played = options.Number("newcomer", -1);
         options.End();
+        if (played >= 0) return NewcomerMatch.PrintAll(content, count, seed, played);
         var matches = new WatchedMatch[count];
         Parallel.For(0, count, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount },
             i => matches[i] = WatchedMatch.Play(content, seed + i, Deal(content, seed, i, guest), MostMinutes));

@@ -78,4 +78,17 @@ public sealed class ClipTests : IDisposable
         match.Run(3);
         Assert.Equal((false, true), (match.Frame.Exists(mouse), view.IsDestroyed));
     }
+
+    [Fact]
+    public void A_tower_that_is_felled_while_it_shoots_lies_in_rubble()
+    {
+        EntityRef tower = default;
+        foreach (var e in match.Frame.With<TowerData, CharacterData>())
+            if (match.Frame.Get<CharacterData>(e).Type == UnitType.Tower) tower = e;
+        match.Tell(new EventAbilityTriggered { Owner = tower, Type = AbilityType.Attack, AnimationTime = 1, FireDirection = new(1, 0) });
+        match.Frame.Get<CharacterData>(tower).BaseStats.Health.Value = 0;
+        match.Run(3);
+        var clip = match.View(tower).Player!;
+        Assert.Equal(("explosion", true), (clip.Sequence, clip.IsEnded));
+    }
 }
