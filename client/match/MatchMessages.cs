@@ -93,7 +93,8 @@ public sealed partial class GameManager
     void OnChangePlayerAITakeoverStatus(in EventChangePlayerAITakeoverStatus e)
     {
         if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
-        signalView?.ShowQuickMessage("avatar/" + HeroLooks.FolderOf(e.Owner), -1, e.IsAITakeover ? "断开连接" : "重新连接");
+        // Both sides may have the same hero: the name tells whose player it is.
+        signalView?.ShowQuickMessage("avatar/" + HeroLooks.FolderOf(e.Owner), -1, $"{NameOf(frame, e.Owner)}: {MenuManager.Localization(e.IsAITakeover ? "断开连接" : "重新连接")}");
     }
 
     void OnSurrenderMessage(in EventSurrenderMessage e)

@@ -37,6 +37,7 @@ static class MatchParts
         canvas.Attach(new TeamUI());
         Add(new Shop(), "shop");
         On("minimap", new MinimapUI());
+        canvas.Attach(new PalaceAlarm());
         Add(new MinimapPins());
         On("hangUpPrompt", new Note("hangUpClose"));
         On("SoloRuleView", new Note("soloClose"));

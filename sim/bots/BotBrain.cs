@@ -9,17 +9,21 @@ public sealed partial class AIBlackboardInitializer
     public required AssetRef<BotGraph> Normal { get; init; }
     public required AssetRef<BotGraph> Strong { get; init; }
 
-    /// <summary>Matches until a player meets bots as good as any others.</summary>
-    const int FirstMatches = 3;
+    const int FirstMatches = 3, FirstRanked = 10;
 
     /// <param name="isFoe">he plays for a side without people</param>
     public AssetRef<BotGraph> For(RuntimeConfig config, bool isFoe) => config.MatchModeType switch
     {
         MatchModeType.NoviceGuidance or MatchModeType.Practice => Gentle,
-        _ when config.TotalField < FirstMatches => isFoe ? Gentle : Normal,
+        _ when IsForNewcomer(config) => isFoe ? Gentle : Normal,
         MatchModeType.Qualifying or MatchModeType.LadderMatching => Strong,
         _ => config.MatchLevel is 3 or 4 ? Strong : Normal,
     };
+
+    /// <summary>He has hardly played; or not long, and has never won three times in a row, which lifts him a level.</summary>
+    static bool IsForNewcomer(RuntimeConfig config) => config.TotalField < FirstMatches
+        || config.MatchModeType == MatchModeType.Matching && config.MatchLevel == 1
+        || config.MatchModeType == MatchModeType.Qualifying && config.TotalField < FirstRanked;
 }
 
 /// <summary>A hero's mind and what stands on its blackboard.</summary>

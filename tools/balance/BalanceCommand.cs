@@ -9,7 +9,7 @@ static class BalanceCommand
     /// <summary>Fewer matches say nothing about a single hero.</summary>
     const int Enough = 800;
 
-    const int Seats = 6, MostMinutes = 45, LongestIdle = 15, OneMayStay = 500;
+    const int Seats = 6, MostMinutes = 45, LongestIdle = 15, LeastSiege = 10, OneMayStay = 500;
 
     /// <summary>What heroes take from each other: about four lives of level 8 at least, twenty at most.</summary>
     const int LeastDamage = 20_000, MostDamage = 100_000;
@@ -77,8 +77,10 @@ static class BalanceCommand
     {
         var minutes = matches.Select(m => m.Minutes).Order().ToList();
         var heroes = ByHero(matches).ToList();
+        var sieges = matches.Select(m => m.Siege).Order().ToList();
         double At(double share) => minutes[(int)(share * (minutes.Count - 1))];
         return Goal(Share(matches, 8, 15) >= 0.9, $"nine matches in ten take 8 to 15 minutes: {100 * Share(matches, 8, 15):0} %; shortest {minutes[0]:0.0}, 5 % {At(0.05):0.0}, half {At(0.5):0.0}, 95 % {At(0.95):0.0}, longest {minutes[^1]:0.0}")
+            & Goal(sieges[sieges.Count / 10] >= LeastSiege, $"nine palaces in ten hold out for {LeastSiege} s: {sieges[sieges.Count / 10]:0.0} s, half of them {sieges[sieges.Count / 2]:0.0} s")
             & Goal(heroes.All(h => Wins(h) is >= 40 and <= 60), $"every hero wins 40 to 60 %: {heroes.Min(Wins):0} to {heroes.Max(Wins):0} %")
             & Goal(heroes.All(h => Damage(h) is >= LeastDamage and <= MostDamage), $"every hero deals {LeastDamage} to {MostDamage} damage: {heroes.Min(Damage):0} to {heroes.Max(Damage):0}");
     }

@@ -25,14 +25,14 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
     static NewcomerMatch Play(Content content, MatchModeType mode, int seed, int played)
     {
         var config = MatchPlan.OfClients(content, seed, clients: 1, Seats, mode).Config;
-        (config.TotalField, config.MatchLevel, config.GameNetMode) = (played, mode == MatchModeType.Matching ? 1 : 0, GameNetMode.Local);
+        (config.TotalField, config.MatchLevel, config.GameNetMode, config.LobbyTime) = (played, mode == MatchModeType.Matching ? 1 : 0, GameNetMode.Local, LocalMatch.ChoosingTime);
         int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length).Where(LobbySystem.IsDrawn)];
         int chosen = heroes[seed % heroes.Length];
         using var frame = content.NewMatch(config).FirstFrame();
         var input = new TickInput();
         input.Slots[0].Record = new RuntimePlayer
         {
-            TeamID = 0, HeroIndex = chosen, HeroName = config.BotName[chosen], HeroPrototype = config.BotPrototypes[chosen], Lock = true, IsConfirmStartGame = true,
+            TeamID = 0, HeroIndex = chosen, HeroName = config.BotName[chosen], HeroPrototype = config.BotPrototypes[chosen], IsConfirmStartGame = true,      // he takes all the time there is, and bots choose meanwhile
         };
         Newcomer? player = null;
         EntityRef hero = default;

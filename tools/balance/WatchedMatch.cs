@@ -10,6 +10,9 @@ sealed class WatchedMatch
     /// <summary>The team whose palace still stands; -1 when nobody won in time.</summary>
     public int Winner { get; private set; } = -1;
     public double Minutes { get; private set; }
+
+    /// <summary>Seconds in which the fallen palace lost the last nine tenths of its health: whoever defends it has no more.</summary>
+    public double Siege { get; private set; }
     public List<WatchedHero> Heroes { get; } = [];
 
     /// <summary>How good both sides were, as players read it after a match. Prizes and ranks count on these numbers.</summary>
@@ -17,6 +20,7 @@ sealed class WatchedMatch
     public IReadOnlyList<float> Losers => losers;
 
     readonly List<float> winners = [], losers = [];
+    readonly int[] whole = new int[2];
 
     /// <summary>What plays it again.</summary>
     public required string Command { get; init; }
@@ -37,6 +41,7 @@ sealed class WatchedMatch
                 foreach (var entity in frame.With<PlayerData, CharacterData, Score>())
                     match.Heroes.Add(new(entity, heroes[frame.Get<PlayerData>(entity).Player.Slot], frame.Get<CharacterData>(entity).TeamID));
             foreach (var hero in match.Heroes) hero.Watch(frame);
+            match.WatchPalaces(frame);
         }
         match.End(frame);
         return match;
@@ -50,10 +55,18 @@ sealed class WatchedMatch
         return -1;
     }
 
+    void WatchPalaces(Frame frame)
+    {
+        foreach (var entity in frame.With<CharacterData, TowerData>())
+            if (frame.Get<CharacterData>(entity) is { Type: UnitType.Base } palace && palace.BaseStats.Health.Value >= palace.BaseStats.Health.MaxValue * (Fp)0.9)
+                whole[palace.TeamID] = frame.Tick;
+    }
+
     void End(Frame frame)
     {
         Minutes = frame.Global.GameTime.ToDouble() / 60;
         Winner = WinnerOf(frame);
+        if (Winner >= 0) Siege = (frame.Tick - whole[1 - Winner]) / (double)MatchPlan.TickRate;
         foreach (var hero in Heroes) hero.End(frame);
         foreach (var hero in MatchScores.Of(frame, Winner).Heroes) (hero.Team == Winner ? winners : losers).Add(hero.Score);
     }

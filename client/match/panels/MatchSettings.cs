@@ -13,7 +13,10 @@ public sealed class MatchSettings() : SettingView("matchsettings")
         Node.Find<Widget>("settingBtn").Clicked += SetActive;
         layoutBtn.Clicked += () => Node.Component<CustomLayout>()?.Open();
         surrenderBtn.Clicked += Close;
-        surrenderBtn.Clicked += () => Node.Component<SurrenderView>()?.OnInitiateClick();
+        surrenderBtn.Clicked += () =>
+        {
+            if (Node.Component<SurrenderView>() is { isCd: false } vote) Ask("发起投降", "是否同意投降", "投降", vote.OnInitiateClick, "继续战斗");
+        };
         disconnectBtn.Clicked += () => GameManager.Leave(App);
         disconnectBtn.Visible = MatchSimulation.IsWatching;
         layoutBtn.Visible = surrenderBtn.Visible = !MatchSimulation.IsWatching;

@@ -97,8 +97,13 @@ public sealed class MinimapUI : Component
     void OnPin(in EventPin e)
     {
         if (e.TeamID != ForOfWar.Instance?.teamID || e.Type is not (PinedMessageType.Attack or PinedMessageType.Defend)) return;
-        var pin = Put("hud", e.Type == PinedMessageType.Attack ? "attackPin" : "defendPin");
-        (pin.Pivot, pin.At) = (new(.5f, 1), ToMap(e.Position));
+        ShowPin(e.Type == PinedMessageType.Attack ? "attackPin" : "defendPin", e.Position);
+    }
+
+    public void ShowPin(string look, FpVec2 at)
+    {
+        var pin = Put("hud", look);
+        (pin.Pivot, pin.At) = (new(.5f, 1), ToMap(at));
         pin.Find("warning").Attach(new WarningPin());
         App.Calls.After(pin, PinTime, pin.Destroy);
     }

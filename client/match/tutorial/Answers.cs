@@ -9,11 +9,14 @@ public sealed partial class NoviceGuidanceGameView
     /// <summary>Where the mice of both sides meet, out of reach of any tower.</summary>
     const float MeetingPlace = -12;
 
+    /// <summary>Ticks without a wound after which a fight is over.</summary>
+    const int Calm = 120;
+
     const float Sight = 9, WalkStraight = 8, WalkLong = 12, LookStraight = 20, LookLong = 30;
 
     Vector2 beginMovePos, movePos, beginMoveCameraPos, moveCameraPos;
     float moveDis, moveCameraDis;
-    bool isWalking, isLooking, isScoreShown, isFoeNear, isInMiddle;
+    bool isWalking, isLooking, isScoreShown, isFoeNear, isInMiddle, hasTip, maySkip;
 
     protected override void OnUpdate(float time)
     {
@@ -21,6 +24,13 @@ public sealed partial class NoviceGuidanceGameView
         ReadKeys();
         // "The enemy" are the mice, not the frog who sleeps beside them.
         if (step is Attack or Cast or Farm) InputManager.isAttackMinion = true;
+        if (isTutorial && IsLeisure && IsFighting)
+        {
+            HideTutorial();
+            ShowStepAfter(1);
+        }
+        bool isCovered = Panel.IsAnyOpen(Scene);
+        (tipsObj.Visible, skipTutorialObj.Visible) = (hasTip && !isCovered, maySkip && !isCovered);
         if (MatchSimulation.Predicted is { } frame && frame.Has<Transform2D>(localEntity))
         {
             var place = PlaceOf(frame, localEntity);
@@ -44,6 +54,12 @@ public sealed partial class NoviceGuidanceGameView
         Key? key = step switch { Learn => Key.D1, Attack => Key.Space, Cast => Key.Q, _ => null };
         if (isTutorial && key is { } answer && App.Keys.IsPressed(answer)) Teacher.Answer();
     }
+
+    /// <summary>What can be learned at any time waits until nobody hurts him.</summary>
+    bool IsLeisure => step is BuyMore or LookAround or Score;
+
+    bool IsFighting => MatchSimulation.Predicted is { } frame && frame.Has<CharacterData>(localEntity) && frame.Get<CharacterData>(localEntity) is var me
+        && (me.IsDead || me.InjuredFrame > 0 && frame.Tick - me.InjuredFrame < Calm);
 
     static Vector2 PlaceOf(Frame frame, EntityRef unit)
     {

@@ -31,6 +31,12 @@ public sealed partial class NoviceGuidanceGameView
 
     void ShowStep()
     {
+        if (IsLeisure && IsFighting)
+        {
+            Point(Nothing);
+            ShowStepAfter(1);
+            return;
+        }
         (step3Mask.IsOpen, step7Mask.IsOpen) = (step == Move, step == LookAround);
         Point(step is Attack or Cast && !isFoeNear ? Nothing : step);
         if (step is Farm or FellTower or FellPalace)
@@ -51,7 +57,7 @@ public sealed partial class NoviceGuidanceGameView
 
     void Teach(int lesson, float holeSize)
     {
-        tipsObj.Visible = false;
+        hasTip = false;
         Teacher.maskScale = holeSize;
         Teacher.ShowStep(lesson);
         isTutorial = true;
@@ -60,7 +66,7 @@ public sealed partial class NoviceGuidanceGameView
     void ShowTip(string text)
     {
         tipsTxt.Text = MenuManager.Localization(text);
-        tipsObj.Visible = true;
+        hasTip = true;
     }
 
     void HideTutorial()
@@ -122,7 +128,7 @@ public sealed partial class NoviceGuidanceGameView
             ShowStepAfter(step == LookAround ? 1 : step == BuyMore ? .1f : 0);
         }
         if (e.Step != FellPalace) return;
-        skipTutorialObj.Visible = true;
+        maySkip = true;
         DisableBots(false);
     }
 

@@ -175,7 +175,10 @@ unsafe ref partial struct HealthChange
             unit.IsImmuneFatalHurt = false;
             return true;
         }
-        if (unit.Type != UnitType.Hero || unit.TeamID != 0 || !frame.IsTutorial) return false;
+        if (!frame.IsTutorial) return false;
+        // The player fells towers and palace himself: his mice leave the last blow to him.
+        if (unit.Type is UnitType.Tower or UnitType.Base) return attacker == null || attacker->Type != UnitType.Hero;
+        if (unit.Type != UnitType.Hero || unit.TeamID != 0) return false;
         RaiseImmunity();
         return true;
     }

@@ -52,7 +52,7 @@ public sealed class PanelTests : IDisposable
     {
         Me.Coins = 9000;
         if (button == "purchaseBtn") match.App.Stage.Tap("shopBtn");
-        match.Run(.3f);
+        match.Run(1);
         foreach (float gap in (float[])[0, .15f, .3f, .6f])
         {
             match.App.Stage.Tap(button);
@@ -62,6 +62,21 @@ public sealed class PanelTests : IDisposable
         match.App.Stage.Tap(button);
         match.Run(.1f);
         Assert.True(Slot(1) > 0);
+    }
+
+    [Fact]
+    public void What_has_just_taken_another_place_is_not_bought()
+    {
+        Me.Coins = 300;
+        match.Run(1);
+        Me.Coins = 9000;                                                            // now the whole piece is offered, not its part
+        match.Run(.1f);
+        match.App.Stage.Tap("mainViewShopItem1");
+        match.Run(.9f);
+        Assert.Equal(-1, Slot(0));
+        match.App.Stage.Tap("mainViewShopItem1");
+        match.Run(.1f);
+        Assert.True(Slot(0) > 0);
     }
 
     [Theory]

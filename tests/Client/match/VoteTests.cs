@@ -22,6 +22,9 @@ public sealed class VoteTests
         match.App.Stage.Tap("settingBtn");
         match.Run(.3f);
         match.App.Stage.Tap("surrenderBtn");
+        match.Run(.3f);
+        Assert.False(root.Find("resultCountDown").IsShown);                     // a slip of the finger asks nobody
+        match.App.Stage.Tap("confirmLabel");
         match.Run(.1f);
         Assert.False(root.Find("settingContent").IsShown);
         Assert.True(root.Find("resultCountDown").IsShown);
@@ -102,6 +105,8 @@ public sealed class VoteTests
             test.App.Stage.Tap("settingBtn");
             test.Run(.3f);
             test.App.Stage.Tap("surrenderBtn");
+            test.Run(.3f);
+            test.App.Stage.Tap("confirmLabel");
             Run(() => Answers("resultVote") == 1);
         }
         else

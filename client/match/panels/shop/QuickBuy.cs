@@ -26,6 +26,9 @@ public sealed unsafe partial class Shop
     [Id] readonly Widget preset0 = null!, preset1 = null!, preset2 = null!;
     Tabs builds = null!;
 
+    /// <summary>Until then nobody can have read what the two buttons offer.</summary>
+    double offersFrom;
+
     void FindQuickBuy()
     {
         for (int i = 0; i < mainViewShopItems.Length; i++)
@@ -33,7 +36,10 @@ public sealed unsafe partial class Shop
             var button = Node.Find<Widget>("mainViewShopItem" + (i + 1));
             var item = mainViewShopItems[i] = button.Attach(new ShopItem(button));
             button.Attach(new ButtonEffect());
-            button.Clicked += () => Buy(item.Index);
+            button.Clicked += () =>
+            {
+                if (App.Time >= offersFrom) Buy(item.Index);
+            };
         }
         HideQuickBuy();
         var parent = Node.Find("equipSkillCdParent");
@@ -165,6 +171,8 @@ public sealed unsafe partial class Shop
         item.SetPrice(price);
         (item.Node.Visible, item.Node.Alpha) = (true, isResting ? Resting : 1);
         if (item.Index == info.Index) return;
+        // A finger on its way meant what stood here before.
+        if (item.Index > 0) offersFrom = App.Time + Reading;
         item.SetIcon(info.Index);
         item.SetDetailTxt(CommodityTexts.GetEquipDetails(info, IsChinese));
     }

@@ -12,7 +12,7 @@ namespace Velmora.Client.Match;
 public sealed unsafe partial class Shop() : Panel("matchshop", "content", opens: static sounds => sounds.PlayPreorderInStoreSound(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     const int Slots = Inventory.MAX_ITEMS;
-    const float LongestAnswer = 1, Resting = .5f;
+    const float LongestAnswer = 1, Reading = .8f, Resting = .5f;
 
     readonly GameObjectPoolData pool = new();
     readonly ShopItem?[] purchased = new ShopItem?[Slots];

@@ -76,6 +76,7 @@ public sealed class SurrenderView : Component
             room.Properties[GameManager.SurrenderTimeOf(team)] = (int)vote.SurrenderTime;
         initiate.Visible = vote.Players[player] == -1;
         result.Visible = !initiate.Visible;
+        if (initiate.Visible) Node.Component<MatchSettings>()?.Close();          // it lies over the question
         int members = Math.Min(team == 1 ? frame.Global.PlayersTeamBCount : frame.Global.PlayersTeamACount, Members), answers = 0;
         Array.Clear(votes);
         for (int i = 0; i < members; i++)

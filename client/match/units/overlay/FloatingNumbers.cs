@@ -84,19 +84,28 @@ public sealed class FloatingNumbers : Component
             if (!IsTaken(number)) return number;
         }
         number.Aside = default;
+        // Nowhere else is room: what it covers goes.
+        for (int i = 0; i < playing.Count; i++)
+            if (Covers(number, playing[i])) playing[i] = playing[i] with { Age = Math.Max(playing[i].Age, Life - Fade) };
         return number;
     }
 
-    /// <summary>All rise alike, so they never meet who begin apart; one that fades soon is out of the way by then.</summary>
+    /// <summary>One that fades soon is out of the way by then.</summary>
     bool IsTaken(in Flying number)
     {
         foreach (var other in playing)
-        {
-            var apart = Vector2.Abs(Beginning(other) + other.Aside - Beginning(number) - number.Aside) - (other.Room + number.Room) / 2;
-            if (other.Age < Life - Fade && apart is { X: < 0, Y: < 0 }) return true;
-        }
+            if (other.Age < Life - Fade && Covers(number, other)) return true;
         return false;
     }
+
+    /// <summary>All rise alike, but the older one is ahead, and ends as high as the new one: what lies between is taken, too.</summary>
+    static bool Covers(in Flying number, in Flying other)
+    {
+        var ahead = new Vector2(0, Risen(other));
+        return Vector2.Abs(Beginning(other) + other.Aside - ahead / 2 - Beginning(number) - number.Aside) - (other.Room + number.Room + ahead) / 2 is { X: < 0, Y: < 0 };
+    }
+
+    static float Risen(in Flying number) => Rise * (1 - MathF.Pow(1 - number.Age / Life, 3));
 
     protected override void OnLateUpdate(float time)
     {
@@ -121,8 +130,7 @@ public sealed class FloatingNumbers : Component
 
     void Place(in Flying number)
     {
-        float risen = 1 - MathF.Pow(1 - number.Age / Life, 3);
-        number.Label.At = Beginning(number) + number.Aside * Ease.Out.At(Math.Min(1, number.Age / Pop)) - new Vector2(0, risen * Rise);
+        number.Label.At = Beginning(number) + number.Aside * Ease.Out.At(Math.Min(1, number.Age / Pop)) - new Vector2(0, Risen(number));
         number.Label.Scale = number.Size * (1 + .5f * Math.Max(0, 1 - number.Age / Pop));
         number.Label.Alpha = Math.Min(1, (Life - number.Age) / Fade);
     }
