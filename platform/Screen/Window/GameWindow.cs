@@ -52,7 +52,12 @@ public sealed class GameWindow : Game
         Window.AllowUserResizing = true;
         SdlInput.Start();
         app.Copy = static text => SDL_SetClipboardText(text);
-        Window.KeyDown += (_, e) => { if (script == null) app.Keys.Down(e.Key); };
+        Window.KeyDown += (_, e) =>
+        {
+            if (script != null) return;
+            if (e.Key == Key.Enter) Write();                 // in a slow picture the letters before it still wait
+            app.Keys.Down(e.Key);
+        };
         Window.KeyUp += (_, e) => { if (script == null) app.Keys.Up(e.Key); };
         Activated += (_, _) => app.IsActive = true;
         Deactivated += (_, _) => { app.IsActive = false; app.Stage.ReleaseAll(); app.Keys.ReleaseAll(); };
@@ -114,9 +119,14 @@ public sealed class GameWindow : Game
         if (script is null or { IsPaced: true }) pace.Wait();
     }
 
-    void Read()
+    void Write()
     {
         while (SdlInput.Typed.TryDequeue(out var text)) if (script == null) app.Keys.Type(text);
+    }
+
+    void Read()
+    {
+        Write();
         var size = Size;
         while (SdlInput.Pointers.TryDequeue(out var p))
         {
