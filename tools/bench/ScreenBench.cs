@@ -46,7 +46,7 @@ static partial class ScreenBench
     {
         if (WindowBench.Find() is not { } program) yield break;
         var runs = Enumerable.Range(0, Runs).Select(_ => Play(program, Round(isWatched: true) + "+0 end")).ToArray();
-        var (slowest, opening) = runs.SelectMany(static said => Opening().Matches(said)).GroupBy(static found => found.Groups[1].Value, static found => Number(found.Groups[2]))
+        var (slowest, opening) = runs.SelectMany(static said => Opening().Matches(said).DistinctBy(static found => found.Groups[1].Value)).GroupBy(static found => found.Groups[1].Value, static found => Number(found.Groups[2]))
             .Select(static times => (times.Key, times.Min())).MaxBy(static screen => screen.Item2);
         yield return new($"from a press to the next screen's first picture, at most ({slowest})", opening / 1000, .1, " s");
         foreach (var (table, what) in busiest)
@@ -71,6 +71,7 @@ static partial class ScreenBench
 
     static double Number(Group found) => double.Parse(found.Value, CultureInfo.InvariantCulture);
 
+    /// <summary>The first of a screen; the next one is its closing.</summary>
     [GeneratedRegex(@"^panel (\w+) took (\d+) ms", RegexOptions.Multiline)] private static partial Regex Opening();
     [GeneratedRegex(@"team room after ([\d.]+) s")] private static partial Regex Return();
     [GeneratedRegex(@"([\d.]+) MB of memory")] private static partial Regex Memory();
