@@ -1,4 +1,5 @@
 using System.Diagnostics;
+using System.Net.NetworkInformation;
 
 namespace Velmora.Server.Tests;
 
@@ -48,7 +49,8 @@ sealed class Machines : IAsyncDisposable
     {
         var machines = new Machines { storage = await TestServer.Start() };
         await machines.storage.Stop();
-        int port = Random.Shared.Next(20_000, 30_000);
+        int port;
+        do port = Random.Shared.Next(20_000, 30_000); while (IPGlobalProperties.GetIPGlobalProperties().GetActiveTcpListeners().Any(taken => taken.Port == port || taken.Port == port + 1));
         machines.All = [.. Enumerable.Range(0, machines.storage.Database.Contains('=') ? 2 : 1).Select(i => new Machine(machines.storage.Database, port + i))];
         foreach (var machine in machines.All) await machine.Start();
         return machines;

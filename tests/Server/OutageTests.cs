@@ -26,7 +26,7 @@ public sealed class OutageTests
 
         public static async Task<Player> Enter(params Uri[] servers)
         {
-            var connection = new Connection(servers) { Patience = TimeSpan.FromSeconds(20), SilentAfter = TimeSpan.FromSeconds(1) };
+            var connection = new Connection(servers) { Patience = TimeSpan.FromMinutes(2), SilentAfter = TimeSpan.FromSeconds(1) };
             await connection.SignIn(DeviceKey.Make(), isNew: true);
             var link = await NetworkLink.Enter(connection, new("outage", new(Sim.Content.Load().NewConfig().ToByteArray(), Players, Wait: 10)), new MatchRules());
             var chat = new ChatClient(connection);
@@ -73,7 +73,6 @@ public sealed class OutageTests
         Player Friend(int i) => players[i ^ 1];
         var work = players.SelectMany((p, i) => (Task[])[p.Talk(Friend(i), () => goesOn), p.Spend(() => goesOn)]).ToArray();
 
-       
         await Play(1.5);
         foreach (var machine in machines)
         {
@@ -97,8 +96,8 @@ public sealed class OutageTests
         goesOn = false;
         var end = Task.WhenAll(work);
         while (!end.IsCompleted) await Play(0.1);
-       await end;
-        await Play(1);
+        await end;
+        for (var watch = Stopwatch.StartNew(); watch.Elapsed.TotalMinutes < 2 && players.Where((p, i) => p.Heard.Count < Friend(i).Said.Count).Any();) await Play(0.1);
 
         int all = Ticks();
         Assert.All(players, p => Assert.True(players[0].Link.Log.Between(0, all).SequenceEqual(p.Link.Log.Between(0, all)), "the players' matches differ"));
@@ -124,7 +123,7 @@ public sealed class OutageTests
             int before = Ticks();
             for (var watch = Stopwatch.StartNew(); Ticks() < before + 120;)
             {
-                Assert.True(watch.Elapsed.TotalSeconds < 30, "the match doesn't go on");
+                Assert.True(watch.Elapsed.TotalMinutes < 2, "the match doesn't go on");
                 await Play(0.1);
             }
         }

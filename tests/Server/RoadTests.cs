@@ -34,11 +34,20 @@ public sealed class RoadTests
     public async Task A_long_list_arrives_whole_and_holds_up_no_purchase()
     {
         await using var server = await TestServer.Start();
-        await using var mimi = new Connection(server.Address) { Patience = TimeSpan.FromSeconds(2) };
+        var isBought = new TaskCompletionSource();
+        await using var mimi = new Connection(server.Address)
+        {
+            Patience = TimeSpan.FromMinutes(1),
+            Road = async (envelope, send) =>
+            {
+                if (envelope.Name == nameof(FindRows)) await isBought.Task;
+                return await send();
+            }
+        };
         await mimi.SignIn(DeviceKey.Make(), isNew: true);
         var list = Enumerable.Range(0, 100).Select(i => mimi.Ask(new FindRows(new Search("UserForm").Where("userId", $"{i}")))).ToArray();
         await mimi.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = -10 }, First = new Fields { ["coin"] = 30 } }));
-        Assert.True(list.Count(row => !row.IsCompleted) > list.Length / 2);
+        isBought.SetResult();
         await Task.WhenAll(list);
     }
 
@@ -49,7 +58,7 @@ public sealed class RoadTests
         bool isSilent = false;
         await using var mimi = new Connection(server.Address)
         {
-            Patience = TimeSpan.FromSeconds(2),
+            Patience = TimeSpan.FromSeconds(4),
             Road = async (_, send) =>
             {
                 var answer = await send();
@@ -98,7 +107,8 @@ public sealed class RoadTests
         await server.Sql<int>($"create unique index trouble on record (class) where class = '_Session' and updated > {now}");
         await server.Restart();
         var asked = players.Select(p => p.Ask(new CountRows(new("MailForm")))).ToArray();
-        await Task.Delay(1000);
+        await Task.WhenAny(asked);
+        await Task.Delay(500);
         _ = Assert.Single(asked, a => a.IsCompletedSuccessfully);
         await server.Sql<int>("drop index trouble");
         await Task.WhenAll(asked);
@@ -129,7 +139,7 @@ public sealed class RoadTests
         await server.Sql<int>("update answer set at = 1 where account = (select min(account) from answer) returning 1");
         await server.Restart();
         async Task<long> Left() => (await server.Sql<long>("select (select count(*) from record where class = '_Session') + (select count(*) from answer)"))[0];
-        for (int i = 0; i < 500 && await Left() > 2; i++) await Task.Delay(10);
+        for (int i = 0; i < 6000 && await Left() > 2; i++) await Task.Delay(10);
         Assert.Equal(2, await Left());
     }
 

@@ -24,7 +24,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     readonly SemaphoreSlim opening = new(1);
     readonly CancellationTokenSource end = new();
     HubConnection? hub;
-    DateTime heard;
+    TimeSpan heard;
 
     int current;
 
@@ -84,20 +84,20 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// <summary>While others of its kind are answered, a question hasn't waited in vain.</summary>
     async Task<Answer> InTurn(Errand errand)
     {
-        var (turn, asked) = (turns.GetOrAdd(errand.Envelope.Name, _ => new(OfOneKind)), DateTime.UtcNow);
-        DateTime Last() => (heard > asked ? heard : asked) + Patience;
+        var (turn, asked) = (turns.GetOrAdd(errand.Envelope.Name, _ => new(OfOneKind)), WakingTime.Now);
+        TimeSpan Last() => (heard > asked ? heard : asked) + Patience;
         while (!await turn.WaitAsync(silence, end.Token).ConfigureAwait(false))
-            if (DateTime.UtcNow >= Last()) throw new CloudException(Refused.NoAnswer, $"no answer to any {errand.Envelope.Name}");
+            if (WakingTime.Now >= Last()) throw new CloudException(Refused.NoAnswer, $"no answer to any {errand.Envelope.Name}");
         try
         {
             var answer = await Repeat(errand, Last()).ConfigureAwait(false);
-            heard = DateTime.UtcNow;
+            heard = WakingTime.Now;
             return answer;
         }
         finally { turn.Release(); }
     }
 
-    async Task<Answer> Repeat(Errand errand, DateTime last)
+    async Task<Answer> Repeat(Errand errand, TimeSpan last)
     {
         for (Task<Answer>? sent = null; IsWanted(errand.Envelope);)
         {
@@ -105,12 +105,12 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             {
                 sent ??= Road(errand.Envelope, () => Send(errand));
                 var answer = await sent.WaitAsync(SilentAfter, end.Token).ConfigureAwait(false);
-                if (errand.IsAnsweredWith(answer.Code) || (DateTime.UtcNow >= last && errand.GiveUp())) return answer;
+                if (errand.IsAnsweredWith(answer.Code) || (WakingTime.Now >= last && errand.GiveUp())) return answer;
             }
             catch (Exception fault) when (!end.IsCancellationRequested && fault is not CloudException)
             {
                 if (fault is TimeoutException) await LeaveSilent().ConfigureAwait(false);
-                if (DateTime.UtcNow >= last && errand.GiveUp()) throw new CloudException(Refused.NoAnswer, $"no answer to {errand.Envelope.Name}: {fault.Message}");
+                if (WakingTime.Now >= last && errand.GiveUp()) throw new CloudException(Refused.NoAnswer, $"no answer to {errand.Envelope.Name}: {fault.Message}");
             }
             if (sent is { IsCompleted: false }) continue;
             sent = null;

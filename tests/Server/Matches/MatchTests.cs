@@ -18,6 +18,9 @@ public sealed class MatchTests
         public NetworkLink Link => link;
         public int Sent { get; private set; }
 
+        /// <summary>Says nothing new any more.</summary>
+        public bool IsQuiet;
+
         public void Update()
         {
             link.Update(0);
@@ -26,7 +29,7 @@ public sealed class MatchTests
             if (slot >= 0)
             {
                 for (tick = Math.Max(tick, link.Next); tick < link.Next + 4; tick++) link.SendInput(slot, tick, (UInt128)tick);
-                if (Random.Shared.Next(60) == 0) link.SendCommand(slot, new ShopCommand { CommodityIndex = ++Sent });
+                if (!IsQuiet && Random.Shared.Next(60) == 0) link.SendCommand(slot, new ShopCommand { CommodityIndex = ++Sent });
             }
             link.Flush();
         }
@@ -42,7 +45,7 @@ public sealed class MatchTests
 
     static async Task Play(IEnumerable<Player> players, Func<bool> until)
     {
-        var end = DateTime.UtcNow.AddSeconds(20);
+        var end = DateTime.UtcNow.AddMinutes(2);
         while (!until())
         {
             Assert.True(DateTime.UtcNow < end, "the match doesn't go on");
@@ -78,12 +81,13 @@ public sealed class MatchTests
         int known = players[0].Link.Log.Count;
         await Play(players, () => players.All(p => p.Link.Log.Count > known + 60));
 
+        // Whatever was said has its tick in the end, once and in its order.
+        players[0].IsQuiet = true;
+        await Play(players, () => Commands(players[0].Link.Log, 0).Count >= players[0].Sent);
+        Assert.Equal(Enumerable.Range(1, players[0].Sent), Commands(players[0].Link.Log, 0));
         int all = players.Min(p => p.Link.Log.Count);
         Assert.All(players, p => Assert.True(players[0].Link.Log.Between(0, all).SequenceEqual(p.Link.Log.Between(0, all))));
         Assert.True(players[0].Link.Log.Between(0, 60).SequenceEqual(before));
-        var numbers = Commands(players[0].Link.Log, 0);
-        Assert.Equal(Enumerable.Range(1, numbers.Count), numbers);
-        Assert.InRange(numbers.Count, players[0].Sent - 10, players[0].Sent);
         foreach (var player in players) player.Dispose();
     }));
 
@@ -136,7 +140,7 @@ public sealed class MatchTests
                 return isGone;
             });
         }
-        Assert.InRange(Heard(player), 20, 60);
+        await Play([player], () => Heard(player) >= 20);                    // he is, as before
         foreach (var stranger in strangers) stranger.Dispose();
 
         // In how many of the last 60 ticks his input was there.

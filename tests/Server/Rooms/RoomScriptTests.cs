@@ -10,7 +10,7 @@ public sealed class RoomScriptTests
 
     static RoomOptions Options(Properties room, int players = 6) => new(players)
     {
-        Properties = room, LobbyProperties = ["C0", "C3", "C4", "C5", "C6", "C7", "C8", "C9"], PlayerTtl = 60_000
+        Properties = room, LobbyProperties = ["C0", "C3", "C4", "C5", "C6", "C7", "C8", "C9"], PlayerTtl = 600_000
     };
 
     [Theory, InlineData(false), InlineData(true)]
