@@ -2,10 +2,9 @@ using System.Collections;
 using System.Reflection;
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
+using Velmora.Tests;
 using Xunit.Abstractions;
 using Xunit.Sdk;
-
-[assembly: TestFramework("Velmora.Client.Tests.CleanStart", "Velmora.Client.Tests")]
 
 namespace Velmora.Client.Tests;
 
@@ -13,7 +12,7 @@ namespace Velmora.Client.Tests;
 /// Each test begins as the program does: whatever is static is as new, so nobody is signed in, and nothing is remembered or
 /// listened to. What the test leaves under way waits for its <see cref="Loop"/>, which ends with it.
 /// </summary>
-public sealed class CleanStart(IMessageSink sink) : XunitTestFramework(sink)
+public sealed class CleanStart(IMessageSink sink) : Watched(sink)
 {
     static readonly Assembly game = typeof(MenuManager).Assembly;
 
@@ -42,37 +41,11 @@ public sealed class CleanStart(IMessageSink sink) : XunitTestFramework(sink)
             foreach (var inner in Renew(parent, owner)) yield return inner;
     }
 
-    protected override ITestFrameworkExecutor CreateExecutor(AssemblyName assembly) => new Executor(assembly, SourceInformationProvider, DiagnosticMessageSink);
-
-    sealed class Executor(AssemblyName assembly, ISourceInformationProvider source, IMessageSink sink) : XunitTestFrameworkExecutor(assembly, source, sink)
+    protected override Task<RunSummary> Run(Func<Task<RunSummary>> test) => Task.FromResult(MainLoop.Run(() =>
     {
-        protected override void RunTestCases(IEnumerable<IXunitTestCase> tests, IMessageSink to, ITestFrameworkExecutionOptions options) =>
-            base.RunTestCases(tests.Select(static test => new Clean(test)), to, options);
-    }
-
-#pragma warning disable xUnit3001                   // it stays in this process
-    sealed class Clean(IXunitTestCase test) : LongLivedMarshalByRefObject, IXunitTestCase
-    {
-        public Task<RunSummary> RunAsync(IMessageSink sink, IMessageBus bus, object[] arguments, ExceptionAggregator faults, CancellationTokenSource end) =>
-            Task.FromResult(MainLoop.Run(() =>
-            {
-                Loop = MainLoop.Install();
-                foreach (var renew in renewals) renew();
-                GameScene.Next = static () => new MainMenu();
-                return test.RunAsync(sink, bus, arguments, faults, end);
-            }));
-
-        public Exception InitializationException => test.InitializationException;
-        public IMethodInfo Method => test.Method;
-        public int Timeout => test.Timeout;
-        public string DisplayName => test.DisplayName;
-        public string SkipReason => test.SkipReason;
-        public ISourceInformation SourceInformation { get => test.SourceInformation; set => test.SourceInformation = value; }
-        public ITestMethod TestMethod => test.TestMethod;
-        public object[] TestMethodArguments => test.TestMethodArguments;
-        public Dictionary<string, List<string>> Traits => test.Traits;
-        public string UniqueID => test.UniqueID;
-        public void Deserialize(IXunitSerializationInfo info) => test.Deserialize(info);
-        public void Serialize(IXunitSerializationInfo info) => test.Serialize(info);
-    }
+        Loop = MainLoop.Install();
+        foreach (var renew in renewals) renew();
+        GameScene.Next = static () => new MainMenu();
+        return test();
+    }));
 }

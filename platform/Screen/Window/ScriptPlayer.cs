@@ -16,6 +16,7 @@ namespace Velmora.Screen.Window;
 /// +0.3 up 1
 /// 1.5  wait agree               # time stands still for this file until the widget is seen: others play at their own pace
 /// 1.5  wait !agree              # until it is gone
+/// 1.5  wait agree 20            # fails after 20 seconds; without a number after five minutes
 /// 2    key Space 0.3            # held so long; without a time for one picture
 /// 2.5  type 喵
 /// 3    shot /tmp/hud.png
@@ -31,6 +32,9 @@ namespace Velmora.Screen.Window;
 /// </summary>
 public sealed class ScriptPlayer
 {
+    /// <summary>In seconds: for a machine that does much besides.</summary>
+    const float Patience = 300;
+
     readonly record struct Line(double At, string Word, string[] Rest, int Number);
     readonly record struct Drag(int Id, Vector2 From, Vector2 To, double Start, double End);
 
@@ -40,6 +44,7 @@ public sealed class ScriptPlayer
     readonly Dictionary<int, Vector2> fingers = [];
     readonly Stopwatch clock = Stopwatch.StartNew();
     readonly string file;
+    readonly Stopwatch waited = new();
     int next, pictures;
     long bytes;
     TimeSpan work, longest, last;
@@ -100,12 +105,18 @@ public sealed class ScriptPlayer
         for (; next < lines.Count && lines[next].At <= time + 1e-6 && Shot == null; next++)
             try
             {
-                if (lines[next].Word == "wait" && IsSeen(app.Stage, lines[next].Rest[0].TrimStart('!')) == (lines[next].Rest[0][0] == '!')) return;
+                if (lines[next].Word == "wait" && IsSeen(app.Stage, lines[next].Rest[0].TrimStart('!')) == (lines[next].Rest[0][0] == '!'))
+                {
+                    waited.Start();
+                    if (waited.Elapsed.TotalSeconds < (lines[next].Rest.Length > 1 ? Number(lines[next].Rest[1]) : Patience)) return;
+                    throw new TimeoutException("that never comes");
+                }
+                waited.Reset();
                 Do(app, lines[next]);
             }
-            catch (Exception e) when (e is KeyNotFoundException or InvalidOperationException or FormatException or IndexOutOfRangeException or ArgumentException)
+            catch (Exception e) when (e is KeyNotFoundException or InvalidOperationException or FormatException or IndexOutOfRangeException or ArgumentException or TimeoutException)
             {
-                throw new InvalidOperationException($"{file}, line {lines[next].Number}, {lines[next].Word}: {e.Message}", e);
+                throw new InvalidOperationException($"{file}, line {lines[next].Number}, {string.Join(' ', [lines[next].Word, .. lines[next].Rest])}: {e.Message}", e);
             }
         time += step;
     }

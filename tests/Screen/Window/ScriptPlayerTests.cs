@@ -52,6 +52,7 @@ public sealed class ScriptPlayerTests : IDisposable
     [InlineData("soon tap play", "line 1")]
     [InlineData("\n0 tap nowhere", "line 2")]
     [InlineData("0 dance", "line 1, dance")]
+    [InlineData("0 wait nobody 0", "line 1, wait nobody 0: that never comes")]
     public void A_fault_names_its_line(string text, string place) =>
         Assert.Contains(place, Assert.ThrowsAny<Exception>(() => Run(text, .1f)).Message);
 }

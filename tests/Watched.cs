@@ -1,0 +1,45 @@
+using System.Reflection;
+using Xunit.Abstractions;
+using Xunit.Sdk;
+
+namespace Velmora.Tests;
+
+/// <summary>Runs the tests of all projects. One that hangs ends the run, with its name.</summary>
+public class Watched(IMessageSink sink) : XunitTestFramework(sink)
+{
+    static readonly TimeSpan longest = TimeSpan.FromMinutes(10);
+
+    /// <summary>What surrounds each test.</summary>
+    protected virtual Task<RunSummary> Run(Func<Task<RunSummary>> test) => test();
+
+    protected override ITestFrameworkExecutor CreateExecutor(AssemblyName assembly) => new Executor(this, assembly, SourceInformationProvider, DiagnosticMessageSink);
+
+    sealed class Executor(Watched all, AssemblyName assembly, ISourceInformationProvider source, IMessageSink sink) : XunitTestFrameworkExecutor(assembly, source, sink)
+    {
+        protected override void RunTestCases(IEnumerable<IXunitTestCase> tests, IMessageSink to, ITestFrameworkExecutionOptions options) =>
+            base.RunTestCases(tests.Select(test => new Test(all, test)), to, options);
+    }
+
+#pragma warning disable xUnit3001                   // it stays in this process
+    sealed class Test(Watched all, IXunitTestCase test) : LongLivedMarshalByRefObject, IXunitTestCase
+    {
+        public async Task<RunSummary> RunAsync(IMessageSink sink, IMessageBus bus, object[] arguments, ExceptionAggregator faults, CancellationTokenSource end)
+        {
+            await using var watch = new System.Threading.Timer(_ => Environment.FailFast($"{test.DisplayName} hangs"), null, longest, Timeout.InfiniteTimeSpan);
+            return await all.Run(() => test.RunAsync(sink, bus, arguments, faults, end));
+        }
+
+        public Exception InitializationException => test.InitializationException;
+        public IMethodInfo Method => test.Method;
+        int IXunitTestCase.Timeout => test.Timeout;
+        public string DisplayName => test.DisplayName;
+        public string SkipReason => test.SkipReason;
+        public ISourceInformation SourceInformation { get => test.SourceInformation; set => test.SourceInformation = value; }
+        public ITestMethod TestMethod => test.TestMethod;
+        public object[] TestMethodArguments => test.TestMethodArguments;
+        public Dictionary<string, List<string>> Traits => test.Traits;
+        public string UniqueID => test.UniqueID;
+        public void Deserialize(IXunitSerializationInfo info) => test.Deserialize(info);
+        public void Serialize(IXunitSerializationInfo info) => test.Serialize(info);
+    }
+}
