@@ -78,6 +78,7 @@ public static class Cloud
             Log(refusal);
             return default;
         }
+        catch (OperationCanceledException) { return default; }          // the connection has been given up: the game ends
     }
 
     public static void Log(CloudException refusal) => Simulation.Log.Error($"{refusal.Code}, {refusal.Message}");
