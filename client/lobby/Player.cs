@@ -26,6 +26,7 @@ public sealed class Player(Node home) : Component
         (LevelNumText, PlayerLvlText) = (home.Find<Widget>("LevelNumText"), home.Find<Widget>("PlayerLvlText"));
         (PlayerLvlBar, PlayerLvlEnd) = (home.Find<Widget>("PlayerLvlBar"), home.Find<Widget>("PlayerLvlEnd"));
         (creditScoreTxt, creditScoreRuleDetail) = (home.Find<Widget>("creditScoreTxt"), home.Find("creditScoreRuleDetail"));
+        creditScoreTxt.Attach(new InputHandler()).onClick += () => MessagesUI.AddTo(Scene).AddMessage("按住看说明", "", MessageLevel.None);
         // Whoever fills the others shows them.
         foreach (string dot in (string[])["taskRedDot", "greenDot"]) home.Find(dot).Visible = false;
         home.Find<Widget>("menuTxt").Text = MenuManager.Localization("点击聊天");

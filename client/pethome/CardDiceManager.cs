@@ -29,7 +29,7 @@ public sealed class CardDiceManager() : Panel("petboard", opens: static sounds =
     Color plainHint;
     Vector2 aboveSlot;
     CardRarityEnum rarity;
-    bool isOpeningCard, isAutoOpen, isDrawScroll;
+    bool isOpeningCard, isAutoOpen, isDrawScroll, hasStopped;
     int goldfish, silverfish;
 
     static UserManager Player => UserManager.Instance;
@@ -44,6 +44,7 @@ public sealed class CardDiceManager() : Panel("petboard", opens: static sounds =
         fish = [new(goldFishForView, () => goldfish, Counting), new(silverFishForView, () => silverfish, Counting)];
         (diamonds, hintTextFeedback, plainHint) = (new(diamondForView), new(hintText), hintText.Style.Colour);
         aboveSlot = marker.At - slot[11].At;                        // where the table has it
+        ((Widget)button).Touched += touch => { if (touch.Phase == Phase.Down) StopAtOnce(); };
         var press = button.Attach(new InputHandler());
         press.onClick += OnClickDetected;
         press.onLongPress += OnLongPressDetected;
@@ -70,15 +71,21 @@ public sealed class CardDiceManager() : Panel("petboard", opens: static sounds =
 
     // ---- rolling
 
+    /// <summary>Each roll costs, so it ends when the finger comes, and not when it goes. That press does nothing else.</summary>
+    void StopAtOnce()
+    {
+        hasStopped = isAutoOpen;
+        if (isAutoOpen) StopAutoOpen();
+    }
+
     void OnClickDetected()
     {
-        if (isAutoOpen) StopAutoOpen();
-        else if (!isOpeningCard && !isDrawScroll) Roll();
+        if (!hasStopped && !isOpeningCard && !isDrawScroll) Roll();
     }
 
     void OnLongPressDetected()
     {
-        if (isAutoOpen) return;
+        if (hasStopped) return;
         isAutoOpen = true;
         diceButton.Show(isAutoOpen);
         multipleButton.Enabled = false;

@@ -1,21 +1,25 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>How the roll button looks: orange for one roll, green while it goes on by itself.</summary>
+/// <summary>How the roll button looks: what a roll costs and what is there for it; orange for one roll, green while it goes on by itself.</summary>
 public sealed class DiceButton : Component
 {
     const string OrangeButton = "roll_orange", GreenButton = "roll_green";
 
-    [Id] readonly Widget buttonImage = null!, DiamondCountText = null!, rollHint = null!;
-    NumberLabel diamonds = null!;
+    [Id] readonly Widget buttonImage = null!, DiamondCountText = null!, rollPrice = null!, rollHint = null!;
+    NumberLabel diamonds = null!, price = null!;
 
     protected override void OnCreate()
     {
         IdAttribute.Bind(this, Node);
-        diamonds = new(DiamondCountText);
+        (diamonds, price) = (new(DiamondCountText), new(rollPrice));
     }
 
     public void Show(bool isAutoOpen) =>
         (buttonImage.Look, rollHint.Text) = (isAutoOpen ? GreenButton : OrangeButton, MenuManager.Localization(isAutoOpen ? "点按停止" : "长按自动"));
 
-    protected override void OnUpdate(float time) => diamonds.Show(UserManager.Instance.petInfo.diamond);
+    protected override void OnUpdate(float time)
+    {
+        diamonds.Show(UserManager.Instance.petInfo.diamond);
+        price.Show(UserManager.Instance.DiceMultiple);
+    }
 }

@@ -16,7 +16,7 @@ sealed class PetCare
         (this.view, this.item, this.home, this.cat) = (view, item, home, cat);
         string name = view.NameOf(cat);
         item.onCat = ShowWishes;
-        item.onFood = () => view.foodView.Show(name, Feed);
+        item.onFood = () => view.foodView.Show(name, cat, Feed);
         item.onToy = () => view.toyView.Show(name, Play);
         item.onPocketMoney = () => view.pocketMoneyView.Show(name, home.Info.silverfish, cat.money, Give);
         item.onStudy = () => view.studyView.Show(name, cat);

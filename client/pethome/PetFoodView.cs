@@ -1,4 +1,15 @@
 namespace Velmora.Client.PetHome;
 
 public sealed class PetFoodView() : PetWaresView("foods", "食物 - ", static tables =>
-    tables.foods.Select(static food => new PetWare(food.id, "item/food_" + food.iconIndex, food.name, food.describe, food.price)));
+    tables.foods.Select(static food => new PetWare(food.id, "item/food_" + food.iconIndex, food.name, food.describe, food.price)))
+{
+    [Id] readonly Widget bowlText = null!;
+
+    /// <summary>What is still in her bowl is said before something else takes its place.</summary>
+    public void Show(string name, PetCatInfo cat, Action<int> onBuyClick)
+    {
+        var left = cat.food > 0 ? PetConfigInfo.OfGame.FindFoodConfig(cat.foodInfo.id) : null;
+        bowlText.Text = left == null ? "" : PetTexts.Filled("碗里：{0}，还剩{1}/100。换新的，旧的就没了", MenuManager.Localization(left.name), cat.food);
+        Show(name, onBuyClick);
+    }
+}

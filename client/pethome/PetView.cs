@@ -6,7 +6,7 @@ namespace Velmora.Client.PetHome;
 /// </summary>
 public sealed class PetView : Panel
 {
-    const float Minute = 60, Rising = 2;
+    const float Minute = 60, Rising = 2, Celebrating = 2.6f;
 
     [Id] readonly Widget catMask = null!, goldFishText = null!, silverFishText = null!, diamondText = null!, diceBtn = null!, feedBtn = null!, bookBtn = null!;
     [Id("petCatItem")] readonly Node[] places = null!;
@@ -139,17 +139,32 @@ public sealed class PetView : Panel
 
     public void OnBuyBook(PetCatInfo cat, int bookIndex)
     {
-        int level = cat.level;
-        if (!GiveDiamonds(() => home.Study(cat, bookIndex), studyView.Widgets))
+        int level = cat.level, diamonds = Player.petInfo.diamond;
+        if (!home.Study(cat, bookIndex))
         {
             Say("金鱼干不足");
             return;
         }
-        if (cat.level > level) GUISoundManager.Instance?.PlayStarIncreaseSound(); else GUISoundManager.Instance?.PlayPurchaseSound();
+        if (cat.level > level) Celebrate(cat, Player.petInfo.diamond - diamonds); else GUISoundManager.Instance?.PlayPurchaseSound();
         UpdatePetData(false);
         studyView.UpdateStudyInfo(cat);
         foreach (var one in cats) one.ShowGrowth();
         UpdateCatAvatarItem();
+    }
+
+    /// <summary>She has grown: for a moment that takes the place of her books. A tap ends it.</summary>
+    void Celebrate(PetCatInfo cat, int diamonds)
+    {
+        GUISoundManager.Instance?.PlayStarIncreaseSound();
+        App.Sound.Play("pethome/diamond");
+        var moment = (Widget)studyView.Widgets.Add(App.Screens.Part("pethome", "levelGain"));
+        moment.At = Vector2.Zero;
+        moment.Find("rays").Attach(new Turning());
+        moment.Find<Widget>("grown").Look = $"cat/pet_{cat.id}:cheers:16";
+        moment.Find<Widget>("newLevel").Text = PetTexts.Filled("等级：{0}级", cat.level + 1);
+        moment.Find<Widget>("amount").Text = "+" + Numbers.Of(diamonds);
+        moment.Clicked += moment.Destroy;
+        App.Tweens.Run(moment, Celebrating, t => (moment.Scale, moment.Alpha) = (Math.Min(1, .8f + 2 * t), Math.Min(1, 8 * Math.Min(t, 1 - t))), Screen.Motion.Ease.Linear, then: moment.Destroy);
     }
 
     void ShowBoard()
@@ -159,24 +174,17 @@ public sealed class PetView : Panel
         board.Open();
     }
 
-    /// <summary>What bowls and levels bring rises before the player's eyes.</summary>
-    T GiveDiamonds<T>(Func<T> step, Node? over = null)
+    /// <summary>What bowls bring rises before the player's eyes.</summary>
+    void GiveDiamonds(Action step)
     {
         int before = Player.petInfo.diamond;
-        var done = step();
-        if (Player.petInfo.diamond <= before) return done;
-        var gain = (over ?? places[0]).Add(App.Screens.Part("pethome", "diamondGain"));
+        step();
+        if (Player.petInfo.diamond <= before) return;
+        var gain = places[0].Add(App.Screens.Part("pethome", "diamondGain"));
         gain.Find<Widget>("amount").Text = "+" + Numbers.Of(Player.petInfo.diamond - before);
         App.Sound.Play("pethome/diamond");
         App.Tweens.Run(gain, Rising, t => (gain.At, gain.Alpha) = (new(0, 60 - 260 * t), Math.Min(1, 4 * (1 - t))), then: gain.Destroy);
-        return done;
     }
-
-    void GiveDiamonds(Action step) => GiveDiamonds(() =>
-    {
-        step();
-        return true;
-    });
 
     // ---- clocks
 

@@ -1,3 +1,4 @@
+using Velmora.Client.Records;
 using Velmora.Client.Rewards;
 
 namespace Velmora.Client.Ranks;
@@ -53,6 +54,7 @@ public sealed class QualifyingView() : Panel("ranked")
         ShowLadder();
         Rank? rank = null;
         await Cloud.Alone(async () => rank = await Waiting.For(Widgets, Qualifying.Load()));
+        if (rank != null && !IsDestroyed) Rankings.Of(Scene).HasRank();
         if (!IsOpen || rank == null || Tier.Of(rank.Level) is not { } tier) return;
         ShowLadder();
         picture.Badge.Visible = playBtn.Visible = true;

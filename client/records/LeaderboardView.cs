@@ -45,6 +45,7 @@ public sealed class LeaderboardView : Panel
         list.OnTap(i => Of<ChatView>(Scene).Show(board[i].UserId), "chatBtn");
         list.OnTap(i => AskFriendship(board[i]), "addFriendBtn");
         wholeRegionItem.Find<Widget>("avatar").Clicked += () => ShowCard(own);
+        rule.Attach(new InputHandler()).onClick += () => Say("按住看说明");
         // A tap beside everything closes, a drag there doesn't.
         far.Touched += touch => { if (touch.Phase == Phase.Up && Vector2.Distance(touch.At, touch.Start) < TapReach * far.TotalScale) Close(); };
     }

@@ -39,6 +39,12 @@ public sealed class Rankings : Component
         if (await LoginManager.Record) await Init();
     });
 
+    /// <summary>The player has a rank now: boards that were read before his first one don't know it.</summary>
+    public void HasRank()
+    {
+        if (ownerRankingInfo == null) _ = Cloud.Alone(Init);
+    }
+
     /// <summary>Reads everything anew.</summary>
     public async Task Init()
     {

@@ -53,7 +53,7 @@ public sealed class NoviceGiftPackView() : Panel("starter", "NoviceGiftPackView"
         (heros.Count, skins.Count) = (heroOffers.Length, skinOffers.Length);
         heros.Refresh();
         skins.Refresh();
-        if (Channel.Pack is { } pack) rechargeBtn.Text = pack.priceString;
+        rechargeBtn.Text = Channel.Pack?.priceString ?? MenuManager.Localization("购买");
         _ = Cloud.Alone(ShowPaid);
 
         static HeroInfo Hero(string name) => GameData.Heroes.First(hero => hero.HeroName == name);

@@ -14,6 +14,7 @@ public sealed class QualifyingFinishView(Func<Task<RankChange?>> settling, Actio
 
     [Id] readonly Widget skipBtn = null!, continueBtn = null!, contentTxt = null!, addIntegralTxt = null!, maxIntegralTxt = null!, protectIntegralTxt = null!;
     [Id("QualifyingFinishView")] readonly Node stage = null!;
+    [Id] readonly Node firstStarTxt = null!;
     RankPicture picture = null!;
     RankChange change = null!;
     float badgeHeight;
@@ -82,6 +83,7 @@ public sealed class QualifyingFinishView(Func<Task<RankChange?>> settling, Actio
         (skipBtn.Visible, continueBtn.Visible) = (false, true);
         picture.ShowName(change.After.Level);
         contentTxt.Text = change.Content;
+        firstStarTxt.Visible = change.Earned == null;
     }
 
     /// <summary>The old badge drops in, breaks, and the new one takes its place.</summary>

@@ -29,6 +29,7 @@ public sealed class TreasureChestView() : Panel("chests", opens: static sounds =
     {
         var big = TreasureChest.BigOf(Stage);
         (button.Text, button.Find<Widget>("chestIcon").Look) = (MenuManager.Localization(TreasureChestInfo.Of(big).name), PictureOf(big));
+        button.Find<Widget>("chestProgress").Text = $"{Player.openChestCount}/{TreasureChest.Need}";
         int chests = Player.keyCount / TreasureChest.KeysOfChest;
         (button.Find("greenDot").Visible, button.Find<Widget>("greenDotCountTxt").Text) = (chests > 0, Numbers.OnDot(chests));
     }

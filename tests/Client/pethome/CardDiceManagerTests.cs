@@ -75,6 +75,18 @@ public sealed class CardDiceManagerTests : IDisposable
     }
 
     [Fact]
+    public void The_finger_that_ends_the_rolling_ends_it_at_once_and_does_nothing_else()
+    {
+        Info.diamond = 300;
+        Hold(.6f);
+        int place = UserManager.Instance.CurrentDicePosition;
+        Assert.NotEqual(0, place);
+        Hold(3);
+        test.Run(2, Picture);
+        Assert.Equal((place, "长按自动"), (UserManager.Instance.CurrentDicePosition, this["rollHint"].Text));
+    }
+
+    [Fact]
     public void Who_has_too_little_plays_for_less_and_then_not_at_all()
     {
         (Info.diamond, UserManager.Instance.DiceMultiple) = (3, 5);

@@ -1,5 +1,7 @@
 using Velmora.Client.Match;
 using Velmora.Client.Ranks;
+using Velmora.Client.Records;
+using Velmora.Client.Tests.Core;
 using Velmora.Client.Tests.Match;
 using Velmora.Simulation;
 
@@ -55,6 +57,16 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
             road.Add($"{rank.Level}.{rank.Stars}/{rank.Integral}");
         }
     }
+
+    /// <summary>The boards are read when home opens, and his first rank is written when he looks at it.</summary>
+    [Fact, Trait("Needs", "server")]
+    public void The_first_star_of_a_newcomer_is_on_the_boards_too() => Device.Play(async device =>
+    {
+        var boards = Rankings.Of(device.Screen.Scene);
+        await device.Until(() => boards.friendsRankingInfos != null);
+        Panel.Of<QualifyingView>(device.Screen.Scene).Open();
+        await device.Until(() => boards.OwnLine(isLadder: false, isFriends: true).Stars == 1);
+    });
 
     [Theory]
     [InlineData(5, 3, true, 6, 0)]
