@@ -9,7 +9,7 @@ static class BalanceCommand
     /// <summary>Fewer matches say nothing about a single hero.</summary>
     const int Enough = 800;
 
-    const int Seats = 6, MostMinutes = 45, LongestIdle = 15, LeastSiege = 10, OneMayStay = 500;
+    const int Seats = 6, MostMinutes = 45, LongestIdle = 15, LeastSiege = 8, OneMayStay = 500;
 
     /// <summary>What heroes take from each other: about four lives of level 8 at least, twenty at most.</summary>
     const int LeastDamage = 20_000, MostDamage = 100_000;
