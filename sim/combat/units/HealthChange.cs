@@ -154,7 +154,7 @@ unsafe ref partial struct HealthChange
                 RollCriticalHit();
                 Fp damage = -(effect.Value * multiplier);
                 if (unit.IsCriticalHit) damage *= unit.CriticalHitEffect;
-                if (damage > Health.Value && IsSaved()) return false;
+                if (IsLeftToPlayer(damage) || (damage > Health.Value && IsSaved())) return false;
                 Strike(multiplier);
                 return true;
             case DamageType.Percentage:
@@ -175,13 +175,14 @@ unsafe ref partial struct HealthChange
             unit.IsImmuneFatalHurt = false;
             return true;
         }
-        if (!frame.IsTutorial) return false;
-        // The player fells towers and palace himself: his mice leave the last blow to him.
-        if (unit.Type is UnitType.Tower or UnitType.Base) return attacker == null || attacker->Type != UnitType.Hero;
-        if (unit.Type != UnitType.Hero || unit.TeamID != 0) return false;
+        if (!frame.IsTutorial || unit.Type != UnitType.Hero || unit.TeamID != 0) return false;
         RaiseImmunity();
         return true;
     }
+
+    /// <summary>In his first match the player fells towers and palace himself: his mice leave a good piece of them to him.</summary>
+    readonly bool IsLeftToPlayer(Fp damage) =>
+        frame.IsTutorial && unit.TeamID == 1 && unit.Type is UnitType.Tower or UnitType.Base && (attacker == null || attacker->Type != UnitType.Hero) && Health.Value - damage < Health.MaxValue / 3;
 
     readonly void RollCriticalHit()
     {

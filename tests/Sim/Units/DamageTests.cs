@@ -15,6 +15,18 @@ public sealed class DamageTests : IDisposable
     ref CharacterStats Foe => ref arena.Unit(foe).BaseStats;
 
     [Fact]
+    public void In_the_tutorial_only_the_player_himself_fells_towers()
+    {
+        using var arena = new Arena(MatchModeType.NoviceGuidance);
+        var (hero, mouse, tower) = (arena.Hero(0), arena.Minion(0), arena.Tower(1));
+        ref var health = ref arena.Unit(tower).BaseStats.Health;
+        for (int i = 0; i < 30; i++) arena.Hit(tower, mouse, health.MaxValue / 10);
+        Assert.True(health.Value >= health.MaxValue / 3);
+        for (int i = 0; i < 30; i++) arena.Hit(tower, hero, health.MaxValue / 10);
+        Assert.True(health.Value <= 0);
+    }
+
+    [Fact]
     public void Resistance_halves_damage_at_602_and_towers_ignore_it()
     {
         Foe.PhysicalResistance.Value = Foe.MagicResistance.Value = 602;
