@@ -187,11 +187,8 @@ public sealed class HomeTests
             device.Type("nameInput", name);
             device.Tap("nameConfirm");
             device.Tap("nameConfirm");                 // impatient
-            for (int i = 0; i < 20; i++)
-            {
-                device.Screen.Run(.05f, .05f);
-                await Task.Delay(10);
-            }
+            await device.Until(() => device.IsShown("confirmLabel") || home.Root.Find<Widget>("nameConfirm").Enabled);
+            device.Screen.Run(.5f, .05f);
         }
     });
 }

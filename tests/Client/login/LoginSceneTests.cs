@@ -66,26 +66,26 @@ public sealed class LoginSceneTests
         var talk = new ChatClient(friend);
         await talk.Open();
         await talk.Send(await talk.MakeConversation(Own.ObjectId), "only for you");
-        string[] first = await See(device);
+        string[] first = await See(device, friends: 1, lines: 1);
         Assert.Equal(("70", "3", "50/500", "1", "1"), (first[1], first[3], first[4], first[5], first[6]));
 
         await LoginManager.Instance!.Leave();
         await LoginManager.Instance.ThirdPartyLogin("Somebody", "token-of-somebody", "Somebody", "", "qq");
         Assert.True(await LoginManager.Record);
         secrets.AddRange([Cloud.Connection.SignedIn!.Session, "token-of-somebody"]);
-        Assert.Equal(["Somebody", "0", "0", "1", "0/100", "0", "0"], await See(device));
+        Assert.Equal(["Somebody", "0", "0", "1", "0/100", "0", "0"], await See(device, friends: 0, lines: 0));
 
         await LoginManager.Instance.Leave();
         await device.SignIn.OfThisDevice(isOwn: true);
         LoginManager.Instance.Go();
         Assert.True(await LoginManager.Record);
-        Assert.Equal(first[..^1], (await See(device))[..^1]);           // lines that were read aren't kept
+        Assert.Equal(first[..^1], (await See(device, friends: 1, lines: 0))[..^1]);           // lines that were read aren't kept
         Assert.NotEmpty(said);
         Assert.DoesNotContain(said, line => secrets.Exists(line.Contains));
     });
 
     /// <summary>What home and its panels show: name, coins, vouchers, level, experience, friends, private lines.</summary>
-    static async Task<string[]> See(Device device)
+    static async Task<string[]> See(Device device, int friends, int lines)
     {
         var home = new MainMenu();
         device.Show(home);
@@ -93,9 +93,9 @@ public sealed class LoginSceneTests
         await device.Until(() => Text("LevelNumText") != "" && Text("coinTxt") == Own.Coin.ToString());
         var chat = Panel.Of<ChatView>(home);
         chat.Show("");
+        int Count(string list) => chat.Widgets.Find<Rows>(list).Count;
+        await device.Until(() => Count("friendContent") >= friends && Count("FriendChatScrollView") >= lines);
         device.Screen.Run(1, .1f);
-        await Task.Delay(300);
-        device.Screen.Run(1, .1f);
-        return [Text("NameText"), Text("coinTxt"), Text("voucherTxt"), Text("PlayerLvlText"), Text("LevelNumText"), .. new[] { "friendContent", "FriendChatScrollView" }.Select(list => chat.Widgets.Find<Rows>(list).Count.ToString())];
+        return [Text("NameText"), Text("coinTxt"), Text("voucherTxt"), Text("PlayerLvlText"), Text("LevelNumText"), $"{Count("friendContent")}", $"{Count("FriendChatScrollView")}"];
     }
 }
