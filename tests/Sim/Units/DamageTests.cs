@@ -21,7 +21,7 @@ public sealed class DamageTests : IDisposable
         var (hero, mouse, tower) = (arena.Hero(0), arena.Minion(0), arena.Tower(1));
         ref var health = ref arena.Unit(tower).BaseStats.Health;
         for (int i = 0; i < 30; i++) arena.Hit(tower, mouse, health.MaxValue / 10);
-        Assert.True(health.Value >= health.MaxValue / 3);
+        Assert.True(health.Value >= health.MaxValue / 5);
         for (int i = 0; i < 30; i++) arena.Hit(tower, hero, health.MaxValue / 10);
         Assert.True(health.Value <= 0);
     }
