@@ -177,9 +177,10 @@ public sealed class HomeTests
         await Rename("Pinky");
         device.Tap("confirmLabel");
         await device.Until(() => device.IsCutOff);
-        (device.Ends, device.IsCutOff) = (null, false);
-        var account = await TapDataStorage.Instance.GetUserData();
-        Assert.Equal(("Pinky", had - 99), (account!.Text("userName"), account.Int("voucher")));
+        device.BeginAnew();
+        Row? account = null;
+        while (account?.Text("userName") != "Pinky") account = await TapDataStorage.Instance.GetUserData();           // the server may still be busy with it
+        Assert.Equal(had - 99, account.Int("voucher"));
 
         async Task Rename(string name)
         {

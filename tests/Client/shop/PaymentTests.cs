@@ -55,8 +55,7 @@ public sealed class PaymentTests
                 return null;
             };
             await till.Buy(product);
-            till.Device.Ends = null;
-            till.Device.IsCutOff = false;
+            till.Device.BeginAnew();
             await till.Restart();
             var end = (await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true))?.Time("endTime") ?? DateTimeUtil.GetBeiJingTime().Date;
             Assert.Equal((moment, 250 * payments, 30 * months, 5000 * packs), (moment, await TapDataStorage.Instance.GetVoucher(), (end - DateTimeUtil.GetBeiJingTime().Date).Days, UserManager.Instance.Coin));

@@ -57,6 +57,14 @@ sealed class Device : IAsyncDisposable
     /// <summary>Is told the name of each request. An answer ends the game there, before the request has set out or, when true, right after.</summary>
     public Func<string, bool?>? Ends;
 
+    readonly Lock ending = new();
+
+    /// <summary>The next game has its line, whatever the last one was still about to ask.</summary>
+    public void BeginAnew()
+    {
+        lock (ending) (Ends, IsCutOff) = (null, false);
+    }
+
     public static void Run(Func<Device, Task> play, bool isBadRoad = false) => MainLoop.Run(async () =>
     {
         await using var device = await Start(isBadRoad);
@@ -123,9 +131,11 @@ sealed class Device : IAsyncDisposable
         bool isLost = Loses != null && envelope.Body.GetRawText().Contains(Loses);
         if (isLost) Loses = null;
         if (IsCutOff || isLost || envelope.Name == IsDeafTo) throw new CloudException(Refused.NoAnswer, "there is no way");
-        if (Ends?.Invoke(envelope.Name) is { } hasSetOut)
+        bool? end;
+        lock (ending)
+            if ((end = Ends?.Invoke(envelope.Name)) != null) IsCutOff = true;
+        if (end is { } hasSetOut)
         {
-            IsCutOff = true;
             if (hasSetOut) await send();
             throw new CloudException(Refused.NoAnswer, "the game has ended");
         }
