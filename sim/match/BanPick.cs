@@ -57,7 +57,7 @@ public sealed unsafe partial class LobbySystem
         player = player with { IsBanPick = before.IsBanPick, BanPickTime = before.BanPickTime };
         bool isFree = !before.Lock && (!player.Lock || before.IsBanPick && !IsTaken(frame, slot, player.HeroIndex));
         return isFree || before.Lock && player.HeroIndex == before.HeroIndex ? player with { Lock = player.Lock || before.Lock }
-            : player with { Lock = before.Lock, HeroIndex = before.HeroIndex, HeroName = before.HeroName, HeroPrototype = before.HeroPrototype };
+            : KeepsHero(player, before);
     }
 
     static bool IsTaken(Frame frame, int slot, int hero)

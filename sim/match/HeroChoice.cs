@@ -21,6 +21,24 @@ public sealed partial class LobbySystem
     static RuntimePlayer Checked(Frame frame, RuntimePlayer player) =>
         player.HeroIndex == -1 || IsHero(frame, player.HeroIndex) ? player : player with { HeroIndex = -1, Lock = false };
 
+    /// <summary>Clients agree on heroes among themselves, and words cross: who comes second, or after the heroes were drawn, keeps what he had.</summary>
+    static RuntimePlayer Allowed(Frame frame, int slot, RuntimePlayer player)
+    {
+        var before = frame.GetReplacedRecord(slot) as RuntimePlayer ?? new();
+        bool isLate = frame.Global.Status == GamePlayStatus.Prepare && before.HeroIndex >= 0;
+        return before.HeroIndex != player.HeroIndex && (isLate || !frame.Config.IsClone && HasFriend(frame, slot, player)) ? KeepsHero(player, before) : player;
+    }
+
+    static bool HasFriend(Frame frame, int slot, RuntimePlayer player)
+    {
+        for (int other = 0; other < frame.PlayerCount; other++)
+            if (other != slot && frame.GetPlayerData(other) is { HeroIndex: >= 0 } friend && friend.HeroIndex == player.HeroIndex && friend.TeamID == player.TeamID) return true;
+        return false;
+    }
+
+    static RuntimePlayer KeepsHero(RuntimePlayer player, RuntimePlayer before) =>
+        player with { Lock = before.Lock, HeroIndex = before.HeroIndex, HeroName = before.HeroName, HeroPrototype = before.HeroPrototype };
+
     static RuntimePlayer WithHero(Frame frame, RuntimePlayer player, int hero) => !IsHero(frame, hero) ? player : player with
     {
         HeroIndex = hero, HeroName = frame.Config.BotName[hero], HeroPrototype = frame.Config.BotPrototypes[hero],

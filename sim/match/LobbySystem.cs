@@ -130,7 +130,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         if (frame.GetPlayerData(slot) is not { } player) return;
         player = Checked(frame, player);
         ref var global = ref frame.Global;
-        if (global is { isBanPick: true, Status: GamePlayStatus.Lobby }) player = InTurn(frame, slot, player);
+        player = global is { isBanPick: true, Status: GamePlayStatus.Lobby } ? InTurn(frame, slot, player) : Allowed(frame, slot, player);
         // Clients send their record again unchanged, after coming back for example: that is no further confirmation.
         if (player.IsConfirmStartGame && frame.GetReplacedRecord(slot) is not RuntimePlayer { IsConfirmStartGame: true }) global.ConfirmStartGameCount++;
 

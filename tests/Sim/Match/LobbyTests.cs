@@ -171,6 +171,20 @@ public class LobbyTests
     }
 
     [Fact]
+    public void Friends_never_play_the_same_hero_however_their_words_cross()
+    {
+        using var lobby = new Lobby(MatchModeType.CreateRoom, 4, c => c.LobbyTime = 3);
+        int HeroOf(int slot) => lobby.Frame.GetPlayerData(slot)!.HeroIndex;
+        lobby.Send(0, Player(0, 5)).Send(1, Player(1, 5)).Send(2, Player(0, 4)).Run(0.1);
+        lobby.Send(2, Player(0, 5, isLocked: true)).Run(0.1);
+        Assert.Equal([5, 5, 4], [HeroOf(0), HeroOf(1), HeroOf(2)]);
+        lobby.Send(3, Player(0)).Run(3);
+        int drawn = HeroOf(3);
+        lobby.Send(3, Player(0, drawn == 7 ? 8 : 7, isLocked: true)).Send(2, Player(0, drawn, isLocked: true)).Run(0.1);
+        Assert.Equal((GamePlayStatus.Prepare, drawn, 4), (lobby.Global.Status, HeroOf(3), HeroOf(2)));
+    }
+
+    [Fact]
     public void In_clone_mode_a_team_plays_the_hero_whom_two_have_chosen()
     {
         using var lobby = new Lobby(MatchModeType.CreateRoom, 6, c => (c.IsClone, c.LobbyTime) = (true, 3));
