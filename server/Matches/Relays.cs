@@ -9,7 +9,7 @@ namespace Velmora.Server;
 /// The relays of all matches on this machine. One thread closes their ticks and is the only one that touches them; whoever
 /// else wants something hands it over with <see cref="Do"/>.
 /// </summary>
-sealed class Relays : IDisposable
+sealed class Relays : IDisposable, INetLogger
 {
     static readonly TimeSpan mostBehind = TimeSpan.FromSeconds(0.25);
     static readonly byte[] refusal = [0];
@@ -23,7 +23,7 @@ sealed class Relays : IDisposable
     readonly TimeProvider clock;
     readonly Action<string> log;
     readonly LiteNetManager net;
-    readonly Thread thread;
+    readonly Thread? thread;
     readonly ConcurrentQueue<Action> waiting = new();
     readonly AutoResetEvent wanted = new(false);
     readonly Dictionary<string, NetworkMatch> matches = [];
@@ -44,12 +44,19 @@ sealed class Relays : IDisposable
             if (peer.Tag is Guest guest) guest.Match.Leave(guest, isForGood: why.Reason == DisconnectReason.RemoteConnectionClose);
         };
         net = new(listener) { AutoRecycle = true, UseNativeSockets = true, ReuseAddress = false, MaxPacketPerManualReceive = MostPackets, MaxFragmentsCount = LargestPacket };
+        NetDebug.Logger = this;
         if (!net.StartInManualMode(port)) throw new IOException($"another program uses port {port} for UDP");
         thread = new(Run) { IsBackground = true, Name = "matches" };
         thread.Start();
     }
 
     public int Port => net.LocalPort;
+
+    /// <summary>The first line says it, the others are a list of calls. Before the thread runs the caller hears what is wrong.</summary>
+    void INetLogger.WriteNet(NetLogLevel level, string text, params object[] parts)
+    {
+        if (thread != null) log(string.Format(text, parts).Split('\n')[0]);
+    }
 
     public void Do(Action action)
     {
@@ -148,6 +155,6 @@ sealed class Relays : IDisposable
     {
         isOver = true;
         wanted.Set();
-        thread.Join();
+        thread?.Join();
     }
 }

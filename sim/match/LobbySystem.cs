@@ -10,7 +10,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
     public override void OnInit(Frame frame)
     {
         ref var global = ref frame.Global;
-        global.Status = NeedsConfirmation(frame) ? GamePlayStatus.ConfirmStartGame : GamePlayStatus.Lobby;
+        global.Status = NeedsConfirmation(frame.Config.MatchModeType) ? GamePlayStatus.ConfirmStartGame : GamePlayStatus.Lobby;
         frame.Disable<GameplaySystems>();
         frame.Disable<GameControlSystem>();
         frame.Disable<NavigationSystem>();
@@ -24,8 +24,8 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         global.HelpSelectedHeroIndexes = frame.NewList<int>();
     }
 
-    static bool NeedsConfirmation(Frame frame) =>
-        frame.Config.MatchModeType is MatchModeType.Matching or MatchModeType.Qualifying or MatchModeType.LadderMatching;
+    /// <summary>Strangers meet there: nobody plays before all have said that they are there.</summary>
+    public static bool NeedsConfirmation(MatchModeType mode) => mode is MatchModeType.Matching or MatchModeType.Qualifying or MatchModeType.LadderMatching;
 
     public override void Update(Frame frame)
     {
@@ -43,7 +43,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
     {
         ref var global = ref frame.Global;
         var config = frame.Config;
-        if (NeedsConfirmation(frame))
+        if (NeedsConfirmation(frame.Config.MatchModeType))
         {
             if (config.AiPlayerCount + global.ConfirmStartGameCount < config.PlayersCount) return;
             if (global.Status == GamePlayStatus.ConfirmStartGame)
