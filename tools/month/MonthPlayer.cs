@@ -27,6 +27,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
     readonly TurnedClock clock = new();
     readonly Books books = new();
     LoginManager login = null!;
+    int astray;
 
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -76,6 +77,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
     async Task<Answer> Travel(Envelope envelope, Func<Task<Answer>> send)
     {
         int luck = Random.Shared.Next(2 * LosesOneIn);
+        if (luck < 2) Interlocked.Increment(ref astray);
         if (luck == 0) throw new IOException("the request is lost");
         var answer = await send();
         return luck == 1 ? throw new IOException("the answer is lost") : answer;
@@ -127,5 +129,5 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
 
     static int HeroesOwned => GameData.Heroes.Count(static hero => Player.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null));
 
-    void Tell() => (report.Heroes, report.Season, report.Level, report.Doubts) = (HeroesOwned, BattlePassManager.Instance.level, Player.PlayerLevel, books.Doubts);
+    void Tell() => (report.Heroes, report.Season, report.Level, report.Astray, report.Doubts) = (HeroesOwned, BattlePassManager.Instance.level, Player.PlayerLevel, astray, books.Doubts);
 }

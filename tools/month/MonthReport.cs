@@ -49,6 +49,9 @@ sealed class MonthReport
 
     // ---- what went wrong
 
+    /// <summary>Requests that never arrived, and answers that didn't.</summary>
+    public int Astray { get; set; }
+
     /// <summary>How often he couldn't know whether a command was carried out.</summary>
     public int Doubts { get; set; }
 
