@@ -11,7 +11,7 @@ namespace Velmora.Client.Lobby;
 public sealed class Player(Node home) : Component
 {
     const float BarWidth = 176, EndWidth = 10;
-    const int MostCredit = 90, HoursOfPoint = 2, ForgivenAfter = 6 * 3600;
+    const int MostCredit = 90, HoursOfPoint = 2, ForgivenAfter = 6 * 3600, HighestShown = 99;
 
     Widget NameText = null!, LevelNumText = null!, PlayerLvlText = null!, PlayerLvlBar = null!, PlayerLvlEnd = null!, creditScoreTxt = null!;
     Node creditScoreRuleDetail = null!, monthlyCard = null!, mailRedDot = null!, dailyGiftPackRedDots = null!;
@@ -72,7 +72,7 @@ public sealed class Player(Node home) : Component
     void OnPlayerXpChange(LevelInfo info)
     {
         float width = Math.Clamp((float)info.currentXp / info.nextLevelXP, 0, 1) * BarWidth;
-        (PlayerLvlText.Text, LevelNumText.Text) = (Numbers.Of(info.playerLevel), $"{info.currentXp}/{info.nextLevelXP}");
+        (PlayerLvlText.Text, LevelNumText.Text) = (Numbers.Of(Math.Min(info.playerLevel, HighestShown)), $"{info.currentXp}/{info.nextLevelXP}");
         float left = PlayerLvlBar.At.X - PlayerLvlBar.Size.X * PlayerLvlBar.Pivot.X;
         PlayerLvlBar.Size.X = width;
         PlayerLvlBar.At.X = left + width * PlayerLvlBar.Pivot.X;
