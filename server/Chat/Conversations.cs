@@ -68,7 +68,7 @@ sealed class Conversations(Database database, Records records, Players players, 
         desk.Changes<MarkRead, bool>(async (who, mark, work) =>
         {
             if (await work.First<long?>("select revision from record where class = '_Conversation' and id = @Conversation", mark) is not { } next) return false;
-            await SetRead(work, new(mark.Conversation, "", false), who, next - 1);
+            await SetRead(work, new(mark.Conversation, "", false), who, Math.Min(mark.Number ?? long.MaxValue, next - 1));
             return true;
         });
     }
@@ -89,12 +89,13 @@ sealed class Conversations(Database database, Records records, Players players, 
     }
 
     /// <summary>Notes how far a member has read; null only makes him one.</summary>
-    async Task SetRead(Work work, Conversation talk, string player, long? number)
+    /// <param name="after">who hasn't read so far yet hasn't read this either</param>
+    async Task SetRead(Work work, Conversation talk, string player, long? number, long after = 0)
     {
         string id = talk.Id + ":" + player;
         if (number == null)
             await records.Insert(work, Member, id, player, new Fields { ["conversation"] = talk.Id, ["name"] = talk.Name, ["read"] = 0 }, isOnly: false);
-        else if (await records.Lock(work, Member, id, player) is { } member)
+        else if (await records.Lock(work, Member, id, player) is { } member && member.Fields["read"].GetInt64() is var read && read >= after && read < number)
             await records.Write(work, Member, member, new Fields { ["read"] = number });
     }
 
@@ -113,7 +114,7 @@ sealed class Conversations(Database database, Records records, Players players, 
         var conversation = new Conversation(talk.Id, known["name"].GetString()!, isTransient);
         var row = (await records.Insert(work, Message, Name(talk.Id, number), talk.Id, new Fields { ["from"] = who, ["text"] = send.Text }, isOnly: false))!;
         var message = new ChatMessage(conversation, number, who, row.Created, send.Text);
-        if (!isTransient) await SetRead(work, conversation, who, number);
+        if (!isTransient) await SetRead(work, conversation, who, number, after: number - 1);
         else if (number % 100 == 0)
             await work.Execute("delete from record where class = '_Message' and id > @from and id < @to", new { from = talk.Id + "-", to = Name(talk.Id, number - KeptInRooms) });
         await players.News.Say(work, new Said(message, members));

@@ -99,7 +99,8 @@ public sealed class ChatClient
     public Task<ChatMessage[]> Messages(Conversation conversation, int limit, ChatMessage? before = null) =>
         connection.Ask(new ListMessages(conversation.Id, limit, before?.Number));
 
-    public Task MarkRead(Conversation conversation) => connection.Ask(new MarkRead(conversation.Id));
+    /// <summary>What is still on its way to him stays unread.</summary>
+    public Task MarkRead(Conversation conversation) => connection.Ask(new MarkRead(conversation.Id, inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Heard : null));
 
     /// <summary>What had been heard before the first message that this client knows: of a crowd everything, of a friend nothing.</summary>
     static long Before(ChatMessage message) => message.Conversation.IsTransient ? message.Number - 1 : 0;

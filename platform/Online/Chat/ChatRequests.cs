@@ -30,7 +30,8 @@ public sealed record SendMessage(string Conversation, string Text) : IChange<Cha
 /// <summary>The newest messages below a number, or the first ones above another; the oldest first.</summary>
 public sealed record ListMessages(string Conversation, int Limit, long? Before = null, long? After = null) : IRequest<ChatMessage[]>;
 
-public sealed record MarkRead(string Conversation) : IChange<bool>;
+/// <param name="Number">of the last message that he has seen; null: all there are</param>
+public sealed record MarkRead(string Conversation, long? Number = null) : IChange<bool>;
 
 /// <summary>A message has come.</summary>
 public sealed record MessageNotice(ChatMessage Message);

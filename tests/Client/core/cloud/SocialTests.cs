@@ -166,5 +166,14 @@ public sealed class SocialTests
         Assert.Equal(["1", "2", "3", "4", "6", "7", "8"], live);
         await Chat.RemoveListener();
         Assert.Empty(Chat.messageRecordings);
+
+        // Who writes before he has heard the other still hears him: what he hasn't read comes again.
+        await otherChat.Send(talk, "9");
+        await Chat.SendChat(user.Id, "10");
+        live.Clear();
+        await Chat.AddListener((_, _, text, _) => live.Add(text));
+        await Player.Chat.Open();
+        await device.Until(() => live.Count == 4);
+        Assert.Equal(["6", "7", "8", "9"], live);
     });
 }
