@@ -3,17 +3,15 @@ using System.Globalization;
 namespace Velmora.Tools;
 
 /// <summary>A promise of speed: what was measured, and what it must not fall short of.</summary>
-/// <param name="Measured">null: what it speaks of doesn't exist yet</param>
-readonly record struct Bar(string What, double? Measured, double Limit, string Unit, bool IsLeast = false)
+readonly record struct Bar(string What, double Measured, double Limit, string Unit, bool IsLeast = false)
 {
-    public bool Holds => Measured == null || (IsLeast ? Measured >= Limit : Measured <= Limit);
+    public bool Holds => IsLeast ? Measured >= Limit : Measured <= Limit;
 
     public override string ToString()
     {
         var invariant = CultureInfo.InvariantCulture;
-        string measured = Measured is { } value ? value.ToString(value < 10 ? "0.00" : "0", invariant) + Unit : "not built yet";
-        string verdict = Measured == null ? "" : Holds ? "holds" : "falls short";
-        return $"{What,-62}{measured,14}   {(IsLeast ? "at least" : "at most"),8} {Limit.ToString(invariant)}{Unit,-6} {verdict}";
+        string measured = Measured.ToString(Measured < 10 ? "0.00" : "0", invariant) + Unit;
+        return $"{What,-62}{measured,14}   {(IsLeast ? "at least" : "at most"),8} {Limit.ToString(invariant)}{Unit,-6} {(Holds ? "holds" : "falls short")}";
     }
 }
 

@@ -25,6 +25,7 @@ static partial class ScreenBench
         +0   wait settingBtn
         +2   tap settingBtn
         +0.5 tap surrenderBtn
+        +0.5 tap confirmLabel
         +0   pace on
         +0   wait !settingBtn
         +0   clock
@@ -44,7 +45,7 @@ static partial class ScreenBench
 
     public static IEnumerable<Bar> Run()
     {
-        if (WindowBench.Find() is not { } program) yield break;
+        string program = WindowBench.Find();
         var runs = Enumerable.Range(0, Runs).Select(_ => Play(program, Round(isWatched: true) + "+0 end")).ToArray();
         var (slowest, opening) = runs.SelectMany(static said => Opening().Matches(said).DistinctBy(static found => found.Groups[1].Value)).GroupBy(static found => found.Groups[1].Value, static found => Number(found.Groups[2]))
             .Select(static times => (times.Key, times.Min())).MaxBy(static screen => screen.Item2);
@@ -69,7 +70,7 @@ static partial class ScreenBench
     static string Visit(string table, bool isWatched) => !isWatched ? $"+0.02 panel {table}\n+0.02 panel {table}\n"
         : $"+0.3 time panel {table}\n" + (Array.Exists(busiest, screen => screen.Table == table) ? $"+1 speed\n+2 print in {table}\n+0 speed\n" : "") + $"+0.3 time panel {table}\n";
 
-    static double Number(Group found) => double.Parse(found.Value, CultureInfo.InvariantCulture);
+    static double Number(Group found) => found.Success ? double.Parse(found.Value, CultureInfo.InvariantCulture) : throw new InvalidOperationException("the game didn't get as far as what is measured");
 
     /// <summary>The first of a screen; the next one is its closing.</summary>
     [GeneratedRegex(@"^panel (\w+) took (\d+) ms", RegexOptions.Multiline)] private static partial Regex Opening();

@@ -11,34 +11,31 @@ static partial class WindowBench
 
     public static IEnumerable<Bar> Run()
     {
-        string? program = Find();
-        double? start = null, battle = null, home = null, pictures = null;
-        if (program != null)
-        {
-            var runs = Enumerable.Range(0, Runs);
-            start = runs.Min(_ => Play(program, "0 end").Seconds);
-            const string choose = "1 tap startButton\n+1 tap play\n+0.5 tap toggle2\n+0.2 ";
-            battle = Math.Max(0, runs.Min(_ => Play(program, choose + "tap noviceGuidance\n+0.05 end").Seconds) - runs.Min(_ => Play(program, choose + "end").Seconds));
-            home = runs.Max(_ => PicturesOf(Play(program, "1 tap startButton\n+3 speed\n+5 speed\n+0.1 end").Said));
-            pictures = runs.Max(_ => PicturesOf(Play(program, "0 pictures off\n150 pictures on\n+2 speed\n+8 speed\n+0.1 end", "--mode", "AIMatching").Said));
-        }
+        const string choose = "1 tap startButton\n+1 tap play\n+0.5 tap toggle2\n+0.2 ";
+        string program = Find();
+        var runs = Enumerable.Range(0, Runs);
+        double start = runs.Min(_ => Play(program, "0 end").Seconds);
+        double battle = Math.Max(0, runs.Min(_ => Play(program, choose + "tap noviceGuidance\n+0.05 end").Seconds) - runs.Min(_ => Play(program, choose + "end").Seconds));
+        double home = runs.Max(_ => PicturesOf(Play(program, "1 tap startButton\n+3 speed\n+5 speed\n+0.1 end").Said));
+        double pictures = runs.Max(_ => PicturesOf(Play(program, "0 pictures off\n150 pictures on\n+2 speed\n+8 speed\n+0.1 end", "--mode", "AIMatching").Said));
         yield return new("from the start to the first screen", start, 3, " s");
         yield return new("from the button to the battlefield", battle, 2, " s");
         yield return new("pictures a second at home at 1280 x 720, software rendering", home, 60, "", IsLeast: true);
         yield return new("pictures a second of a match at 1280 x 720, software rendering", pictures, 60, "", IsLeast: true);
     }
 
-    /// <summary>The last count; null: it has said none.</summary>
-    static double? PicturesOf(string said) => Speed().Matches(said) is { Count: > 0 } found ? double.Parse(found[^1].Groups[1].Value, CultureInfo.InvariantCulture) : null;
+    /// <summary>The last count.</summary>
+    static double PicturesOf(string said) => Speed().Matches(said) is { Count: > 0 } found ? double.Parse(found[^1].Groups[1].Value, CultureInfo.InvariantCulture)
+        : throw new InvalidOperationException("the game has counted no pictures: " + said);
 
     [GeneratedRegex(@"([\d.]+) pictures a second")] private static partial Regex Speed();
 
     /// <summary>The client is built beside the tools.</summary>
-    public static string? Find()
+    public static string Find()
     {
         string name = OperatingSystem.IsWindows() ? "velmora-client.exe" : "velmora-client";
         string path = Path.GetFullPath(Path.Combine(AppContext.BaseDirectory, "..", "..", "Client", Path.GetFileName(AppContext.BaseDirectory.TrimEnd('/', '\\')), name));
-        return File.Exists(path) ? path : null;
+        return File.Exists(path) ? path : throw new UsageException($"there is no game to measure at {path}");
     }
 
     public static (double Seconds, string Said) Play(string program, string script, params string[] options)
