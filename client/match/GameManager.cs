@@ -59,10 +59,11 @@ public sealed partial class GameManager : Component
         return player != null && frame.IsLocal(player->Player.Slot);
     }
 
+    /// <summary>Also while he looks at the other end of the garden, and predicted ticks leave his hero out.</summary>
     public static int GetLocalEntityTeamID()
     {
         if (MatchSimulation.Predicted is not { } frame) return 0;
-        foreach (var hero in frame.With<Transform2D, KCC, PlayerData, CharacterData, Abilities>().Visible())
+        foreach (var hero in frame.With<Transform2D, KCC, PlayerData, CharacterData, Abilities>())
             if (IsLocalPlayer(hero, true)) return frame.Get<CharacterData>(hero).TeamID;
         return 0;
     }

@@ -1,6 +1,7 @@
 using Velmora.Client.Match;
 using Velmora.Client.Social;
 using Velmora.Sim;
+using Velmora.Simulation;
 
 namespace Velmora.Client.Tests.Match;
 
@@ -42,6 +43,17 @@ public sealed class ResultPagesTests
         match.App.Stage.Tap("backButton");
         match.Run(.5f);
         Assert.True(Panel.Of<FinishView>(match.Scene).Widgets.Find("backRoomBtn").IsShown);
+    }
+
+    /// <summary>Predicted ticks leave out what is far from there, his own hero, too.</summary>
+    [Fact]
+    public void Who_looks_at_the_other_end_of_the_garden_when_it_is_over_still_knows_his_side()
+    {
+        using var match = new TestMatch(team: 1);
+        match.Frame.PredictionArea = (new(100, 5), 10);
+        match.Frame.Step(new TickInput(), verified: false);
+        Assert.True(match.Frame.IsCulled(match.Me));
+        Assert.Equal(1, GameManager.GetLocalEntityTeamID());
     }
 
     static TestMatch End(MatchModeType mode)
