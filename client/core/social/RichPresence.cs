@@ -32,6 +32,7 @@ public partial class TapFriendsAPI
                 await SetRichPresenceAwait(key, value);
                 if (line.Count == 0) return;
                 await Task.Delay(pause, DateTimeUtil.Clock);
+                if (line.Count == 0) return;                    // taken back meanwhile
             }
             catch (CloudException) { return; }                  // the rest waits for the next write
             finally { isSetRichPresence &= line != richPresences; }
@@ -46,7 +47,11 @@ public partial class TapFriendsAPI
     /// <summary>Writes at once, past the line; fails when that fails.</summary>
     public Task SetRichPresenceAwait(string key, string value) => Ask(new SetPresence(Keys: new() { [key] = value, [Latest] = key }));
 
-    public Task ClearRichPresence(string key) => Change(new SetPresence(Keys: new() { [Latest] = null, [key] = null }));
+    public Task ClearRichPresence(string key)
+    {
+        richPresences.Remove(key);                              // or it would come after all
+        return Change(new SetPresence(Keys: new() { [Latest] = null, [key] = null }));
+    }
 
     public Task ClearAllRichPresence() =>
         Change(new SetPresence(Keys: new() { ["status"] = null, [Latest] = null, ["inviteable"] = null, ["delete"] = null }));

@@ -48,11 +48,12 @@ public sealed class SocialTests
         await device.SignIn.Anew();
         var (other, _) = await device.Server.Enter();
         var heard = new List<string>();
-        other.Hear<FriendNotice>(n => { if (n.RichPresence is { } keys) heard.Add(keys["opType"] + keys[keys["opType"]]); });
+        other.Hear<FriendNotice>(n => { if (n.RichPresence is { } keys && keys.TryGetValue("opType", out string? latest)) heard.Add(latest + keys[latest]); });
         await other.Ask(new AskFriendship(Id: Player.ObjectId));
         await Friends.ReplyFriendshipRequest((await Friends.QueryFriendRequestList())![0], TapFriendsAPI.ReplyType.Accept);
         _ = Friends.SetRichPresence("a", "1");
-        foreach (var (key, value) in (ReadOnlySpan<(string, string)>)[("b", "2"), ("c", "3"), ("b", "4")]) _ = Friends.SetRichPresence(key, value);
+        foreach (var (key, value) in (ReadOnlySpan<(string, string)>)[("taken back", ""), ("b", "2"), ("c", "3"), ("b", "4")]) _ = Friends.SetRichPresence(key, value);
+        await Friends.ClearRichPresence("taken back");
         await Friends.SetRichPresenceAwait("d", "5");
         await device.Until(() => heard.Count == 4);
         Assert.Equal(["a1", "b4", "c3", "d5"], heard.Order());
