@@ -20,6 +20,7 @@ public sealed class MatchingPopUp
     {
         (IsShown, Content, Cancel, CanCancel) = (true, content, cancel, canCancel);
         (HasCancel, HasLobbyReturn, HasRoomReturn, ToLobby, ToRoom) = (true, false, false, null, null);
+        GUISoundManager.Instance?.PlayEnterMatchingStageSound();
         Opened?.Invoke();
     }
 

@@ -3,7 +3,7 @@ using Velmora.Client.Core;
 namespace Velmora.Client.Lobby;
 
 /// <summary>The lantern of a search: how long it has lasted, and the ways out. The menu stays open around it.</summary>
-public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView", opens: static sounds => sounds.PlayEnterMatchingStageSound(), closes: static _ => { })
+public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView", opens: static _ => { }, closes: static _ => { })
 {
     const float Reading = 3, LineHeight = 60, Share = .1f, Pictures = 60;
 

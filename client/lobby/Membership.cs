@@ -108,6 +108,7 @@ public partial class MenuManager
     /// <summary>A room that hasn't started, entered anew.</summary>
     void Enter(Online.Room room)
     {
+        if (!isMatching) chat.Clear();                  // a team that searches talks on
         switch (modeType)
         {
             case MatchModeType.Matching or MatchModeType.Qualifying:

@@ -78,6 +78,7 @@ public partial class MenuManager
     {
         if (Memory.IsWatching) Memory.Team = 0;
         (modeType, isInvitation, invitationRoomName) = (mode, true, room);
+        Team.previousMatchAllPlayerInfos.Clear();               // they would come to the room that he leaves
         Status("房间中");
         if (Room == null) Connect(reconnect: false);
         else

@@ -79,10 +79,10 @@ public sealed class TeamRoom(MenuManager lobby)
             if (Array.IndexOf(Seats, null) is >= 0 and var free) Seats[free] = new(late, "", false, false);
     }
 
-    /// <summary>Friends who do nothing any more don't come back; nobody waits for them.</summary>
+    /// <summary>Friends who have gone, or do nothing any more, don't come back; nobody waits for them.</summary>
     public void ForgetLate()
     {
-        if (previousMatchAllPlayerInfos.RemoveAll(static id => TapFriendsAPI.Instance.GetFriendInfo(id) is { } friend && friend.RichPresence?.ContainsKey("status") != true) > 0) lobby.Tell();
+        if (previousMatchAllPlayerInfos.RemoveAll(static id => TapFriendsAPI.Instance.GetFriendInfo(id) is { } friend && !(friend.Online && friend.RichPresence?.ContainsKey("status") == true)) > 0) lobby.Tell();
     }
 
     public static bool IsFriend(string userId) => TapFriendsAPI.Instance.GetFriendInfo(userId) != null;
@@ -136,7 +136,12 @@ public sealed class TeamRoom(MenuManager lobby)
         lobby.LeaveForSearch();
         _ = Cloud.Alone(() => TapDataStorage.Instance.SetMatchingForm(roomName, IsTeamMatching, all, (int)lobby.modeType));
         lobby.PopUp.Show(lobby.SearchText(0, 1), OnMatchCancel, canCancel: false);
-        (lobby.PopUp.ToLobby, lobby.PopUp.ToRoom) = (() => Look(atRoom: false), () => Look(atRoom: true));
+        lobby.PopUp.ToRoom = () => Look(atRoom: true);
+        lobby.PopUp.ToLobby = () =>
+        {
+            GUISoundManager.Instance?.PlayBackReturnSound();
+            Look(atRoom: false);
+        };
         Look(atRoom: true);
     }
 

@@ -32,6 +32,8 @@ public sealed class RoomRoadTests
         Lobby.PlayGame((int)MatchModeType.Matching);
         await device.Until(() => Lobby.Team.CanStart);
         string home = MenuManager.Room!.Name;
+        Lobby.Say("ready?");
+        await device.Until(() => Lobby.RoomTalk.Count == 1);
         Lobby.Team.OnStartMatching();
         await device.Until(() => Lobby.isMatching && MenuManager.Room != null && MenuManager.Room.Name != home);
         string first = MenuManager.Room!.Name;
@@ -39,12 +41,14 @@ public sealed class RoomRoadTests
         UIMain.Client!.LeaveRoom();
         await device.Until(() => MenuManager.Room != null && MenuManager.Room.Name != first);
         Assert.True(Lobby.isMatching);
+        Assert.Single(Lobby.RoomTalk);
         var (mate, _) = await device.Server.Enter();
         string room = MenuManager.Room!.Name;
         var place = await mate.Ask(new SeekRoom(Guest(mate, "mate", 1), 1, Seeking.Join, room));
         var no = new Properties { { "cancel_name", "mate" }, { "cancel_playerInfo", Own.ObjectId }, { "callbackMethod", "MatchCancel" } };
         await mate.Ask(new WriteRoom(Guest(mate, "mate", 1), room, [new(2, place.You, no)]));
         await device.Until(() => MenuManager.Room?.Name == home && Lobby.Team.CanStart && !Lobby.isMatching);
+        Assert.Empty(Lobby.RoomTalk);
     });
 
     [Fact]
@@ -86,7 +90,7 @@ public sealed class RoomRoadTests
         string me = Own.ObjectId;
         var cases = new (Properties Room, bool IsBack, string? Toast, Func<bool> Then)[]
         {
-            (new(), false, null, () => Lobby.Page == MenuPage.TeamRoom && MenuManager.Room!.PlayerCount == 2),
+            (new(), false, null, () => Lobby.Page == MenuPage.TeamRoom && MenuManager.Room!.PlayerCount == 2 && Array.TrueForAll(Lobby.Team.Seats, static seat => seat?.IsBack != false)),
             (new() { { "IsStartMatching", true }, { "matchAllPlayerInfo", other.Id } }, false, "该房间已开始匹配", IsHome),
             (new() { { "kickPlayers", $"{other.Id}&{me}" } }, false, "由于您游戏未准备，已被踢出该房间", IsHome),
             (new() { { "C4", 1 } }, false, "该房间已开始游戏", IsHome),
@@ -96,6 +100,7 @@ public sealed class RoomRoadTests
             (new() { { "matchAllPlayerInfo", $"{other.Id}&{me}" }, { "ROOM-TYPE", "TeamRoom" } }, true, null, () => Lobby.Page == MenuPage.TeamRoom && !Lobby.isMatching),
             (new() { { "matchAllPlayerInfo", $"{other.Id}&{me}" }, { "ROOM-TYPE", "TeamRoom" }, { "IsStartMatching", true } }, true, null, () => Lobby.isMatching && Lobby.Team.IsTeamMatching)
         };
+        Lobby.Team.previousMatchAllPlayerInfos.Add("he comes to another room");
         for (int i = 0; i < cases.Length; i++)
         {
             var (room, isBack, toast, then) = cases[i];

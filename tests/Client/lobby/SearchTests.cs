@@ -89,6 +89,19 @@ public sealed class SearchTests
     }
 
     [Theory]
+    [InlineData(true, "结算中", true)]
+    [InlineData(true, null, false)]
+    [InlineData(false, "结算中", false)]          // he has closed the game where he was
+    public void A_team_waits_for_friends_who_may_still_come(bool isOnline, string? status, bool waits)
+    {
+        var team = new TeamRoom(new MenuManager());
+        UserManager.Instance.friendInfos.Add(new(new("ben", "Ben", "", "", "", false), isOnline, status == null ? [] : new() { ["status"] = status }));
+        team.previousMatchAllPlayerInfos.AddRange(["ben", "no friend"]);
+        team.ForgetLate();
+        Assert.Equal(waits ? ["ben", "no friend"] : ["no friend"], team.previousMatchAllPlayerInfos);
+    }
+
+    [Theory]
     [InlineData("", "你", false)]                 // a room that players have opened tells no accounts
     [InlineData("", "Ben", true)]
     [InlineData("somebody", "你", true)]
