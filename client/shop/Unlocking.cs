@@ -41,8 +41,9 @@ public static class Unlocking
         return payment;
     }, payment =>
     {
-        if (payment == Payment.TooLittle && RunningMatches.Current == null && scene.IsLoaded && Player.Voucher < offer.Vouchers)
+        if (payment == Payment.TooLittle && scene.IsLoaded && Player.Voucher < offer.Vouchers)
         {
+            if (RunningMatches.Current != null) return "点券不足";
             Panel.Of<ShopBuyView>(scene).Hide();
             Panel.Of<InsufficientVoucherView>(scene).Offer(offer.Vouchers - Player.Voucher, offer.Title, () => VoucherUnlock(scene, offer, onUnlock));
             return "";

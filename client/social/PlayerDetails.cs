@@ -22,8 +22,6 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     Form full = null!, small = null!;
     string shadow = "", userId = "", url = "", name = "";
     Panel? parent;
-    Node[] hideObjs = [];
-    Action? onBlock;
     int openings;
 
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
@@ -54,12 +52,10 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     /// <param name="url">the address of his picture; "" when the caller doesn't know it</param>
     /// <param name="level">of his rank; 0: none</param>
-    /// <param name="parent">what makes room when a button leads elsewhere</param>
-    /// <param name="onBlock">runs when he has been blocked</param>
     /// <param name="isUpdateState">the caller doesn't know whether he is there: ask</param>
-    public void Show(string userId, string url, string name, bool isOnline, int level, Panel? parent = null, Action? onBlock = null, bool isUpdateState = false)
+    public void Show(string userId, string url, string name, bool isOnline, int level, bool isUpdateState = false)
     {
-        (this.parent, this.onBlock, hideObjs) = (parent, onBlock, []);
+        parent = null;
         Fill(full, small, userId, url, name, isOnline, level, isUpdateState);
         bannedBtn.Visible = UserManager.Instance.isChatAdministrators;
         blockBtn.Visible = userId != UserManager.Instance.ObjectId;
@@ -68,10 +64,10 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     }
 
     /// <param name="position">a point of the window, in canvas units, beside which the card stands: <c>row.Place.Middle</c></param>
-    /// <param name="hideObjs">what else makes room when a button leads elsewhere</param>
-    public void ShowCard(string userId, string url, string name, Vector2 position, bool isOnline = false, int level = 0, Panel? parent = null, Node[]? hideObjs = null, bool isUpdateState = false)
+    /// <param name="parent">what makes room when a button leads elsewhere</param>
+    public void ShowCard(string userId, string url, string name, Vector2 position, bool isOnline = false, int level = 0, Panel? parent = null, bool isUpdateState = false)
     {
-        (this.parent, this.hideObjs, onBlock) = (parent, hideObjs ?? [], null);
+        this.parent = parent;
         Fill(small, full, userId, url, name, isOnline, level, isUpdateState);
         cardInviteBtn.Visible = Friends.GetFriendInfo(userId) is { } friend && MenuManager.Instance is { } lobby && lobby.CanPlayWith(friend);
         Share(608, small.AddFriend, cardInviteBtn, small.Chat, small.ViewInfo);
@@ -129,7 +125,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     {
         var chat = Of<ChatView>(Scene);
         if (chat.ShowsFriends) return;
-        MakeRoom();
+        if (parent != null) parent.Widgets.Visible = false;
         chat.Show(userId);
     }
 
@@ -137,23 +133,15 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     void Invite()
     {
         if (Friends.GetFriendInfo(userId) is not { } friend) return;
-        MakeRoom();
-        MenuManager.Instance?.PlayWith(friend);
-    }
-
-    void MakeRoom()
-    {
         if (parent != null) parent.Widgets.Visible = false;
-        foreach (var node in hideObjs) node.Visible = false;
+        MenuManager.Instance?.PlayWith(friend);
     }
 
     void Block()
     {
-        var (who, then) = (userId, onBlock);
-        string list = $"{MenuManager.Localization("好友1")}-{MenuManager.Localization("黑名单")}";
-        Ask("", string.Format(MenuManager.Localization("确定拉黑{0}吗 拉黑游戏好友 会删除好友关系 可在{1}中解除屏蔽"), $"[{name}]", list), "确定", () =>
+        string who = userId, list = $"{MenuManager.Localization("好友1")}-{MenuManager.Localization("黑名单")}";
+        AskAbout("确定拉黑{0}吗 拉黑游戏好友 会删除好友关系 可在{1}中解除屏蔽", list, () =>
         {
-            then?.Invoke();
             _ = Friends.BlockFriend(who);
             Say("拉黑成功，不会收到该玩家聊天信息");
         });
@@ -162,6 +150,13 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     void Mute()
     {
         string who = userId;
-        Ask("", string.Format(MenuManager.Localization("确定禁言{0}吗"), $"[{name}]"), "确定", () => _ = TapDataStorage.Instance.AddChatBanned(who));
+        AskAbout("确定禁言{0}吗", "", () => _ = TapDataStorage.Instance.AddChatBanned(who));
+    }
+
+    /// <summary>With his name in gold, and a place.</summary>
+    void AskAbout(string question, string place, Action confirmed)
+    {
+        static string Gold(string words) => $"<color=#FED702>{Typed.Line(words)}</color>";
+        PopUpUI.Of(Scene).ShowRaw("", string.Format(MenuManager.Localization(question), Gold($"[{name}]"), Gold(place)), MenuManager.Localization("确定"), MenuManager.Localization("取消"), confirmed);
     }
 }
