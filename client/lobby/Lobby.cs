@@ -74,7 +74,7 @@ public partial class MenuManager : IRoomListener
     public void Open()
     {
         (Memory, Team) = (new(App.Preferences), new(this));
-        Changed += Team.Seat;                          // before all who show it
+        Changed += Team.SetPlayerInfos;                // before all who show it
         if (Player.UserName.Length > 0) nickname = Player.UserName;
         _ = Cloud.Alone(Init);
         if (Memory.Room.Length > 0 && GameManager.isManualDisconnect) Memory.Forget();

@@ -25,7 +25,7 @@ public sealed class MatchingPopUp
     }
 
     /// <param name="time">seconds he has waited</param>
-    public void Update(string content, float time)
+    public void UpdateContent(string content, float time)
     {
         Content = content;
         if (time > CancelAfter) CanCancel = true;

@@ -60,7 +60,7 @@ public sealed class TeamRoom(MenuManager lobby)
     public bool CanStart => Leads && previousMatchAllPlayerInfos.Count == 0;
 
     /// <summary>After each change of the room. While they search, all stay where they sat.</summary>
-    internal void Seat()
+    internal void SetPlayerInfos()
     {
         if (isMatching)
         {

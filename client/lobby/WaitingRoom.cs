@@ -27,7 +27,7 @@ public partial class MenuManager
         if ((int)matchTime != shownSecond)
         {
             shownSecond = (int)matchTime;
-            PopUp.Update(modeType == MatchModeType.AIMatching ? BotSearchText(shownSecond) : SearchText(shownSecond, players), matchTime);
+            PopUp.UpdateContent(modeType == MatchModeType.AIMatching ? BotSearchText(shownSecond) : SearchText(shownSecond, players), matchTime);
         }
         switch (modeType)
         {

@@ -34,9 +34,9 @@ public sealed partial class ChatView : Panel
         if (Scene.Root.ComponentBelow<SensitiveWordsManager>() == null) Scene.Root.Attach(new SensitiveWordsManager { messagesUI = MessagesUI.AddTo(Scene) });
         pages = new(Widgets, ["toggle0", "toggle1", "toggle2"], ["comprehensiveChatView", "friendChatView", "organizeTeamChatView"]);
         pages.Changed += Turn;
-        comprehensiveContent.Bind = (row, i) => ChatRow.Show(row, log.Of(ChatLog.World)[i]);
+        comprehensiveContent.Bind = (row, i) => ChatItem.Show(row, log.Of(ChatLog.World)[i]);
         comprehensiveContent.OnTap(i => ShowDetails(log.Of(ChatLog.World)[i].Sender), "avatarImg");
-        FriendChatScrollView.Bind = (row, i) => ChatRow.Show(row, log.Of(conversationKey)[i]);
+        FriendChatScrollView.Bind = (row, i) => ChatItem.Show(row, log.Of(conversationKey)[i]);
         FriendChatScrollView.OnTap(i => ShowDetails(log.Of(conversationKey)[i].Sender), "avatarImg");
         friendContent.Bind = ShowFriend;
         friendContent.OnTap(i => FriendChat(people[i].User.Id));
@@ -47,7 +47,7 @@ public sealed partial class ChatView : Panel
         }, "avatarImg");
         newMessagePromptBtn.Clicked += ShowNewest;
         newMessagePromptBtn.Visible = redDots1.Visible = false;
-        field = new(inputField, ChatRow.Longest);
+        field = new(inputField, ChatItem.Longest);
         field.Changed += text =>
         {
             if (SensitiveWordsManager.Instance?.StringCheckAndReplace(text) is { } clean && clean != text) field.Set(clean);
@@ -247,7 +247,7 @@ public sealed partial class ChatView : Panel
         if (HomeLine is not { } label) return;
         string tag = talk == ChatLog.World ? $"<color=#5ABA55>[{MenuManager.Localization("综合1")}]</color>" : $"<color=#F9D70E>[{MenuManager.Localization("好友1")}]</color>";
         string text = $"{line.Sender.User.Nickname}:{line.Text}";
-        for (int most = ChatRow.Longest; ; most -= 4)
+        for (int most = ChatItem.Longest; ; most -= 4)
         {
             label.Text = tag + Typed.Line(text, most);
             if (most <= 8 || label.Measure()) return;

@@ -38,7 +38,7 @@ public sealed class MailBox(Action<string> say)
         Sort();
     }
 
-    public void Remove(Mail mail)
+    public void RemoveMail(Mail mail)
     {
         _ = Store.SetMailType(mail.Id, TapDataStorage.DeletedMail);
         Mails.Remove(mail);

@@ -58,7 +58,7 @@ public sealed class MailView : Panel
         mailPopUp.Show(mail, () =>
         {
             if (mail.IsWaiting) _ = Cloud.Alone(() => Take(mail));
-            else box.Remove(mail);
+            else box.RemoveMail(mail);
             Refresh();
         });
     }
@@ -96,7 +96,7 @@ public sealed class MailView : Panel
                 return;
             }
             foreach (var mail in box.Mails.ToArray())
-                if (mail is { IsOpen: true, IsWaiting: false }) box.Remove(mail);
+                if (mail is { IsOpen: true, IsWaiting: false }) box.RemoveMail(mail);
             Refresh();
             if (box.Mails.Count > 0) Say("还有未读取的邮件哦，可在读取后快速删除");
         });

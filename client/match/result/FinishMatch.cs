@@ -92,7 +92,7 @@ public sealed partial class FinishView
 
     // ---- complaints
 
-    void Report(ResultLine line)
+    void ShowAccusationView(ResultLine line)
     {
         if (end == null || end.Conduct.Find(seen => Is(line, seen.userId, seen.nickname)) is not { } seen || end.Scores.Heroes.First(hero => Is(line, hero.UserId, hero.Nickname)) is not { } hero) return;
         GUISoundManager.Instance?.PlayCommonButtonClick();

@@ -53,7 +53,7 @@ public sealed partial class MatchEnd(MatchScores scores, bool isWatching, Prefer
         {
             Give(Prizes.OfMatch(scores.Seconds, scores.IsWin, Idle, scores.GetLocalScore()));
             if (IsAgainstOthers) TellTasks();
-            CountMatch();
+            UpdateMatchData();
         }
         if (HasTeamRoom) _ = Cloud.Alone(FindWay);
         if (Mode == MatchModeType.LadderMatching) SettleLadder();
@@ -77,7 +77,7 @@ public sealed partial class MatchEnd(MatchScores scores, bool isWatching, Prefer
     }
 
     /// <summary>By these numbers players of like experience meet.</summary>
-    void CountMatch()
+    void UpdateMatchData()
     {
         var data = Player.matchData;
         if (!data.TryGetValue("totalField", out int played)) return;

@@ -29,7 +29,7 @@ public sealed partial class MatchEnd
                 if (scores.GetLocalScoreRanking() == 1) DailyChallenges.Action(TaskConstants.DAILY_WINNER_MVP_1, 1);
                 season.Action(BattlePassTaskConst.WIN_5, 1);
             }
-            if (GameData.Heroes.FirstOrDefault(hero => hero.Player.Id == own.Info) is { } hero && roles.TryGetValue(hero.Role, out var role)) season.Action(role, 1);
+            if (GameData.HeroOf(own.Info) is { } hero && roles.TryGetValue(hero.Role, out var role)) season.Action(role, 1);
             season.Action(BattlePassTaskConst.GAME_1, 1);
             season.Action(BattlePassTaskConst.OUTPUT_DAMAGE_60000, own.Did.TotalDamage.FloorToInt);
             season.Action(BattlePassTaskConst.DAMAGE_RECEIVED_60000, own.Did.TotalSufferDamage.FloorToInt);

@@ -3,7 +3,7 @@ using System.Globalization;
 namespace Velmora.Client.Social;
 
 /// <summary>One line of a talk: others speak from the left, the player from the right.</summary>
-static class ChatRow
+static class ChatItem
 {
     /// <summary>So much fits into a bubble.</summary>
     public const int Longest = 40;
