@@ -38,6 +38,7 @@ public sealed partial class GameManager : Component
     {
         isManualDisconnect = true;
         MenuManager.Back = back;
+        _ = TapFriendsAPI.Instance.ClearRichPresence("status");
         if (MatchSimulation.Session is { } match) ReplayDataManager.ExportDialogReplayAndDB(match);
         app.Scenes.Load(GameScene.Next());
     }

@@ -106,7 +106,6 @@ public sealed class ResultUI(GameScene match) : Component
         if (isLeaving) return;
         isLeaving = true;
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        _ = TapFriendsAPI.Instance.ClearRichPresence("status");
         GameManager.Leave(App, isBackTeamRoom ? end!.Way ?? new(end.Scores.Mode, "", [], [], SearchesAgain: false) : null);
     }
 }

@@ -101,7 +101,6 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     {
         if (isLeaving || frame.Global.GameTime < frame.Config.ConfirmTime + (Fp)Grace) return;
         isLeaving = true;
-        _ = TapFriendsAPI.Instance.ClearRichPresence("status");
         GameManager.Leave(App);
     }
 
