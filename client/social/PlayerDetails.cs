@@ -91,16 +91,16 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         bool isFriend = Friends.GetFriendInfo(userId) != null;
         form.AddFriend.Visible = !isFriend && userId != UserManager.Instance.ObjectId;
         form.Chat.Visible = isFriend;
-        if (isUpdateState) _ = Cloud.Alone(() => LookUp(form, url));
+        if (isUpdateState) _ = Cloud.Alone(() => LookUp(form));
     }
 
     /// <summary>An answer that comes when the card shows somebody else is dropped.</summary>
-    async Task LookUp(Form form, string url)
+    async Task LookUp(Form form)
     {
         int asked = openings;
         if (await Friends.SearchUserById(userId) is not { } found || asked != openings) return;
         form.State.Text = FriendStatus.Presence(found.Online);
-        if (url == "") form.Avatar.ShowFace(found.User.Avatar);
+        if (url == "") form.Avatar.ShowFace(url = found.User.Avatar);
     }
 
     /// <summary>The buttons that are there stand side by side, whoever is missing.</summary>
