@@ -33,7 +33,7 @@ public sealed class NewNameView : Component
         confirmBtn.OnTap(Confirm);
         input.Sent += _ =>
         {
-            if (confirmBtn.Enabled) confirmBtn.Click();
+            if (confirmBtn.IsActive) confirmBtn.Click();
         };
         Node.Find<Widget>("nameCancel").Clicked += () =>
         {

@@ -8,9 +8,9 @@ public static class Waiting
     /// <summary>A tap starts something that the server answers. Until then the button is grey, so a second tap does nothing.</summary>
     public static void OnTap(this Widget button, Func<Task> work) => button.Clicked += () => _ = Cloud.Alone(async () =>
     {
-        button.Enabled = false;
+        button.Busy = true;
         try { await work(); }
-        finally { button.Enabled = true; }
+        finally { button.Busy = false; }
     });
 
     /// <summary>Something without which the panel can't go on: after a moment a cat walks over a shade that takes all touches.</summary>

@@ -31,6 +31,9 @@ public class Node
     /// <summary>A disabled node still takes its touches, but does nothing with them.</summary>
     public bool Enabled = true;
 
+    /// <summary>Disabled while its last tap is being carried out, whatever <see cref="Enabled"/> becomes meanwhile.</summary>
+    public bool Busy;
+
     /// <summary>Takes the touches inside it.</summary>
     public bool Solid;
 
@@ -79,12 +82,12 @@ public class Node
         }
     }
 
-    /// <summary>It and all its parents are enabled.</summary>
+    /// <summary>It and all its parents are enabled, and have time.</summary>
     public bool IsActive
     {
         get
         {
-            for (var n = this; n != null; n = n.Parent) if (!n.Enabled) return false;
+            for (var n = this; n != null; n = n.Parent) if (!n.Enabled || n.Busy) return false;
             return true;
         }
     }

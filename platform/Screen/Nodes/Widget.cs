@@ -136,7 +136,7 @@ public class Widget : Node
     // Buttons have looks of their own for a finger on them and for being disabled.
     Look Shown(Painter painter)
     {
-        var other = !Enabled ? look.Disabled : Down ? look.Pressed : "";
+        var other = !Enabled || Busy ? look.Disabled : Down ? look.Pressed : "";
         return other != "" && painter.Book.Piece(other) != null ? Looks.Look.Of(other) : look;
     }
 

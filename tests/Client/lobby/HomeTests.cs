@@ -188,7 +188,7 @@ public sealed class HomeTests
             device.Type("nameInput", name);
             device.Tap("nameConfirm");
             device.Tap("nameConfirm");                 // impatient
-            await device.Until(() => device.IsShown("confirmLabel") || home.Root.Find<Widget>("nameConfirm").Enabled);
+            await device.Until(() => device.IsShown("confirmLabel") || home.Root.Find("nameConfirm").IsActive);
             device.Screen.Run(.5f, .05f);
         }
     });

@@ -88,6 +88,27 @@ public sealed class PieceTests : IDisposable
     }
 
     [Fact]
+    public void A_button_takes_no_second_tap_before_the_first_is_done_and_stays_as_it_was_set_then()
+    {
+        var button = Button("claim");
+        var answer = new TaskCompletionSource();
+        int taps = 0;
+        button.OnTap(async () =>
+        {
+            taps++;
+            button.Enabled = true;                      // something else shows the panel anew
+            await answer.Task;
+            button.Enabled = false;                     // nothing is left to claim
+        });
+        test.App.Stage.Tap("claim");
+        test.App.Stage.Tap("claim");
+        Assert.Equal(1, taps);
+        answer.SetResult();
+        CleanStart.Loop.Update();
+        Assert.Equal((false, false), (button.Enabled, button.Busy));
+    }
+
+    [Fact]
     public void Things_appear_and_shine_in_their_time()
     {
         var target = test.Root.Add(new Node());
