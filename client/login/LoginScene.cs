@@ -1,4 +1,5 @@
 using Velmora.Client.Lobby;
+using Velmora.Client.Settings;
 
 namespace Velmora.Client;
 
@@ -36,7 +37,7 @@ public sealed class LoginScene : Scene
         policy.Visible = Edition.IsRegionCN && Edition.PrivacyPage.Length > 0;
         policy.Clicked += () => App.Browse(Edition.PrivacyPage);
         Root.Attach(new GUISoundManager());
-        Root.Attach(new LoopPlaybackClip());
+        App.Sound.Volume = SettingView.SoundOf(App);
         buttons = Root.Attach(new SignInButtons(screen.Find("horizontalLayoutGroup")));
         consent = Root.Attach(new Consent(screen.Find("popUpPrivacy"), () => _ = Cloud.Alone(LoginProcess)));
         Root.Attach(new ServerQuestion());

@@ -7,6 +7,7 @@ namespace Velmora.Client.Settings;
 public class SettingView(string table) : Panel(table, "SettingView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     public const string SoundValue = "LAST-SOUND-VALUE", MusicValue = "LAST-MUSIC-VALUE";
+    const string SoundSwitch = "last-soundToggleEnable", MusicSwitch = "last-musicToggleEnable";
 
     [Id] readonly Widget beside = null!, layoutBtn = null!, community = null!, group = null!, version = null!;
     [Id] readonly Node settingContent = null!;
@@ -26,8 +27,8 @@ public class SettingView(string table) : Panel(table, "SettingView", opens: stat
         Link(group, QQLink, 1);
         volumes =
         [
-            new(this, Widgets.Find("music"), MusicValue, "last-musicToggleEnable", value => Tell(EventTypeName.MUSIC_VALUE_SLIDER, value)),
-            new(this, Widgets.Find("sound"), SoundValue, "last-soundToggleEnable", value => App.Sound.Volume = value),
+            new(this, Widgets.Find("music"), MusicValue, MusicSwitch, value => Tell(EventTypeName.MUSIC_VALUE_SLIDER, value)),
+            new(this, Widgets.Find("sound"), SoundValue, SoundSwitch, value => App.Sound.Volume = value),
         ];
         choices =
         [
@@ -73,6 +74,9 @@ public class SettingView(string table) : Panel(table, "SettingView", opens: stat
     public void SetInternalSetting(string key, float value) => App.Preferences.SetFloat(key, value);
 
     internal void Tell(string name, float value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
+
+    /// <summary>How loud sounds are on this device: for the first screen, which has no settings yet.</summary>
+    public static float SoundOf(App app) => Volume.Of(app.Preferences, SoundValue, SoundSwitch);
 
     public void Init()
     {

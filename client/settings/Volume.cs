@@ -1,3 +1,5 @@
+using Velmora.Screen.Storage;
+
 namespace Velmora.Client.Settings;
 
 /// <summary>A volume that can be switched off, and then still knows how loud it was.</summary>
@@ -29,7 +31,9 @@ sealed class Volume
     }
 
     bool IsOn => view.App.Preferences.GetInt(switchKey, 1) == 1;
-    float Value => IsOn ? view.GetInternalSetting(key, 1) : 0;
+    float Value => Of(view.App.Preferences, key, switchKey);
+
+    public static float Of(Preferences device, string key, string switchKey) => device.GetInt(switchKey, 1) == 1 ? device.GetFloat(key, 1) : 0;
 
     public void Tell() => hear(Value);
 

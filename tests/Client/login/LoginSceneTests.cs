@@ -26,7 +26,9 @@ public sealed class LoginSceneTests
         string first = Own.ObjectId;
         await TapDataStorage.Instance.UpdateCoin(70);
 
+        device.Screen.App.Preferences.SetInt("last-soundToggleEnable", 0);
         device.Show(new LoginScene());
+        Assert.Equal(0, device.Screen.App.Sound.Volume);
         await device.Until(() => device.IsShown("startButton"));
         device.Tap("logoutButton");
         device.Tap("confirmLabel");
