@@ -12,7 +12,8 @@ sealed class Friendships(Database database, Records records, Players players, Pr
 
     readonly SemaphoreSlim telling = new(1);
 
-    sealed record PresenceChange(string Machine, string Player, SetPresence Change);
+    /// <param name="IsKnown">Told for machines that weren't there when he said it.</param>
+    sealed record PresenceChange(string Machine, string Player, SetPresence Change, bool IsKnown = false);
     sealed record Arrival(string Machine);
 
     public void Open(Desk desk)
@@ -86,7 +87,7 @@ sealed class Friendships(Database database, Records records, Players players, Pr
         {
             if (arrived.Machine == database.Machine) return;
             foreach (var player in presences.At(database.Machine))
-                _ = players.News.Say(new PresenceChange(database.Machine, player, new(true, presences.Of(player).Keys!)));
+                _ = players.News.Say(new PresenceChange(database.Machine, player, new(true, presences.Of(player).Keys!), IsKnown: true));
         });
         database.Came += _ => Arrive();
         database.Gone += machine =>
@@ -108,7 +109,7 @@ sealed class Friendships(Database database, Records records, Players players, Pr
     /// <summary>Each machine tells those friends who are connected to it, one change after the other.</summary>
     async Task Pass(PresenceChange change)
     {
-        var notices = presences.Set(change.Machine, change.Player, change.Change);
+        var notices = presences.Set(change.Machine, change.Player, change.Change, change.IsKnown);
         if (notices.Count == 0) return;
         await telling.WaitAsync();
         try

@@ -28,8 +28,9 @@ sealed class Presences
         lock (state) return (state.IsOnline, state.Keys);
     }
 
+    /// <param name="isKnown">he said it before: an invitation isn't one for a second time</param>
     /// <returns>what his friends have to hear</returns>
-    public List<FriendNotice> Set(string machine, string player, SetPresence change)
+    public List<FriendNotice> Set(string machine, string player, SetPresence change, bool isKnown = false)
     {
         Forget();
         var news = new List<FriendNotice>();
@@ -50,7 +51,7 @@ sealed class Presences
                     if (value == null) keys.Remove(key);
                     else if (keys.Count < Limits.PresenceKeys || keys.ContainsKey(key)) keys[key] = value;
                 state.Keys = keys;                                  // others may still read the old one
-                news.Add(new(FriendEvent.Presence, player, keys));
+                if (!isKnown) news.Add(new(FriendEvent.Presence, player, keys));
             }
         }
         return news;

@@ -3,6 +3,16 @@ namespace Velmora.Server.Tests.Friends;
 public sealed class PresenceTests
 {
     [Fact]
+    public void A_machine_that_starts_brings_nobody_an_old_invitation()
+    {
+        var presences = new Presences();
+        var said = new SetPresence(true, new() { ["opType"] = "inviteable", ["inviteable"] = "room/tom/4" });
+        presences.Set("here", "mimi", said);
+        Assert.Empty(presences.Set("here", "mimi", said, isKnown: true));
+        Assert.Equal([FriendEvent.Presence], presences.Set("here", "mimi", said).Select(notice => notice.Event));         // she asks once more
+    }
+
+    [Fact]
     public async Task A_friend_is_online_wherever_he_plays_until_he_has_gone()
     {
         await using var machines = await Machines.Start();
