@@ -7,8 +7,6 @@ namespace Velmora.Client;
 /// <summary>The master divides the players, and says it to the room.</summary>
 public partial class MenuManager
 {
-    const int FirstLadderScore = 400;
-
     public void MatchingAssignTeams()
     {
         if (Room is not { } room) return;
@@ -44,7 +42,7 @@ public partial class MenuManager
 
     double Score(RoomPlayer player, int place) => modeType switch
     {
-        MatchModeType.LadderMatching => player.Properties.Int("ladder_score", FirstLadderScore),
+        MatchModeType.LadderMatching => player.Properties.Int("ladder_score", TapLeaderboard.FirstScore),
         MatchModeType.Qualifying => player.Properties.Int("qualifying_level") * 10 + place,
         _ => player.Properties.Int("total_field"),
     };

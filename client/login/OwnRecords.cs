@@ -8,7 +8,7 @@ public sealed partial class LoginManager
 {
     /// <summary>This device has seen the first match through.</summary>
     public const string GuidanceDone = "last-isCompletedNoviceGuidanceGame";
-    const int FullCredit = 100, RookieMatches = 5, FirstLadderScore = 400;
+    const int FullCredit = 100, RookieMatches = 5;
 
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
 
@@ -114,6 +114,6 @@ public sealed partial class LoginManager
     static async Task InitLadderScore()
     {
         var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(Player.ObjectId);
-        Player.LadderScore = FirstLadderScore + (place is [var own, ..] ? (int)own.Value : 0);
+        Player.LadderScore = TapLeaderboard.FirstScore + (place is [var own, ..] ? (int)own.Value : 0);
     }
 }

@@ -30,7 +30,7 @@ public sealed partial class LoginManager
         Player.limitedHeroExemption = row.As<Dictionary<string, int>>("limitedHeroExemption") ?? Player.limitedHeroExemption;
         Player.skinInfos = row.As<List<Skin>>("skins") ?? Player.skinInfos;
         Player.discounts = row.As<List<Discount>>("discounts") ?? Player.discounts;
-        Player.roomHeroExemption = row.Flag("roomHeroExemption");
+        Player.roomHeroExemption = row.Flag("roomHeroExemption", Player.roomHeroExemption);
     }
 
     static async Task InitFriendInfo()

@@ -5,8 +5,6 @@ namespace Velmora.Client.Profile;
 /// <summary>A player's face, name and rank, and six numbers to be proud of. An answer counts only while he is the one who is shown.</summary>
 sealed class HomePageView
 {
-    const int FirstLadderScore = 400;
-
     static readonly (string Icon, string What)[] facts = [("sword", "总场次"), ("ladder", "天梯赛"), ("heal", "信誉分"), ("hero", "英雄"), ("crown", "皮肤"), ("calendar", "天数")];
 
     enum Fact { Matches, Ladder, Credit, Heroes, Skins, Days }
@@ -90,7 +88,7 @@ sealed class HomePageView
     async Task UpdateLadderScore(string who)
     {
         var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(who);
-        if (place != null && IsShown(who)) Tell(Fact.Ladder, place is [var own, ..] ? Numbers.Of((int)own.Value + FirstLadderScore) : "0");
+        if (place != null && IsShown(who)) Tell(Fact.Ladder, place is [var own, ..] ? Numbers.Of((int)own.Value + TapLeaderboard.FirstScore) : "0");
     }
 
     async Task UpdateUserData(string who)

@@ -19,7 +19,7 @@ public sealed class Rankings : Component
     /// <summary>So many are listed. Whoever comes later stands on no board.</summary>
     public const int Top = 200;
 
-    const int FirstScore = 400, Unlisted = 1000;
+    const int Unlisted = 1000;
 
     internal List<Row>? friendsRankingInfos, wholeRegionRankingInfos;
     internal RankingRow[]? friendsLadderInfos, wholeRegionLadderInfos, ownerLadderInfo;
@@ -82,7 +82,7 @@ public sealed class Rankings : Component
     static Standing Nobody => new(Own.ObjectId, 0, Own.UserName, Own.Avatar);
 
     static Standing Of(Row row, int rank) => Named(new(row.Text("userId"), rank, row.Text("userName"), row.Text("userAvatar"), row.Int("level"), row.Int("stars")));
-    static Standing Of(RankingRow row) => Named(new(row.User.Id, row.Rank + 1, row.User.Nickname, row.User.Avatar, Score: (int)row.Value + FirstScore));
+    static Standing Of(RankingRow row) => Named(new(row.User.Id, row.Rank + 1, row.User.Nickname, row.User.Avatar, Score: (int)row.Value + TapLeaderboard.FirstScore));
 
     /// <summary>He may have taken another name since.</summary>
     static Standing Named(Standing who) => who.IsOwn ? who with { Name = Own.UserName, Avatar = Own.Avatar } : who;

@@ -3,6 +3,8 @@ namespace Velmora.Client.Core;
 /// <summary>The ladder: what a match is worth, and who stands where.</summary>
 public sealed class TapLeaderboard
 {
+    /// <summary>What everybody has on the ladder before his first match. The board only counts what came after.</summary>
+    public const int FirstScore = 400;
     const int Top = 200;
 
     static TapLeaderboard? instance;

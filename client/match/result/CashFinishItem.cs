@@ -3,7 +3,6 @@ namespace Velmora.Client.Match;
 /// <summary>A player's line among the stakes of a ladder match: what he put in, what he got, and how far he climbs.</summary>
 static class CashFinishItem
 {
-    const int FirstLadderScore = 400;
     const float Higher = 14;
     const string Up = "#ed3333", Down = "#37ed33", Gain = "#A8F07E", Loss = "#FF9A86";
 
@@ -34,5 +33,5 @@ static class CashFinishItem
     static string Signed(int number) => number > 0 ? "+" + Numbers.Of(number) : Numbers.Of(number);
 
     /// <summary>As he told the room when he came; who has left it had what everybody begins with.</summary>
-    static int GetLadderScore(string userId) => MenuManager.Room?.Player(userId)?.Properties.Int("ladder_score", FirstLadderScore) ?? FirstLadderScore;
+    static int GetLadderScore(string userId) => MenuManager.Room?.Player(userId)?.Properties.Int("ladder_score", TapLeaderboard.FirstScore) ?? TapLeaderboard.FirstScore;
 }
