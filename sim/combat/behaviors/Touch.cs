@@ -5,7 +5,8 @@ namespace Velmora.Sim;
 /// <summary>Whom a skill object may touch: the tests that the contact behaviours share.</summary>
 public unsafe partial struct ItemData
 {
-    static readonly Fp WallRadius = Fp.FromRaw(21845);
+    /// <summary>So near a wall has to be.</summary>
+    internal static readonly Fp WallRadius = Fp.FromRaw(21845);
 
     /// <summary>An object with a target of its own passes through everybody else.</summary>
     public readonly bool IsLockedOnAnother(BehaviorConditions conditions, EntityRef other) =>

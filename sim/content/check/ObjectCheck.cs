@@ -37,7 +37,7 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
     {
         if (item->ItemLevel != -1 || item->AscriptionAbilityLevel != -1)
             Complain(prototype, "levels of an object start at -1, or it lacks a step of growth; build on shared/object", "ItemData");
-        bool follows = false, ends = false, timed = false, touches = false, everyTick = false, single = false;
+        bool follows = false, ends = false, timed = false, touches = false, everyTick = false, single = false, bites = false;
         foreach (ref var behavior in prototype.Open(item->BehaviorData))
             switch (behavior.Field)
             {
@@ -50,6 +50,7 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                 case BehaviorData.APPLYONTOUCH:
                     touches = true;
                     everyTick |= behavior.ApplyOnTouch.TouchType == CollisionType.Trigger;
+                    bites |= behavior.ApplyOnTouch.TouchType == CollisionType.TriggerEnter && behavior.ApplyOnTouch.Conditions.HasFlag(BehaviorConditions.Building);
                     ends |= behavior.ApplyOnTouch.Conditions.HasFlag(BehaviorConditions.Destroy);
                     break;
                 case BehaviorData.APPLYWHENCLOSE:
@@ -69,7 +70,10 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                     touches = true;
                     break;
             }
-        if (touches && prototype.Find<PhysicsCollider2D>() == null) Complain(prototype, "what touches needs a body; build on shared/area", "ItemData", "BehaviorData");
+        var body = prototype.Find<PhysicsCollider2D>();
+        if (touches && body == null) Complain(prototype, "what touches needs a body; build on shared/area", "ItemData", "BehaviorData");
+        if (bites && body != null && body->Radius > ItemData.WallRadius)
+            Complain(prototype, "only its first touch counts, and walls count within a third; it needs a Radius of 0.33 at most", "PhysicsCollider2D", "Radius");
         if (item->entityCount.Field == EntityCount.MULTIENTITY && prototype.Open(item->entityCount.multiEntity.Datas).Count == 0)
             Complain(prototype, "an emitter without a slot in Datas stays silent", "ItemData", "entityCount");
         CheckEffects(prototype, item, follows && timed, everyTick, single, ref ends);

@@ -6,7 +6,7 @@ namespace Velmora.Sim.Tests;
 /// <summary>What the heroes' numbers must keep to, however they are tuned.</summary>
 public sealed unsafe class HeroTests
 {
-    const int Gloom = 11, Wukong = 13;
+    const int Gloom = 11, Wukong = 13, Roofrunner = 17;
 
     static readonly Content content = Content.Load(ContentCheckTests.Data);
 
@@ -54,5 +54,20 @@ public sealed unsafe class HeroTests
         for (int tick = 0; tick < 90; tick++)
             if (duel.Run(tick == 1 ? AbilityType.Skill_3 : AbilityType.None) > 0) strikes++;
         Assert.Equal(5, strikes);
+    }
+
+    /// <summary>He stands a little nearer each time: the hook covers a third of a step in a tick.</summary>
+    [Fact]
+    public void The_grapple_bites_every_wall_that_it_reaches()
+    {
+        for (int i = 0; i < 12; i++)
+        {
+            using var duel = new Duel(content, Roofrunner, Wukong, 4, 0);
+            ref var place = ref duel.Frame.Get<Transform2D>(duel.Hero);
+            place.Position = new(-48, 5 + (Fp)0.03 * i);
+            duel.Frame.Get<Transform2D>(duel.Foe).Position = new(-48, 30);      // behind the edge of the garden
+            for (int tick = 0; tick < 60; tick++) duel.Run(tick == 1 ? AbilityType.Skill_2 : AbilityType.None);
+            Assert.True(place.Position.Y > 7, $"{i}: he stands at {place.Position}");
+        }
     }
 }
