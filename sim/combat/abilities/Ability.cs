@@ -25,7 +25,11 @@ public unsafe partial struct Ability
             frame.Destroy(abilities.Passive.PassiveEffectProjectile);
             abilities.Passive.IsEnabled = false;
         }
-        if (IsInterruptEntity && unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned) frame.Destroy(CurrentProjectile);
+        if (IsInterruptEntity && unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned && frame.Exists(CurrentProjectile))
+        {
+            frame.Events.StopSound(owner);
+            frame.Destroy(CurrentProjectile);
+        }
         if (IsShield && unit.BaseStats.Shield.Value <= 0) EndShield(frame);
         if (frame.Exists(CurrentProjectile)) return;
         CurrentProjectile = EntityRef.None;

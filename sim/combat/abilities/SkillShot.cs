@@ -46,12 +46,16 @@ public unsafe partial struct SkillShot
         return true;
     }
 
-    /// <summary>Whether this foe can be gone for: he lives, shows himself, and is where the hero looks for foes.</summary>
-    public readonly bool Reaches(Frame frame, EntityRef owner, in Abilities abilities, EntityRef foe)
+    /// <summary>
+    /// Whether this unit can be gone for: it lives, isn't hidden, and is where the hero looks for foes. A friend is one whom
+    /// the ability serves.
+    /// </summary>
+    public readonly bool Reaches(Frame frame, EntityRef owner, in Abilities abilities, EntityRef other)
     {
-        if (!Ability.ValidateTarget(frame, frame.Get<CharacterData>(owner).TeamID, BehaviorConditions.EnemyTeam, foe)) return false;
-        Fp range = FpMath.Max(ViewRange, abilities.ViewOfHeroes(frame)) + frame.Get<PhysicsCollider2D>(foe).BoundingRadius;
-        return FpVec2.Distance(frame.Get<Transform2D>(owner).Position, frame.Get<Transform2D>(foe).Position) <= range;
+        const BehaviorConditions anybody = BehaviorConditions.EnemyTeam | BehaviorConditions.SameTeam;
+        if (!Ability.ValidateTarget(frame, frame.Get<CharacterData>(owner).TeamID, anybody, other)) return false;
+        Fp range = FpMath.Max(ViewRange, abilities.ViewOfHeroes(frame)) + frame.Get<PhysicsCollider2D>(other).BoundingRadius;
+        return FpVec2.Distance(frame.Get<Transform2D>(owner).Position, frame.Get<Transform2D>(other).Position) <= range;
     }
 
     /// <summary>An enemy or, for abilities that also serve friends, an ally.</summary>

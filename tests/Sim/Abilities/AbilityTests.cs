@@ -122,6 +122,22 @@ public sealed class AbilityTests
         Assert.Equal(990, line.Arena.Unit(line.Foe).BaseStats.Health.Value);
     }
 
+    [Fact]
+    public void A_skill_that_follows_its_target_serves_friends_too()
+    {
+        using var line = new Timeline(30);
+        line.Add(Make(AbilityType.Skill_1) with
+        {
+            SameTeamProjectile = new() { IsEnabled = true, SameTeamProjectilePrototype = line.AddBlow("heal", -50) },
+        }, Melee);
+        var friend = line.Arena.Hero(2, 1);
+        line.Arena.Unit(friend).BaseStats.Health.Value = 500;
+        line.Arena.Run();
+        line.Press(AbilityType.Skill_1);
+        line.Arena.Run(10);
+        Assert.Equal(550, line.Arena.Unit(friend).BaseStats.Health.Value);
+    }
+
     [Theory]
     [InlineData(AbilityType.Attack)]
     [InlineData(AbilityType.Attack_Strengthen)]
@@ -262,6 +278,25 @@ public sealed class AbilityTests
         line.Press(AbilityType.Skill_1, new(1, 0), new(5, 0));
         line.Arena.Run(ticks);
         Assert.Equal(5, line.Arena.Position(line.Hero).X.ToDouble(), 1);
+    }
+
+    [Fact]
+    public void A_stun_breaks_off_a_whirl_and_silences_it()
+    {
+        using var line = new Timeline(20);
+        line.Add(Make(AbilityType.Skill_1) with { IsInterruptEntity = true, ProjectilePrototype = line.AddGlow() }, Straight);
+        int silenced = 0;
+        line.Arena.Events.Subscribe<EventStopSound>(this, _ => silenced++);
+        line.Arena.Run();
+        line.Press(AbilityType.Skill_1, new(1, 0));
+        line.Arena.Run(10);
+        var whirl = line[AbilityType.Skill_1].CurrentProjectile;
+        Assert.True(line.Arena.Frame.Exists(whirl));
+        ref var unit = ref line.Arena.Unit(line.Hero);
+        (unit.PlayerState, unit.StateTime) = (PlayerState.Stunned, Fp.Half);
+        line.Arena.Run(5);
+        Assert.False(line.Arena.Frame.Exists(whirl));
+        Assert.Equal(1, silenced);
     }
 
     [Fact]
