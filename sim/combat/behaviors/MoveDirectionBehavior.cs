@@ -27,9 +27,9 @@ public unsafe partial struct MoveDirectionBehavior
 
         if (MoveToFixedPos.IsEnabled)
         {
-            var life = BezierCurve.IsEnabled ? StartArc(frame, body.Position, skillPos) : StartFlight(frame, ref body, from->Position, skillPos);
-            foreach (ref var behavior in frame.Open(item.BehaviorData))
-                if (behavior.Field == BehaviorData.TIMEDDESTROY) behavior.TimedDestroy.Timeout = life;
+            item.SetLife(frame, BezierCurve.IsEnabled
+                ? StartArc(frame, body.Position, skillPos)
+                : StartFlight(frame, ref body, from->Position, skillPos));
         }
         frame.Events.SyncFollow(entity, FpVec2.Zero, direction, Speed, sourceItemEntity);
     }

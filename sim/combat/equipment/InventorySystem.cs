@@ -31,18 +31,10 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
 
     static void GuideBeginner(Frame frame, EntityRef hero)
     {
-        if (frame.Config.MatchModeType != MatchModeType.NoviceGuidance || frame.Get<CharacterData>(hero).TeamID != 0) return;
+        if (!frame.IsTutorial || frame.Get<CharacterData>(hero).TeamID != 0) return;
         ref var guidance = ref frame.Global.NoviceGuidance;
-        if (!guidance.PurchaseEquipment)
-        {
-            guidance.PurchaseEquipment = true;
-            frame.Events.NoviceGuidanceStep(hero, 1);
-        }
-        if (guidance.KillMinionCount > 3 && !guidance.PurchaseEquipmentAgain)
-        {
-            guidance.PurchaseEquipmentAgain = true;
-            frame.Events.NoviceGuidanceStep(hero, 7);
-        }
+        frame.TakeStep(ref guidance.PurchaseEquipment, hero, 1);
+        if (guidance.KillMinionCount > 3) frame.TakeStep(ref guidance.PurchaseEquipmentAgain, hero, 7);
     }
 
     static void Purchase(Frame frame, EntityRef hero, int index)
@@ -63,8 +55,11 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         var items = frame.Open(inventory.Items);
         if ((uint)slot >= (uint)items.Count || GetCommodityInfo(frame, items[slot].Index) is not { } info) return;
         inventory.Drop(frame, hero, slot);
-        frame.Get<CharacterData>(hero).Coins += (info.Price * Refund).FloorToInt;
+        frame.Get<CharacterData>(hero).Coins += RefundOf(info);
     }
+
+    /// <summary>The whole coins that a sale brings.</summary>
+    public static int RefundOf(CommodityInfo info) => (info.Price * Refund).FloorToInt;
 
     /// <summary>How bots buy and sell.</summary>
     public void ShopCommand(Frame frame, PlayerRef player, bool purchase, bool sell, int commodity, int slot) =>

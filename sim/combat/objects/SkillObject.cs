@@ -17,9 +17,9 @@ public unsafe struct SkillObject()
 
     public bool IsOrdinaryAttack, IsEquipSkill, IsPassiveSkill, IsValidForTower, IsFixedPosition;
     public Fp EquipmentEffectBonus = 1;
-    public Fp EntityIndex;
     public FpVec2 Direction, SkillPosition;
     public int? ItemLevel, AscriptionAbilityLevel;
+    public Fp? EntityIndex;
 
     /// <summary>What each of its changes of health amounts to, whatever the prototype says: negative = damage.</summary>
     public Fp? Damage;
@@ -46,7 +46,7 @@ public unsafe struct SkillObject()
         if (item == null) return;
         if (ItemLevel is { } level) item->ItemLevel = level;
         if (AscriptionAbilityLevel is { } ascription) item->AscriptionAbilityLevel = ascription;
-        item->EntityIndex = EntityIndex;
+        if (EntityIndex is { } index) item->EntityIndex = index;
         item->IsEquipSkill |= IsEquipSkill;
         item->IsPassiveSkill |= IsPassiveSkill;
         item->Init(frame, entity, Target, Owner, Source, IsOrdinaryAttack, EquipmentEffectBonus,

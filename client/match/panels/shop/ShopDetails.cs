@@ -9,9 +9,6 @@ public sealed partial class Shop
 {
     const double DoubleTap = .5;
 
-    /// <summary>What a sale gives back, as the simulation counts it.</summary>
-    static readonly Fp refund = Fp.FromRaw(39321);
-
     [Id] readonly Widget detailsTxt = null!, preOrderTxt = null!, purchasePriceTxt = null!, sellPriceTxt = null!, preOrderBtn = null!, purchaseBtn = null!, sellBtn = null!;
     CommodityInfo? detailsCommodityInfo;
     double firstItemClicked;
@@ -48,7 +45,7 @@ public sealed partial class Shop
             UpdatePurchaseButton(frame);
             cabinets.ShowLines(info);
         }
-        else sellPriceTxt.Text = Numbers.Of((info.Price * refund).FloorToInt) + " " + MenuManager.Localization("出售");
+        else sellPriceTxt.Text = Numbers.Of(InventorySystem.RefundOf(info)) + " " + MenuManager.Localization("出售");
     }
 
     void Tapped(ShopItem item)
