@@ -21,11 +21,11 @@ public sealed partial class LobbySystem
     static RuntimePlayer Checked(Frame frame, RuntimePlayer player) =>
         player.HeroIndex == -1 || IsHero(frame, player.HeroIndex) ? player : player with { HeroIndex = -1, Lock = false };
 
-    /// <summary>Clients agree on heroes among themselves, and words cross: who comes second, or after the heroes were drawn, keeps what he had.</summary>
+    /// <summary>Clients agree on heroes among themselves, and words cross: who comes second, or after his hero was settled, keeps what he had.</summary>
     static RuntimePlayer Allowed(Frame frame, int slot, RuntimePlayer player)
     {
         var before = frame.GetReplacedRecord(slot) as RuntimePlayer ?? new();
-        bool isLate = frame.Global.Status == GamePlayStatus.Prepare && before.HeroIndex >= 0;
+        bool isLate = before.HeroIndex >= 0 && (before.Lock || frame.Global.Status == GamePlayStatus.Prepare);
         return before.HeroIndex != player.HeroIndex && (isLate || !frame.Config.IsClone && HasFriend(frame, slot, player)) ? KeepsHero(player, before) : player;
     }
 
@@ -184,11 +184,10 @@ public sealed partial class LobbySystem
             Take(pool, ref count, bot.HeroIndex);
             Take(foes, ref foeCount, bot.HeroIndex);
         }
-        var seats = frame.Open(global.CallbackPlayers);
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
             if (frame.GetPlayerData(slot) is not { } player || player.HeroIndex == -1) continue;
-            if (seats.Has(slot)) Take(pool, ref count, seats[slot].HeroIndex);
+            Take(pool, ref count, player.HeroIndex);
             frame.SetPlayerData(slot, player with { Lock = true });
             if (player.TeamID == 0) Take(friends, ref friendCount, player.HeroIndex);
             else Take(foes, ref foeCount, player.HeroIndex);

@@ -130,7 +130,8 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         if (frame.GetPlayerData(slot) is not { } player) return;
         player = Checked(frame, player);
         ref var global = ref frame.Global;
-        player = global is { isBanPick: true, Status: GamePlayStatus.Lobby } ? InTurn(frame, slot, player) : Allowed(frame, slot, player);
+        bool isInTurns = global is { isBanPick: true, Status: GamePlayStatus.Lobby };
+        player = isInTurns ? InTurn(frame, slot, player) : Allowed(frame, slot, player);
         // Clients send their record again unchanged, after coming back for example: that is no further confirmation.
         if (player.IsConfirmStartGame && frame.GetReplacedRecord(slot) is not RuntimePlayer { IsConfirmStartGame: true }) global.ConfirmStartGameCount++;
 
@@ -152,7 +153,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
             return;
         }
         frame.SetPlayerData(slot, player);
-        if (!frame.IsVerified || !global.isBanPick || !player.Lock || frame.Open(global.CompleteBanPickPlayer).Contains(slot)) return;
+        if (!frame.IsVerified || !isInTurns || !player.Lock || frame.Open(global.CompleteBanPickPlayer).Contains(slot)) return;
         frame.SetPlayerData(slot, player with { IsBanPick = false, BanPickTime = 0 });
         CompleteTurn(frame, slot);
     }

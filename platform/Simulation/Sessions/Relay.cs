@@ -41,7 +41,7 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     sealed class Seat
     {
         public readonly (int Tick, UInt128 Input)[] Early = new (int, UInt128)[Ahead];
-        public readonly Line Commands = new(pause: 10), Records = new(pause: 60);
+        public readonly Line Commands = new(pause: 10), Records = new(pause: 15);      // some try all heroes, one after the other
         public UInt128 Received;
         public int Silent = int.MaxValue, Margin;
     }

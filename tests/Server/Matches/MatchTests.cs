@@ -194,14 +194,28 @@ public sealed class MatchTests
         Assert.InRange(relay.Log.Between(0, 600).Length, 1, 20_000);
     }
 
-    static List<int> Commands(TickLog log, int slot)
+    [Fact]
+    public void Who_looks_at_all_heroes_in_a_hurry_gets_the_last_one()
+    {
+        var relay = new Relay(new MatchRules());
+        for (int tick = 0; tick < 240; tick++)
+        {
+            if (tick % 12 == 0) relay.Record(0, new RuntimePlayer { HeroIndex = tick / 12 });
+            relay.Close();
+        }
+        Assert.Equal(19, Sent(relay.Log, 0, static given => (given.Record as RuntimePlayer)?.HeroIndex)[^1]);
+    }
+
+    static List<int> Commands(TickLog log, int slot) => Sent(log, slot, static given => (given.Command as ShopCommand)?.CommodityIndex);
+
+    static List<int> Sent(TickLog log, int slot, Func<SlotTick, int?> read)
     {
         var found = new List<int>();
         var tick = new TickInput();
         for (int i = 0; i < log.Count; i++)
         {
             log.Read(log[i], tick);
-            if (tick.Slots[slot].Command is ShopCommand command) found.Add(command.CommodityIndex);
+            if (read(tick.Slots[slot]) is { } number) found.Add(number);
         }
         return found;
     }

@@ -185,12 +185,24 @@ public class LobbyTests
     }
 
     [Fact]
+    public void Who_comes_at_the_last_moment_gets_a_hero_whom_nobody_has()
+    {
+        using var lobby = new Lobby(MatchModeType.CreateRoom, 6, c => (c.LobbyTime, c.BotPrototypes, c.BotName) = (1, c.BotPrototypes[..6], c.BotName[..6]));
+        for (int i = 0; i < 3; i++) lobby.Send(i, Player(i % 2));
+        lobby.Run(2);
+        for (int i = 3; i < 6; i++) lobby.Send(i, Player(i % 2));
+        lobby.Run(5);
+        Assert.Equal((GamePlayStatus.Game, 6), (lobby.Global.Status, Enumerable.Range(0, 6).Select(i => lobby.Frame.GetPlayerData(i)!.HeroIndex).Distinct().Count()));
+    }
+
+    [Fact]
     public void In_clone_mode_a_team_plays_the_hero_whom_two_have_chosen()
     {
         using var lobby = new Lobby(MatchModeType.CreateRoom, 6, c => (c.IsClone, c.LobbyTime) = (true, 3));
         int[] chosen = [3, 4, 5, -1, 3, 6];
         for (int i = 0; i < 6; i++) lobby.Send(i, Player(i % 2, chosen[i]));
-        lobby.Run(3.1);
+        do lobby.Run(0.01); while (!lobby.Frame.GetPlayerData(0)!.Lock);
+        lobby.Send(0, Player(0, 9, isLocked: true)).Run(0.1);       // a moment too late
         Assert.Equal([3, 3, 3], Enumerable.Range(0, 3).Select(i => lobby.Frame.GetPlayerData(i * 2)!.HeroIndex));
         Assert.Single(Enumerable.Range(0, 3).Select(i => lobby.Frame.GetPlayerData(i * 2 + 1)!.HeroIndex).Distinct());
     }
