@@ -85,10 +85,11 @@ public sealed class Player(Node home) : Component
 
     async Task InitCreditScore()
     {
-        if (await Store.GetCreditScore(Own.ObjectId) is { } row)
+        if (await Store.ReadCreditScore() is { } row)
         {
+            Own.CreditScore = row.Int("creditScore");
             int hours = (int)(DateTimeUtil.GetWorldTime() - row.UpdatedAt).Duration().TotalHours;
-            if (hours > HoursOfPoint && row.Int("creditScore") < MostCredit) await Store.SetCreditScore(hours / HoursOfPoint, MostCredit);
+            if (hours > HoursOfPoint && Own.CreditScore < MostCredit) await Store.SetCreditScore(hours / HoursOfPoint, MostCredit);
         }
         if (IsDestroyed || Store.HasFailed("CreditScoreForm")) return;
         creditScoreTxt.Text = string.Format(MenuManager.Localization("信誉分：{0}"), Own.CreditScore);
@@ -116,7 +117,7 @@ public sealed class Player(Node home) : Component
         if (row.Time("endTime") is { } end) UpdateMonthlyCard(Own.monthlyCardEndTime = end);
     }
 
-    /// <summary>A card was bought, or is known now.</summary>
+    /// <summary>A card was bought, or is known now, or a new day has begun. While it runs it does its task by itself.</summary>
     public void UpdateMonthlyCard(DateTime end)
     {
         if (IsDestroyed) return;

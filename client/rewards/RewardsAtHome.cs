@@ -22,7 +22,7 @@ public sealed class RewardsAtHome(Node home) : Component
         if (DailyChallenges.instance != null)
         {
             DailyChallenges.instance.CheckRefresh();
-            DailyChallenges.AddOnTodaysChallengeFetchListener(this, _ => UseCard());
+            DailyChallenges.AddOnTodaysChallengeFetchListener(this, _ => home.Component<Lobby.Player>()?.UpdateMonthlyCard(Player.monthlyCardEndTime));
             DailyChallenges.AddOnChallengeActionDoneListener(this, (_, _) => passed = Pause);
         }
         _ = Cloud.Alone(async () => isDue = await LoginManager.Record);
@@ -41,12 +41,6 @@ public sealed class RewardsAtHome(Node home) : Component
         if (!isDue || !Player.isCompletedNoviceGuidance || MenuManager.Instance is { isMatching: true } or { gameHasStarted: true } or { Memory.Room.Length: > 0 }) return;
         isDue = false;
         _ = Cloud.Alone(() => SignInView.Offer(Scene));
-    }
-
-    /// <summary>A card that runs does its task by itself.</summary>
-    static void UseCard()
-    {
-        if (Player.monthlyCardEndTime.Date > DateTimeUtil.GetBeiJingTime().Date) DailyChallenges.Action(TaskConstants.DAILY_MONTHLY_CARD, 1);
     }
 
     void Refresh()

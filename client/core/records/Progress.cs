@@ -11,13 +11,16 @@ public partial class TapDataStorage
 
     public Task<Row?> GetCreditScore(string userId) => Get(creditScoreData, userId);
 
+    /// <summary>The player's own, anew and after all that is being written: a match may have cost him some.</summary>
+    public Task<Row?> ReadCreditScore() => If(() => creditScoreData.InLine(() => creditScoreData.Read(isFresh: true)));
+
     /// <summary>Adds to the score, up to a most that also holds for what was there before.</summary>
     public async Task SetCreditScore(int addCreditScore, int maxValue)
     {
         if (!IsSignedIn) return;
         await Cloud.Alone(() => creditScoreData.InLine(async () =>
         {
-            if (await creditScoreData.Read() is not { } row) return await creditScoreData.Write(null, new(Named) { ["creditScore"] = FirstCreditScore });
+            if (await creditScoreData.Read(isFresh: true) is not { } row) return await creditScoreData.Write(null, new(Named) { ["creditScore"] = FirstCreditScore });
             Player.CreditScore = Math.Min(row.Int("creditScore") + addCreditScore, maxValue);
             return await creditScoreData.Write(new() { ["creditScore"] = Player.CreditScore });
         }));
