@@ -1,10 +1,9 @@
 using Velmora.Client.Records;
-using Velmora.Client.Rewards;
 
 namespace Velmora.Client.Ranks;
 
 /// <summary>Ranked play: how far the player has come, and from there into a match; on the second page the ladder, for those who have come far enough.</summary>
-public sealed class QualifyingView() : Panel("ranked")
+public sealed class QualifyingView() : Panel("ranked", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
     const int LadderFrom = 11;
     const float Entrance = .6f, StarsCome = .1f, LessonComes = .2f;
@@ -36,14 +35,6 @@ public sealed class QualifyingView() : Panel("ranked")
     {
         Open();
         pages.Show(1);
-    }
-
-    /// <summary>Home again: perhaps today's present is still there.</summary>
-    public override void Close()
-    {
-        if (!IsOpen) return;
-        base.Close();
-        _ = Cloud.Alone(() => SignInView.Offer(Scene));
     }
 
     protected override async void OnShow()

@@ -1,4 +1,5 @@
 using Velmora.Client.Lobby;
+using Velmora.Client.Ranks;
 using Velmora.Client.Rewards;
 using Velmora.Client.Tests.Core;
 
@@ -49,6 +50,26 @@ public sealed class SignInTests
         Assert.Equal(Payment.Failed, (await SignInDays.Claim()).Payment);
         var (payment, wanted, got) = await SignInDays.Claim();
         Assert.Equal((Payment.Done, "英雄已存在，奖励500金币", 500), (payment, Present.Says(wanted!, got!), Player.Coin));
+    });
+
+    [Fact]
+    public void Who_comes_back_from_the_ranks_is_asked_once_more_and_may_say_no() => Device.Play(async device =>
+    {
+        Date(1);
+        Player.isCompletedNoviceGuidance = true;
+        device.Show(new MainMenu());
+        var home = device.Screen.App.Scenes.All[^1];
+        var (present, ranks) = (Panel.Of<SignInView>(home), Panel.Of<QualifyingView>(home));
+        await device.Until(() => present.IsOpen);
+        present.Close();
+        ranks.Open();
+        device.Screen.Run(.5f, .05f);
+        ranks.Close();
+        await device.Until(() => present.IsOpen);
+        device.Screen.Run(.5f, .05f);
+        present.Close();
+        for (int i = 0; i < 20; i++) await device.Until(static () => true);
+        Assert.False(present.IsOpen);
     });
 
     [Fact]
