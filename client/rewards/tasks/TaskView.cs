@@ -18,7 +18,7 @@ public sealed class TaskView : Panel
         Purse.AddTo(Widgets);
         itemParent.Bind = ShowTask;
         itemParent.OnTap(i => Ask(todaysChallenges[i]), "receiveButton");
-        receiveAllBtn.OnTap(ReceivedAllReward);
+        receiveAllBtn.Clicked += () => _ = Cloud.Alone(ReceivedAllReward);
     }
 
     protected override void OnShow()
@@ -65,6 +65,7 @@ public sealed class TaskView : Panel
 
     async Task ReceivedAllReward()
     {
+        receiveAllBtn.Enabled = false;                          // until it is known what still waits
         GUISoundManager.Instance?.PlayCommonButtonClick();
         var gain = await TaskRewards.Take([.. todaysChallenges.Where(static task => task.IsWaiting)]);
         if (IsDestroyed) return;

@@ -13,6 +13,9 @@ public abstract class PaymentChannel
 {
     protected const string NotOpen = "功能暂未开放", Failed = "充值失败", Unknown = "获取充值结果失败，请重新进入游戏", Twice = "重复点击购买";
 
+    /// <summary>For what is no top-up: the card and the starter pack.</summary>
+    const string NotBought = "购买失败";
+
     /// <summary>The payment that is under way: there is one at a time.</summary>
     static object? open;
 
@@ -59,17 +62,19 @@ public abstract class PaymentChannel
     {
         if (open != null) return Twice;
         object mine = open = new();
-        try { return await BuyProduct(product, title); }
+        string? failure;
+        try { failure = await BuyProduct(product, title); }
         catch (Exception fault)                                 // whatever the other side does, the game goes on
         {
             Simulation.Log.Error($"{GetType().Name}: {fault.Message}");
-            return Failed;
+            failure = Failed;
         }
         finally
         {
             if (open == mine) open = null;
             Show();
         }
+        return failure == Failed && product.amount == 0 ? NotBought : failure;
     }
 
     protected abstract Task<string?> BuyProduct(ProductInfo product, string title);
