@@ -16,7 +16,9 @@ static class DailyGift
     public static async Task<int?> Claim()
     {
         int coins = Random.Shared.Next(Luck) == 0 ? Lucky : Random.Shared.Next(Least, Most + 1);
-        return await TapDataStorage.Instance.Pay(Balance.Coin, -coins, new Change("UserForm") { Set = new Fields { ["dailyGiftPackDate"] = Today } }) switch
+        var payment = await TapDataStorage.Instance.Pay(Balance.Coin, -coins, new Change("UserForm") { Set = new Fields { ["dailyGiftPackDate"] = Today } });
+        if (payment == Payment.Already) await TapDataStorage.Instance.GetUserData();                    // now this device knows it, too
+        return payment switch
         {
             Payment.Done => coins,
             Payment.Already => 0,
