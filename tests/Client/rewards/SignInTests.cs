@@ -68,7 +68,7 @@ public sealed class SignInTests
         await device.Until(() => present.IsOpen);
         device.Screen.Run(.5f, .05f);
         present.Close();
-        for (int i = 0; i < 20; i++) await device.Until(static () => true);
+        await Idle(device);
         Assert.False(present.IsOpen);
     });
 
@@ -89,7 +89,17 @@ public sealed class SignInTests
         Player.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         await device.Until(() => device.IsShown("firstWeekRewardsBtn"));
-        for (int i = 0; i < 20; i++) await device.Until(static () => true);
+        await Idle(device);
         Assert.False(device.IsShown("receiveBtn"));
     });
+
+    /// <summary>Home has had time to offer something: whatever it asked the server for that has been answered.</summary>
+    static async Task Idle(Device device)
+    {
+        for (int i = 0; i < 3; i++)
+        {
+            device.Screen.Run(.5f, .05f);
+            await SignInDays.Read(isFresh: true);
+        }
+    }
 }
