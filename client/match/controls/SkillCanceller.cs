@@ -5,12 +5,7 @@ public sealed class SkillCanceller : Component
 {
     public readonly List<UniversalButton> associateBtns = [];
     public ButtonState state;
-    public bool isAnyFingerDown, isShowController = true;
-
-    protected override void OnCreate() => ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.CONTROLLER_TOGGLE, Toggle);
-    protected override void OnDestroy() => ObjectEventDispatcher.dispatcher.RemoveEventListener(EventTypeName.CONTROLLER_TOGGLE, Toggle);
-
-    void Toggle(UEvent e) => isShowController = ((BoolData)e.eventParams!).value;
+    public bool isAnyFingerDown;
 
     /// <summary>Called by whoever steers, because a hidden node isn't updated.</summary>
     public void Refresh()
@@ -18,7 +13,6 @@ public sealed class SkillCanceller : Component
         isAnyFingerDown = false;
         foreach (var button in associateBtns) isAnyFingerDown |= button.isFingerDown;
         Node.Visible = isAnyFingerDown;
-        Node.Alpha = isShowController ? 1 : 0;
         ((Widget)Node).Look = state == ButtonState.Pressed ? "disc_red" : "disc";
         foreach (var button in associateBtns)
             if (button.aimer is Widget aimer) aimer.Look = state == ButtonState.Pressed ? "cancellerAimerSpace" : "aimerSpace";

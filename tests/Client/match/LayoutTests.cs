@@ -63,9 +63,12 @@ public sealed class LayoutTests
         Drag(match, Middle(match, "Skill1"), new(3000, -3000));
         Drag(match, root.Find("customLayout").Find("slider").Find("knob").Place.Middle, new(500, 0));
         Assert.Equal(new(1920 - 120, 120 + 120), Middle(match, "Skill1"));
+        Drag(match, Middle(match, "SkillCancel"), new(0, 20));
+        Drag(match, root.Find("slider2").Find("knob").Place.Middle, new(-500, 0));
         Drag(match, Middle(match, "Atk0"), new Vector2(960, 300) - Middle(match, "Atk0"));
         match.App.Stage.Tap("determine");
         match.Run(.1f);
+        Assert.Equal((new Vector2(1668, 472), 0), (Middle(match, "SkillCancel"), root.Find("SkillCancel").Alpha));
 
         match.App.Stage.Tap("settingBtn");
         match.App.Stage.Tap("layoutBtn");

@@ -11,6 +11,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
 
     readonly List<Node> hidden = [];
     Node[] shownOnlyHere = [];
+    Node skillCancel = null!;
     LayoutControls controls = null!;
     LayoutStore store = null!;
     AnalogStick stick = null!;
@@ -32,7 +33,8 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
     {
         store = new(App.Preferences);
         controls = new(Node);
-        shownOnlyHere = [.. Node.FindAll<Node>("skillLevelUpButtons"), .. Node.FindAll<Node>("UiLevelUpSkillEffects"), .. Node.FindAll<Node>("portraitObj"), Node.Find("SkillCancel")];
+        skillCancel = Node.Find("SkillCancel");
+        shownOnlyHere = [.. Node.FindAll<Node>("skillLevelUpButtons"), .. Node.FindAll<Node>("UiLevelUpSkillEffects"), .. Node.FindAll<Node>("portraitObj"), skillCancel];
         stick = Node.Find("DPadOuter").Component<AnalogStick>()!;
         foreach (var element in controls.All) element.Control.Touched += touch => Touch(element, touch);
         BuildEditor();
@@ -123,6 +125,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
         isCustomLayout = Widgets.Visible = shade.Visible = isOpen;
         App.Preferences.SetInt(ChangeKey, isOpen ? 1 : 0);
         circleHighlight.Visible = false;
+        skillCancel.Solid = isOpen;             // in play it takes no finger: one comes with a skill that is already held
         foreach (var node in shownOnlyHere) node.Visible = isOpen;
         foreach (var node in hidden) node.Visible = true;
         hidden.Clear();
