@@ -38,10 +38,12 @@ public sealed partial class InputManager : Component
     AnalogStick cornerMove = null!, cornerMove2 = null!;
     SkillCanceller canceller = null!;
     Widget[] portraits = [];
+    Widget recoveryButtonMask = null!;
+
+    UniversalButton[] AttackButtons => [attackButton, towerBaseAttackButton, minionAttackButton];
 
     int curPressedSkillId = None, curDragSkillId = None;
     Vector2 curSkillMakerPos;
-    float range;
     bool isShowPortraitLock, isShowAttackIndicator = true;
     float dragFieldSensitivity = 1;
     EntityRef entity;
@@ -120,10 +122,11 @@ public sealed partial class InputManager : Component
         // Without a cancel area a button never reports that it was activated.
         backToCityButton = Control<UniversalButton>("Optional0", 0, b => Aimed(b, "optionalAimer0"));
         recoveryButton = Control<UniversalButton>("Optional1", 0, b => Aimed(b, "optionalAimer1"));
+        recoveryButtonMask = Node.Find<Widget>("recoveryButtonMask");
         portraits = [.. Enumerable.Range(0, 3).Select(i => Node.Find<Widget>("Portrait" + i))];
         if (MatchSimulation.IsWatching)
         {
-            foreach (var button in (UniversalButton[])[.. skillButtons, .. skillLevelUpButtons, attackButton, towerBaseAttackButton, minionAttackButton, backToCityButton, recoveryButton])
+            foreach (var button in (UniversalButton[])[.. skillButtons, .. skillLevelUpButtons, .. AttackButtons, backToCityButton, recoveryButton])
                 button.Node.Visible = false;
             return;
         }
@@ -138,10 +141,11 @@ public sealed partial class InputManager : Component
             button.SetText("");
         }
         foreach (var button in skillLevelUpButtons) button.onPointerUp = OnSkillLevelUpReleased;
-        attackButton.onPointerDown = _ => OnAttackPressed(false, false);
-        minionAttackButton.onPointerDown = _ => OnAttackPressed(true, false);
-        towerBaseAttackButton.onPointerDown = _ => OnAttackPressed(false, true);
-        attackButton.onPointerUp = minionAttackButton.onPointerUp = towerBaseAttackButton.onPointerUp = _ => OnAttackReleased();
+        foreach (var button in AttackButtons)
+        {
+            button.onPointerDown = _ => OnAttackPressed(button);
+            button.onPointerUp = _ => OnAttackReleased();
+        }
         backToCityButton.onActivateSkill = _ => isBackToCity = true;
         recoveryButton.onActivateSkill = _ => isRecovery = true;
         for (int i = 0; i < portraits.Length; i++)
@@ -155,16 +159,16 @@ public sealed partial class InputManager : Component
 
     void OnSkillButtonPressed(int i)
     {
-        ReleaseOthers(i);       // first: their release would forget this press
+        ReleaseOthers(skillButtons[i]);         // first: their release would forget this press
         curPressedSkillId = pressedSkillId = i;
         specialEffects.SkillButtonPressed(i);
     }
 
-    void ReleaseOthers(int index)
+    /// <summary>Only one control is held at a time.</summary>
+    void ReleaseOthers(UniversalButton pressed)
     {
-        foreach (var button in skillButtons)
-            if (button.btnIndex != index) button.Cancel();
-        if (index != None) attackButton.Cancel();
+        foreach (var button in (UniversalButton[])[.. skillButtons, .. AttackButtons])
+            if (button != pressed) button.Cancel();
     }
 
     void OnActivateSkill(int i)
@@ -186,13 +190,13 @@ public sealed partial class InputManager : Component
         specialEffects[i].ShowLvlupEffect();
     }
 
-    void OnAttackPressed(bool minions, bool towers)
+    void OnAttackPressed(UniversalButton pressed)
     {
-        ReleaseOthers(None);
+        ReleaseOthers(pressed);
         curPressedSkillId = pressedSkillId = Attack;
-        (isAttackMinion, isAttackTowerBase) = (minions, towers);
-        if (minions) specialEffects.MinionAttackPressed();
-        else if (towers) specialEffects.TowerBaseAttackPressed();
+        (isAttackMinion, isAttackTowerBase) = (pressed == minionAttackButton, pressed == towerBaseAttackButton);
+        if (isAttackMinion) specialEffects.MinionAttackPressed();
+        else if (isAttackTowerBase) specialEffects.TowerBaseAttackPressed();
         else specialEffects.AttackPressed();
     }
 

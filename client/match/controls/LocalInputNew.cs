@@ -13,10 +13,12 @@ public sealed class LocalInputNew : Component
     int autoAttackMode = 1, attackLockFixed = 1;
     float sendMessageCD;
     UInt128 last;
+    Node? hangUpPrompt;
     (string Name, UEventListener.EventListenerDelegate Hear)[] heard = [];
 
     protected override void OnCreate()
     {
+        hangUpPrompt = Node.Seek("hangUpPrompt");
         if (MatchSimulation.Session is { } session) session.PollInput = _ => Poll();
         heard =
         [
@@ -61,7 +63,7 @@ public sealed class LocalInputNew : Component
             var aim = InputManager.skillPos * new Vector2(side, 1);
             (input.AbilityDirection, input.AbilityDistance) = (Encode(aim), (Fp)(double)aim.Length());
         }
-        if ((input.skillId != 0 || input.Direction != 0) && Node.Seek("hangUpPrompt") is { } prompt) prompt.Visible = false;
+        if (hangUpPrompt != null && (input.skillId != 0 || input.Direction != 0)) hangUpPrompt.Visible = false;
         InputManager.ResetInput();
         var packed = Unsafe.BitCast<Input, UInt128>(input);
         if (Screen.Trace.IsOn && packed != last) Screen.Trace.Record("input", input);

@@ -35,7 +35,7 @@ public sealed class SkillButtonEffects(Node node)
         cdMask.Visible = rest > 0;
         if (rest > 0) cdMask.Fill = (rest / longest).ToFloat();
         if (image.Detail.Grey != rest > 0) image.Detail = image.Detail with { Grey = rest > 0 };
-        ring.Look = rest > 0 ? "toe_off" : "toe";
+        ring.Look = rest > 0 || shownLevel == 0 ? "toe_off" : "toe";
     }
 
     /// <summary>A ring round the button runs out with the skill.</summary>

@@ -28,7 +28,7 @@ public sealed partial class InputManager
 
     void ReadKeys()
     {
-        if (App.Keys.IsPressed(Key.Space)) OnAttackPressed(false, false);
+        if (App.Keys.IsPressed(Key.Space)) OnAttackPressed(attackButton);
         if (App.Keys.IsReleased(Key.Space) && curPressedSkillId == Attack) OnAttackReleased();
         for (int i = 0; i < 3; i++)
         {
@@ -76,7 +76,7 @@ public sealed partial class InputManager
     {
         if (curPressedSkillId is None or Attack) { curSkillMakerPos = Vector2.Zero; return; }
         var stick = skillButtons[curPressedSkillId].direction;
-        range = RangeOf(frame, curPressedSkillId);
+        float range = RangeOf(frame, curPressedSkillId);
         if (range == 0) { curSkillMakerPos = stick; return; }
         if (stick.LengthSquared() > DragFrom) curDragSkillId = curPressedSkillId;
         curSkillMakerPos = curDragSkillId == None ? Vector2.Zero : stick * range;
@@ -86,10 +86,11 @@ public sealed partial class InputManager
     {
         var ability = frame.Get<Abilities>(entity).GetAbility(frame, AbilityType.Skill_1 + skill);
         if (ability == null) return 0;
-        return ability->Data.Field switch
+        var data = aimedSkillId == skill ? aimed : ability->Data;           // its strengthened form may reach farther
+        return data.Field switch
         {
-            AbilityData.SKILLSHOT => ability->Data.SkillShot.AttackRange.ToFloat(),
-            AbilityData.RANGESKILL => ability->Data.RangeSkill.AttackRange.ToFloat(),
+            AbilityData.SKILLSHOT => data.SkillShot.AttackRange.ToFloat(),
+            AbilityData.RANGESKILL => data.RangeSkill.AttackRange.ToFloat(),
             _ => 0,
         };
     }
@@ -97,8 +98,8 @@ public sealed partial class InputManager
     void UpdateLevelUps(in CharacterData unit)
     {
         ref readonly var levels = ref unit.InputInfo;
-        FindPlace.GetCurMaxSkillLevel(unit.Level + 1, out int most1, out int most2, out int most3);
-        bool canLearn = levels.Skill1Level + levels.Skill2Level + levels.Skill3Level < unit.Level + 1;
+        HeroMovementSystem.GetCurMaxSkillLevel(unit.Level + 1, out int most1, out int most2, out int most3);
+        bool canLearn = unit.HasSkillPoint;
         ReadOnlySpan<bool> shown = [canLearn && levels.Skill1Level < most1, canLearn && levels.Skill2Level < most2, canLearn && levels.Skill3Level < most3];
         for (int i = 0; i < 3; i++) skillLevelUpButtons[i].Node.Visible = shown[i];
         specialEffects.ShowSkillLevelUpButtonEffects(shown);
@@ -110,18 +111,16 @@ public sealed partial class InputManager
         for (int i = 0; i < 3; i++)
         {
             int level = i == 0 ? unit.InputInfo.Skill1Level : i == 1 ? unit.InputInfo.Skill2Level : unit.InputInfo.Skill3Level;
-            var ability = abilities.GetAbility(frame, AbilityType.Skill_1 + i);
+            var ability = level > 0 ? abilities.GetAbility(frame, AbilityType.Skill_1 + i) : null;
+            if (ability == null && skillButtons[i].GetActiveState()) skillButtons[i].SetActiveState(false);
+            Fp left = ability != null ? ability->TimeControl.Time : 0;
             specialEffects[i].SetLevel(level);
-            if (level == 0 && skillButtons[i].GetActiveState()) skillButtons[i].SetActiveState(false);
-            if (level == 0 || ability == null) continue;
-            Fp left = ability->TimeControl.Time;
             specialEffects[i].UpdateCooldown(left);
-            if (UpdateButton(skillButtons[i], left, !isControlled)) specialEffects[i].ShowReadyEffect();
+            if (UpdateButton(skillButtons[i], left, ability != null && !isControlled)) specialEffects[i].ShowReadyEffect();
         }
         Fp heal = abilities.Recovery.TimeControl.Time;
         UpdateButton(recoveryButton, heal, true);
-        var mask = Node.Find<Widget>("recoveryButtonMask");
-        (mask.Visible, mask.Fill) = (heal > 0, Math.Min(1, heal.ToFloat() / 60));
+        (recoveryButtonMask.Visible, recoveryButtonMask.Fill) = (heal > 0, Math.Min(1, heal.ToFloat() / 60));
     }
 
     /// <summary>Answers whether it has just become ready.</summary>

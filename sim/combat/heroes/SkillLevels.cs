@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 /// <summary>A hero learns one step of a skill with each level, the third skill later than the others.</summary>
 public partial struct CharacterData
 {
-    internal readonly bool HasSkillPoint => InputInfo.Skill1Level + InputInfo.Skill2Level + InputInfo.Skill3Level <= Level;
+    public readonly bool HasSkillPoint => InputInfo.Skill1Level + InputInfo.Skill2Level + InputInfo.Skill3Level <= Level;
 
     /// <param name="level">of the hero, counted from 0</param>
     internal static int MaxSkillLevel(int level, int skill)

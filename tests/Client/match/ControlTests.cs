@@ -68,6 +68,18 @@ public sealed class ControlTests : IDisposable
         Assert.DoesNotContain(input, i => i.Contains(" skillId=1"));
     }
 
+    [Theory]
+    [InlineData("Atk0")]
+    [InlineData("Atk1")]
+    public void A_skill_still_aims_when_a_finger_leaves_the_attack(string attack)
+    {
+        Touch(1, Phase.Down, Middle(attack));
+        Drag(2, "Skill0", 100, 0);
+        Touch(1, Phase.Up, Middle(attack));
+        Touch(2, Phase.Up, Middle("Skill0"));
+        Assert.Contains(match.Told("input"), input => input.StartsWith("AbilityDirection=") && input.Contains(" skillId=1 "));
+    }
+
     [Fact]
     public void A_cast_is_seen_and_heard_once()
     {

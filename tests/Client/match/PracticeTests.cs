@@ -33,8 +33,14 @@ public sealed class PracticeTests : IDisposable
         Tap("levelUp");
         Tap("levelUp");
         Assert.Equal(2, Me.Level);
+        Me.InputInfo.Skill1Level = 1;
+        match.Run(.1f);
+        match.App.Stage.Tap("Skill0");
+        match.Run(1);
+        var rest = match.Scene.Root.Find("Skill0").Find<Widget>("text");
+        Assert.NotEqual("", rest.Text);
         Tap("resetLevel");
-        Assert.Equal(0, Me.Level);
+        Assert.Equal((0, ""), (Me.Level, rest.Text));
         Tap("invincible");
         Tap("cooling");
         Assert.Equal((true, true), (Me.IsInvincible, Me.IsCooling));
