@@ -25,8 +25,9 @@ public sealed class RecordRuleTests
         await Store.UpdateQualifyingUserName();
         Assert.Equal((old, "新名字"), ((await Store.GetQualifyingData())!.Text("userName"), (await Store.GetQualifyingRankingListData(5))!.Single().Text("userName")));
 
-        foreach (var (add, most, score) in ((int, int, int)[])[(5, 100, 100), (-20, 100, 80), (3, 90, 83), (9, 90, 90), (1, 60, 60)])
+        foreach (var (add, most, score) in ((int, int, int)[])[(5, 100, 100), (-20, 100, 80), (3, 90, 83), (9, 90, 90), (1, 60, 60), (3, 100, 43)])
         {
+            if (score == 43) await Cloud.Connection.Ask(new SaveRows(new Change("CreditScoreForm") { Set = new Fields { ["creditScore"] = 40 } }));         // others have complained
             await device.Server.Sql<int>("update record set updated = updated - 72000000 where class = 'CreditScoreForm' returning 1");       // twenty quiet hours
             await Store.SetCreditScore(add, most);
             Assert.Equal(score, (await Store.GetCreditScore(Player.ObjectId))!.Int("creditScore"));
