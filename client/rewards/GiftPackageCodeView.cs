@@ -26,7 +26,7 @@ public sealed class GiftPackageCodeView : Component
     {
         foreach (var prize in prizes.content_obj)
         {
-            if (prize.name != Coins || !await TapDataStorage.Instance.UpdateCoin(prize.number) || IsDestroyed) continue;
+            if (prize.name != Coins || !await TapDataStorage.Instance.Earn(Balance.Coin, prize.number) || IsDestroyed) continue;
             string name = MenuManager.Localization(Coins);
             MessagesUI.AddTo(Scene).AddMessageRaw($"{name}{(char.IsAscii(name[^1]) ? " " : "")}x{prize.number}", "", MessageLevel.None);
             GUISoundManager.Instance?.PlayReceivingRewardSound();

@@ -47,19 +47,26 @@ public partial class TapDataStorage
 
     public Task UpdateCash(int value, params Change[] with) => AddTo(Balance.Cash, value, with);
 
-    /// <summary>What a match was worth. The player has been told and nobody waits for it, so it is tried until a server answers.</summary>
+    /// <summary>What comes only once, as for a match or a gift code: it is tried until a server answers.</summary>
     /// <param name="with">what else it brought</param>
-    public Task Earn(Balance balance, int amount, params Change[] with)
+    /// <returns>whether it has arrived</returns>
+    public Task<bool> Earn(Balance balance, int amount, params Change[] with)
     {
         var earned = TryUntilAnswered(() => AddTo(balance, amount, with));
         earning = Task.WhenAll(earning, earned);
         return earned;
     }
 
-    static async Task TryUntilAnswered(Func<Task<Payment>> change)
+    static async Task<bool> TryUntilAnswered(Func<Task<Payment>> change)
     {
-        string who = Player.ObjectId;
-        for (int left = MostTries; left > 0 && await change() == Payment.Failed && who == Player.ObjectId; left--) await Task.Delay(pause);
+        var (who, payment) = (Player.ObjectId, await change());
+        for (int left = MostTries; left > 0 && payment == Payment.Failed; left--)
+        {
+            await Task.Delay(pause);
+            if (who != Player.ObjectId) return false;               // it isn't the next player's
+            payment = await change();
+        }
+        return payment == Payment.Done;
     }
 
     async Task<Payment> AddTo(Balance balance, int amount, Change[] with)
