@@ -31,7 +31,8 @@ public sealed partial class GameManager
     /// <summary>A friend has written. Nobody else may have begun to listen when the match is over.</summary>
     public void OnOthersMessage(bool isComprehensive, FriendRecord friend, string content, long timestamp)
     {
-        if (!isComprehensive && !IsDestroyed) signalView?.ShowFriendMessage(friend.User.Id, friend.User.Nickname, content, isReply: false);
+        if (isComprehensive || IsDestroyed || UserManager.Instance.friendBlockList.Contains(friend.User.Id)) return;
+        signalView?.ShowFriendMessage(friend.User.Id, friend.User.Nickname, content, isReply: false);
     }
 
     public void OnOwnMessage(string userId, string content) => _ = TapChatAPI.Instance.SendChat(userId, content);

@@ -131,6 +131,17 @@ public sealed class MessageTests : IDisposable
         Assert.Equal(lines, match.Scene.Root.FindAll<Widget>("messageItem").Count(line => line.IsShown));
     }
 
+    [Fact]
+    public void Whom_the_player_has_blocked_he_doesnt_hear_in_a_match_either()
+    {
+        Start();
+        UserManager.Instance.friendBlockList.Add("8");
+        foreach (string id in (string[])["7", "8"]) GameManager.Instance!.OnOthersMessage(false, new(new(id, "cat" + id, "", "", "", false), true, null), "hi", 0);
+        Tap("messageButton");
+        Tap("toggle2");
+        Assert.Equal("cat7", Assert.Single(Offered("friendContent")).Find<Widget>("friendName").Text);
+    }
+
     [Theory]
     [InlineData("chatContent", -1, "toggle3")]
     [InlineData("talkLines", 1, "toggle2", "chatBtn")]
