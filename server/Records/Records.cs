@@ -113,6 +113,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
     public async Task<Stored> Write(Work work, string className, Stored row, Values? set, Dictionary<string, long>? add = null)
     {
         Values before = row.Fields, after = Merge(before, set, add);
+        if (before.TryGetValue("userId", out var whose)) after["userId"] = whose;          // others take its word for whose row it is
         if (Checks.TryGetValue(className, out var check)) await check(work, row.Owner, before, after);
         return await Replace(work, className, row, after);
     }

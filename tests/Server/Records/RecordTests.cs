@@ -69,6 +69,7 @@ public sealed class RecordTests : IAsyncLifetime
         foreach (var change in refused) await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(change)));
         await Save(other, new("UserForm") { First = Fields(new { voucher = 0 }) });
         await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["voucher"] = 1 } })));
+        Assert.Equal(guest.Id, (await Save(other, new("UserForm") { Set = Fields(new { userId = user.Id }) })).Text("userId"));
         Assert.Empty(await other.Ask(new FindRows(new Search("MailForm").Where("userId", user.Id))));
 
         // Naming a match makes nobody one of its players; only a seat does.
