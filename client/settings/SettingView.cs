@@ -33,10 +33,10 @@ public class SettingView(string table) : Panel(table, "SettingView", opens: stat
         choices =
         [
             Switch("portraitLock", "LAST-PORTRAIT-LOCK", 0, EventTypeName.CHANGE_PORTRAIT_LOCK),
-            Switch("attackIndicator", "LAST-ATTACK-INDICATOR", 1, EventTypeName.CHANGE_ATTACK_INDICATOR),
-            Switch("attackFixed", "LAST-ATTACK-FIXED", 1, EventTypeName.CHANGE_ATTACK_FIXED, off: 2),
-            OneOf(["stickFree", "stickHalf", "stickFixed"], "LAST-ANALOG-MODE-VALUE", 0, EventTypeName.CHANGE_ANALOG_MODE),
             OneOf(["attackPercent", "attackValue"], "LAST-AUTO-ATTACK-MODE", 2, EventTypeName.CHANGE_AUTO_ATTACK_MODE, from: 1),
+            Switch("attackIndicator", "LAST-ATTACK-INDICATOR", 1, EventTypeName.CHANGE_ATTACK_INDICATOR),
+            OneOf(["stickFree", "stickHalf", "stickFixed"], "LAST-ANALOG-MODE-VALUE", 0, EventTypeName.CHANGE_ANALOG_MODE),
+            Switch("attackFixed", "LAST-ATTACK-FIXED", 1, EventTypeName.CHANGE_ATTACK_FIXED, off: 2),
             Slide("drag", "LAST_DRAG_FIELD_SENSITIVITY", 1, EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, most: 2),
         ];
     }

@@ -50,7 +50,7 @@ public sealed class SettingTests : IDisposable
         var view = Open();
         Assert.Empty(told);
         view.Init();
-        Assert.Equal(names.Length, told.Count);
+        Assert.Equal(names, told.Select(line => line.Split(' ')[0]));
         Assert.Contains(expected, told);
     }
 
