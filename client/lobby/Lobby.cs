@@ -54,7 +54,7 @@ public partial class MenuManager : IRoomListener
     int _rejoinIterations, _recoverIterations, findFriendCount = MostSearches;
 
     public LobbyMemory Memory { get; private set; } = null!;
-    public TeamRoom Team { get; private set; } = null!;
+    public TeamRoom Team { get; internal set; } = null!;
     public MatchingPopUp PopUp { get; } = new();
 
     /// <summary>Something of the lobby has changed that screens show.</summary>

@@ -12,7 +12,7 @@ public sealed class TeamRoom(MenuManager lobby)
     static UserManager Player => UserManager.Instance;
 
     /// <summary>More than one of them searches; this player leads them.</summary>
-    public bool IsTeamMatching { get; private set; }
+    public bool IsTeamMatching { get; internal set; }
     public bool IsTeamMatchingAndHomeowner { get; private set; }
 
     /// <summary>They are looking for a match.</summary>

@@ -18,7 +18,7 @@ public sealed partial class GameManager : Component
     public static bool isManualDisconnect;
 
     /// <summary>The local hero is on the second team and sees everything from the other side.</summary>
-    public bool isMirrorFlip;
+    public bool isMirrorFlip => ((GameScene)Scene).World.IsMirrored;
 
     /// <summary>What the local player's hero is good at.</summary>
     public HeroType heroType => HeroLooks.InfoOf(GetLocalPlayer())?.Role ?? 0;

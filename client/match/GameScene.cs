@@ -24,8 +24,6 @@ public sealed class GameScene(Session session) : Scene
     {
         RunningMatches.Add(session);
         ReplayDataManager.Watch(session);
-        // What the last match left there would hold up this one.
-        MatchRoom.Current = new() { IsTeamMatching = MatchRoom.Current?.IsTeamMatching ?? false };
         World = Root.Add(new World { Grow = Vector2.One, Size = Stage.Design, Anchor = Vector2.Zero, Pivot = Vector2.Zero });
         World.Ground = new(World, App.Art);
         World.Add(new FogEffect { Size = Root.Size });

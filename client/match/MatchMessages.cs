@@ -83,7 +83,7 @@ public sealed partial class GameManager
     void ShowText(Frame frame, EntityRef owner, string content, bool isSameTeam, bool isAll)
     {
         // Newcomers among strangers hear no talk of their own team.
-        if (UserManager.Instance.isRookie && MatchRoom.Current is not { IsTeamMatching: true } && isSameTeam && !IsLocalPlayer(owner, true)) return;
+        if (UserManager.Instance.isRookie && MenuManager.Instance is not { Team.IsTeamMatching: true } && isSameTeam && !IsLocalPlayer(owner, true)) return;
         string name = NameOf(frame, owner), hero = HeroNameOf(frame, owner);
         content = RichText.Plain(content);
         signalView!.ShowMessage(isSameTeam

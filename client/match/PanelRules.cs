@@ -43,13 +43,15 @@ public sealed partial class GameManager
         if (MatchSimulation.Verified is not { } frame) return;
         ref var global = ref frame.Global;
         int team = GetLocalEntityTeamID();
-        if (global.Status == GamePlayStatus.Game && MatchRoom.Current is { } room)
+        ref readonly var vote = ref SurrenderOf(frame, team);
+        if (global.Status == GamePlayStatus.Game)
         {
-            int start = room.Properties.GetValueOrDefault(SurrenderTimeOf(team));
-            surrenderView?.Wait(start == 0 ? 0 : start + SurrenderPause - global.GameTime);
+            // The whole team waits, whoever has asked.
+            bool waits = vote.SurrenderTime > 0 && frame.Config.MatchModeType != MatchModeType.Practice;
+            surrenderView?.Wait(waits ? (int)vote.SurrenderTime + SurrenderPause - global.GameTime : 0);
             statisticsView?.SetMiniHeroItemInfo();
         }
-        if (SurrenderOf(frame, team).IsSurrender) surrenderView?.UpdateCountDown(frame, team);
+        if (vote.IsSurrender) surrenderView?.UpdateCountDown(frame, team);
         else surrenderView?.Hide();
         if (global.Status != GamePlayStatus.Game) return;
         if (!isHideObjectsShown && global.GameTime > PanelsFrom) ShowPanels(frame);
@@ -57,9 +59,6 @@ public sealed partial class GameManager
     }
 
     internal static ref SurrenderData SurrenderOf(Frame frame, int team) => ref team == 0 ? ref frame.Global.SurrenderDataTeam0 : ref frame.Global.SurrenderDataTeam1;
-
-    /// <summary>The room remembers under this name when a team has last asked to surrender.</summary>
-    internal static string SurrenderTimeOf(int team) => team != 0 ? "surrenderTeamBTime" : "surrenderTeamATime";
 
     /// <summary>Whoever is missing holds up nobody else.</summary>
     void Show(string part, bool isShown) => Faults.Spare(part, () => Scene.Root.Find(part).Visible = isShown);
@@ -80,6 +79,5 @@ public sealed partial class GameManager
             panel.Visible = !isWatching || panel.Ids.Contains("SpectatingRevertHideObjects");
             if (isWatching && panel.Ids.Contains("SpectatingZeroOpacityObjects")) panel.Alpha = 0;         // only the camera obeys there
         }
-        if (!isWatching) isMirrorFlip = GetLocalEntityTeamID() == 1;
     }
 }

@@ -44,7 +44,7 @@ public sealed unsafe partial class AnimationSystem : Component
         isMortal = type is UnitType.Minion or UnitType.NPC;
         if (type == UnitType.Minion)
         {
-            // He is gone in the tick in which he dies: his picture still falls over.
+            // He is taken away soon after he has died: his picture still fades.
             View.IsKept = true;
             View.Gone += () => isGone = true;
         }
@@ -69,7 +69,6 @@ public sealed unsafe partial class AnimationSystem : Component
         if (TopDownCameraController.Instance is { } camera) camera.Target = View;
         // Everybody sees his own palace on the left.
         View.World.IsMirrored = View.Get<CharacterData>().TeamID == 1 && !MatchSimulation.IsWatching;
-        if (GameManager.Instance is { } manager) manager.isMirrorFlip = View.World.IsMirrored;
         InputManager.Instance?.Init(View.Entity);
     }
 

@@ -120,8 +120,10 @@ public sealed class MessageTests : IDisposable
     [InlineData(true, 2)]
     public void Newcomers_hear_their_own_team_only_when_they_came_with_it(bool isTeamMatching, int lines)
     {
-        (MatchRoom.Current, UserManager.Instance.isRookie) = (new() { IsTeamMatching = isTeamMatching }, true);
         Start();
+        UserManager.Instance.isRookie = true;
+        var lobby = match.Scene.Root.Attach(new MenuManager());
+        lobby.Team = new(lobby) { IsTeamMatching = isTeamMatching };
         var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
         foreach (var (speaker, scope) in new[] { (mate, InputMessageTeamType.Same), (match.Foe, InputMessageTeamType.All) })
         {

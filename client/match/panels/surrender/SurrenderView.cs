@@ -71,9 +71,6 @@ public sealed class SurrenderView : Component
     {
         ref var vote = ref GameManager.SurrenderOf(frame, team);
         panel.Visible = true;
-        // The whole team waits, whoever has asked.
-        if (MatchRoom.Current is { } room && MatchSimulation.ModeType != MatchModeType.Practice)
-            room.Properties[GameManager.SurrenderTimeOf(team)] = (int)vote.SurrenderTime;
         initiate.Visible = vote.Players[player] == -1;
         result.Visible = !initiate.Visible;
         if (initiate.Visible) Node.Component<MatchSettings>()?.Close();          // it lies over the question
