@@ -41,7 +41,7 @@ public sealed unsafe partial class AnimationSystem
         if (isDead && name is not ("death_explosion" or "broken_loop")) return true;
         if (clip.Sequence == name && name != "attack") return true;
         // A tower always falls while it shoots.
-        bool cuts = name is "death" or "airborne" or "explosion" or "death_loop";
+        bool cuts = name is "death" or "skill_3_loop_death" or "airborne" or "explosion" or "death_loop";
         if (isAirborne && !cuts) return true;
         if (isPlayPreAnim ? name is "idle" or "walk" && animationTime > 0 : !cuts && animationTime > frameTime) return true;
         if (clip.Sequence == "attack" && name == "idle" && !IsOnLastFrame && !clip.IsEnded) return true;

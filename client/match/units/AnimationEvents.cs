@@ -38,6 +38,7 @@ public sealed unsafe partial class AnimationSystem
     void OnStrike(StrikeEffectType type)
     {
         App.Tweens.Kill(this);
+        (View.Turn, View.Stretch) = (0, Vector2.One);                 // where the last blow had brought him
         if (type == StrikeEffectType.Vibration)
             App.Tweens.Run(this, .5f, t => View.Stretch = Vector2.Lerp(new(1.25f, .75f), Vector2.One, t), Ease.OutElastic);
         else

@@ -6,7 +6,7 @@ namespace Velmora.Client.Tests.Match;
 
 public sealed class ClipTests : IDisposable
 {
-    readonly TestMatch match = new();
+    TestMatch match = new();
 
     string Clip => match.View(match.Me).Player!.Sequence;
     AnimationSystem Animation => match.Part<AnimationSystem>(match.Me);
@@ -60,6 +60,36 @@ public sealed class ClipTests : IDisposable
         Assert.InRange(match.View(match.Me).Height, .3f, 1);
         match.Run(.5f);
         Assert.Equal(("idle", 0f), (Clip, match.View(match.Me).Height));
+    }
+
+    [Fact]
+    public void A_giant_falls_even_while_she_strikes()
+    {
+        match.Dispose();
+        match = new("rongrong");
+        match.Frame.Get<CharacterData>(match.Me).IsSecondForm = true;
+        match.Run(.1f);
+        Trigger(AbilityType.Attack, 1);
+        match.Run(.1f);
+        Assert.Equal("skill_3_loop_attack", Clip);
+        match.Frame.Get<CharacterData>(match.Me).Cooldown = 1;
+        match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value = 0;
+        match.Run(.1f);
+        Assert.Equal("skill_3_loop_death", Clip);
+    }
+
+    [Theory]
+    [InlineData(StrikeEffectType.Vibration, StrikeEffectType.Swing)]
+    [InlineData(StrikeEffectType.Swing, StrikeEffectType.Vibration)]
+    public void Who_is_struck_twice_stands_straight_again(params StrikeEffectType[] strikes)
+    {
+        foreach (var type in strikes)
+        {
+            match.Tell(new EventStrike { Target = match.Me, Type = type });
+            match.Run(.05f);
+        }
+        match.Run(2);
+        Assert.Equal((0f, Vector2.One), (match.View(match.Me).Turn, match.View(match.Me).Stretch));
     }
 
     [Fact]

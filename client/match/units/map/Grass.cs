@@ -14,8 +14,10 @@ public sealed class Grass : Component
         var clip = View.Player!;
         clip.Update(time);
         if (clip.IsEnded) clip.Play("idle");
-        bool now = GameManager.GetEntityTransform(GameManager.GetLocalPlayer()) is { } hero && Contains(hero.Ground);
-        if (now && !isInside) clip.Play(GameManager.GetEntityTransform(GameManager.GetLocalPlayer())!.FaceRight ? "shake" : "shake_2");
+        var hero = GameManager.GetEntityTransform(GameManager.GetLocalPlayer());
+        bool now = hero != null && Contains(hero.Ground);
+        // It leans the way he comes, as this player sees it.
+        if (now && !isInside) clip.Play(hero!.FaceRight != View.World.IsMirrored ? "shake" : "shake_2");
         isInside = now;
     }
 

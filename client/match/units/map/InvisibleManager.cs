@@ -23,7 +23,8 @@ public sealed class InvisibleManager : Component
             if (unit.TeamID != fog.teamID) clip.Alpha = MatchSimulation.Mode == RunMode.Spectating ? Pale : 0;
             else if (clip.Alpha == 1) clip.Alpha = Pale;
         }
+        else if (animation is not { isHide: false }) return;           // an ability shows something in his place
         else if (unit.InTheGrass) clip.Alpha = Pale;
-        else if (clip.Alpha < 1 && animation is { isHide: false, isDead: false }) clip.Alpha = 1;
+        else if (clip.Alpha < 1 && !animation.isDead) clip.Alpha = 1;
     }
 }
