@@ -44,7 +44,7 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
         var own = GameManager.GetLocalPlayer();
         if (MatchSimulation.Verified is { } frame && frame.Has<PlayerData>(own)
             && LocalInputNew.SendCommand(new RaiseCommand { RaiseCount = frame.Get<PlayerData>(own).RaiseCount + amount }))
-            _ = TapDataStorage.Instance.UpdateCash(-amount);
+            _ = TapDataStorage.Instance.Earn(Balance.Cash, -amount);              // at the end it comes back: it must have been paid
     }
 
     /// <summary>Its time is over.</summary>
