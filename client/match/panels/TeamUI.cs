@@ -19,7 +19,7 @@ public sealed unsafe class TeamUI : Component
     Widget TimeUI = null!, FpsText = null!, WifiIcon = null!, FinalScoreTeam0 = null!, FinalScoreTeam1 = null!;
     Node FinalScorePanel = null!;
     float framesAccumulated, framesDrawnInTheInterval;
-    int baseSimulatePing = FewestPing, shownSecond = -1, currentFPS = -1;
+    int baseSimulatePing = FewestPing, shownSecond = -1, interval = -1, currentFPS = -1;
     WifiState? wifiState;
 
     protected override void OnCreate()
@@ -71,7 +71,9 @@ public sealed unsafe class TeamUI : Component
         }
         framesDrawnInTheInterval++;
         framesAccumulated += 1 / time;
-        if (frame.Tick % RefreshTicks != 0) return;
+        // Slow pictures pass over ticks.
+        if (frame.Tick / RefreshTicks == interval) return;
+        interval = frame.Tick / RefreshTicks;
         int fps = (int)Math.Clamp(MathF.Round(framesAccumulated / framesDrawnInTheInterval), 0, 60);
         framesAccumulated = framesDrawnInTheInterval = 0;
         if (fps != currentFPS) FpsText.Text = "FPS " + Numbers.Of(currentFPS = fps);

@@ -45,6 +45,14 @@ public sealed class PanelTests : IDisposable
         Assert.False(match.Scene.Root.Find("sellBtn").Visible);
     }
 
+    [Fact]
+    public void Slow_pictures_are_counted_too()
+    {
+        while (match.Frame.Tick % 2 == 0) match.App.Update(1 / 60f);
+        for (int i = 0; i < 70; i++) match.App.Update(1 / 30f);
+        Assert.Equal("FPS 30", Text("FpsText"));
+    }
+
     [Theory]
     [InlineData("mainViewShopItem1")]
     [InlineData("purchaseBtn")]
