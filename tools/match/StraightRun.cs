@@ -41,7 +41,7 @@ sealed class StraightRun : Session
     {
         if (record != null)
             using (var file = File.Create(record)) Recording.Save(file, ((RuntimeConfig)Setup.Config).ToByteArray());
-        if (dump != null) File.WriteAllText(dump, Verified.Dump());
+        if (dump != null) File.WriteAllText(dump, FrameDumper.Dump(Verified));
         to.WriteLine(string.Create(CultureInfo.InvariantCulture,
             $"result winner={timeline.Winner} seconds={Verified.Global.GameTime.ToDouble():0.0} ticks={Verified.Tick} checksum={Verified.Checksum():x16} " +
             $"tick_us={watch.Elapsed.TotalMicroseconds / Math.Max(1, Verified.Tick):0.0} bytes_per_tick={bytes / (double)Math.Max(1, counted):0.##}"));

@@ -1,4 +1,3 @@
-using Velmora.Screen.Text;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -36,11 +35,10 @@ public abstract unsafe class HeroRow
     }
 
     /// <param name="localTeamID">the viewer's</param>
-    /// <param name="isFinish">after the match everybody has his name again</param>
-    protected void Show(Frame frame, int localTeamID, in CharacterProxy hero, bool isFinish = false)
+    protected void Show(Frame frame, int localTeamID, in CharacterProxy hero)
     {
         bool isFollowed = GameManager.IsLocalPlayer(hero.Entity, true);                // who watches goes from hero to hero
-        if (entityRef != hero.Entity || isOwn != isFollowed) Init(frame, localTeamID, hero, isFollowed, isFinish);
+        if (entityRef != hero.Entity || isOwn != isFollowed) Init(frame, localTeamID, hero, isFollowed);
         ref readonly var unit = ref *hero.CharacterData;
         estoppelToggle.Set(GameManager.Instance?.Estoppel.Contains(entityRef) == true, silent: true);
         deathMask.Visible = unit.IsDead;
@@ -49,7 +47,7 @@ public abstract unsafe class HeroRow
         level.Show(unit.Level + 1);
     }
 
-    void Init(Frame frame, int localTeamID, in CharacterProxy hero, bool isFollowed, bool isFinish)
+    void Init(Frame frame, int localTeamID, in CharacterProxy hero, bool isFollowed)
     {
         (entityRef, isOwn) = (hero.Entity, isFollowed);
         bool isMate = hero.CharacterData->TeamID == localTeamID;
@@ -58,7 +56,6 @@ public abstract unsafe class HeroRow
         var icon = Widgets.Find<Widget>("heroIcon");
         (icon.Look, icon.Flip) = ("avatar/" + HeroLooks.FolderOf(entityRef), !isMate);
         Widgets.Find<Widget>("heroName").Text = GameManager.HeroNameOf(frame, entityRef);
-        string name = isFinish ? RichText.Plain(hero.PlayerData->Nickname.ToString()) : GameManager.NameOf(frame, entityRef);
-        Widgets.Find<Widget>("playerName").Text = $"<color={(isOwn ? Own : isMate ? Mate : Foe)}>{name}</color>";
+        Widgets.Find<Widget>("playerName").Text = $"<color={(isOwn ? Own : isMate ? Mate : Foe)}>{GameManager.NameOf(frame, entityRef)}</color>";
     }
 }

@@ -16,9 +16,9 @@ public sealed unsafe class RecordItem : HeroRow
         equipmentIcon = widgets.FindAll<Widget>("equipmentIcon");
     }
 
-    public void SetInfo(Frame frame, int localTeamID, in CharacterProxy hero, bool isFinish = false)
+    public void SetInfo(Frame frame, int localTeamID, in CharacterProxy hero)
     {
-        Show(frame, localTeamID, hero, isFinish);
+        Show(frame, localTeamID, hero);
         kill.Show(hero.Score->HeroKills);
         death.Show(hero.Score->Deaths);
         assist.Show(hero.Score->HeroAssists);

@@ -74,7 +74,7 @@ public sealed class TopDownCameraController : Component
             ZoomIn(time);
             if (hasAnnounceWelcome) return;
             hasAnnounceWelcome = true;
-            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, "announce_welcome"), this);
+            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, EventAnnounceParam.WELCOME), this);
         }
     }
 

@@ -1,8 +1,6 @@
-using System.Text;
-
 namespace Velmora.Simulation;
 
-/// <summary>A frame as a whole: its checksum, its saved form, its text, and where it first differs from another.</summary>
+/// <summary>A frame as a whole: its checksum, its saved form, and where it first differs from another.</summary>
 public sealed unsafe partial class Frame
 {
     static readonly System.Runtime.CompilerServices.ConditionalWeakTable<IWire, byte[]> written = [];
@@ -79,22 +77,6 @@ public sealed unsafe partial class Frame
             records[slot] = length < 0 ? null : BitStream.Read(Rules.NewRecord(), from.Take(length));
         }
         IsVerified = true;
-    }
-
-    public string Dump()
-    {
-        var text = new StringBuilder($"tick {Tick}, checksum {Checksum():x16}\n");
-        GlobalsShape.Print(text, Heap, GlobalsMemory, "globals");
-        for (int slot = 0; slot < MaxPlayers; slot++)
-            if (records[slot] is { } record) text.Append($"record of player {slot}: {record}\n");
-        foreach (var entity in All())
-        {
-            text.Append(entity).Append('\n');
-            foreach (var kind in layout.Kinds)
-                if (FindRaw(kind, entity.Index) is var component && component != null)
-                    kind.Shape.Print(text, Heap, component, kind.Name, 1);
-        }
-        return text.ToString();
     }
 
     /// <summary>Names the first record and field in which two frames differ, with both values; null when they are alike.</summary>

@@ -98,7 +98,7 @@ public sealed unsafe partial class Shape
                 for (int i = 0, count = heap.Count(list); i < count; i++) Element!.Print(to, heap, heap.At(list, i), $"[{i}]", depth + 1);
                 break;
             default:
-                to.Append(": ").Append(Text(at)).Append('\n');
+                to.Append(" : ").Append(Text(at)).Append('\n');
                 break;
         }
     }

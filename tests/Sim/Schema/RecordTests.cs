@@ -74,7 +74,7 @@ public unsafe class RecordTests
 
         loaded.Load(frame.Save());
         Assert.Null(frame.Difference(loaded));
-        Assert.Equal(frame.Dump(), loaded.Dump());
+        Assert.Equal(FrameDumper.Dump(frame), FrameDumper.Dump(loaded));
     }
 
     /// <summary>Writes random values into records. No list stays empty, and unions take their members in turn.</summary>

@@ -91,7 +91,7 @@ public class SameMatchTests
         using var loaded = setup.NewFrame();
         loaded.Load(session.Verified.Save());
         Assert.Null(session.Verified.Difference(loaded));
-        Assert.Equal(session.Verified.Dump(), loaded.Dump());
+        Assert.Equal(FrameDumper.Dump(session.Verified), FrameDumper.Dump(loaded));
 
         using var file = new MemoryStream();
         session.Recording.Save(file, [1, 2, 3]);
