@@ -147,7 +147,7 @@ public partial class MenuManager
         }
         if (canRecover)
         {
-            reconnecting = !isBackgroundActivation;
+            reconnecting = true;
             isReconnectAndRejoin = cause != DisconnectCause.ExceptionOnConnect || _recoverIterations >= MostTries;
             if (!isReconnectAndRejoin) Log.Message($"Disconnect ExceptionOnConnect. Trying again ({++_recoverIterations}/{MostTries})");
             App.Calls.After(Node, RetryTime, Recover);
@@ -177,6 +177,9 @@ public partial class MenuManager
         if (Client is not { State: RoomClientState.Disconnected } client) return;
         if (client.ReconnectAndRejoin()) return;
         Log.Error("Failed to reconnect and rejoin");
+        isReconnectAndRejoin = false;
+        // His team was between two rooms: its search begins anew.
+        if (isMatching && IsTeamMode(modeType) && Memory.Room.Length == 0) connectType = ConnectType.TeamMatching;
         if (client.ReconnectToMaster()) return;
         Log.Error("Failed to reconnect to the master server");
         if (!client.Connect(RoomSettings, nickname)) Log.Error("Failed to connect anew");

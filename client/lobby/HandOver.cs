@@ -28,7 +28,7 @@ public partial class MenuManager
         (gameHasStarted, ComesBack) = (true, wasIn);
         Publisher.ShowFloatingWindow(false);
         room.SetProperties(new() { { "GAME_START_TIME", DateTimeUtil.GetTimestamp() } });
-        if (modeType != MatchModeType.NoviceGuidance) Player.isCompletedNoviceGuidance = true;
+        if (IsTeamMode(modeType)) Player.isCompletedNoviceGuidance = true;
         TellSearch("开始游戏", room.MaxPlayers, matchTime);
         if (room.Properties.Has(Player.ObjectId + "_team")) Memory.Team = room.Properties.Int(Player.ObjectId + "_team");
         else if (IsTeamMode(modeType)) AdjustMatchingAssignTeams();
@@ -63,7 +63,6 @@ public partial class MenuManager
             Log.Error("The match can't be entered: " + refusal.Message);
             gameHasStarted = false;
             GiveUp();
-            PopUp.Hide();
             Drop();
             Toast(wasIn && refusal is CloudException { Code: Refused.NotFound } ? "你回来时，这场对局已经结束了" : "匹配失败");
             return;

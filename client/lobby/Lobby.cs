@@ -49,7 +49,7 @@ public partial class MenuManager : IRoomListener
     public int rematchPlayerCount;
     public long rematchTime;
 
-    bool isReturnTeamRoom, isReturnRoomList, isFindFriendsJoinRoom, isReconnectAndRejoin, isReconnectWithRejoinerNotFound, isBackgroundActivation;
+    bool isReturnTeamRoom, isReturnRoomList, isFindFriendsJoinRoom, isReconnectAndRejoin, isReconnectWithRejoinerNotFound;
     float reconnectionInterval = RejoinEvery;
     int _rejoinIterations, _recoverIterations, findFriendCount = MostSearches;
 
@@ -94,7 +94,6 @@ public partial class MenuManager : IRoomListener
     {
         if (Memory == null) return;
         Client?.Service();
-        isBackgroundActivation = false;
         if (Client is { LocalPlayer: not null } && !gameHasStarted) Wait(time);
         if (Player.SuspensionTime > 0) Player.SuspensionTime -= time;
         if (isRematch && DateTimeUtil.GetSecondsTimestamp() - rematchTime >= RematchTime)

@@ -50,15 +50,14 @@ public partial class MenuManager
         Log.Message("OnJoinedRoom:" + room.Name);
         _recoverIterations = 0;
         Block(IsConnecting, rejoining: false);
+        if (gameHasStarted) return;                   // the match has gone on without the room
         bool isStarted = has.Int(STARTED) == 1;
+        // A connection that failed before he was in any room leads into a new one.
+        bool isBack = reconnecting && (isStarted || room.Name == Memory.Room);
+        reconnecting = false;
         if (!isStarted && (HandleInvitationPlayer() || HandleKickPlayers() || HandleReconnectWithRejoinerNotFound())) return;
-        if (reconnecting)
-        {
-            reconnecting = false;
-            ComeBack(room, isStarted);
-            return;
-        }
-        if (room.Name != returnTeamRoomName && room.Name != Memory.Room && !isReconnectAndRejoin && has.Is("IsStartMatching")) LeaveWith("该房间已开始匹配");
+        if (isBack) ComeBack(room, isStarted);
+        else if (room.Name != returnTeamRoomName && room.Name != Memory.Room && !isReconnectAndRejoin && has.Is("IsStartMatching")) LeaveWith("该房间已开始匹配");
         else if (!isStarted) Enter(room);
         else if (isReconnectAndRejoin || isFindFriendsJoinRoom)
         {
@@ -127,8 +126,8 @@ public partial class MenuManager
                 Client!.LocalPlayer.SetProperties(new() { { "ladder_score", Player.LadderScore }, { "properties_ready", "1" }, { Message, None } });
                 break;
         }
-        isReconnectAndRejoin = false;
-        if (modeType is MatchModeType.CreateRoom or MatchModeType.Solo) InitPlayerTeamId(ObserverTeamId, TeamSelectEntrance.OnJoin);
+        isReconnectAndRejoin = isFindFriendsJoinRoom = false;
+        if (modeType is MatchModeType.CreateRoom or MatchModeType.Solo && !Client!.LocalPlayer.Properties.Has("team")) InitPlayerTeamId(ObserverTeamId, TeamSelectEntrance.OnJoin);
         SendRoomProperties();
         Changed?.Invoke();
     }
@@ -236,7 +235,7 @@ public partial class MenuManager
         if (!isReconnectWithRejoinerNotFound) return false;
         isReconnectWithRejoinerNotFound = false;
         if (Ids(Room!.Properties.Text("matchAllPlayerInfo")).Contains(Player.ObjectId)) return false;
-        (connectType, reconnecting) = (ConnectType.Normal, false);
+        connectType = ConnectType.Normal;
         Client!.LeaveRoom();
         return true;
     }
@@ -289,8 +288,9 @@ public partial class MenuManager
     {
         Memory.Forget();
         kickPlayers = [];
-        isInvitation = isReconnectAndRejoin = false;
+        isInvitation = isReconnectAndRejoin = reconnecting = isMatching = false;
         Team.IsShown = false;
+        PopUp.Hide();
         ClearStatus();
         Show(MenuPage.Home);
     }
@@ -298,14 +298,14 @@ public partial class MenuManager
     public void OnJoinRandomFailed(int code, string message)
     {
         Block(IsConnecting, rejoining: false);
-        Show(MenuPage.Home);
+        GiveUp();
         Log.Message($"OnJoinRandomFailed code：{code}; message:{message} ");
     }
 
     public void OnLeftRoom()
     {
         Log.Message("Left room");
-        if (isBackgroundActivation || reconnecting || gameHasStarted) return;
+        if (reconnecting || gameHasStarted) return;
         Memory.Room = "";
         findFriendCount = MostSearches;
         if (connectType != ConnectType.Normal) Client!.Disconnect();
@@ -316,7 +316,8 @@ public partial class MenuManager
         }
         else
         {
-            (isInvitation, matchingRoomName, kickPlayers) = (false, "", []);
+            isInvitation = isReconnectAndRejoin = isFindFriendsJoinRoom = false;
+            (matchingRoomName, kickPlayers) = ("", []);
             Show(MenuPage.Home);
             Disconnect();
         }
@@ -326,6 +327,8 @@ public partial class MenuManager
     public void LeftRoom()
     {
         isReturnRoomList = modeType == MatchModeType.CreateRoom;
+        chat.Clear();
+        ResetRoomState();
         Client?.LeaveRoom();
     }
 

@@ -112,11 +112,14 @@ public partial class MenuManager
     public void OnMasterClientSwitched(RoomPlayer master)
     {
         Changed?.Invoke();
-        if (!IsMaster || !IsTeamMode(modeType)) return;
+        if (!IsMaster) return;
+        var (room, has) = (Room!, Room!.Properties);
+        (isFillAi, isClone) = (has.Int("fillai") == 1, has.Int("isClone") == 1);          // what the last one has chosen
+        if (!IsTeamMode(modeType)) return;
         var changes = new Properties();
         foreach (string seat in seats)
-            if (Room!.Properties.Text(seat) is { Length: > 0 } id && Room.Player(id) == null) changes[seat] = "";
-        if (changes.Count > 0) Room!.SetProperties(changes);
+            if (has.Text(seat) is { Length: > 0 } id && room.Player(id) == null) changes[seat] = "";
+        if (changes.Count > 0) room.SetProperties(changes);
     }
 
     /// <summary>Who was sent out of the team room for not confirming doesn't come back unasked.</summary>

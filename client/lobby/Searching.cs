@@ -77,7 +77,7 @@ public partial class MenuManager
     public void Follow(string room, MatchModeType mode)
     {
         if (Memory.IsWatching) Memory.Team = 0;
-        (modeType, isInvitation, invitationRoomName) = (mode, true, room);
+        (modeType, TeamSize, isInvitation, invitationRoomName) = (mode, 3, true, room);
         Team.previousMatchAllPlayerInfos.Clear();               // they would come to the room that he leaves
         Status("房间中");
         if (Room == null) Connect(reconnect: false);
@@ -189,10 +189,10 @@ public partial class MenuManager
         }
         var search = new RoomSearch(MostPlayers(modeType, isKeyed: false), ExpectedUsers: expectedUsers is { Length: > 0 } ? expectedUsers : null);
         string trio = RoomFilters.Flag(IsTrio);
-        search = IsTeamMode(modeType) ? search with { Filter = filter ?? RoomFilters.Of(Searcher) } : search with
-        {
-            Expected = new() { { START_TYPE, (int)modeType }, { CHANNEL, (int)channel }, { ROOM_KEY, "0" }, { VERSION, matchVersion }, { STARTED, 0 }, { THREE_ROWS, trio }, { ANCHOR_ROOM, 0 } }
-        };
+        var expected = new Properties { { START_TYPE, (int)modeType }, { CHANNEL, (int)channel }, { ROOM_KEY, "0" }, { VERSION, matchVersion }, { STARTED, 0 } };
+        // Rooms that players have opened themselves say nothing of trios and streamers.
+        if (modeType != MatchModeType.CreateRoom) expected.Take(new() { { THREE_ROWS, trio }, { ANCHOR_ROOM, 0 } });
+        search = IsTeamMode(modeType) ? search with { Filter = filter ?? RoomFilters.Of(Searcher) } : search with { Expected = expected };
         if (modeType is MatchModeType.Solo or MatchModeType.LadderMatching) matchLevel = MatchLevel.Highest;
         var properties = NewRoom("0");
         // A team opens its room to all. Said at once, another team that searches in the same moment finds it.

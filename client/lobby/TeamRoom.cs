@@ -148,10 +148,14 @@ public sealed class TeamRoom(MenuManager lobby)
     /// <summary>While the search goes on the player may look round the menu, and come back.</summary>
     void Look(bool atRoom) => (IsShown, lobby.PopUp.HasLobbyReturn, lobby.PopUp.HasRoomReturn) = (atRoom, atRoom, !atRoom);
 
+    /// <summary>Nobody would hear it between two rooms: there the search goes on.</summary>
     public void OnMatchCancel()
     {
-        isMatching = false;
-        lobby.PopUp.Hide();
+        if (MenuManager.Room != null)
+        {
+            isMatching = false;
+            lobby.PopUp.Hide();
+        }
         lobby.OnMatchCancelClick();
     }
 
@@ -171,7 +175,7 @@ public sealed class TeamRoom(MenuManager lobby)
     /// <returns>false: his game is of another version</returns>
     public bool Invite(FriendRecord friend)
     {
-        if (friend.RichPresence?.GetValueOrDefault("appVersion") != LoginManager.Version) return false;
+        if (friend.RichPresence?.GetValueOrDefault("appVersion") != MenuManager.matchVersion) return false;
         if (MenuManager.Room is not { } room) return true;
         string id = friend.User.Id, kicked = room.Properties.Text("kickPlayers");
         if (kicked.Length > 0) room.SetProperties(new() { { "kickPlayers", string.Join('&', kicked.Split('&').Where(listed => listed != id)) } });

@@ -16,9 +16,6 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
 {
     const int Attempts = 5;
 
-    /// <summary>Of the game, as friends see it: only those who have the same one play together.</summary>
-    public static string Version { get; } = typeof(LoginManager).Assembly.GetName().Version!.ToString(2);
-
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
 
@@ -125,6 +122,6 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         await friends.Online();
         await friends.InitFriendInfos();
         await friends.ClearAllRichPresence();
-        await friends.SetRichPresence("appVersion", Version);
+        await friends.SetRichPresence("appVersion", MenuManager.matchVersion);
     }
 }

@@ -81,6 +81,45 @@ public sealed class RoomRoadTests
         Assert.True(MenuManager.Room!.IsVisible);
     });
 
+    [Fact]
+    public void A_search_outlives_a_broken_connection_and_ends_when_its_room_has_gone() => Device.Play(async device =>
+    {
+        await Open(device);
+        Lobby.AIMatchPlay();
+        UIMain.Client!.Disconnect(DisconnectCause.ExceptionOnConnect);                 // the server wasn't there yet
+        await device.Until(static () => Lobby.isMatching && MenuManager.Room != null);
+        Lobby.Memory.Room = "gone";
+        Lobby.Connect(reconnect: true);
+        await device.Until(static () => !Lobby.isMatching && !Lobby.PopUp.IsShown);
+
+        Lobby.PlayGame((int)MatchModeType.Matching);
+        await device.Until(static () => Lobby.Team.CanStart);
+        Lobby.Team.OnStartMatching();
+        await device.Until(static () => Lobby.isMatching && MenuManager.Room == null);
+        Lobby.Team.OnMatchCancel();                                                    // nobody is there to hear it
+        UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
+        await device.Until(static () => MenuManager.Room != null);
+        Assert.Equal((true, true, false), (Lobby.isMatching, Lobby.PopUp.IsShown, MenuManager.Room!.Properties.Has("ROOM-TYPE")));
+    });
+
+    [Fact]
+    public void A_quick_press_leads_into_a_room_that_somebody_has_opened_and_his_choice_holds_when_he_leaves() => Device.Play(async device =>
+    {
+        await Open(device);
+        var (host, _) = await device.Server.Enter();
+        var guest = Guest(host, "host", 1);
+        var room = new Properties { { "C0", (int)MatchModeType.CreateRoom }, { "C1", 0 }, { "C2", "0" }, { "C3", MenuManager.matchVersion }, { "C4", 0 }, { "fillai", 1 } };
+        await host.Ask(new SeekRoom(guest, 1, Seeking.Create, "open", null, new(10) { Properties = room, LobbyProperties = ["C0", "C1", "C2", "C3", "C4"] }));
+        Lobby.PlayGame((int)MatchModeType.CreateRoom);
+        await device.Until(static () => Lobby.IsInLobby);
+        Lobby.OnQuicklyJoinRoomClick();
+        await device.Until(static () => MenuManager.Room?.Name == "open");
+        await host.Ask(new LeaveRoom(guest, "open", ComesBack: false));
+        await device.Until(static () => MenuManager.IsMaster);
+        Lobby.ChangeFillAiState();
+        await device.Until(static () => MenuManager.Room!.Properties.Int("fillai") == 0);
+    });
+
     /// <summary>Somebody else has opened a room. This player is called there, or remembers that he was in it.</summary>
     [Fact]
     public void A_room_that_has_gone_on_without_a_player_tells_him_so() => Device.Play(async device =>
@@ -125,7 +164,7 @@ public sealed class RoomRoadTests
 
     /// <summary>A server may go down between the room's start and the first player's way into the match.</summary>
     [Fact]
-    public void A_match_that_nobody_has_entered_begins_for_who_comes_back() => Device.Play(async device =>
+    public void A_match_that_nobody_has_entered_begins_for_who_comes_back_and_keeps_its_room() => Device.Play(async device =>
     {
         await Open(device);
         var (host, _) = await device.Server.Enter();
@@ -133,5 +172,8 @@ public sealed class RoomRoadTests
         Lobby.Memory.Room = "begun";
         Lobby.Connect(reconnect: true);
         await device.Until(static () => RunningMatches.Current != null);
+        UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
+        await device.Until(static () => MenuManager.Room != null);
+        Assert.Equal("begun", Lobby.Memory.Room);
     });
 }
