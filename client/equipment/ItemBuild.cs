@@ -19,6 +19,7 @@ public sealed class ItemBuild
         (this.hero, this.preferences) = (hero, preferences);
         goods = preferences.Has(KeyOf(hero)) ? Read(preferences.GetText(KeyOf(hero)))
             : Player.ObjectId != "" && Player.preparation.TryGetValue(hero.HeroName, out var known) ? Read(known) : DefaultOf(hero);
+        while (goods.Count < Slots) goods.Add(-1);
     }
 
     static UserManager Player => UserManager.Instance;
@@ -28,7 +29,7 @@ public sealed class ItemBuild
     /// <summary>What lies in a slot, or -1.</summary>
     public int this[int slot] => slot >= 0 && slot < goods.Count && goods[slot] > 0 ? goods[slot] : -1;
 
-    /// <summary>Behind the last one it follows the last one.</summary>
+    /// <summary>Behind the end of a restored build it follows the last one.</summary>
     public void Add(int slot, int commodity)
     {
         if (slot < goods.Count) goods[slot] = commodity;

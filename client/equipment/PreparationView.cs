@@ -65,10 +65,14 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     {
         build = new(hero, App.Preferences);
         (portrait.Look, HeroName.Text) = ("avatar/" + hero.Folder, MenuManager.Localization(hero.HeroName));
-        ShowDetails(cabinets.InfoOf(build[0]));
-        if (selectionCommodityInfo != null) cabinets.TurnTo(selectionCommodityInfo.Index);
-        chosenSlot = selectionCommodityInfo != null ? 0 : -1;
-        cabinets.Choose(null);
+        bool isFromCabinet = selectionCommodityInfo != null && chosenSlot < 0;           // he may want it for several cats
+        if (!isFromCabinet)
+        {
+            ShowDetails(cabinets.InfoOf(build[0]));
+            if (selectionCommodityInfo != null) cabinets.TurnTo(selectionCommodityInfo.Index);
+            chosenSlot = selectionCommodityInfo != null ? 0 : -1;
+            cabinets.Choose(null);
+        }
         slots.Refresh();
     }
 

@@ -8,7 +8,7 @@ public sealed class ItemBuildTests
     static int[] All(ItemBuild build) => [.. Enumerable.Range(0, ItemBuild.Slots).Select(slot => build[slot]).Where(commodity => commodity > 0)];
 
     [Fact]
-    public void A_build_is_kept_without_its_gaps_and_nothing_happens_behind_its_end_but_adding()
+    public void A_build_is_kept_without_its_gaps_and_a_restored_one_grows_at_its_end()
     {
         using var test = new TestScene();
         var hero = GameData.Heroes[0];
@@ -16,18 +16,18 @@ public sealed class ItemBuildTests
         int[] start = All(build);
         Assert.InRange(start.Length, 1, ItemBuild.Slots - 2);
 
-        build.Replace(ItemBuild.Slots - 1, 1101);
-        build.Clear(ItemBuild.Slots - 1);
-        Assert.Equal(start, All(build));
         build.Add(ItemBuild.Slots - 1, 1101);
-        Assert.Equal(1101, build[start.Length]);                      // it follows the last one, and is shown there
+        Assert.Equal((-1, 1101), (build[start.Length], build[ItemBuild.Slots - 1]));
         build.Clear(0);
         Assert.Equal(-1, build[0]);
 
         Assert.True(build.Save().IsCompleted);
         Assert.Equal([.. start[1..], 1101], All(new(hero, test.App.Preferences)));
         build.Restore();
+        build.Replace(ItemBuild.Slots - 1, 1101);
         Assert.Equal(start, All(build));
+        build.Add(ItemBuild.Slots - 1, 1101);
+        Assert.Equal(1101, build[start.Length]);
     }
 
     [Theory]
