@@ -24,6 +24,7 @@ public partial class MenuManager
             await Store.SetBattleData(Player.matchData.GetValueOrDefault("totalField"), Player.matchData);
         }
         matchLevel = Player.matchData.GetValueOrDefault("level", matchLevel);
+        Player.isRookie = MatchLevel.IsRookie(Player.totalField);
     }
 
     /// <summary>Books a match whose result this client never saw, once.</summary>
@@ -40,7 +41,7 @@ public partial class MenuManager
         // First of all it is no longer open: whatever breaks now, it isn't booked again.
         await Store.SaveUserData(recordId: "");
         if ((await Store.GetUserData(userId: Player.ObjectId))?.Text("recordId") != "") return Settled.Nothing;
-        if (type == "LadderMatching") TapLeaderboard.Instance.UpdateLeaderboardStatistics(own.score, own.isMvp, isWon, isTeamMatching: false);
+        if (type == "LadderMatching") Player.LadderScore += TapLeaderboard.Instance.UpdateLeaderboardStatistics(own.score, own.isMvp, isWon, isTeamMatching: false);
         await Store.UpdateCompetitionRecord(record.Id, own.heroGuid, isWon, isMvp: false, own.kda, own.equipmentId, info.Int("gameDuration"), own.score);
         if (type == "Qualifying") await Qualifying.UpdateQualifyingData(isWon);
         return isWon ? Settled.Won : Settled.Lost;

@@ -1,3 +1,5 @@
+using Velmora.Client.Lobby;
+
 namespace Velmora.Client;
 
 /// <summary>
@@ -8,7 +10,7 @@ public sealed partial class LoginManager
 {
     /// <summary>This device has seen the first match through.</summary>
     public const string GuidanceDone = "last-isCompletedNoviceGuidanceGame";
-    const int FullCredit = 100, RookieMatches = 5;
+    const int FullCredit = 100;
 
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
 
@@ -103,12 +105,11 @@ public sealed partial class LoginManager
         else
         {
             int played = await Store.GetTotalField(Player.ObjectId);
-            int level = played switch { <= 20 => 1, <= 100 => 2, <= 300 => 3, _ => 4 };
-            Player.matchData = new() { ["totalField"] = played, ["level"] = level, ["win"] = 0, ["fail"] = 0, ["winRepeatedly"] = 0 };
+            Player.matchData = new() { ["totalField"] = played, ["level"] = MatchLevel.Of(played), ["win"] = 0, ["fail"] = 0, ["winRepeatedly"] = 0 };
             await Store.InitBattleData(played, Player.matchData);
         }
         Player.totalField = Player.matchData.GetValueOrDefault("totalField");
-        Player.isRookie = Player.totalField < RookieMatches;
+        Player.isRookie = MatchLevel.IsRookie(Player.totalField);
     }
 
     static async Task InitLadderScore()

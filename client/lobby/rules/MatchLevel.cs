@@ -4,9 +4,11 @@ namespace Velmora.Client.Lobby;
 public static class MatchLevel
 {
     public const int Highest = 4;
-    const int WinsInARow = 3;
+    const int WinsInARow = 3, RookieMatches = 5;
 
     public static int Of(int played) => played switch { <= 20 => 1, <= 100 => 2, <= 300 => 3, _ => Highest };
+
+    public static bool IsRookie(int played) => played < RookieMatches;
 
     /// <summary>Counts a match that has been settled: three wins in a row lift a player one level.</summary>
     /// <param name="countsRow">the first matches make no row of wins</param>

@@ -74,6 +74,17 @@ public sealed class MatchEndTests
     }
 
     [Fact]
+    public void A_ladder_match_that_was_left_changes_the_score_that_the_next_one_goes_by() => Device.Play(async device =>
+    {
+        var (match, _) = await Begin(MatchModeType.LadderMatching);
+        await Store.UpdateCompetitionInfo(match, "1/9", TapDataStorage.PlayerInfo.Join([new() { userName = Player.UserName, userId = Player.ObjectId, kda = "0/9/0" }]), "", 1, 500);
+        (Player.totalField, Player.isRookie) = (7, true);                              // as right after a match
+        device.Show(new Menu());
+        await device.Until(static () => !Player.isRookie);
+        Assert.Equal(395, Player.LadderScore);
+    });
+
+    [Fact]
     public void A_ranked_match_that_was_left_costs_one_star_once_also_when_the_first_start_gets_no_answer() => Device.Play(async device =>
     {
         await Qualifying.Load();
