@@ -13,7 +13,10 @@ public partial class TapFriendsAPI
     OrderedDictionary<string, string> richPresences = [];
     bool isSetRichPresence;
 
-    public Task Online() => Change(new SetPresence(Online: true));
+    /// <summary>What stands there by now. A server that has started anew, or hasn't heard of the player for long, has forgotten it.</summary>
+    readonly Dictionary<string, string?> told = [];
+
+    public Task Online() => Change(new SetPresence(Online: true, Keys: told.Count == 0 ? null : new(told) { [Latest] = null }));
     public Task Offline() => Change(new SetPresence(Online: false));
 
     public async Task SetRichPresence(string key, string value)
@@ -41,20 +44,33 @@ public partial class TapFriendsAPI
         }
     }
 
-    /// <summary>What still waits to be told ends with the account that wanted to tell it.</summary>
-    public void ForgetRichPresence() => (richPresences, isSetRichPresence) = ([], false);
+    /// <summary>What was told, or still waits to be, ends with the account that wanted to tell it.</summary>
+    public void ForgetRichPresence()
+    {
+        (richPresences, isSetRichPresence) = ([], false);
+        told.Clear();
+    }
 
     /// <summary>Writes at once, past the line; fails when that fails.</summary>
-    public Task SetRichPresenceAwait(string key, string value) => Ask(new SetPresence(Keys: new() { [key] = value, [Latest] = key }));
+    public Task SetRichPresenceAwait(string key, string value)
+    {
+        if (IsSignedIn) told[key] = value;
+        return Ask(new SetPresence(Keys: new() { [key] = value, [Latest] = key }));
+    }
 
     public Task ClearRichPresence(string key)
     {
         richPresences.Remove(key);                              // or it would come after all
-        return Change(new SetPresence(Keys: new() { [Latest] = null, [key] = null }));
+        return Clear(key);
     }
 
-    public Task ClearAllRichPresence() =>
-        Change(new SetPresence(Keys: new() { ["status"] = null, [Latest] = null, ["inviteable"] = null, ["delete"] = null }));
+    public Task ClearAllRichPresence() => Clear("status", "inviteable", "delete");
+
+    Task Clear(params string[] keys)
+    {
+        foreach (string key in keys) told.Remove(key);
+        return Change(new SetPresence(Keys: keys.Append(Latest).ToDictionary(key => key, string? (_) => null)));
+    }
 
     /// <summary>Hears of friends and requests. A later call replaces the earlier one.</summary>
     public void AddFriendStatusChangedDelegate(Action onNewRequestComing, Action<FriendRecord?, Dictionary<string, string>> onRichPresenceChanged) =>

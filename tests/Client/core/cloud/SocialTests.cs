@@ -60,6 +60,20 @@ public sealed class SocialTests
         Assert.Equal("c3", heard[^1]);
     });
 
+    /// <summary>Without his version nobody could invite him.</summary>
+    [Fact]
+    public void Friends_see_the_same_after_the_server_has_started_anew() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        await Chat.AddListener(static (_, _, _, _) => { });
+        await Friends.SetRichPresence("appVersion", "1.3");
+        await Friends.SetRichPresenceAwait("inviteable", "room/tom/4");
+        await device.Server.Restart();
+        Dictionary<string, string>? seen = null;
+        while (seen is not { Count: > 0 }) seen = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence;
+        Assert.Equal(("1.3", false), (seen["appVersion"], seen.ContainsKey("opType")));           // nobody is invited again
+    });
+
     [Fact]
     public void The_next_player_tells_nothing_of_the_one_before() => Device.Run(async device =>
     {
