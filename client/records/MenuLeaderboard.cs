@@ -45,11 +45,8 @@ public sealed class MenuLeaderboard(Node home) : Component
     /// <summary>Who is there may have changed while the player was in a match.</summary>
     async Task Init()
     {
-        if (!await LoginManager.Record || MenuManager.Instance is not { } menu) return;
-        menu.needUpdateFriendList = true;
-        var refresh = TapFriendsAPI.Instance.UpdateFriendInfos();
-        menu.needUpdateFriendList = false;
-        await refresh;
+        if (!await LoginManager.Record) return;
+        await TapFriendsAPI.Instance.RefreshFriendInfos();
         var rows = await TapDataStorage.Instance.GetFriendsRankingListData([Own.ObjectId, .. Own.friendInfos.Select(static friend => friend.User.Id)]);
         if (IsDestroyed) return;
         Own.friendRankData.Clear();

@@ -17,6 +17,14 @@ public partial class TapFriendsAPI
     readonly Dictionary<string, string?> told = [];
 
     public Task Online() => Change(new SetPresence(Online: true, Keys: told.Count == 0 ? null : new(told) { [Latest] = null }));
+
+    /// <summary>The connection was broken: friends see the player again, and he sees what they have done meanwhile.</summary>
+    public async Task ComeBack()
+    {
+        await Online();
+        await RefreshFriendInfos();
+    }
+
     public Task Offline() => Change(new SetPresence(Online: false));
 
     public async Task SetRichPresence(string key, string value)
@@ -78,13 +86,7 @@ public partial class TapFriendsAPI
         {
             if (notice.Event == FriendEvent.RequestCame) onNewRequestComing();
             if (notice.Event is FriendEvent.RequestCame or FriendEvent.RequestDeclined) return;
-            if (MenuManager.Instance is { } menu)
-            {
-                menu.needUpdateFriendList = true;
-                var refresh = UpdateFriendInfos();
-                menu.needUpdateFriendList = false;
-                await refresh;
-            }
+            await RefreshFriendInfos();
             if (notice.Event == FriendEvent.Presence) onRichPresenceChanged(GetFriendInfo(notice.Player), notice.RichPresence ?? []);
         }));
 

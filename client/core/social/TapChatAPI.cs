@@ -30,7 +30,7 @@ public sealed class TapChatAPI
     /// <summary>Hears new messages from now on, in place of whoever did before, and gets the private ones kept so far.</summary>
     public Task AddListener(MessageHandler message, RecordHandler? onShowMessageRecordings = null) => With(async chat =>
     {
-        chat.OnResumed = () => _ = TapFriendsAPI.Instance.Online();
+        chat.OnResumed = () => _ = TapFriendsAPI.Instance.ComeBack();
         chat.OnMessage = came => Cloud.Alone(() => Receive(came, message));
         chat.OnUnread = unread => Cloud.Alone(async () =>
         {

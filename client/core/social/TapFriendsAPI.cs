@@ -54,6 +54,16 @@ public sealed partial class TapFriendsAPI
         catch (Exception fault) { Simulation.Log.Error("UpdateFriendInfos error:" + fault.Message); }
     }
 
+    /// <summary>Reads them anew, whether a screen wants it or not.</summary>
+    public async Task RefreshFriendInfos()
+    {
+        if (MenuManager.Instance is not { } menu) return;
+        menu.needUpdateFriendList = true;
+        var refresh = UpdateFriendInfos();
+        menu.needUpdateFriendList = false;
+        await refresh;
+    }
+
     async Task Refresh()
     {
         string who = Player.ObjectId;

@@ -64,11 +64,16 @@ public sealed class SocialTests
     [Fact]
     public void Friends_see_the_same_after_the_server_has_started_anew() => Device.Run(async device =>
     {
+        using var scene = new TestScene();
+        scene.Root.Attach(new MenuManager());
         await device.SignIn.Anew();
+        var (friend, _) = await device.Befriend();
         await Chat.AddListener(static (_, _, _, _) => { });
         await Friends.SetRichPresence("appVersion", "1.3");
         await Friends.SetRichPresenceAwait("inviteable", "room/tom/4");
         await device.Server.Restart();
+        await friend.Ask(new SetPresence(true));
+        await device.Until(() => Player.friendInfos.Single().Online);
         Dictionary<string, string>? seen = null;
         while (seen is not { Count: > 0 }) seen = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence;
         Assert.Equal(("1.3", false), (seen["appVersion"], seen.ContainsKey("opType")));           // nobody is invited again
