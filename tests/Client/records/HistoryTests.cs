@@ -74,14 +74,20 @@ public sealed class HistoryTests
         await Play("12/7", "", "");
         device.Show(new MainMenu());
         var history = Panel.Of<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
-        var late = new TaskCompletionSource();
-        device.Delay = request => request.Body.GetRawText().Contains(Own.ObjectId) && request.Body.GetRawText().Contains("isFinish") ? late.Task : Task.CompletedTask;
+        var (late, isAsked) = (new TaskCompletionSource(), false);
+        device.Delay = request =>
+        {
+            if (!request.Body.GetRawText().Contains(Own.ObjectId) || !request.Body.GetRawText().Contains("isFinish")) return Task.CompletedTask;
+            isAsked = true;
+            return late.Task;
+        };
         history.Show(Own.ObjectId);
+        await device.Until(() => isAsked);
         history.Show("somebody");
         var rows = history.Widgets.Find<Rows>("parent");
         await device.Until(() => device.IsShown("emptyContent"));
         late.SetResult();
-        for (int i = 0; i < 20; i++) await device.Until(() => true);
+        for (int i = 0; i < 3; i++) await Store.GetCompetitionRecord("somebody", 1, 0);              // meanwhile it has come
         Assert.Equal(0, rows.Count);
         history.Show(Own.ObjectId);
         await device.Until(() => rows.Count == 1);
