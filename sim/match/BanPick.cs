@@ -39,23 +39,27 @@ public sealed unsafe partial class LobbySystem
     /// <summary>Marks the players whose turn it is.</summary>
     static void BanPick(Frame frame)
     {
-        int step = (int)frame.Global.BanPickStep, team0 = 0, team1 = 0;
         for (int slot = 0; slot < frame.PlayerCount; slot++)
-        {
-            if (frame.GetPlayerData(slot) is not { } player) continue;
-            bool isTurn = player.TeamID == 0
-                ? (step, team0++) is (1, 0) or (3, 1 or 2)
-                : (step, team1++) is (2, 0 or 1) or (4, 2);
-            frame.SetPlayerData(slot, player with { IsBanPick = isTurn, BanPickTime = isTurn ? StepTime : 0 });
-        }
+            if (frame.GetPlayerData(slot) is { } player) frame.SetPlayerData(slot, WithTurn(frame, slot, player));
+    }
+
+    static RuntimePlayer WithTurn(Frame frame, int slot, RuntimePlayer player)
+    {
+        bool isLeft = player.TeamID == 0;
+        int place = 0;
+        for (int other = 0; other < slot; other++)
+            if (frame.GetPlayerData(other) is { } friend && friend.TeamID == 0 == isLeft) place++;
+        bool isTurn = ((int)frame.Global.BanPickStep, isLeft, place) is (1, true, 0) or (2, false, 0 or 1) or (3, true, 1 or 2) or (4, false, 2)
+            && !frame.Open(frame.Global.CompleteBanPickPlayer).Contains(slot);
+        return player with { IsBanPick = isTurn, BanPickTime = isTurn ? frame.Global.BanPickTime : 0 };
     }
 
     /// <summary>Clients say what they like: whose turn it is stands here, and a choice out of turn, or of a hero who is gone, changes nothing.</summary>
     static RuntimePlayer InTurn(Frame frame, int slot, RuntimePlayer player)
     {
         var before = frame.GetReplacedRecord(slot) as RuntimePlayer ?? new();
-        player = player with { IsBanPick = before.IsBanPick, BanPickTime = before.BanPickTime };
-        bool isFree = !before.Lock && (!player.Lock || before.IsBanPick && !IsTaken(frame, slot, player.HeroIndex));
+        player = WithTurn(frame, slot, player);
+        bool isFree = !before.Lock && (!player.Lock || player.IsBanPick && !IsTaken(frame, slot, player.HeroIndex));
         return isFree || before.Lock && player.HeroIndex == before.HeroIndex ? player with { Lock = player.Lock || before.Lock }
             : KeepsHero(player, before);
     }

@@ -140,6 +140,7 @@ public class LobbyTests
         Note();
         Choose(5, 7);                   // not his turn
         lobby.Send(0, Player(0)).Run(0.1);      // says nothing of turns, and keeps his
+        lobby.Send(1, Player(1));       // and so does he whose turn begins at that moment
         Choose(0, 7);
         Note();
         Choose(1, 7);                   // gone
