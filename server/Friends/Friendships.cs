@@ -90,6 +90,11 @@ sealed class Friendships(Database database, Records records, Players players, Pr
                 _ = players.News.Say(new PresenceChange(database.Machine, player, new(true, presences.Of(player).Keys!), IsKnown: true));
         });
         database.Came += _ => Arrive();
+        database.Missed += () =>
+        {
+            presences.ForgetOthers(database.Machine);
+            _ = Arrive();
+        };
         database.Gone += machine =>
         {
             foreach (var player in presences.At(machine)) _ = Pass(new(machine, player, new(Online: false)));

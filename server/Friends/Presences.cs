@@ -60,6 +60,13 @@ sealed class Presences
     /// <summary>Who was online at a machine.</summary>
     public string[] At(string machine) => [.. states.Where(s => s.Value.IsOnline && s.Value.Machine == machine).Select(s => s.Key)];
 
+    /// <summary>What other machines have said meanwhile is lost. They say it again.</summary>
+    public void ForgetOthers(string machine)
+    {
+        foreach (var (_, state) in states)
+            lock (state) state.IsOnline &= state.Machine == machine;
+    }
+
     void Forget()
     {
         long now = Environment.TickCount64;

@@ -12,6 +12,28 @@ public sealed class PresenceTests
         Assert.Equal([FriendEvent.Presence], presences.Set("here", "mimi", said).Select(notice => notice.Event));         // she asks once more
     }
 
+    /// <summary>The other machine says so once, and this one may not hear it. A server alone has no other.</summary>
+    [Fact]
+    public async Task Who_leaves_while_the_database_is_away_is_gone_everywhere()
+    {
+        await using var machines = await Machines.Start();
+        if (machines.All.Length == 1) return;
+        await using var mimi = new Connection(machines.All[0].Address);
+        var user = await mimi.SignIn(DeviceKey.Make(), isNew: true);
+        for (int i = 0; i < 3; i++)
+        {
+            var tom = new Connection(machines.All[1].Address);
+            var friend = await tom.SignIn(DeviceKey.Make(), isNew: true);
+            await tom.Ask(new SetPresence(true));
+            while (!await IsOnline()) await Task.Delay(50);
+            await machines.LoseDatabase();
+            await tom.DisposeAsync();
+            while (await IsOnline()) await Task.Delay(50);
+
+            async Task<bool> IsOnline() => (await mimi.Ask(new FindPlayers(Id: friend.Id))).Single().Online;
+        }
+    }
+
     [Fact]
     public async Task A_friend_is_online_wherever_he_plays_until_he_has_gone()
     {
