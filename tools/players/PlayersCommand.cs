@@ -96,8 +96,15 @@ static class PlayersCommand
     /// <summary>Whoever has chosen a hero plays him, also when his program died in between.</summary>
     static void Follow(int number, string line)
     {
-        if (!line.StartsWith(PlayerWithoutWindow.ChoiceMark) && !line.StartsWith(PlayerWithoutWindow.PlayMark)) return;
-        if (heroes.TryGetValue(number, out var before) && before.StartsWith(PlayerWithoutWindow.ChoiceMark) && line.Split(' ')[1] != before.Split(' ')[1]) Complain(number, "has lost his hero");
+        if (line.StartsWith(PlayerWithoutWindow.EndMark)) heroes.TryRemove(number, out _);
+        bool isChoice = line.StartsWith(PlayerWithoutWindow.ChoiceMark);
+        if (!isChoice && !line.StartsWith(PlayerWithoutWindow.PlayMark)) return;
+        if (heroes.TryGetValue(number, out var before))
+        {
+            // Who was too late got another one. What he had wished for is all that his room remembers when he comes back.
+            if (isChoice && before.StartsWith(PlayerWithoutWindow.PlayMark)) return;
+            if (line.Split(' ')[1] != before.Split(' ')[1]) Complain(number, "has lost his hero");
+        }
         heroes[number] = line;
     }
 
