@@ -89,7 +89,7 @@ public sealed class PetCatItem : Component
         Warn(emotionText, mood);
     }
 
-    public void UpdatePocketMoney(int money) => pocketMoneyText.Text = NumberViewUtil.FormatValue(money);
+    public void UpdatePocketMoney(int money) => pocketMoneyText.Text = Numbers.Of(money);
 
     public void UpdateFood(string icon, int food)
     {

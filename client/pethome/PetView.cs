@@ -133,7 +133,7 @@ public sealed class PetView : Panel
         }
         GUISoundManager.Instance?.PlayPurchaseSound();
         UpdatePetData(false);
-        window.Close();
+        window.Widgets.Visible = false;
         return true;
     }
 

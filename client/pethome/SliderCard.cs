@@ -36,9 +36,9 @@ public sealed class SliderCard : Component
         (goldFishImage.Visible, silverFishImage.Visible, diamondImage.Visible) = (kind == GoldFishLoss || CardRarityUtils.IsGoldFishCard(kind), kind == SilverFish, kind == Diamond);
         (randomImage.Visible, trapImage.Visible) = (kind == RandomDraw, kind == Trap);
         string number = kind == Diamond ? Numbers.Of((int)amount) : NumberViewUtil.FormatValue((int)Math.Clamp(amount, int.MinValue, int.MaxValue));
-        fishCardDesc.Text = MenuManager.Localization(kind switch { RandomDraw => "高奖励", Trap => "无奖励", Diamond => "钻石", GoldFishLoss => "损失", _ => CardRarityUtils.GetFishCardDesc(kind) });
-        fishNum.Text = kind switch { RandomDraw => MenuManager.Localization("抽卡"), Trap => MenuManager.Localization("休息"), _ => number };
-        fishFloatNum.Text = kind is RandomDraw or Trap ? "" : amount > 0 ? "+" + number : number;
+        fishCardDesc.Text = MenuManager.Localization(kind switch { RandomDraw => "高奖励", Trap => "无奖励", Diamond => "钻石", GoldFishLoss => "损失", >= CollectCommon => CollectionRarityUtils.TransferRarityText(kind - CollectCommon + 1), _ => CardRarityUtils.GetFishCardDesc(kind) });
+        fishNum.Text = kind switch { RandomDraw => MenuManager.Localization("抽卡"), Trap => MenuManager.Localization("休息"), >= CollectCommon => "", _ => number };
+        fishFloatNum.Text = kind is RandomDraw or Trap or >= CollectCommon ? "" : amount > 0 ? "+" + number : number;
         fishFloatNum.Visible = false;
 
         App.Tweens.Kill(Node);

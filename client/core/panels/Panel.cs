@@ -8,12 +8,13 @@ namespace Velmora.Client.Core;
 /// </summary>
 /// <param name="table">its table in data/screens; "" for a window in the table of another panel, see <see cref="Inside"/></param>
 /// <param name="popUp">the widget that pops up over the rest; a page has none</param>
-/// <param name="opens">its sounds, unless they are the usual ones</param>
+/// <param name="opens">its sounds, unless they are the usual ones: a click for a window in another panel's table</param>
 public abstract class Panel(string table, string popUp = "", Action<GUISoundManager>? opens = null, Action<GUISoundManager>? closes = null) : Component
 {
     const float Fading = .12f, Moving = .2f;
 
     static readonly Lazy<Dictionary<string, Type>> kinds = new(FindKinds);
+    static readonly Action<GUISoundManager> click = static sounds => sounds.PlayCommonButtonClick();
 
     Node body = null!;
 
@@ -104,7 +105,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     public virtual void Open()
     {
         if (IsOpen || IsDestroyed) return;                      // its screen may have closed meanwhile
-        Play(opens ?? (static sounds => sounds.PlayEnterHeroRoomSound()));
+        Play(opens ?? (table == "" ? click : static sounds => sounds.PlayEnterHeroRoomSound()));
         Widgets.Visible = true;
         ComeForward();
         App.Tweens.Run(Widgets, Fading, t => Widgets.Alpha = t);
@@ -128,7 +129,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     public virtual void Close()
     {
         if (!IsOpen) return;
-        Play(closes ?? (static sounds => sounds.PlaySwitchAndReturnSound()));
+        Play(closes ?? (table == "" ? click : static sounds => sounds.PlaySwitchAndReturnSound()));
         Widgets.Visible = false;
     }
 

@@ -41,7 +41,8 @@ public sealed class PetInfo
     public void KeepOnDevice(Preferences preferences)
     {
         preferences.SetText(Kept, JsonSerializer.Serialize(this, CloudJson.Options));
-        preferences.SetText(Owner, UserManager.Instance.ObjectId);
+        // Who was signed out while he was in there still owns it.
+        if (UserManager.Instance.ObjectId is { Length: > 0 } player) preferences.SetText(Owner, player);
     }
 
     /// <summary>Stories from before those that it has.</summary>

@@ -6,12 +6,12 @@ namespace Velmora.Client.Heroes;
 
 /// <summary>Raises heirlooms: all of a set as far as their parts go, or one piece level by level.</summary>
 /// <param name="upgraded">the pieces stand at their new levels</param>
-sealed class OneClickUpgradeView(Action upgraded) : Panel("")
+sealed class OneClickUpgradeView(Action upgraded) : Panel("", opens: static _ => { })
 {
     /// <summary>From the place of one of two pieces to that of a single one.</summary>
     const float ToMiddle = 174;
 
-    static readonly Color paid = Screen.Drawing.Colours.Parse("#F0E9C9"), missing = Screen.Drawing.Colours.Parse("#D73131");
+    static readonly Color paid = Screen.Drawing.Colours.Parse("#F0E9C9"), missing = Screen.Drawing.Colours.Parse("#D73131"), redColor = new(237, 120, 120);
 
     [Id] readonly Widget titleTxt = null!, cashCountTxt = null!, currentLevelTxt = null!, upgradedLevelTxt = null!, tipsTxt = null!;
     [Id] readonly Widget cashBtn = null!, voucherBtn = null!, cashPrice = null!, voucherPrice = null!;
@@ -75,11 +75,11 @@ sealed class OneClickUpgradeView(Action upgraded) : Panel("")
 
     void ShowPieces(InheritInfo own)
     {
-        ShowPiece(currentInherit, own);
-        ShowPiece(upgradedInherit, new() { id = own.id, level = own.level + 1, debris = Math.Max(0, own.debris - GearLevel.GetUpgradeDebris(own.level)) });
+        ShowPiece(currentInherit, own, isShort: plan is { IsNothing: true, IsHighest: false });
+        ShowPiece(upgradedInherit, new() { id = own.id, level = own.level + 1, debris = Math.Max(0, own.debris - GearLevel.GetUpgradeDebris(own.level)) }, isShort: false);
     }
 
-    static void ShowPiece(Node panel, InheritInfo own)
+    static void ShowPiece(Node panel, InheritInfo own, bool isShort)
     {
         var info = GearPage.Piece(own.id)!;
         (panel.Find<Widget>("bg2").Look, panel.Find<Widget>("iconImg3").Look) = (InheritItem.Cell(info), InheritItem.Picture(info));
@@ -87,7 +87,9 @@ sealed class OneClickUpgradeView(Action upgraded) : Panel("")
         var name = panel.Find<Widget>("nameTxt3");
         name.Style = name.Style with { Colour = InheritItem.Colours(info.Quality).Name };
         panel.Find("lightObj").Visible = own.level >= GearLevel.Highest;
-        InheritItem.ShowProgress(panel.Find<Widget>("progressBar2"), panel.Find<Widget>("progressValueTxt2"), own);
+        var progress = panel.Find<Widget>("progressValueTxt2");
+        InheritItem.ShowProgress(panel.Find<Widget>("progressBar2"), progress, own);
+        progress.Style = progress.Style with { Colour = isShort ? redColor : Color.White };
     }
 
     static void ShowGain(Node row, AttributeInfo adds)
@@ -119,7 +121,11 @@ sealed class OneClickUpgradeView(Action upgraded) : Panel("")
         else MessagesUI.AddTo(Scene).AddMessageRaw(string.Format(MenuManager.Localization("升级至{0}级"), GearPage.Owned(raised.id)!.level), "", MessageLevel.None);
         if (!IsOpen || plan != bought) return;
         if (raised == null) Widgets.Visible = false;
-        else ShowInheritUpgrade(GearPage.Owned(raised.id)!);
+        else
+        {
+            ShowInheritUpgrade(GearPage.Owned(raised.id)!);
+            foreach (var row in stats.Kids) new ScaleFeedback(row.Find("valueTxt")).Play(App);
+        }
     }
 
     Task<bool> PayCash(UpgradePlan bought) => GearPayment.PayCash(this, bought.Cash, bought.GetGoods, bought.Apply);

@@ -13,7 +13,7 @@ public sealed partial class CharacterSelectionManager
     void FindGear()
     {
         inheritPageObj.Visible = false;
-        var pages = Inside("InheritPageSelection", new InheritPageSelection(() => records.PageOf(HeroName), ChangeHeroInheritPage));
+        var pages = Inside("InheritPageSelection", new InheritPageSelection(() => records.PageOf(HeroName), ChangeHeroInheritPage, UpdateInheritPageInfo));
         inheritPageObj.Clicked += pages.SetActive;
     }
 

@@ -6,14 +6,14 @@ namespace Velmora.Client.Match;
 /// <summary>Which of the player's sets of heirlooms goes into the match with the chosen hero.</summary>
 /// <param name="pageOf">the set that he wears now</param>
 /// <param name="use">he wears another one from now on</param>
-sealed class InheritPageSelection(Func<int> pageOf, Action<int> use) : Panel("", "inheritPages")
+/// <param name="renamed">a set is called otherwise now</param>
+sealed class InheritPageSelection(Func<int> pageOf, Action<int> use, Action renamed) : Panel("", "inheritPages")
 {
     [Id] readonly Rows itemParent = null!, attributeItemParent = null!;
 
     InheritPageItems items = null!;
 
-    // A new name stands on the button, too.
-    protected override void OnCreate() => items = new(Widgets, itemParent, attributeItemParent, pageOf, use, () => use(pageOf()));
+    protected override void OnCreate() => items = new(Widgets, itemParent, attributeItemParent, pageOf, use, renamed);
 
     public override void Open()
     {

@@ -1,7 +1,7 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>What a chest can hold.</summary>
-sealed class TreasureChestPopUp() : Panel("", "treasureChestPopUp", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+sealed class TreasureChestPopUp() : Panel("", "treasureChestPopUp")
 {
     [Id] readonly Widget nameTxt = null!, icon = null!, cashTxt2 = null!, cards2 = null!, chestConfirm = null!;
     [Id] readonly Widget[] cardTxts = null!;

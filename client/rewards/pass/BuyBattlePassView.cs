@@ -1,7 +1,7 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>Levels for vouchers, with what they bring.</summary>
-public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePassView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePassView")
 {
     const int Most = 100;
     const string Gold = "<color=#B86A00>";

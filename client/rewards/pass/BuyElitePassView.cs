@@ -1,7 +1,7 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>The elite pass, alone or with thirty levels.</summary>
-public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassView")
 {
     [Id] readonly Widget elite = null!, eliteMore = null!;
 

@@ -13,20 +13,23 @@ public sealed class PetViewTests
 
     /// <summary>What was won on the board is only in memory until then.</summary>
     [Theory]
-    [InlineData(false)]
-    [InlineData(true)]
-    public void Whoever_goes_home_or_leaves_the_game_keeps_what_he_has(bool leavesGame) => Device.Play(async device =>
+    [InlineData(false, false)]
+    [InlineData(true, false)]
+    [InlineData(false, true)]
+    public void Whoever_goes_home_leaves_the_game_or_is_signed_out_keeps_what_he_has(bool leavesGame, bool isSignedOut) => Device.Play(async device =>
     {
         device.Show(new MainMenu());
         device.Tap("petHome");
         await device.Until(() => device.IsShown("petCatItem"));
         Player.petInfo.goldfish = 777;
+        if (isSignedOut) await device.SignIn.Out();
         if (leavesGame) device.Screen = new();
         else
         {
             device.Tap("back");
             device.Screen.Run(.1f, .05f);
         }
+        if (isSignedOut) Assert.True(await device.Enter());
         await Store.Settled();
         Store.ClearMemoryData();
         Assert.Equal(777, (await Store.GetPetData())!.Int("goldfish"));
