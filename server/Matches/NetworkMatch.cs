@@ -30,18 +30,16 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     Relay? relay;
     Guest? witness;
     int age, lonely, askedAt;
-    bool isOpened;
 
     public string Id => id;
 
-    /// <summary>All have left, or nobody has been here for long.</summary>
-    public bool IsOver => guests.Count == 0 && (isOpened && expected.Count == 0 || lonely > LongestLonely);
+    /// <summary>All have left, or nobody has been here for long. Before it begins the others may still be on their way.</summary>
+    public bool IsOver => guests.Count == 0 && (relay != null && expected.Count == 0 || lonely > LongestLonely);
 
     public bool Admits(byte[] pass) => Pass.IsGenuine(pass, key) && used.Add(Convert.ToHexString(pass));
 
     public void Enter(LiteNetPeer peer, int slot, NetDataReader hello)
     {
-        isOpened = true;
         if (slot >= 0 && guests.Find(g => g.Slot == slot) is { } before)
         {
             guests.Remove(before);

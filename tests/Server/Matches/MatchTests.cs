@@ -107,6 +107,21 @@ public sealed class MatchTests
     }));
 
     [Fact]
+    public Task Who_leaves_before_it_begins_ends_it_for_nobody() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        using (var first = await Enter((await server.Enter()).Item1, "garden"))
+        {
+            long connected = Environment.TickCount64 + 500;
+            await Play([first], () => Environment.TickCount64 > connected);
+        }
+        await Task.Delay(500);              // the relay hears of it
+        using var next = new Player(await NetworkLink.Enter((await server.Enter()).Item1, new("garden", start with { Config = [] }), new MatchRules()));
+        Assert.Equal(start.Config, next.Link.Ticket.Config);
+        await Play([next], () => next.Link.Log.Count > 10);
+    }));
+
+    [Fact]
     public Task Packets_that_mean_nothing_stop_nobody() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
