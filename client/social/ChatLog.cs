@@ -52,8 +52,7 @@ public sealed class ChatLog
         if (isLoading || pages == MostPages) return;
         (isLoading, pages) = (true, pages + 1);
         int before = Of(World).Count;
-        await Chat.RefreshComprehensiveChat(Before);
-        isLoading = Of(World).Count == before;
+        isLoading = await Chat.RefreshComprehensiveChat(Before) && Of(World).Count == before;
     }
 
     /// <summary>The player says something. While he is muted only he sees it.</summary>

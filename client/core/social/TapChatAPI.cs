@@ -70,11 +70,18 @@ public sealed class TapChatAPI
     });
 
     /// <summary>The page before the oldest message known.</summary>
-    public Task RefreshComprehensiveChat(HistoryHandler message) => With(async chat =>
+    /// <returns>whether it was read</returns>
+    public async Task<bool> RefreshComprehensiveChat(HistoryHandler message)
     {
-        if (conversations.TryGetValue(World, out var room) && oldestMessage != null)
-            await HandOver(await chat.Messages(room, Page, oldestMessage), message, isFirstPage: false);
-    });
+        bool isRead = false;
+        await With(async chat =>
+        {
+            if (conversations.TryGetValue(World, out var room) && oldestMessage != null)
+                await HandOver(await chat.Messages(room, Page, oldestMessage), message, isFirstPage: false);
+            isRead = true;
+        });
+        return isRead;
+    }
 
     /// <param name="key">"comprehensive" for the world room, else a player's id</param>
     public Task SendChat(string key, string content) => With(async chat =>
