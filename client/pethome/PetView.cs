@@ -19,6 +19,7 @@ public sealed class PetView : Panel
     PetRoom room = null!;
     PetInfoView petInfoView = null!;
     Household home = null!;
+    string owner = "";
     float showChatBubblelInterval, updateFoodInterval, updateToyInterval, updateNatureEmotionInterval;
     bool isIn;
 
@@ -60,7 +61,7 @@ public sealed class PetView : Panel
 
     protected override void OnShow()
     {
-        (isIn, home) = (true, new(Player.petInfo));
+        (isIn, home, owner) = (true, new(Player.petInfo), Player.ObjectId);
         foreach (var balance in balances) balance.Jump();
         GiveDiamonds(home.Refresh);
         (updateFoodInterval, updateToyInterval, updateNatureEmotionInterval) = (Minute, Minute, 30 * Minute);
@@ -91,7 +92,7 @@ public sealed class PetView : Panel
         if (home.Info != Player.petInfo) return;                    // somebody else has signed in
         Player.petInfo.version++;
         if (isUpdateCloudData) _ = TapDataStorage.Instance.UpdatePetData();
-        Player.petInfo.KeepOnDevice(App.Preferences);
+        Player.petInfo.KeepOnDevice(App.Preferences, owner);
     }
 
     // ---- what belongs to all cats

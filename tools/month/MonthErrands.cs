@@ -108,7 +108,7 @@ sealed partial class MonthPlayer
         new PetPlayer(chance.Next(), home, report.Pet, midnight).LiveDay(midnight, PetHomeCommand.Visits[report.Visits].Hours);
         home.version++;
         _ = Store.UpdatePetData();
-        home.KeepOnDevice(app.Preferences);
+        home.KeepOnDevice(app.Preferences, Player.ObjectId);
         books.Note(Goods.Diamonds, home.diamond - diamonds);
         books.Note(Goods.Goldfish, home.goldfish - gold);
         books.Note(Goods.Silverfish, home.silverfish - silver);

@@ -38,11 +38,11 @@ public sealed class PetInfo
         return this;
     }
 
-    public void KeepOnDevice(Preferences preferences)
+    /// <param name="owner">whose home it is, also when he has been signed out meanwhile</param>
+    public void KeepOnDevice(Preferences preferences, string owner)
     {
         preferences.SetText(Kept, JsonSerializer.Serialize(this, CloudJson.Options));
-        // Who was signed out while he was in there still owns it.
-        if (UserManager.Instance.ObjectId is { Length: > 0 } player) preferences.SetText(Owner, player);
+        preferences.SetText(Owner, owner);
     }
 
     /// <summary>Stories from before those that it has.</summary>

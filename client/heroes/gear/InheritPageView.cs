@@ -6,7 +6,7 @@ namespace Velmora.Client.Heroes;
 /// <param name="worn">the set that the hero wears now</param>
 /// <param name="use">he wears this one from now on</param>
 /// <param name="renamed">a set is called otherwise now</param>
-sealed class InheritPageView(Func<int> worn, Action<int> use, Action renamed) : Panel("", "sets", opens: static _ => { })
+sealed class InheritPageView(Func<int> worn, Action<int> use, Action renamed) : Panel("", "sets")
 {
     /// <summary>By how many the player has already.</summary>
     static readonly int[] price = [0, 0, 0, 100, 200, 300, 400, 600, 800, 1000, 1200, 1200, 1400, 1400, 1600, 1600, 1800, 1800, 2000, 2000];

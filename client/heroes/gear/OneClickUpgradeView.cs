@@ -6,7 +6,7 @@ namespace Velmora.Client.Heroes;
 
 /// <summary>Raises heirlooms: all of a set as far as their parts go, or one piece level by level.</summary>
 /// <param name="upgraded">the pieces stand at their new levels</param>
-sealed class OneClickUpgradeView(Action upgraded) : Panel("", opens: static _ => { })
+sealed class OneClickUpgradeView(Action upgraded) : Panel("")
 {
     /// <summary>From the place of one of two pieces to that of a single one.</summary>
     const float ToMiddle = 174;

@@ -63,13 +63,10 @@ public sealed class LoginTests
     public void The_newer_pet_home_counts_unless_it_is_another_players(int onDevice, int atServer, bool isOwn, int kept) => Device.Play(async device =>
     {
         Assert.Equal((40, 500, 100), (Player.petInfo.diamond, Player.petInfo.silverfish, Player.petInfo.petCatInfos.Single().emotion));
-        string own = Player.ObjectId;
         Player.petInfo.version = atServer;
         await TapDataStorage.Instance.UpdatePetData();
         Player.petInfo.version = onDevice;
-        if (!isOwn) Player.ObjectId = "another";
-        Player.petInfo.KeepOnDevice(device.Screen.App.Preferences);
-        Player.ObjectId = own;
+        Player.petInfo.KeepOnDevice(device.Screen.App.Preferences, isOwn ? Player.ObjectId : "another");
         await device.SignIn.Out();
         Assert.True(await device.Enter());
         Assert.Equal((kept, kept), (Player.petInfo.version, (await TapDataStorage.Instance.GetPetData())!.Int("version")));
@@ -82,7 +79,7 @@ public sealed class LoginTests
     {
         Player.petInfo.meowFriendCircles = [.. Enumerable.Range(1, 3000).Select(day => new PetMeowFriendCircleInfo { userName = "喵小侠", timeStamp = day })];
         (Player.petInfo.version, Player.petInfo.goldfish) = (7, 70);
-        Player.petInfo.KeepOnDevice(device.Screen.App.Preferences);
+        Player.petInfo.KeepOnDevice(device.Screen.App.Preferences, Player.ObjectId);
         (Player.petInfo.version, Player.petInfo.goldfish) = (8, 80);
         await TapDataStorage.Instance.UpdatePetData();
         await device.SignIn.Out();
