@@ -65,7 +65,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     protected override async void OnShow()
     {
         CloseCabinet();
-        if (Page != null) return;
+        if (Page != null && LoginManager.Record.IsCompleted) return;
         await Cloud.Alone(async () =>
         {
             if (await Waiting.For(Node, LoginManager.Record) && !IsDestroyed) OnSelectionHeroAction(wearer);

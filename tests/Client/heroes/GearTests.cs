@@ -130,6 +130,20 @@ public sealed class GearTests
     });
 
     [Fact]
+    public void Who_signs_in_again_sees_his_sets_as_they_are_now() => Device.Play(async device =>
+    {
+        Player.inheritPageInfos[0].name = "before";
+        await device.SignIn.Out();
+        device.IsCutOff = true;
+        _ = device.Enter();
+        var page = Panel.Of<InheritView>(device.Screen.Scene);
+        page.Open();
+        device.Screen.Run(.5f, .05f);
+        device.IsCutOff = false;
+        await device.Until(() => page.Widgets.Find("statisticsView").Find<Widget>("nameTxt").Text == "传承页1");
+    });
+
+    [Fact]
     public void A_set_goes_into_the_match_with_every_number_and_an_empty_one_takes_all_of_them_away()
     {
         using var test = new TestScene();

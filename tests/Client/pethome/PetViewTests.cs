@@ -50,6 +50,23 @@ public sealed class PetViewTests
         Assert.Equal(40, Player.petInfo.diamond);
     });
 
+    /// <summary>Another device may have been there meanwhile.</summary>
+    [Fact]
+    public void Who_signs_in_again_waits_for_his_home_as_it_is_now() => Device.Play(async device =>
+    {
+        var before = Player.petInfo;
+        await device.SignIn.Out();
+        device.IsCutOff = true;
+        _ = device.Enter();
+        device.Show(new MainMenu());
+        device.Tap("petHome");
+        device.Screen.Run(1, .05f);
+        Assert.Equal((false, 0), (device.IsShown("petCatItem"), before.version));
+        device.IsCutOff = false;
+        await device.Until(() => device.IsShown("petCatItem"));
+        Assert.NotSame(before, Player.petInfo);
+    });
+
     [Fact]
     public void A_cat_at_play_answers_a_tap_where_she_is_seen() => Device.Play(async device =>
     {
