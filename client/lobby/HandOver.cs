@@ -28,7 +28,8 @@ public partial class MenuManager
         (gameHasStarted, ComesBack) = (true, wasIn);
         Publisher.ShowFloatingWindow(false);
         room.SetProperties(new() { { "GAME_START_TIME", DateTimeUtil.GetTimestamp() } });
-        if (IsTeamMode(modeType)) Player.isCompletedNoviceGuidance = true;
+        // Who goes his own way without the first lesson doesn't wait for the teacher at home, either.
+        if (IsTeamMode(modeType) || !Player.isCompletedNoviceGuidanceGame) Player.isCompletedNoviceGuidance = true;
         TellSearch("开始游戏", room.MaxPlayers, matchTime);
         if (room.Properties.Has(Player.ObjectId + "_team")) Memory.Team = room.Properties.Int(Player.ObjectId + "_team");
         else if (IsTeamMode(modeType)) AdjustMatchingAssignTeams();
