@@ -20,7 +20,7 @@ sealed partial class MonthPlayer
     static async Task Gather()
     {
         Console.WriteLine(HereMark);
-        await Task.Run(Console.ReadLine);
+        await Hear();
     }
 
     /// <param name="team">how many come together; he leads them, or follows</param>
@@ -53,7 +53,7 @@ sealed partial class MonthPlayer
         }
     }
 
-    static async Task<string?> BeInvited() => await Task.Run(Console.ReadLine) is { Length: > 0 } room ? room : throw new TimeoutException("the friend's invitation didn't come");
+    static async Task<string?> BeInvited() => await Hear() is { Length: > 0 } room ? room : throw new TimeoutException("the friend's invitation didn't come");
 
     async Task<Frame> LetPlay(string match, Session session)
     {

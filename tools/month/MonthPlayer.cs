@@ -41,7 +41,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         login = new(new(Secrets.OfThisWindow()), app.Preferences);
         _ = new DailyChallenges(new(), HomePath.Of(), app.Preferences);
         _ = Live();
-        while (await Task.Run(Console.ReadLine) is { } line && line.Split(' ') is [DayWord, var day, var role])
+        while ((await Hear()).Split(' ') is [DayWord, var day, var role])
         {
             clock.Days = int.Parse(day);
             await SignIn();
@@ -59,6 +59,14 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         Console.WriteLine(ReportMark + JsonSerializer.Serialize(report));
         return 0;
     });
+
+    /// <summary>What the month says next. Without one there is nothing to live for.</summary>
+    static async Task<string> Hear()
+    {
+        if (await Task.Run(Console.ReadLine) is { } line) return line;
+        Environment.Exit(1);
+        return "";
+    }
 
     /// <summary>Time passes as in the window, but faster.</summary>
     async Task Live()
