@@ -5,7 +5,7 @@ namespace Velmora.Client.Shop;
 /// <summary>What something costs, in coins or in vouchers: a tap on a price pays it. Stays until it is paid or closed.</summary>
 public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
 {
-    [Id] readonly Widget portraitImg = null!, coinBtn = null!, coinTxt = null!, voucherBtn = null!, voucherTxt = null!, voucherOriginalTxt = null!;
+    [Id] readonly Widget portraitImg = null!, titleTxt = null!, coinBtn = null!, coinTxt = null!, voucherBtn = null!, voucherTxt = null!, voucherOriginalTxt = null!;
 
     Func<Task> onCoinUnlock = static () => Task.CompletedTask, onVoucherUnlock = static () => Task.CompletedTask;
     float coinPlace, voucherPlace;
@@ -17,12 +17,13 @@ public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
         voucherBtn.OnTap(() => onVoucherUnlock());
     }
 
+    /// <param name="title">what one would get</param>
     /// <param name="coin">0: not for coins; below 0: for nothing</param>
     /// <param name="voucher">0: not for vouchers</param>
     /// <param name="voucherOriginal">what it cost before, or 0</param>
-    public void Show(string portrait, int coin, int voucher, int voucherOriginal, Func<Task> onCoinUnlock, Func<Task> onVoucherUnlock)
+    public void Show(string portrait, string title, int coin, int voucher, int voucherOriginal, Func<Task> onCoinUnlock, Func<Task> onVoucherUnlock)
     {
-        (this.onCoinUnlock, this.onVoucherUnlock, portraitImg.Look) = (onCoinUnlock, onVoucherUnlock, portrait);
+        (this.onCoinUnlock, this.onVoucherUnlock, portraitImg.Look, titleTxt.Text) = (onCoinUnlock, onVoucherUnlock, portrait, title);
         (coinBtn.Visible, voucherBtn.Visible, voucherOriginalTxt.Visible) = (coin != 0, voucher != 0, voucherOriginal != 0);
         // A price alone stands in the middle.
         (coinBtn.At.X, voucherBtn.At.X) = coin != 0 && voucher != 0 ? (coinPlace, voucherPlace) : (0, 0);

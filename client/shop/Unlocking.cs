@@ -25,7 +25,7 @@ public static class Unlocking
             question.Hide();
             onUnlock();
         }
-        question.Show(offer.Portrait, offer.Coins, offer.Pays == null ? 0 : offer.Vouchers, offer.Original, () => CoinUnlock(scene, offer, Unlocked), () => VoucherUnlock(scene, offer, Unlocked));
+        question.Show(offer.Portrait, offer.Title, offer.Coins, offer.Pays == null ? 0 : offer.Vouchers, offer.Original, () => CoinUnlock(scene, offer, Unlocked), () => VoucherUnlock(scene, offer, Unlocked));
     }
 
     public static Task CoinUnlock(Scene scene, Offer offer, Action onUnlock) => Buy(scene, offer, onUnlock, async () =>
