@@ -35,7 +35,7 @@ public sealed class TapChatAPI
         chat.OnUnread = unread => Cloud.Alone(async () =>
         {
             foreach (var (conversation, count) in unread)
-                foreach (var came in await chat.Messages(conversation, count))
+                foreach (var came in await chat.Unread(conversation, count))
                     if (came.From != UserManager.Instance.ObjectId) await Receive(came, message);
         });
         if (onShowMessageRecordings == null) return;

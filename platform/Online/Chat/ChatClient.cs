@@ -8,11 +8,11 @@ public sealed class ChatClient
 {
     const int Page = 100;
 
-    /// <summary>What is known of a conversation: up to which number its messages were handed on.</summary>
+    /// <summary>What is known of a conversation: up to which number its messages have come, and were taken in by who listens.</summary>
     sealed class Inbox(Conversation conversation, long heard)
     {
         public readonly Conversation Conversation = conversation;
-        public long Heard = heard, Newest = heard;
+        public long Heard = heard, Taken = heard, Newest = heard;
         public bool IsAsking;
     }
 
@@ -46,14 +46,17 @@ public sealed class ChatClient
         {
             isOpen = true;
             var unread = new List<(Conversation, int)>();
+            var opened = new List<Inbox>();
             foreach (var (conversation, last, read) in await connection.Ask(new OpenChat()))
             {
                 var inbox = Box(conversation, read);
                 long first = Math.Max(inbox.Heard, read);
                 if (OnUnread != null && last > first) unread.Add((conversation, (int)Math.Min(last - first, Page)));
                 inbox.Heard = inbox.Newest = OnUnread != null ? Math.Max(inbox.Heard, last) : first;
+                opened.Add(inbox);
             }
             if (unread.Count > 0) await OnUnread!(unread);
+            foreach (var inbox in opened) inbox.Taken = inbox.Heard;
         }
         finally { opening--; }
         if (opening > 0) return;
@@ -92,6 +95,7 @@ public sealed class ChatClient
         var message = await connection.Ask(new SendMessage(conversation.Id, text));
         var inbox = Box(conversation, Before(message));
         if (message.Number == inbox.Heard + 1) inbox.Heard++;
+        if (message.Number == inbox.Taken + 1) inbox.Taken++;
         return message;
     }
 
@@ -99,8 +103,12 @@ public sealed class ChatClient
     public Task<ChatMessage[]> Messages(Conversation conversation, int limit, ChatMessage? before = null) =>
         connection.Ask(new ListMessages(conversation.Id, limit, before?.Number));
 
+    /// <summary>Those that <see cref="OnUnread"/> has counted; what has come since is handed on by itself.</summary>
+    public Task<ChatMessage[]> Unread(Conversation conversation, int count) =>
+        connection.Ask(new ListMessages(conversation.Id, count, Before: inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Heard + 1 : null));
+
     /// <summary>What is still on its way to him stays unread.</summary>
-    public Task MarkRead(Conversation conversation) => connection.Ask(new MarkRead(conversation.Id, inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Heard : null));
+    public Task MarkRead(Conversation conversation) => connection.Ask(new MarkRead(conversation.Id, inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Taken : null));
 
     /// <summary>What had been heard before the first message that this client knows: of a crowd everything, of a friend nothing.</summary>
     static long Before(ChatMessage message) => message.Conversation.IsTransient ? message.Number - 1 : 0;
@@ -120,6 +128,7 @@ public sealed class ChatClient
         {
             inbox.Heard++;
             await OnMessage(message);
+            inbox.Taken = Math.Max(inbox.Taken, message.Number);
         }
     }
 
@@ -136,6 +145,7 @@ public sealed class ChatClient
                 {
                     inbox.Heard = message.Number;
                     if (message.From != connection.SignedIn?.User.Id) await hand(message);
+                    inbox.Taken = Math.Max(inbox.Taken, message.Number);
                 }
                 if (missing.Length == 0) inbox.Heard = inbox.Newest;
             }

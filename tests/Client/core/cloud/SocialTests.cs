@@ -196,4 +196,42 @@ public sealed class SocialTests
         await device.Until(() => live.Count == 4);
         Assert.Equal(["6", "7", "8", "9"], live);
     });
+
+    [Fact]
+    public void A_message_in_the_wrong_moment_isnt_lost() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        var (other, _) = await device.Server.Enter();
+        var (otherChat, chat) = (new ChatClient(other), Player.Chat!);
+        await otherChat.Open();
+        var talk = await otherChat.MakeConversation(Player.ObjectId);
+        await otherChat.Send(talk, "1");
+
+        // One comes while the player asks for what was written before.
+        var heard = new List<string>();
+        chat.OnMessage = message => { heard.Add(message.Text); return Task.CompletedTask; };
+        chat.OnUnread = async unread =>
+        {
+            await otherChat.Send(talk, "2");
+            foreach (var (conversation, count) in unread) heard.AddRange((await chat.Unread(conversation, count)).Select(static message => message.Text));
+        };
+        await chat.Open();
+        await device.Until(() => heard.Count == 2);
+        Assert.Equal(["1", "2"], heard);
+
+        // One has come, but isn't on the screen yet when he has read the others and leaves.
+        bool hasCome = false;
+        chat.OnMessage = _ =>
+        {
+            hasCome = true;
+            return new TaskCompletionSource().Task;
+        };
+        await otherChat.Send(talk, "3");
+        await device.Until(() => hasCome);
+        await chat.MarkRead(talk);
+        await chat.Close();
+        chat.OnUnread = async unread => heard.AddRange((await chat.Unread(talk, unread.Single().Count)).Select(static message => message.Text));
+        await chat.Open();
+        Assert.Equal(["1", "2", "3"], heard);
+    });
 }
