@@ -18,6 +18,7 @@ static partial class ScreenBench
         +0   wait startMatchingBnt
         +1   tap startMatchingBnt
         +0   wait confirmBtn
+        +0   pace on
         +0.5 tap confirmBtn
         +0   wait LockInButton
         +1   tap 700,430
@@ -26,7 +27,6 @@ static partial class ScreenBench
         +2   tap settingBtn
         +0.5 tap surrenderBtn
         +0.5 tap confirmLabel
-        +0   pace on
         +0   wait !settingBtn
         +0   clock
         +0   wait backButton
