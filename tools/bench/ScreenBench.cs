@@ -59,7 +59,7 @@ static partial class ScreenBench
     }
 
     /// <summary>The driver holds now more, now less: of some rounds in a row the least counts.</summary>
-    static bool IsWeighed(int round) => round is > Early - Weighed and <= Early or > Late - Weighed;
+    static bool IsWeighed(int round) => round is >= Early and < Early + Weighed or > Late - Weighed;
 
     static string Play(string program, string script) => WindowBench.Play(program, script, "--gallery", "home").Said;
 
