@@ -43,7 +43,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
     {
         ref var global = ref frame.Global;
         var config = frame.Config;
-        if (NeedsConfirmation(frame.Config.MatchModeType))
+        if (NeedsConfirmation(config.MatchModeType))
         {
             if (config.AiPlayerCount + global.ConfirmStartGameCount < config.PlayersCount) return;
             if (global.Status == GamePlayStatus.ConfirmStartGame)

@@ -46,17 +46,15 @@ public sealed class ChatClient
         {
             isOpen = true;
             var unread = new List<(Conversation, int)>();
-            var opened = new List<Inbox>();
             foreach (var (conversation, last, read) in await connection.Ask(new OpenChat()))
             {
                 var inbox = Box(conversation, read);
                 long first = Math.Max(inbox.Heard, read);
                 if (OnUnread != null && last > first) unread.Add((conversation, (int)Math.Min(last - first, Page)));
                 inbox.Heard = inbox.Newest = OnUnread != null ? Math.Max(inbox.Heard, last) : first;
-                opened.Add(inbox);
             }
             if (unread.Count > 0) await OnUnread!(unread);
-            foreach (var inbox in opened) inbox.Taken = inbox.Heard;
+            foreach (var inbox in inboxes.Values) inbox.Taken = inbox.Heard;
         }
         finally { opening--; }
         if (opening > 0) return;
