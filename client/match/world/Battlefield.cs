@@ -9,6 +9,9 @@ namespace Velmora.Client.Match;
 public interface IStanding
 {
     float SortingY { get; }
+
+    /// <summary>Where somebody behind it may be hidden, in canvas units of the window; nowhere if it is small.</summary>
+    Box Cover => default;
     void DrawBody(Painter painter);
 }
 
@@ -44,16 +47,23 @@ public sealed class Battlefield
         // While the camera zooms, the pictures of its later size are stretched: drawing them anew each time would take too long.
         public Picture Picture(Painter painter) => painter.Book.Whole(part, Math.Abs(scale) * world.RestUnit / PixelsOfUnit * painter.K);
 
+        bool IsFlipped => scale < 0 != world.IsMirrored;
+
+        public Box Cover
+        {
+            get
+            {
+                float size = Math.Abs(scale) * world.Unit / PixelsOfUnit;
+                var box = part.Rect!.Value;
+                var pivot = part.Pivot!.Value - box.At;
+                var foot = world.Place.At + world.ToCanvas(at);
+                return new(foot.X - (IsFlipped ? box.Width - pivot.X : pivot.X) * size, foot.Y - pivot.Y * size, box.Width * size, box.Height * size);
+            }
+        }
+
         public void DrawBody(Painter painter)
         {
-            float unit = world.Unit / PixelsOfUnit, size = Math.Abs(scale) * unit;
-            var box = part.Rect!.Value;
-            bool flips = scale < 0 != world.IsMirrored;
-            var pivot = part.Pivot!.Value - box.At;
-            var foot = world.Place.At + world.ToCanvas(at);
-            float left = flips ? box.Width - pivot.X : pivot.X;
-            var place = new Box(foot.X - left * size, foot.Y - pivot.Y * size, box.Width * size, box.Height * size);
-            if (painter.Sees(place)) painter.Picture(Picture(painter), place, Color.White, flips);
+            if (painter.Sees(Cover)) painter.Picture(Picture(painter), Cover, Color.White, IsFlipped);
         }
     }
 

@@ -16,7 +16,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     internal Vector2 Spot, Aside;
 
     /// <summary>Everybody knows where towers and palaces stand: the fog hides only what happens to them.</summary>
-    public override float BodyAlpha => Type is UnitType.Tower or UnitType.Base ? 1 : LookAlpha;
+    public override float BodyAlpha => IsBuilding ? 1 : LookAlpha;
 
     public override void ApplyTransform(in EntityTransform to)
     {
@@ -25,12 +25,63 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         Ground = Spot + Aside;
     }
 
+    bool IsBuilding => Type is UnitType.Tower or UnitType.Base;
+
+    // ---- seen through what stands before him
+
+    /// <summary>How much of him is seen there.</summary>
+    const float Glimpsed = .75f;
+
+    Glimpse? glimpse;
+    Box look;
+    bool isHidden;
+
+    /// <summary>All heroes, and whom the own one strikes: the others would only be in the way.</summary>
+    internal bool MayShineThrough => !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyOff;
+
+    internal override bool IsHidden => isHidden;
+
+    /// <summary>Who can't see his toes still knows where he is.</summary>
+    internal bool IsHiddenBy(IStanding thing)
+    {
+        if (thing.SortingY >= SortingY || thing.Cover is not { IsEmpty: false } cover) return false;
+        var body = new Box(Feet + new Vector2(-.6f, -1.9f) * World.Unit, new Vector2(1.2f, 1.9f) * World.Unit);
+        var hidden = cover.Meet(body);
+        return hidden.Width * hidden.Height > body.Width * body.Height * .4f;
+    }
+
+    public override Box Cover
+    {
+        get
+        {
+            if (!IsBuilding || Player == null) return default;
+            if (look.IsEmpty) look = Player.Look.Cover();
+            return new(Feet + look.At * Density, look.Size * Density);
+        }
+    }
+
+    /// <param name="cover">where the nearest thing stands that hides him; his own place if there is none</param>
+    internal IStanding? Hide(float cover)
+    {
+        isHidden = cover < SortingY;
+        if (!isHidden) return null;
+        glimpse ??= new(this);
+        glimpse.SortingY = cover - .001f + (SortingY - cover) * .0001f;              // who stands nearer stays before him
+        return glimpse;
+    }
+
+    sealed class Glimpse(CharacterEntityView unit) : IStanding
+    {
+        public float SortingY { get; set; }
+        public void DrawBody(Painter painter) => unit.DrawAsOne(painter, unit.IsPale ? unit.LookAlpha * unit.Player!.Alpha : Glimpsed);
+    }
+
     internal override void DrawGround(Painter painter)
     {
         if (LookAlpha <= 0 || Player!.Alpha <= 0 || !Has<CharacterData>()) return;
         ref readonly var unit = ref Get<CharacterData>();
         if (unit.IsDead) return;
-        if (unit.Type is UnitType.Tower or UnitType.Base) Component<RangeWarningUI>()?.Draw(painter);
+        if (IsBuilding) Component<RangeWarningUI>()?.Draw(painter);
         var colours = UISettings.Default;
         if (World.Target == Entity) DrawRing(painter, "foot_ring", colours.TargetColor, unit.Type switch { UnitType.Minion => .8f, UnitType.Tower => 2.2f, UnitType.Base => 3, _ => 1.25f });
         if (unit.Type != UnitType.Hero) return;

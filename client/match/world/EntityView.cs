@@ -74,6 +74,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
 
     public World World => (World)Parent!;
     public virtual float SortingY => Ground.Y - SortingOffset;
+    public virtual Box Cover => default;
 
     public Frame? Frame => MatchSimulation.Predicted;
     public bool IsAlive => Frame?.Exists(Entity) ?? false;
@@ -107,16 +108,16 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     {
         if (Player == null || BodyAlpha <= 0 || IsInside || IsBodyOff) return;
         if (Height > 0 && HasShadow) World.DrawShade(painter, Ground, LookScale, BodyAlpha * Player.Alpha);
-        if (!IsPale) group = before = -1;
-        if (before >= 0) painter.PutGroup(before, Feet - feetInGroup, LookAlpha * Player.Alpha);
-        else Draw(painter, Feet, BodyAlpha);
+        if (!IsApart) group = before = -1;
+        if (!IsPale || before < 0) Draw(painter, Feet, BodyAlpha);
+        else if (!IsHidden) DrawAsOne(painter, LookAlpha * Player.Alpha);
     }
 
-    void Draw(Painter painter, Vector2 feet, float alpha)
+    void Draw(Painter painter, Vector2 feet, float alpha, bool shadow = true)
     {
         float size = Density;
         Player!.Flip = FaceRight == World.IsMirrored;
-        Player.Shadow = HasShadow && Height <= 0;
+        Player.Shadow = shadow && HasShadow && Height <= 0;
         var to = Matrix3x2.CreateScale((Player.Flip ? -size : size) * Stretch.X, size * Stretch.Y);
         if (Turn != 0) to *= Matrix3x2.CreateRotation(Turn);
         Player.Draw(painter, to * Matrix3x2.CreateTranslation(feet), alpha: alpha);
@@ -127,6 +128,10 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     int group = -1, before = -1;
     Vector2 feetInGroup;
 
+    /// <summary>Something stands before it, through which it is seen.</summary>
+    internal virtual bool IsHidden => false;
+
+    internal bool IsApart => IsPale || IsHidden;
     internal bool IsPale => Player != null && !IsInside && LookScale <= HeroScale && LookAlpha * Player.Alpha is > 0 and < 1;
 
     /// <summary>Room for any hero in any pose, in canvas units.</summary>
@@ -138,10 +143,15 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
         group = painter.NextGroup(out var at);
         if (group < 0) return;
         feetInGroup = new Vector2(.5f, .75f) * GroupSize(World);
-        float alpha = Player!.Alpha;
+        var (alpha, hasShadow) = (Player!.Alpha, IsPale);
         Player.Alpha = 1;
-        Draw(painter, at + feetInGroup, 1);
+        Draw(painter, at + feetInGroup, 1, hasShadow);
         Player.Alpha = alpha;
+    }
+
+    protected void DrawAsOne(Painter painter, float alpha)
+    {
+        if (before >= 0) painter.PutGroup(before, Feet - feetInGroup, alpha);
     }
 
     /// <summary>What flies over everybody.</summary>

@@ -90,10 +90,11 @@ public sealed class World : Node
         painter.Parts.Zoom = RestUnit / Unit;
         foreach (var kid in Kids)
             if (kid is EntityView { Visible: true } view && Math.Abs(view.Ground.X - Center.X) < half) views.Add(view);
-        DrawPale(painter);
-        Ground?.DrawBelow(painter);
         foreach (var view in views) view.Collect(standing);
         Ground?.Collect(standing);
+        FindHidden();
+        DrawApart(painter);
+        Ground?.DrawBelow(painter);
         Order();
         foreach (var view in views) view.DrawGround(painter);
         foreach (var (_, index) in order) standing[index].DrawBody(painter);
@@ -111,12 +112,27 @@ public sealed class World : Node
         order.Sort(static (a, b) => a.SortingY != b.SortingY ? b.SortingY.CompareTo(a.SortingY) : a.Index - b.Index);
     }
 
-    void DrawPale(Painter painter)
+    /// <summary>Who fights behind a building, a hedge or a tree is seen through it.</summary>
+    void FindHidden()
+    {
+        int count = standing.Count;
+        foreach (var view in views)
+        {
+            if (view is not CharacterEntityView unit) continue;
+            float cover = unit.SortingY;
+            if (unit.MayShineThrough)
+                for (int i = 0; i < count; i++)
+                    if (standing[i].SortingY < cover && unit.IsHiddenBy(standing[i])) cover = standing[i].SortingY;
+            if (unit.Hide(cover) is { } glimpse) standing.Add(glimpse);
+        }
+    }
+
+    void DrawApart(Painter painter)
     {
         bool hasBegun = false;
         foreach (var view in views)
         {
-            if (!view.IsPale) continue;
+            if (!view.IsApart) continue;
             if (!hasBegun) painter.BeginGroups(EntityView.GroupSize(this));
             hasBegun = true;
             view.DrawApart(painter);
