@@ -27,17 +27,15 @@ public sealed partial class InputManager
 
     void UpdateIndicator()
     {
-        if (Indicator.Instance is not { } indicator) return;
+        if (Indicator.Instance is not { } indicator || GameManager.GetEntityTransform(entity) is not { } hero) return;
         indicator.Hide();
-        if (curPressedSkillId == None || !hasTargetTrigger || aimedSkillId != curPressedSkillId || GameManager.GetEntityTransform(entity) is not { } hero) return;
+        indicator.SetPosition(hero.Ground);
+        if (curPressedSkillId == None || !hasTargetTrigger || aimedSkillId != curPressedSkillId) return;
         var aim = GameManager.Instance?.isMirrorFlip == true ? curSkillMakerPos with { X = -curSkillMakerPos.X } : curSkillMakerPos;
         bool isFree = aim == Vector2.Zero;
         if (isFree && targetPos != Vector2.Zero) aim = targetPos - hero.Ground;
         if (aimed.Field == AbilityData.RANGESKILL)
-        {
-            indicator.SetPosition(hero.Ground);
             indicator.ShowTriggerAndLightColorRange(aimed.RangeSkill.AttackRange.ToFloat(), aimed.RangeSkill.SkillRange.ToFloat(), hero.Ground + aim);
-        }
         else if (aimed.Field == AbilityData.SKILLSHOT && (curPressedSkillId != Attack || isShowAttackIndicator))
         {
             ref var shot = ref aimed.SkillShot;
@@ -47,5 +45,19 @@ public sealed partial class InputManager
             else if (shot.Directional) indicator.ShowArrowAndLightColorRange(shot.AttackRange.ToFloat());
             else indicator.ShowLightColorRange(shot.AttackRange.ToFloat());
         }
+    }
+
+    /// <summary>A press that finds nobody shows how near he has to come.</summary>
+    unsafe void TellMiss(int button)
+    {
+        if (MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(entity) || !frame.Has<Abilities>(entity)) return;
+        ref readonly var abilities = ref frame.Get<Abilities>(entity);
+        ref readonly var unit = ref frame.Get<CharacterData>(entity);
+        var ability = abilities.GetAbility(frame, button == Attack ? AbilityType.Attack : AbilityType.Skill_1 + button);
+        if (ability == null || unit.IsDead) return;
+        if (ability->IsStrengthen || unit.IsSecondForm) ability = abilities.GetAbility(frame, ability->StrengthenAbilityType) is var form && form != null ? form : ability;
+        var aim = button == Attack ? Vector2.Zero : curSkillMakerPos;
+        if (GameManager.Instance?.isMirrorFlip == true) aim.X = -aim.X;
+        if (ability->FindsNobody(frame, entity, new((Fp)(double)aim.X, (Fp)(double)aim.Y))) Indicator.Instance?.ShowMiss(RangeOf(ability->Data));
     }
 }

@@ -1,11 +1,12 @@
 using Velmora.Screen.Drawing;
+using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Match;
 
 /// <summary>The marks on the ground that show where a held skill will act.</summary>
 public sealed class Indicator : Component
 {
-    const float ArrowWidth = 2, HeadingFrom = 1.3f, HeadingSize = .8f, FarLength = 30;
+    const float ArrowWidth = 2, HeadingFrom = 1.3f, HeadingSize = .8f, FarLength = 30, MissTime = .9f;
 
     World World => (World)Node;
 
@@ -13,7 +14,7 @@ public sealed class Indicator : Component
     public bool isCanShow = true;
 
     bool isTriggerShown, isArrowShown, isUnlimitShown;
-    float lightColorRange, triggerScale, arrowRange, height;
+    float missed, missAlpha, lightColorRange, triggerScale, arrowRange, height;
     Vector2 position, triggerPosition, way = Vector2.UnitX;
 
     public static Indicator? Instance { get; private set; }
@@ -67,8 +68,18 @@ public sealed class Indicator : Component
         if (isCanShow) isUnlimitShown = true;
     }
 
+    /// <summary>Nobody was so near: the ring stays for a moment.</summary>
+    public void ShowMiss(float range)
+    {
+        if (!isCanShow) return;
+        App.Tweens.Kill(this);
+        App.Tweens.Run(this, MissTime, t => (missed, missAlpha) = (range, 1 - t), Ease.In);
+    }
+
     internal void Draw(Painter painter)
     {
+        for (int i = 0; i < 2 && missAlpha > 0; i++)                                     // twice: the ring is made to be overlooked
+            World.DrawRing(painter, "reach", position, missed, UISettings.Default.HeroEnemyTeamHealthColor * missAlpha);
         if (lightColorRange > 0) World.DrawRing(painter, "reach", position, lightColorRange, Color.White, height);
         if (isTriggerShown) World.DrawRing(painter, "spot", triggerPosition, triggerScale / 2, Color.White);
         if (isArrowShown)

@@ -175,6 +175,7 @@ public sealed partial class InputManager : Component
     {
         (skillId, skillPos) = (i, curSkillMakerPos);
         specialEffects[i].ShowActivateEffect();
+        TellMiss(i);
     }
 
     void OnSkillButtonReleased(int i)
@@ -200,7 +201,11 @@ public sealed partial class InputManager : Component
         else specialEffects.AttackPressed();
     }
 
-    void OnAttackReleased() => (skillId, curPressedSkillId) = (Attack, None);
+    void OnAttackReleased()
+    {
+        (skillId, curPressedSkillId) = (Attack, None);
+        TellMiss(Attack);
+    }
 
     public unsafe void OnPortraitClick(int index)
     {

@@ -32,7 +32,7 @@ public sealed partial class InputManager
         if (App.Keys.IsReleased(Key.Space) && curPressedSkillId == Attack) OnAttackReleased();
         for (int i = 0; i < 3; i++)
         {
-            if (App.Keys.IsPressed(skillKeys[i]) && skillButtons[i].GetActiveState()) { skillId = i; specialEffects[i].ShowActivateEffect(); }
+            if (App.Keys.IsPressed(skillKeys[i]) && skillButtons[i].GetActiveState()) { skillId = i; specialEffects[i].ShowActivateEffect(); TellMiss(i); }
             if (App.Keys.IsPressed(levelKeys[i]) && skillLevelUpButtons[i].Node.Visible && !CustomLayout.isCustomLayout) OnSkillLevelUpReleased(i);
         }
     }
@@ -86,14 +86,15 @@ public sealed partial class InputManager
     {
         var ability = frame.Get<Abilities>(entity).GetAbility(frame, AbilityType.Skill_1 + skill);
         if (ability == null) return 0;
-        var data = aimedSkillId == skill ? aimed : ability->Data;           // its strengthened form may reach farther
-        return data.Field switch
-        {
-            AbilityData.SKILLSHOT => data.SkillShot.AttackRange.ToFloat(),
-            AbilityData.RANGESKILL => data.RangeSkill.AttackRange.ToFloat(),
-            _ => 0,
-        };
+        return RangeOf(aimedSkillId == skill ? aimed : ability->Data);      // its strengthened form may reach farther
     }
+
+    static float RangeOf(in AbilityData data) => data.Field switch
+    {
+        AbilityData.SKILLSHOT => data.SkillShot.AttackRange.ToFloat(),
+        AbilityData.RANGESKILL => data.RangeSkill.AttackRange.ToFloat(),
+        _ => 0,
+    };
 
     void UpdateLevelUps(in CharacterData unit)
     {

@@ -81,6 +81,24 @@ public unsafe partial struct Ability
         }
     }
 
+    /// <summary>It needs somebody, and if it were asked for now nobody would be there. For the view.</summary>
+    /// <param name="aim">the way to where the player points; zero if he leaves it to the game</param>
+    public readonly bool FindsNobody(Frame frame, EntityRef owner, in FpVec2 aim)
+    {
+        var (data, abilities, sameTeam) = (Data, frame.Get<Abilities>(owner), SameTeamProjectile);            // copies: asking changes nothing
+        switch (data.Field)
+        {
+            case AbilityData.RANGESKILL:
+                data.RangeSkill.SetInputData(aim.Normalized, aim);
+                return !data.RangeSkill.Update(frame, owner, abilities, out _);
+            case AbilityData.SKILLSHOT when Type.IsAttack || data.SkillShot.IsAutoFind:
+                data.SkillShot.SetInputData(aim, EntityRef.None, aim);
+                data.SkillShot.Update(frame, owner, ref abilities, out var target, Type.IsAttack, Type, ref sameTeam, Drift);
+                return target.IsNone;
+            default: return false;
+        }
+    }
+
     public bool HasAttackTarget(Frame frame, out EntityRef target)
     {
         target = EntityRef.None;
