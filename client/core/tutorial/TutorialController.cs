@@ -36,6 +36,9 @@ public sealed partial class TutorialController : Component
     double nextTime;
     bool retried;
 
+    /// <summary>What the teacher doesn't hide, wherever the lesson is, in canvas units of the window.</summary>
+    public Func<IEnumerable<Box>> KeepsSeen = static () => [];
+
     public int currentStep { get; private set; } = -1;
 
     /// <summary>How large the hole is beside its target.</summary>

@@ -44,7 +44,7 @@ public sealed partial class TutorialController
         hole.Shade = shade.Update(time);
         if (currentTarget == null)
         {
-            popup.Node.At = popupPlace.Update(time, Vector2.Zero);
+            popup.Node.At = popupPlace.Update(time, popup.Beside(Vector2.Zero, [.. KeepsSeen().Select(FromMiddle)]));
             return;
         }
         var target = Measure(currentTarget);
@@ -53,9 +53,11 @@ public sealed partial class TutorialController
         hole.Rest = wide;
         hole.Middle = maskPlace.Update(time, target.Middle);
         hole.Opening = maskSize.Update(time, isSqueezed ? new(wide * .3f, wide * 2) : new(wide));
-        popup.Node.At = popupPlace.Update(time, popup.CalculatePopupPosition(target.Middle, wide));
+        popup.Node.At = popupPlace.Update(time, popup.Beside(popup.CalculatePopupPosition(target.Middle, wide), [new(target.Middle - new Vector2(wide / 2), new(wide)), .. KeepsSeen().Select(FromMiddle)]));
         (hiddenBtn.At, hiddenBtn.Size) = (target.Middle, new(wide));
     }
 
-    Box Measure(Node target) => new(target.Place.At - Node.Place.Middle, target.Place.Size);
+    Box Measure(Node target) => FromMiddle(target.Place);
+
+    Box FromMiddle(Box place) => new(place.At - Node.Place.Middle, place.Size);
 }

@@ -59,6 +59,7 @@ public sealed partial class NoviceGuidanceGameView : Component
         MatchSimulation.Session!.Events.Subscribe<EventNoviceGuidanceStep>(this, e => OnNoviceGuidanceStep(e));
         if (Scene.Root.Seek("surrenderBtn") is { } surrenderBtn) surrenderBtn.Enabled = false;
         TutorialEvents.OnTutorialNext += OnTutorialNext;
+        Teacher.KeepsSeen = () => Node.FindAll<Node>("tap").Concat(Node.FindAll<Node>("swipe")).Where(static hand => hand.IsShown).Select(static hand => hand.Place).Append(FindHero());
         TutorialLoader.instance!.Load("NoviceGuidanceGame", sendLoadedEvent: true);
     }
 
@@ -74,6 +75,15 @@ public sealed partial class NoviceGuidanceGameView : Component
         Point(Nothing);
         ShowStepAfter(2);
         DisableBots(true);
+    }
+
+    /// <summary>The hero and whom he fights.</summary>
+    Box FindHero()
+    {
+        const float beside = 2.4f, below = .5f;
+        if (GameManager.GetEntityTransform(localEntity) is not { } hero) return default;
+        var (world, feet) = (hero.World, hero.World.Place.At + hero.World.ToCanvas(hero.Ground));
+        return new(feet.X - beside * world.Unit, feet.Y - hero.Top, beside * 2 * world.Unit, hero.Top + below * world.Unit);
     }
 
     void DisableBots(bool disabled) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.AI_DISABLE_TOGGLE, new BoolData(disabled)), this);

@@ -49,4 +49,21 @@ public sealed class TutorialMatchTests : IDisposable
             Assert.True(match.Frame.Global.GameTime < 60);
         }
     }
+
+    [Fact]
+    public void The_teacher_hides_neither_the_hero_nor_what_he_speaks_of()
+    {
+        var popup = match.Scene.Root.Find("TutorialPopup");
+        match.Run(3);
+        foreach (var (lesson, target) in ((int, string)[])[(0, "lessonSpot"), (1, "LevelUpSkill0"), (2, "dpadInner"), (3, "Atk0"), (8, "statisticsBtn")])
+        {
+            TutorialController.instance!.ShowStep(lesson);
+            match.Run(1.5f);
+            var hero = match.View(match.Me);
+            var figure = new Box(hero.World.Place.At + hero.World.ToCanvas(hero.Ground) - new Vector2(60, hero.Top), new(120, hero.Top));
+            Assert.True(popup.IsShown);
+            Assert.True(popup.Place.Meet(figure).IsEmpty, $"the hero is hidden by \"{popup.Find<Widget>("contentText").Text}\"");
+            Assert.True(popup.Place.Meet(match.Scene.Root.Find(target).Place).IsEmpty, $"{target} is hidden");
+        }
+    }
 }
