@@ -15,8 +15,8 @@ public sealed class TopDownCameraController : Component
 
     public float InterpolationSpeed = 6;
 
-    /// <summary>The hero stands a little below the middle: more is seen of where the fight is.</summary>
-    public Vector2 BaseOffset = new(0, .8f);
+    /// <summary>The hero stands a little above the middle: the buttons lie below it, and what he fights should not.</summary>
+    public Vector2 BaseOffset = new(0, -1.2f);
     public float MaxHorizontalOffset = 20;
 
     /// <summary>So much more than usual is seen; practice may ask for it.</summary>
