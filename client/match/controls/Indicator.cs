@@ -17,6 +17,8 @@ public sealed class Indicator : Component
     float missed, missAlpha, lightColorRange, triggerScale, arrowRange, height;
     Vector2 position, triggerPosition, way = Vector2.UnitX;
 
+    internal bool IsMissShown => missAlpha > 0;
+
     public static Indicator? Instance { get; private set; }
 
     protected override void OnCreate()
@@ -78,7 +80,7 @@ public sealed class Indicator : Component
 
     internal void Draw(Painter painter)
     {
-        for (int i = 0; i < 2 && missAlpha > 0; i++)                                     // twice: the ring is made to be overlooked
+        for (int i = 0; i < 2 && IsMissShown; i++)                                     // twice: the ring is made to be overlooked
             World.DrawRing(painter, "reach", position, missed, UISettings.Default.HeroEnemyTeamHealthColor * missAlpha);
         if (lightColorRange > 0) World.DrawRing(painter, "reach", position, lightColorRange, Color.White, height);
         if (isTriggerShown) World.DrawRing(painter, "spot", triggerPosition, triggerScale / 2, Color.White);

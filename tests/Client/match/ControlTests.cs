@@ -1,6 +1,7 @@
 using Velmora.Client.Match;
 using Velmora.Screen.Nodes;
 using Velmora.Sim;
+using Velmora.Simulation;
 
 namespace Velmora.Client.Tests.Match;
 
@@ -216,5 +217,26 @@ public sealed class ControlTests : IDisposable
             Assert.True(IsTold());
         }
         finally { skill.InvisibleOnTouch = false; }
+    }
+
+    [Theory]
+    [InlineData("Atk0")]
+    [InlineData("Skill0")]
+    public void A_press_that_finds_nobody_shows_how_near_one_has_to_come(string button)
+    {
+        match.Dispose();
+        match = new("huniu");                               // both need somebody
+        Learn();
+        Assert.True(IsMissed(new(-30, 5)));
+        Assert.False(IsMissed(new(-48, 5)));
+
+        bool IsMissed(FpVec2 foe)
+        {
+            match.Frame.Get<Transform2D>(match.Foe).Position = foe;
+            match.Run(1);                                   // what was shown before has faded
+            Touch(1, Phase.Down, Middle(button));
+            Touch(1, Phase.Up, Middle(button));
+            return Indicator.Instance!.IsMissShown;
+        }
     }
 }

@@ -87,4 +87,17 @@ public sealed class WorldTests : IDisposable
         }
         Assert.InRange(Vector2.Distance(match.View(one).Ground, match.View(other).Ground), .7f, 1.2f);
     }
+
+    [Fact]
+    public void A_hero_behind_a_building_is_seen_through_it_and_one_before_it_covers_it()
+    {
+        match.Run(1);
+        var palace = (CharacterEntityView)match.View(First(unit => unit is { Type: UnitType.Base, TeamID: 0 }));
+        var hero = (CharacterEntityView)match.View(match.Me);
+        foreach (var (beside, isHidden) in ((Vector2, bool)[])[(new(0, 2), true), (new(0, -2), false), (new(6, 2), false)])
+        {
+            hero.Ground = palace.Ground + beside;
+            Assert.Equal(isHidden, hero.IsHiddenBy(palace));
+        }
+    }
 }
