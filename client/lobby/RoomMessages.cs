@@ -94,19 +94,19 @@ public partial class MenuManager
     {
         if (!player.Properties.Has("chose") || Match.MatchSimulation.Verified is not { } frame || frame.Global.Status != GamePlayStatus.Lobby) return;
         int hero = player.Properties.Int("chose"), team = player.Properties.Int("team");
-        if (!frame.Config.IsClone && hero != -1 && (IsTaken(frame, player.UserId, player.NickName, team, hero)
+        if (!frame.Config.IsClone && hero != -1 && (LobbySystem.IsTaken(frame, SlotOf(frame, player.UserId, player.NickName), team, hero)
             || Room!.Players.Any(p => p != player && p.Properties.Int("team") == team && p.Properties.Int("confirmChose", -1) == hero))) return;
         player.SetProperties(new() { { "confirmChose", hero }, { Message, "ConfirmChosenHero" } });
         player.Properties["confirmChose"] = hero;             // the next one who asks may come before the echo
     }
 
-    /// <summary>Who asks for another hero and is refused keeps the one that he plays with. Where teams choose in turns, nobody is there twice.</summary>
+    /// <summary>Where somebody of the room sits in its match; -1: the match doesn't know him yet.</summary>
     /// <param name="id">"" in a room that players have opened: it doesn't tell their accounts, and there they go by their names</param>
-    internal static bool IsTaken(Frame frame, string id, string name, int team, int hero)
+    internal static int SlotOf(Frame frame, string id, string name)
     {
         for (int slot = 0; slot < frame.PlayerCount; slot++)
-            if (frame.GetPlayerData(slot) is { } other && other.HeroIndex == hero && (id != "" ? other.UserId != id : other.Nickname != name) && (other.TeamID == team || frame.Global.isBanPick)) return true;
-        return false;
+            if (frame.GetPlayerData(slot) is { } player && (id != "" ? player.UserId == id : player.Nickname == name)) return slot;
+        return -1;
     }
 
     public void OnMasterClientSwitched(RoomPlayer master)

@@ -10,7 +10,7 @@ public sealed partial class GameManager : Component
 {
     public static GameManager? Instance { get; private set; }
 
-    /// <summary>All heroes in the frame's order, and those of the other side; filled once a match.</summary>
+    /// <summary>All heroes in the frame's order, and those of the other side; filled once a match, and again when somebody comes late.</summary>
     public static List<EntityRef> Heroes { get; private set; } = [];
     public static List<EntityRef> EnemyHeroes { get; private set; } = [];
 
@@ -46,7 +46,7 @@ public sealed partial class GameManager : Component
     public static EntityRef GetLocalPlayer()
     {
         if (MatchSimulation.Verified == null) return EntityRef.None;
-        if (Heroes.Count == 0) InitHeroes();
+        InitHeroes();
         foreach (var hero in Heroes)
             if (IsLocalPlayer(hero, true)) return hero;
         return EntityRef.None;
@@ -71,7 +71,9 @@ public sealed partial class GameManager : Component
 
     public static void InitHeroes()
     {
-        if (MatchSimulation.Verified is not { } frame || Heroes.Count > 0) return;
+        if (MatchSimulation.Verified is not { } frame || Heroes.Count == frame.Global.ActivePlayerCount) return;
+        Heroes.Clear();
+        EnemyHeroes.Clear();
         int team = GetLocalEntityTeamID();
         foreach (var hero in frame.With<Score, PlayerData, CharacterData>())
         {

@@ -54,7 +54,8 @@ public sealed partial class GameManager
         if (vote.IsSurrender) surrenderView?.UpdateCountDown(frame, team);
         else surrenderView?.Hide();
         if (global.Status != GamePlayStatus.Game) return;
-        if (!isHideObjectsShown && global.GameTime > PanelsFrom) ShowPanels(frame);
+        // Who comes late has no hero at first, and nothing to press.
+        if (!isHideObjectsShown && global.GameTime > PanelsFrom && (MatchSimulation.IsWatching || !GetLocalPlayer().IsNone)) ShowPanels(frame);
         if (global.GameTime > RaiseUntil) raiseView?.Hide();
     }
 

@@ -59,23 +59,16 @@ public sealed unsafe partial class LobbySystem
     {
         var before = frame.GetReplacedRecord(slot) as RuntimePlayer ?? new();
         player = WithTurn(frame, slot, player);
-        bool isFree = !before.Lock && (!player.Lock || player.IsBanPick && !IsTaken(frame, slot, player.HeroIndex));
+        bool isFree = !before.Lock && player.IsBanPick && !IsTaken(frame, slot, player.TeamID, player.HeroIndex);
         return isFree || before.Lock && player.HeroIndex == before.HeroIndex ? player with { Lock = player.Lock || before.Lock }
             : KeepsHero(player, before);
-    }
-
-    static bool IsTaken(Frame frame, int slot, int hero)
-    {
-        for (int other = 0; other < frame.PlayerCount; other++)
-            if (other != slot && frame.GetPlayerData(other) is { Lock: true } player && player.HeroIndex == hero) return true;
-        return false;
     }
 
     /// <summary>Ends the turn of a player who has not locked: his choice stands, or he gets a hero of his that is still free.</summary>
     static void HelpSelectionHero(Frame frame, int slot, RuntimePlayer player, int hero)
     {
         ref var global = ref frame.Global;
-        if (hero < 0 || IsTaken(frame, slot, hero))
+        if (hero < 0 || IsTaken(frame, slot, player.TeamID, hero))
         {
             Span<int> pool = stackalloc int[MostHeroes];
             int count = 0;

@@ -26,13 +26,19 @@ public sealed partial class LobbySystem
     {
         var before = frame.GetReplacedRecord(slot) as RuntimePlayer ?? new();
         bool isLate = before.HeroIndex >= 0 && (before.Lock || frame.Global.Status == GamePlayStatus.Prepare);
-        return before.HeroIndex != player.HeroIndex && (isLate || !frame.Config.IsClone && HasFriend(frame, slot, player)) ? KeepsHero(player, before) : player;
+        return before.HeroIndex != player.HeroIndex && (isLate || !frame.Config.IsClone && IsTaken(frame, slot, player.TeamID, player.HeroIndex)) ? KeepsHero(player, before) : player;
     }
 
-    static bool HasFriend(Frame frame, int slot, RuntimePlayer player)
+    /// <summary>
+    /// Friends never play the same hero; foes may, unless the teams choose in turns: then a locked one is gone for all. In
+    /// clone mode nobody asks.
+    /// </summary>
+    /// <param name="slot">who wants him: what he has himself isn't taken</param>
+    public static bool IsTaken(Frame frame, int slot, int team, int hero)
     {
         for (int other = 0; other < frame.PlayerCount; other++)
-            if (other != slot && frame.GetPlayerData(other) is { HeroIndex: >= 0 } friend && friend.HeroIndex == player.HeroIndex && friend.TeamID == player.TeamID) return true;
+            if (other != slot && frame.GetPlayerData(other) is { HeroIndex: >= 0 } player && player.HeroIndex == hero
+                && (player.TeamID == team || frame.Global.isBanPick && player.Lock)) return true;
         return false;
     }
 
@@ -201,6 +207,14 @@ public sealed partial class LobbySystem
             if (bot.HeroIndex == -1) GiveHero(frame, ref bot, areBeginners ? Draw(frame, friends, ref friendCount) : Draw(frame, pool, ref count));
         foreach (ref var bot in frame.Open(global.AIPlayersTeamB))
             if (bot.HeroIndex == -1) GiveHero(frame, ref bot, areBeginners ? Draw(frame, foes, ref foeCount) : Draw(frame, pool, ref count));
+    }
+
+    /// <summary>Play has begun without him: he comes with his own hero, unless a friend has that one.</summary>
+    public static RuntimePlayer ChooseLate(Frame frame, int slot, RuntimePlayer player)
+    {
+        frame.SetPlayerData(slot, Allowed(frame, slot, Checked(frame, player)));
+        DetectPlayerHeroes(frame);
+        return frame.GetPlayerData(slot)!;
     }
 
     /// <summary>Clone mode: a hero whom two of a team have chosen, else one of their choices, for the whole team.</summary>

@@ -151,6 +151,7 @@ public sealed partial class InputManager : Component
         for (int i = 0; i < portraits.Length; i++)
         {
             int index = i;
+            portraits[i].Visible = false;
             portraits[i].Clicked += () => OnPortraitClick(index);
         }
     }
@@ -220,9 +221,6 @@ public sealed partial class InputManager : Component
     public void Init(EntityRef hero)
     {
         entity = hero;
-        GameManager.InitHeroes();
         specialEffects.SetHero(hero);
-        for (int i = 0; i < portraits.Length && i < GameManager.EnemyHeroes.Count; i++)
-            portraits[i].Find<Widget>("portraitImgs").Look = "face/" + HeroLooks.FolderOf(GameManager.EnemyHeroes[i]);
     }
 }

@@ -146,9 +146,11 @@ public sealed partial class InputManager
         for (int i = 0; i < portraits.Length; i++)
         {
             var portrait = portraits[i];
+            bool wasVisible = portrait.Visible;
             portrait.Visible = isShowPortraitLock && !unit.IsDead && i < GameManager.EnemyHeroes.Count
                 && frame.Open(abilities.TargetInView).Contains(GameManager.EnemyHeroes[i]) && frame.Has<CharacterData>(GameManager.EnemyHeroes[i]);
             if (!portrait.Visible) continue;
+            if (!wasVisible) portrait.Find<Widget>("portraitImgs").Look = "face/" + HeroLooks.FolderOf(GameManager.EnemyHeroes[i]);
             ref readonly var health = ref frame.Get<CharacterData>(GameManager.EnemyHeroes[i]).BaseStats.Health;
             float share = Fp.SafeDiv(health.Value, health.MaxValue).ToFloat();
             bool isLocked = abilities.LockTarget == GameManager.EnemyHeroes[i];

@@ -46,6 +46,9 @@ public sealed unsafe class StatisticsView() : Panel("scoreboard", "statisticsVie
         if (MatchSimulation.Verified is not { } frame) return;
         localTeamID = GameManager.GetLocalEntityTeamID();
         GameManager.InitHeroes();
+        foreach (var row in (HeroRow[])[.. recordItems, .. attributeItems]) row.Widgets.Destroy();
+        recordItems.Clear();
+        attributeItems.Clear();
         int own = 0, other = 0;
         foreach (var hero in GameManager.Heroes)
         {
@@ -114,7 +117,9 @@ public sealed unsafe class StatisticsView() : Panel("scoreboard", "statisticsVie
 
     protected override void OnUpdate(float time)
     {
-        if (localTeamID >= 0 && IsOpen && MatchSimulation.Verified is { } frame) UpdateStatisticsInfo(frame);
+        if (localTeamID < 0 || MatchSimulation.Verified is not { } frame) return;
+        if (recordItems.Count != GameManager.Heroes.Count) Init();                      // somebody has come late
+        if (IsOpen) UpdateStatisticsInfo(frame);
     }
 
     public void UpdateStatisticsInfo(Frame frame)

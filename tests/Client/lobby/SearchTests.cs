@@ -109,6 +109,6 @@ public sealed class SearchTests
     {
         using var match = new TestMatch();
         int hero = match.Frame.GetPlayerData(0)!.HeroIndex;
-        Assert.Equal(isTaken, MenuManager.IsTaken(match.Frame, id, name, team: 0, hero));
+        Assert.Equal(isTaken, LobbySystem.IsTaken(match.Frame, MenuManager.SlotOf(match.Frame, id, name), team: 0, hero));
     }
 }

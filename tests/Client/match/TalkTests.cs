@@ -8,81 +8,6 @@ namespace Velmora.Client.Tests.Match;
 
 public sealed class TalkTests
 {
-    /// <summary>A match of two clients at one relay: this one has all its screens, the other only speaks and listens.</summary>
-    sealed class TwoClients : IDisposable
-    {
-        readonly Relay relay = new(new MatchRules());
-        readonly RelaySession other;
-        readonly StringWriter trace = new();
-        readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
-
-        public TwoClients(int otherTeam)
-        {
-            var config = GameData.Content.NewConfig();
-            (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (3, MatchModeType.CreateRoom, 3, 6, 4, true, (Fp)0.5);
-            RelaySession Client(int slot) => new(new UnsteadyLink(relay, config.ToByteArray(), slot, delay: .03), GameData.Content.NewMatch, slot);
-            var own = Client(0);
-            other = Client(1);
-            App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
-            App.Preferences.SetText("local_emoticon_ids", "8&");
-            UserManager.Instance.isRookie = false;                                  // newcomers don't hear all
-            App.Sound.Prepare("signals/zh/quick_3");                                // files are read beside the game, and time runs fast here
-            LocalizationUtil.Use(App.Texts);
-            App.Scenes.Load(Scene = new GameScene(own));
-            for (int slot = 0; slot < 2; slot++)
-            {
-                var hero = GameData.Heroes[slot];
-                (slot == 0 ? own : other).SendRecord(slot, new RuntimePlayer
-                {
-                    TeamID = slot == 0 ? 0 : otherTeam, HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype, Lock = true, IsConfirmStartGame = true, Nickname = "P" + slot,
-                });
-            }
-            while (own.Verified.Global.Status != GamePlayStatus.Game) Run(.1f);
-            Run(1);
-            Trace.Out = trace;
-            other.Events.Subscribe<EventMessageBroadcast>(this, e => Heard.Add(e.InputMessage));
-        }
-
-        public App App { get; }
-        public GameScene Scene { get; }
-        public List<InputMessageData> Heard { get; } = [];
-
-        public void Run(float seconds)
-        {
-            for (int i = (int)MathF.Round(seconds * 60); i > 0; i--)
-            {
-                relay.Close();
-                App.Update(1 / 60f);
-                other.Update(1 / 60.0);
-            }
-        }
-
-        /// <summary>The other player says something; here is what this one gets of it.</summary>
-        public string[] Say(InputMessageType type, InputMessageTeamType scope, int index = -1, string content = "")
-        {
-            trace.GetStringBuilder().Clear();
-            other.SendCommand(1, new InputMessageCommand { IsEnabled = true, Type = type, TeamType = scope, Index = index, Content = content });
-            Run(.2f);
-            var banner = Scene.Root.Find("quickMessageBroadcast");
-            string[] seen =
-            [
-                .. banner.Visible ? [banner.Find<Widget>("messageTxt").Text] : Array.Empty<string>(),
-                .. Scene.Root.FindAll<Widget>("messageItem").Where(line => line.IsShown).Select(line => line.Text),
-                .. Scene.World.Kids.Where(kid => kid.Component<CatManager>() != null).Select(_ => "cat"),
-            ];
-            Run(8);
-            return [.. seen, .. trace.ToString().Split('\n').Where(line => line.Contains("signals/")).Select(line => line.Split("signals/")[1].Trim())];
-        }
-
-        public void Dispose()
-        {
-            Trace.Out = null;
-            App.Dispose();
-            other.Dispose();
-            folder.Delete(true);
-        }
-    }
-
     [Theory]
     [InlineData(0)]
     [InlineData(1)]
@@ -105,7 +30,7 @@ public sealed class TalkTests
     }
 
     [Fact]
-    public void A_friend_writes_during_the_match_and_gets_an_answer() => Device.Run(async device =>
+    public void A_stranger_who_becomes_a_friend_writes_during_the_match_and_gets_an_answer() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
         var (other, user) = await device.Server.Enter();
@@ -136,17 +61,19 @@ public sealed class TalkTests
 
         await chat.Send(await chat.MakeConversation(UserManager.Instance.ObjectId), "<size=90>" + new string('喵', 40));
         await Until(() => Find("messageButton").Find("redDot").Visible);
-        Assert.Contains($"[好友]{user.Nickname}：", Find("scrollMsg").Kids.OfType<Widget>().Single(line => line.Visible).Text);
+        Assert.Contains($"[私聊]{user.Nickname}：", Find("scrollMsg").Kids.OfType<Widget>().Single(line => line.Visible).Text);
         Assert.True(Find("toggleRedDot").Visible);
         Tap("messageButton", "toggle2");
         Assert.False(Find("toggleRedDot").Visible);
         Assert.True(Find("friendContent").Kids[0].Find("redDot").Visible);
         Tap("chatBtn", "friendInputField");
         Assert.False(TapChatAPI.Instance.isUnreadMessages[user.Id]);
+        UserManager.Instance.friendInfos.Add(new(user, true, null));
         match.App.Stage.Focus!.Typed("gl");
         match.App.Stage.Focus!.KeyDown(Microsoft.Xna.Framework.Input.Keys.Enter);
         await Until(() => heard.Count > 0);
         Assert.Equal("gl", heard[0]);
+        Assert.Contains(Find("scrollMsg").Kids.OfType<Widget>(), line => line.Visible && line.Text.Contains($"[好友]回复{user.Nickname}：</color>gl"));
         Assert.False(Find("quickMessage").IsShown);
         Tap("messageButton");
         var lines = Find("talkLines").Kids[0].Kids.Cast<Widget>().ToArray();

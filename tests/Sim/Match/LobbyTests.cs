@@ -139,6 +139,7 @@ public class LobbyTests
 
         Note();
         Choose(5, 7);                   // not his turn
+        lobby.Send(2, Player(0, 7)).Run(0.1);       // nor can he keep him from his friend
         lobby.Send(0, Player(0)).Run(0.1);      // says nothing of turns, and keeps his
         lobby.Send(1, Player(1));       // and so does he whose turn begins at that moment
         Choose(0, 7);
@@ -186,14 +187,21 @@ public class LobbyTests
     }
 
     [Fact]
-    public void Who_comes_at_the_last_moment_gets_a_hero_whom_nobody_has()
+    public void Who_comes_at_the_last_moment_or_after_it_gets_a_hero_whom_nobody_has()
     {
         using var lobby = new Lobby(MatchModeType.CreateRoom, 6, c => (c.LobbyTime, c.BotPrototypes, c.BotName) = (1, c.BotPrototypes[..6], c.BotName[..6]));
         for (int i = 0; i < 3; i++) lobby.Send(i, Player(i % 2));
         lobby.Run(2);
-        for (int i = 3; i < 6; i++) lobby.Send(i, Player(i % 2));
+        for (int i = 3; i < 5; i++) lobby.Send(i, Player(i % 2));
         lobby.Run(5);
-        Assert.Equal((GamePlayStatus.Game, 6), (lobby.Global.Status, Enumerable.Range(0, 6).Select(i => lobby.Frame.GetPlayerData(i)!.HeroIndex).Distinct().Count()));
+        Assert.Equal((GamePlayStatus.Game, 3, 2), (lobby.Global.Status, lobby.Global.PlayersTeamACount, lobby.Global.PlayersTeamBCount));
+        int taken = lobby.Frame.GetPlayerData(1)!.HeroIndex;
+        for (int i = 0; i < 2; i++) lobby.Send(5, Player(1, taken, isLocked: true)).Run(0.1);
+        var heroes = new Dictionary<AssetRef<PlayerInfo>, string>();
+        foreach (var hero in lobby.Frame.With<PlayerData, CharacterData>())
+            heroes.Add(lobby.Frame.Get<PlayerData>(hero).Info, $"{lobby.Frame.Get<CharacterData>(hero).TeamID}{lobby.Frame.Get<PlayerData>(hero).Index}");
+        Assert.Equal(["00", "01", "02", "10", "11", "12"], heroes.Values.Order());
+        Assert.Equal(3, lobby.Global.PlayersTeamBCount);
     }
 
     [Fact]

@@ -1,0 +1,87 @@
+using Velmora.Client.Match;
+using Velmora.Screen.Storage;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Match;
+
+/// <summary>A match of two clients at one relay: this one has all its screens, the other only speaks and listens.</summary>
+sealed class TwoClients : IDisposable
+{
+    readonly Relay relay = new(new MatchRules());
+    readonly RelaySession own, other;
+    readonly int[] teams;
+    readonly StringWriter trace = new();
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
+
+    /// <param name="late">whose slot is empty, also of bots, until he comes</param>
+    public TwoClients(int otherTeam, int ownTeam = 0, int? late = null)
+    {
+        teams = [ownTeam, otherTeam];
+        var config = GameData.Content.NewConfig();
+        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (3, MatchModeType.CreateRoom, 3, 6, 4, late == null, (Fp)0.5);
+        RelaySession Client(int slot) => new(new UnsteadyLink(relay, config.ToByteArray(), slot, delay: .03), GameData.Content.NewMatch, slot);
+        own = Client(0);
+        other = Client(1);
+        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
+        App.Preferences.SetText("local_emoticon_ids", "8&");
+        UserManager.Instance.isRookie = false;                                  // newcomers don't hear all
+        App.Sound.Prepare("signals/zh/quick_3");                                // files are read beside the game, and time runs fast here
+        LocalizationUtil.Use(App.Texts);
+        App.Scenes.Load(Scene = new GameScene(own));
+        for (int slot = 0; slot < 2; slot++)
+            if (slot != late) Come(slot);
+        while (own.Verified.Global.Status != GamePlayStatus.Game) Run(.1f);
+        Run(1);
+        Trace.Out = trace;
+        other.Events.Subscribe<EventMessageBroadcast>(this, e => Heard.Add(e.InputMessage));
+    }
+
+    public App App { get; }
+    public GameScene Scene { get; }
+    public List<InputMessageData> Heard { get; } = [];
+
+    public void Come(int slot)
+    {
+        var hero = GameData.Heroes[slot];
+        (slot == 0 ? own : other).SendRecord(slot, new RuntimePlayer
+        {
+            TeamID = teams[slot], HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype, Lock = true, IsConfirmStartGame = true, Nickname = "P" + slot,
+        });
+    }
+
+    public void Run(float seconds)
+    {
+        for (int i = (int)MathF.Round(seconds * 60); i > 0; i--)
+        {
+            relay.Close();
+            App.Update(1 / 60f);
+            other.Update(1 / 60.0);
+        }
+    }
+
+    /// <summary>The other player says something; here is what this one gets of it.</summary>
+    public string[] Say(InputMessageType type, InputMessageTeamType scope, int index = -1, string content = "")
+    {
+        trace.GetStringBuilder().Clear();
+        other.SendCommand(1, new InputMessageCommand { IsEnabled = true, Type = type, TeamType = scope, Index = index, Content = content });
+        Run(.2f);
+        var banner = Scene.Root.Find("quickMessageBroadcast");
+        string[] seen =
+        [
+            .. banner.Visible ? [banner.Find<Widget>("messageTxt").Text] : Array.Empty<string>(),
+            .. Scene.Root.FindAll<Widget>("messageItem").Where(line => line.IsShown).Select(line => line.Text),
+            .. Scene.World.Kids.Where(kid => kid.Component<CatManager>() != null).Select(_ => "cat"),
+        ];
+        Run(8);
+        return [.. seen, .. trace.ToString().Split('\n').Where(line => line.Contains("signals/")).Select(line => line.Split("signals/")[1].Trim())];
+    }
+
+    public void Dispose()
+    {
+        Trace.Out = null;
+        App.Dispose();
+        other.Dispose();
+        folder.Delete(true);
+    }
+}
