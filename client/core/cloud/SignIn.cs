@@ -11,7 +11,6 @@ public sealed class SignIn(Secrets secrets)
 
     static readonly TimeSpan farewell = TimeSpan.FromSeconds(3);
 
-    static string? account;      // the last one here, also after signing out
     Task leaving = Task.CompletedTask;
 
     static UserManager Player => UserManager.Instance;
@@ -82,8 +81,8 @@ public sealed class SignIn(Secrets secrets)
         secrets[KeyOf + user.Id] = key.Secret;
         secrets[Last] = user.Id;
         TapFriendsAPI.Instance.ForgetRichPresence();
-        if (account != null && account != user.Id) Player.ForgetAccount();
-        (account, IsSignedOut) = (user.Id, false);
+        Player.ForgetAccount();
+        IsSignedOut = false;
         (Player.CurrentUser, Player.UserName, Player.ObjectId, Player.Avatar, Player.ShortId) = (user, user.Nickname, user.Id, user.Avatar, user.ShortId);
         Player.isTestUsers = secrets[Platform + user.Id] == Test;
         TakeTokens();

@@ -94,7 +94,7 @@ public sealed partial class UserManager
     public QuickMatchConfig? quickMatchConfig;
     public int quickMatchMode, quickMatchNumber;
 
-    /// <summary>Another account comes: nothing of the one before may be taken for its own.</summary>
+    /// <summary>Somebody signs in: nothing of who was here before may be taken for his own, and his own may have changed elsewhere.</summary>
     public void ForgetAccount()
     {
         var fresh = new UserManager();

@@ -64,7 +64,6 @@ public sealed class HeroTests
 
         await TapDataStorage.Instance.Settled();
         await device.SignIn.Out();
-        Player.ForgetAccount();
         await SignIn(device, test);
         Assert.Equal((2000 - 1888, vouchers - 388, 1, true), (Player.Coin, Player.Voucher, Wardrobe.Worn(Hero("圣女")), Wardrobe.Has(Hero("小胖"))));
     }, isBadRoad);

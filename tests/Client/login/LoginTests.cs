@@ -23,7 +23,6 @@ public sealed class LoginTests
         await TapDataStorage.Instance.UpdateCoin(70);
         string who = Player.ObjectId;
         await device.SignIn.Out();
-        Player.ForgetAccount();
         Assert.True(await device.Enter());
         Assert.Equal((who, 70, true, "1,2"), (Player.ObjectId, Player.Coin, Player.isCompletedNoviceGuidanceGame, Player.customLayout["stick"]));
 
@@ -98,7 +97,6 @@ public sealed class LoginTests
         await TapDataStorage.Instance.UpdateUnLockHero(new() { ["圣女"] = true });
         PlayerLevel.AddXP(450);
         await device.SignIn.Out();
-        Player.ForgetAccount();
         device.Loses = lost;
         Assert.True(await device.Enter());
         Assert.Null(device.Loses);

@@ -47,9 +47,11 @@ public sealed class AccountTests
         Assert.Equal((100000, "&1"), (Of(4).Int("coin"), Of(4).Text("receivedRewardIds")));
         Assert.Empty(Of(2).As<List<InheritInfo>>("infos")!);
 
+        Player.unlockHero["小胖"] = true;                            // who knows what he does on other devices until he is back?
         await device.SignIn.Out();
         await device.Server.Restart();
         Assert.True(await device.SignIn.Resume(isTestUser: true));
+        Assert.Empty(Player.unlockHero);
         Assert.Equal(100000, (await Store.GetUserData())!.Int("coin"));
     }, isBadRoad);
 
