@@ -28,7 +28,7 @@ public sealed partial class GameManager
         _ = TapChatAPI.Instance.AddListener(OnOthersMessage);
     }
 
-    /// <summary>A friend has written. Nobody else may have begun to listen when the match is over.</summary>
+    /// <summary>Somebody has written to the player alone. Nobody else may have begun to listen when the match is over.</summary>
     public void OnOthersMessage(bool isComprehensive, FriendRecord friend, string content, long timestamp)
     {
         if (isComprehensive || IsDestroyed || UserManager.Instance.friendBlockList.Contains(friend.User.Id)) return;

@@ -4,7 +4,7 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Friends who write during the match, and what the player answers.</summary>
+/// <summary>Friends and others who write to the player alone during the match, and what he answers.</summary>
 public sealed partial class SignalView
 {
     readonly List<FriendChatItem> friendChatItems = [];
@@ -62,7 +62,13 @@ public sealed partial class SignalView
         item.ShowChatMessage(Say(isReply ? "我：{0}" : "TA：{0}", content));
         friendContent.Refresh();
         ShowPage();
-        ShowLine(Say(isReply ? "<color=#FFE46B>[好友]回复{0}：</color>{1}" : "<color=#FFE46B>[好友]{0}：</color>{1}", item.Name, content));
+        ShowLine(Say((TapFriendsAPI.Instance.GetFriendInfo(userId) != null, isReply) switch
+        {
+            (true, false) => "<color=#FFE46B>[好友]{0}：</color>{1}",
+            (true, true) => "<color=#FFE46B>[好友]回复{0}：</color>{1}",
+            (false, false) => "<color=#FFE46B>[私聊]{0}：</color>{1}",
+            (false, true) => "<color=#FFE46B>[私聊]回复{0}：</color>{1}",
+        }, item.Name, content));
     }
 
     static string Say(string term, params string[] words) =>
