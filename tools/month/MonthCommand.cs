@@ -5,6 +5,7 @@ using System.Net.Sockets;
 using System.Text.Json;
 using Velmora.Online;
 using Velmora.Server;
+using Velmora.Simulation;
 
 namespace Velmora.Tools;
 
@@ -127,6 +128,7 @@ static class MonthCommand
         var player = new MonthPlayer(number, seed, options.Number("haste", 1), new(options.Text("ends")!), report);
         string server = options.Text("server")!;
         options.End();
+        Log.IsForErrors = true;
         return player.Run(ServerAddress.ReadAll(server));
     }
 }

@@ -4,6 +4,7 @@ using Velmora.Online;
 using Velmora.Screen.Storage;
 using Velmora.Server;
 using Velmora.Sim;
+using Velmora.Simulation;
 
 namespace Velmora.Tools;
 
@@ -123,6 +124,7 @@ static class PlayersCommand
         };
         string server = options.Text("server")!;
         options.End();
+        Log.IsForErrors = true;
         return player.Run(ServerAddress.ReadAll(server));
     }
 

@@ -5,7 +5,8 @@ public static class Log
 {
     static readonly HashSet<string> written = [];
 
-    public static Action<string> Write { get; set; } = Console.Error.WriteLine;
+    /// <summary>Warnings stay away from the console: many players write into one.</summary>
+    public static bool IsForErrors { get; set; }
 
     /// <summary>Hears every line, as often as it is said, on the thread that says it.</summary>
     public static event Action<LogKind, string>? Heard;
@@ -23,7 +24,7 @@ public static class Log
     public static void Warning(string text)
     {
         Heard?.Invoke(LogKind.Warning, text);
-        Once("warning: " + text);
+        if (!IsForErrors) Once("warning: " + text);
     }
 
     /// <summary>Something worth knowing later: it goes to whoever hears, not to the console.</summary>
@@ -32,7 +33,7 @@ public static class Log
     static void Once(string line)
     {
         lock (written)
-            if (written.Count < 1000 && written.Add(line)) Write(line);
+            if (written.Count < 1000 && written.Add(line)) Console.Error.WriteLine(line);
     }
 }
 
