@@ -69,6 +69,16 @@ public class TextTests
     }
 
     [Fact]
+    public void Players_may_write_their_names_in_their_own_letters()
+    {
+        foreach (var letter in "猫кяλאبकไமব".EnumerateRunes())
+        {
+            using var font = Face.Regular.Font(40, letter.Value);
+            Assert.True(font.GetGlyph(letter.Value) != 0, $"{letter} has no picture");
+        }
+    }
+
+    [Fact]
     public void Words_stay_whole_and_closing_marks_do_not_begin_a_line()
     {
         var block = new TextBlock();
