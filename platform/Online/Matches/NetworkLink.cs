@@ -16,7 +16,8 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     readonly Connection server;
     readonly EnterMatch match;
     Uri address;
-    readonly LiteNetManager net;
+    readonly EventBasedLiteNetListener listener = new();
+    LiteNetManager net;
     readonly NetDataWriter packet = new();
     readonly Queue<(int Tick, UInt128 Input)> inputs = [];
     readonly List<(ToRelay Kind, IWire Thing, byte Type)> waiting = [];   // commands and records, until they stand in a closed tick
@@ -28,15 +29,20 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     NetworkLink(Connection server, EnterMatch match, MatchTicket ticket, Uri address, GameRules rules)
     {
         (this.server, this.match, Ticket, this.address, this.rules, Log) = (server, match, ticket, address, rules, new(rules));
-        var listener = new EventBasedLiteNetListener();
         listener.NetworkReceiveEvent += (_, reader, _) => Arrive(reader);
         listener.PeerDisconnectedEvent += (peer, why) =>
         {
             if (peer == relay) _ = ComeBack();
         };
-        net = new(listener) { AutoRecycle = true, UpdateTime = 5, PingInterval = PingEvery, DisconnectTimeout = DeadAfter, DisconnectOnUnreachable = true };
-        net.Start();
+        net = Open();
         Connect();
+    }
+
+    LiteNetManager Open()
+    {
+        var open = new LiteNetManager(listener) { AutoRecycle = true, UpdateTime = 5, PingInterval = PingEvery, DisconnectTimeout = DeadAfter, DisconnectOnUnreachable = true };
+        open.Start();
+        return open;
     }
 
     public static async Task<NetworkLink> Enter(Connection server, EnterMatch match, GameRules rules) =>
@@ -71,7 +77,11 @@ public sealed class NetworkLink : IRelayLink, IDisposable
             try
             {
                 (Ticket, address) = (await server.Ask(match with { New = null }), await server.Address());
-                if (!isOver) Connect();
+                if (isOver) return;
+                var broken = net;
+                _ = Task.Run(broken.Stop);          // its thread may take a new connection to the same place for the old one, and drop it
+                net = Open();
+                Connect();
                 return;
             }
             catch (CloudException refusal)

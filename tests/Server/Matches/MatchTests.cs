@@ -1,3 +1,4 @@
+using System.Runtime.CompilerServices;
 using LiteNetLib;
 using Velmora.Sim;
 using Velmora.Simulation;
@@ -43,12 +44,12 @@ public sealed class MatchTests
     static async Task<Player> Enter(Connection connection, string name, bool watches = false) =>
         new(await NetworkLink.Enter(connection, new(name, start, watches), new MatchRules()));
 
-    static async Task Play(IEnumerable<Player> players, Func<bool> until)
+    static async Task Play(IEnumerable<Player> players, Func<bool> until, [CallerArgumentExpression(nameof(until))] string what = "")
     {
         var end = DateTime.UtcNow.AddMinutes(2);
         while (!until())
         {
-            Assert.True(DateTime.UtcNow < end, "the match doesn't go on");
+            Assert.True(DateTime.UtcNow < end, "the match doesn't go on: " + what);
             foreach (var player in players) player.Update();
             await Task.Delay(4);
         }
