@@ -1,5 +1,6 @@
 using System.Diagnostics;
 using System.Net.NetworkInformation;
+using System.Text;
 
 namespace Velmora.Server.Tests;
 
@@ -15,11 +16,16 @@ sealed class Machine(string database, int port) : IDisposable
         string[] place = database.Contains('=') ? [] : ["--database", database];
         var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"), ["--port", $"{port}", "--host", "127.0.0.1", .. place])
         {
-            RedirectStandardOutput = true
+            RedirectStandardOutput = true, RedirectStandardError = true
         };
         if (place.Length == 0) start.Environment["VELMORA_DATABASE"] = database;
+        var faults = new StringBuilder();
         process = Process.Start(start)!;
-        Assert.Contains("listens", await process.StandardOutput.ReadLineAsync());
+        process.ErrorDataReceived += (_, line) => faults.AppendLine(line.Data);
+        process.BeginErrorReadLine();
+        string? first = await process.StandardOutput.ReadLineAsync();
+        if (first == null) await process.WaitForExitAsync();
+        Assert.True(first?.Contains("listens"), $"the server doesn't start: {first}{faults}");
     }
 
     /// <summary>Its connections stand, and it says nothing.</summary>

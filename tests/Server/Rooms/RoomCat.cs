@@ -18,7 +18,7 @@ sealed class RoomCats : IAsyncDisposable
     public Task<RoomCat> Again(RoomCat cat, params Uri[] servers) => Enter(cat.Name, cat.Key, Connect(servers));
 
     /// <summary>Patient enough for a machine with many other things to do.</summary>
-    static Connection Connect(Uri[] servers) => new(servers) { Patience = TimeSpan.FromMinutes(2) };
+    static Connection Connect(Uri[] servers) => new(servers) { Patience = TimeSpan.FromMinutes(2), SilentAfter = TimeSpan.FromMinutes(1) };
 
     public async Task<RoomCat> Enter(string name, DeviceKey key, Connection connection)
     {
