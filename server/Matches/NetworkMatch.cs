@@ -59,8 +59,9 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     public void Close()
     {
-        foreach (var guest in guests) guest.Peer.Disconnect();
-        guests.Clear();
+        Guest[] all = [.. guests];
+        guests.Clear();                             // whoever is sent away leaves at once
+        foreach (var guest in all) guest.Peer.Disconnect();
     }
 
     public void Tick()

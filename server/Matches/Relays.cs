@@ -89,7 +89,7 @@ sealed class Relays : IDisposable, INetLogger
                 wanted.WaitOne();
                 (start, closed) = (clock.GetTimestamp(), 0);
             }
-            while (waiting.TryDequeue(out var action)) action();
+            while (waiting.TryDequeue(out var action)) Try(action);
             net.PollEvents();
             var now = clock.GetElapsedTime(start);
             if (now - tick * closed > mostBehind) (start, closed, now) = (clock.GetTimestamp(), 0, TimeSpan.Zero);
@@ -100,6 +100,13 @@ sealed class Relays : IDisposable, INetLogger
             if (rest > TimeSpan.Zero) Thread.Sleep(rest);
         }
         net.Stop();
+    }
+
+    /// <summary>A fault here would end the program, and with it all matches.</summary>
+    void Try(Action action)
+    {
+        try { action(); }
+        catch (Exception fault) { log($"a match has a fault: {fault}"); }
     }
 
     void Close()

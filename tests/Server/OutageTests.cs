@@ -121,9 +121,11 @@ public sealed class OutageTests
         async Task GoOn()
         {
             int before = Ticks();
-            for (var watch = Stopwatch.StartNew(); Ticks() < before + 120;)
+            int[] spent = [.. players.Select(p => p.Spent)];
+            bool Pays(int i) => players[i].Spent > spent[i];
+            for (var watch = Stopwatch.StartNew(); Ticks() < before + 120 || !Enumerable.Range(0, Players).All(Pays);)
             {
-                Assert.True(watch.Elapsed.TotalMinutes < 2, "the match doesn't go on");
+                Assert.True(watch.Elapsed.TotalMinutes < 2, $"the match stands at {Ticks()} after {before}, {Enumerable.Range(0, Players).Count(Pays)} of {Players} can pay");
                 await Play(0.1);
             }
         }

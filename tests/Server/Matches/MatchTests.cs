@@ -1,3 +1,4 @@
+using System.Collections.Concurrent;
 using System.Runtime.CompilerServices;
 using LiteNetLib;
 using Velmora.Sim;
@@ -173,22 +174,48 @@ public sealed class MatchTests
             return heard;
         }
 
-        Caller Knock(byte[] hello)
-        {
-            var caller = new Caller();
-            caller.Net.Start();
-            caller.Net.Connect("127.0.0.1", player.Link.Ticket.Port, LiteNetLib.Utils.NetDataWriter.FromBytes(hello, false));
-            return caller;
-        }
+        Caller Knock(byte[] hello) => new(player.Link.Ticket.Port, hello);
     }));
+
+    [Fact]
+    public async Task All_players_are_sent_away_when_their_match_goes_on_elsewhere()
+    {
+        byte[] key = [1, 2, 3];
+        string match = new('a', 24);
+        var faults = new ConcurrentQueue<string>();
+        using var relays = new Relays(0, TimeProvider.System, speed: 1, faults.Enqueue);
+        relays.Host(new(match, key, Players, wait: 0, isMoved: false, relays.Do));
+        var guests = Enumerable.Range(0, Players).Select(slot =>
+            new Caller(relays.Port, [.. new Pass(match, slot, long.MaxValue).Write(key), .. new byte[4 + RelayPackets.SignatureBytes]])).ToArray();
+        await Play([], () => guests.All(g => g.IsConnected));
+        relays.Leave(match);
+        await Play([], () => !guests.Any(g => g.IsConnected));
+        Assert.Empty(await relays.Running());
+        Assert.Empty(faults);
+        foreach (var guest in guests) guest.Dispose();
+    }
 
     /// <summary>A program that speaks to a relay as it likes.</summary>
     sealed class Caller : IDisposable
     {
-        public Caller() => Net = new(Listener);
+        public Caller(int port, byte[] hello)
+        {
+            Net = new(Listener);
+            Net.Start();
+            Net.Connect("127.0.0.1", port, LiteNetLib.Utils.NetDataWriter.FromBytes(hello, false));
+        }
 
         public EventBasedLiteNetListener Listener { get; } = new();
         public LiteNetManager Net { get; }
+
+        public bool IsConnected
+        {
+            get
+            {
+                Net.PollEvents();
+                return Net.ConnectedPeersCount > 0;
+            }
+        }
 
         public void Dispose() => Net.Stop();
     }
