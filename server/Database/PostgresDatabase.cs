@@ -14,7 +14,9 @@ sealed class PostgresDatabase : Database
     const int Share = 25, UnlessSaid = 100;
 
     const int LongestNews = 7999, SaidAtOnce = 200, MostUnsaid = 100_000, Attempts = 5;
-    const int LongestIdle = 5000;                   // milliseconds
+
+    /// <summary>Milliseconds. A machine that hangs in the middle of a change holds it, and whoever asks for the same waits.</summary>
+    const int LongestIdle = 5000;
 
     static readonly TimeSpan pause = TimeSpan.FromMilliseconds(200);
 
@@ -31,14 +33,12 @@ sealed class PostgresDatabase : Database
         try { settings = new(place); }
         catch (ArgumentException mistake) { throw new FormatException("this doesn't say how to reach PostgreSQL: " + mistake.Message); }
         if (settings.MaxPoolSize == UnlessSaid) settings.MaxPoolSize = Share;
-        source = new NpgsqlDataSourceBuilder(settings.ToString()).UsePhysicalConnectionInitializer(c => LetGo(c).GetAwaiter().GetResult(), LetGo).Build();
+        settings.Options = $"{settings.Options} -c idle_in_transaction_session_timeout={LongestIdle}".TrimStart();
+        source = NpgsqlDataSource.Create(settings);
         settings.Pooling = false;                   // the one that listens needs no turn among the others
         this.place = settings.ToString();
         neighbours = new(Machine, Meet, Lose);
     }
-
-    /// <summary>A machine that hangs holds what it was changing, and nobody else can change it until the database takes it away.</summary>
-    static Task LetGo(NpgsqlConnection connection) => connection.ExecuteAsync($"set idle_in_transaction_session_timeout = {LongestIdle}");
 
     public override string Json(string parameter) => parameter + "::jsonb";
 

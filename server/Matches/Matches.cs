@@ -16,17 +16,15 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
     static readonly TimeSpan passServes = TimeSpan.FromSeconds(30), longest = TimeSpan.FromHours(3);
 
     /// <param name="Seats">The accounts by their slots.</param>
-    sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, int Players, double Wait, string[] Seats);
+    /// <param name="Moves">How often it has gone on elsewhere: who hears of it late knows what is newer.</param>
+    sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, int Players, double Wait, string[] Seats, int Moves = 0);
 
     /// <summary>A match goes on elsewhere.</summary>
-    sealed record Moved(string Match, string Machine);
+    sealed record Moved(string Match, int Moves);
 
     public void Open(Desk desk)
     {
-        news.Hear<Moved>(moved =>
-        {
-            if (moved.Machine != database.Machine) relays.Leave(moved.Match);
-        });
+        news.Hear<Moved>(moved => relays.Leave(moved.Match, moved.Moves));
         database.Missed += () => _ = LeaveLost();
         relays.Ended += id => _ = database.Change(work => work.Execute("delete from record where class = '_Match' and id = @id and data->>'Machine' = @machine", new { id, machine = database.Machine }));
         desk.Answers<EnterMatch, MatchTicket>((who, enter) =>
@@ -58,8 +56,8 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
         }
         if (!await database.IsRunning(work, match.Machine))
         {
-            match = match with { Machine = database.Machine, Host = host, Port = relays.Port };
-            await news.Say(work, new Moved(row.Id, database.Machine));
+            match = match with { Machine = database.Machine, Host = host, Port = relays.Port, Moves = match.Moves + 1 };
+            await news.Say(work, new Moved(row.Id, match.Moves));
         }
         if (match.Machine == database.Machine) Host(work, row.Id, match, isMoved: !isNew);
         await records.Replace(work, Match, row, Fields(match));
@@ -76,11 +74,10 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
         return await records.Insert(work, Match, ids.Next(), enter.Name, Fields(match), isOnly: true);
     }
 
-    /// <summary>Does nothing when it runs here already.</summary>
     void Host(Work work, string id, Running match, bool isMoved)
     {
         double wait = isMoved ? 2 : Math.Clamp(match.Wait, 0, 120);
-        work.AfterCommit(() => relays.Host(new(id, match.Key, match.Players, (int)(wait * RelayPackets.TicksPerSecond), isMoved, relays.Do)));
+        work.AfterCommit(() => relays.Host(new(id, match.Key, match.Players, (int)(wait * RelayPackets.TicksPerSecond), isMoved, relays.Do) { Moves = match.Moves }));
     }
 
     /// <summary>While the database was away, others may have taken matches for lost that run here.</summary>
@@ -89,8 +86,8 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
         var here = await relays.Running();
         try
         {
-            var own = await database.Read(c => c.QueryAsync<string>("select id from record where class = '_Match' and data->>'Machine' = @Machine", new { database.Machine }));
-            foreach (string match in here.Except(own)) relays.Leave(match);
+            var all = (await database.Read(c => c.QueryAsync<(string Id, int Moves)>("select id, cast(coalesce(data->>'Moves', '0') as integer) from record where class = '_Match'"))).ToDictionary(m => m.Id, m => m.Moves);
+            foreach (string match in here) relays.Leave(match, all.GetValueOrDefault(match, int.MaxValue));
         }
         catch (System.Data.Common.DbException) { }              // it is away again, and so comes back
     }

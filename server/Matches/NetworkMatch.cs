@@ -33,6 +33,9 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     public string Id => id;
 
+    /// <summary>How often it had changed its machine when it came to this one.</summary>
+    public int Moves { get; init; }
+
     /// <summary>All have left, or nobody has been here for long. Before it begins the others may still be on their way.</summary>
     public bool IsOver => guests.Count == 0 && (relay != null && expected.Count == 0 || lonely > LongestLonely);
 

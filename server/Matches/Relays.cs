@@ -64,12 +64,18 @@ sealed class Relays : IDisposable, INetLogger
         wanted.Set();
     }
 
-    public void Host(NetworkMatch match) => Do(() => matches.TryAdd(match.Id, match));
-
-    /// <summary>It goes on elsewhere: its players ask where.</summary>
-    public void Leave(string match) => Do(() =>
+    /// <summary>Does nothing when it runs here already, unless it has been elsewhere meanwhile.</summary>
+    public void Host(NetworkMatch match)
     {
-        if (matches.Remove(match, out var left)) left.Close();
+        Leave(match.Id, match.Moves);
+        Do(() => matches.TryAdd(match.Id, match));
+    }
+
+    /// <summary>It has gone on elsewhere since it came here: its players ask where.</summary>
+    /// <param name="moves">How often it had moved by then.</param>
+    public void Leave(string match, int moves) => Do(() =>
+    {
+        if (matches.TryGetValue(match, out var left) && left.Moves < moves && matches.Remove(match)) left.Close();
     });
 
     public Task<string[]> Running()

@@ -184,11 +184,13 @@ public sealed class MatchTests
         string match = new('a', 24);
         var faults = new ConcurrentQueue<string>();
         using var relays = new Relays(0, TimeProvider.System, speed: 1, faults.Enqueue);
-        relays.Host(new(match, key, Players, wait: 0, isMoved: false, relays.Do));
+        relays.Host(new(match, key, Players, wait: 0, isMoved: false, relays.Do) { Moves = 1 });
         var guests = Enumerable.Range(0, Players).Select(slot =>
             new Caller(relays.Port, [.. new Pass(match, slot, long.MaxValue).Write(key), .. new byte[4 + RelayPackets.SignatureBytes]])).ToArray();
         await Play([], () => guests.All(g => g.IsConnected));
-        relays.Leave(match);
+        relays.Leave(match, moves: 1);              // late news of how it came here
+        Assert.Equal([match], await relays.Running());
+        relays.Leave(match, moves: 2);
         await Play([], () => !guests.Any(g => g.IsConnected));
         Assert.Empty(await relays.Running());
         Assert.Empty(faults);
