@@ -19,6 +19,9 @@ public sealed class TopDownCameraController : Component
     public Vector2 BaseOffset = new(0, -1.2f);
     public float MaxHorizontalOffset = 20;
 
+    /// <summary>From here the far lane is still in the picture; nearer to the viewer there are only flowers.</summary>
+    const float NearestLook = 1;
+
     /// <summary>So much more than usual is seen; practice may ask for it.</summary>
     public float Farther;
 
@@ -94,10 +97,12 @@ public sealed class TopDownCameraController : Component
     public void FollowCharacter(float time)
     {
         if (!followCharacter || Target == null) return;
-        var aim = Target.Ground + BaseOffset;
+        var aim = Over(Target);
         if (Math.Abs(Target.Ground.X - World.Center.X) > MaxHorizontalOffset) World.Center = aim;
         else Move(aim, time * InterpolationSpeed);
     }
+
+    Vector2 Over(EntityView hero) => Vector2.Max(hero.Ground + BaseOffset, new(float.MinValue, NearestLook));
 
     void Move(Vector2 to, float share) => World.Center = Vector2.Lerp(World.Center, to, Math.Clamp(share, 0, 1));
 
@@ -120,7 +125,7 @@ public sealed class TopDownCameraController : Component
     {
         if (gameEnded) return;
         (followCharacter, isMovingCamera) = (true, false);
-        lastScreenCameraPos = cameraMovedPos = (Target?.Ground ?? World.Center) + BaseOffset;
+        lastScreenCameraPos = cameraMovedPos = Target == null ? World.Center : Over(Target);
     }
 
     public void EndScreenMoveCamera()
