@@ -21,6 +21,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     readonly NetDataWriter packet = new();
     readonly Queue<(int Tick, UInt128 Input)> inputs = [];
     readonly List<(ToRelay Kind, IWire Thing, byte Type)> waiting = [];   // commands and records, until they stand in a closed tick
+    readonly List<(ToRelay, IWire, byte)> closed = [];       // those that do
     byte[] signature = new byte[RelayPackets.SignatureBytes];
     LiteNetPeer? relay;
     int read, sent, welcomeAt = int.MaxValue;
@@ -102,7 +103,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         switch ((FromRelay)packet.GetByte())
         {
             case FromRelay.Welcome:
-                if (packet.GetInt() < Log.Count) (Log, read, sent) = (new(rules), 0, 0);
+                if (packet.GetInt() < Log.Count) StartAgain();
                 welcomeAt = packet.GetInt();
                 break;
             case FromRelay.Ticks when welcomeAt != int.MaxValue:
@@ -116,6 +117,15 @@ public sealed class NetworkLink : IRelayLink, IDisposable
                 relay!.Send(this.packet, DeliveryMethod.ReliableOrdered);
                 break;
         }
+    }
+
+    /// <summary>The match goes on from what others knew of it. Whatever he has said waits again until he sees it in a tick.</summary>
+    void StartAgain()
+    {
+        waiting.InsertRange(0, closed);
+        sent += closed.Count;
+        closed.Clear();
+        (Log, read) = (new(rules), 0);
     }
 
     void Take(NetPacketReader packet)
@@ -147,6 +157,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         for (int i = 0; i < sent; i++)
             if (waiting[i].Kind == kind)
             {
+                closed.Add(waiting[i]);
                 waiting.RemoveAt(i);
                 sent--;
                 return;

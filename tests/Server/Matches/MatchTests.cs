@@ -94,6 +94,23 @@ public sealed class MatchTests
     }));
 
     [Fact]
+    public Task What_only_one_player_knew_is_said_again() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, tom) = ((await server.Enter()).Item1, (await server.Enter()).Item1);
+        var open = new EnterMatch("garden", start with { Players = 2, Wait = 0 });
+        using var knows = new Player(await NetworkLink.Enter(mimi, open, new MatchRules()));
+        await Play([knows], () => Commands(knows.Link.Log, 0).Count > 2);
+        knows.IsQuiet = true;
+        await Play([knows], () => Commands(knows.Link.Log, 0).Count >= knows.Sent);
+        await server.Restart();
+        using var knowsNothing = new Player(await NetworkLink.Enter(tom, open, new MatchRules()));
+        await Play([knowsNothing], () => knowsNothing.Link.Log.Count > 10);
+        await Play([knows, knowsNothing], () => Commands(knowsNothing.Link.Log, 0).Count >= knows.Sent);
+        Assert.Equal(Enumerable.Range(1, knows.Sent), Commands(knowsNothing.Link.Log, 0));
+    }));
+
+    [Fact]
     public Task Whoever_brings_broken_settings_is_in_nobodys_way() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
