@@ -14,6 +14,10 @@ public sealed partial class NoviceGuidanceGameView
 
     const float Sight = 9, WalkStraight = 8, WalkLong = 12, LookStraight = 20, LookLong = 30;
 
+    /// <summary>Seconds for which a line about a blow that was spared him stands.</summary>
+    const float SavedTime = 4;
+
+    double savedUntil;
     Vector2 beginMovePos, movePos, beginMoveCameraPos, moveCameraPos;
     float moveDis, moveCameraDis;
     bool isWalking, isLooking, isScoreShown, isFoeNear, isInMiddle, hasTip, maySkip;
@@ -30,14 +34,14 @@ public sealed partial class NoviceGuidanceGameView
             ShowStepAfter(1);
         }
         bool isCovered = Panel.IsAnyOpen(Scene);
-        (tipsObj.Visible, skipTutorialObj.Visible) = (hasTip && !isCovered, maySkip && !isCovered);
+        (tipsObj.Visible, skipTutorialObj.Visible) = ((hasTip || !isTutorial && IsSaved) && !isCovered, maySkip && !isCovered);
         if (MatchSimulation.Predicted is { } frame && frame.Has<Transform2D>(localEntity))
         {
             var place = PlaceOf(frame, localEntity);
             WatchWalk(place);
             isFoeNear = IsFoeNear(frame, place, step >= FellTower);
             WatchMiddle(place);
-            arrow.Visible = !isFoeNear && (step == Move || tipsObj.Visible) && (step >= FellTower || !isInMiddle);
+            arrow.Visible = !isFoeNear && !IsSaved && (step == Move || tipsObj.Visible) && (step >= FellTower || !isInMiddle);
         }
         WatchCamera();
         if (statisticsView.IsShown != isScoreShown)
@@ -60,6 +64,18 @@ public sealed partial class NoviceGuidanceGameView
 
     bool IsFighting => MatchSimulation.Predicted is { } frame && frame.Has<CharacterData>(localEntity) && frame.Get<CharacterData>(localEntity) is var me
         && (me.IsDead || me.InjuredFrame > 0 && frame.Tick - me.InjuredFrame < Calm);
+
+    bool IsSaved => App.Time < savedUntil;
+
+    /// <summary>Nobody is knocked out in this match: who has just been spared is told so, lest he thinks that towers are harmless.</summary>
+    void OnChangesHealth(in EventChangesHealth e)
+    {
+        if (e.Target != localEntity || !e.IsImmunity) return;
+        savedUntil = App.Time + SavedTime;
+        tipsTxt.Text = MenuManager.Localization(Saved);
+        App.Calls.Cancel(tipsTxt);
+        App.Calls.After(tipsTxt, SavedTime, () => tipsTxt.Text = MenuManager.Localization(tip));
+    }
 
     static Vector2 PlaceOf(Frame frame, EntityRef unit)
     {

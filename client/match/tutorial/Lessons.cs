@@ -11,8 +11,10 @@ public sealed partial class NoviceGuidanceGameView
     const int TowerNear = 11, TowerAims = 12, CloseScore = 13, Nothing = -1;
 
     const string ToBattle = "向战场(箭头)方向移动", Waiting = "小兵马上就到，在这里等一等", Attacking = "攻击敌方单位", Earning = "消灭敌方单位获得金币和经验", Tower = "摧毁敌方防御塔", Palace = "摧毁敌方基地，获得胜利";
+    const string Saved = "这场教学里不会被击倒，但也快退开";
 
     int step;
+    string tip = "";
 
     /// <summary>A lesson is shown and hasn't been answered.</summary>
     bool isTutorial;
@@ -65,8 +67,8 @@ public sealed partial class NoviceGuidanceGameView
 
     void ShowTip(string text)
     {
-        tipsTxt.Text = MenuManager.Localization(text);
-        hasTip = true;
+        (tip, hasTip) = (text, true);
+        if (!IsSaved) tipsTxt.Text = MenuManager.Localization(text);
     }
 
     void HideTutorial()

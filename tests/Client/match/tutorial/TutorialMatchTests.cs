@@ -66,4 +66,32 @@ public sealed class TutorialMatchTests : IDisposable
             Assert.True(popup.Place.Meet(match.Scene.Root.Find(target).Place).IsEmpty, $"{target} is hidden");
         }
     }
+
+    [Fact]
+    public void Paw_teacher_and_the_way_out_lie_side_by_side()
+    {
+        match.Run(.5f);
+        foreach (int step in (int[])[1, 2, 3, 4, 5, 6, 7, 8, 10]) match.Tell(new EventNoviceGuidanceStep { Owner = match.Me, Step = step });
+        match.Run(3);
+        Node[] hints = [.. ((string[])["lesson8", "TutorialPopup", "skipTutorialObj", "statisticsBtn"]).Select(match.Scene.Root.Find)];
+        Assert.All(hints, hint => Assert.True(hint.IsShown, hint.Name));
+        foreach (var one in hints)
+            foreach (var other in hints) Assert.True(one == other || one.Place.Meet(other.Place).IsEmpty, $"{one.Name} and {other.Name} cover each other");
+    }
+
+    [Fact]
+    public void Who_is_spared_a_blow_is_told_why()
+    {
+        match.Run(.5f);
+        var tip = match.Scene.Root.Find<Widget>("tipsTxt");
+        match.Tell(new EventChangesHealth { Target = match.Foe, IsImmunity = true });
+        match.Run(.1f);
+        Assert.False(tip.IsShown);
+        match.Tell(new EventChangesHealth { Target = match.Me, IsImmunity = true });
+        match.Run(.1f);
+        Assert.True(tip.IsShown);
+        Assert.Equal("这场教学里不会被击倒，但也快退开", tip.Text);
+        match.Run(5);
+        Assert.False(tip.IsShown);
+    }
 }
