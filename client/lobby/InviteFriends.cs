@@ -68,7 +68,7 @@ sealed class InviteFriends : Component
     {
         (friendsParent.Count, recentlyParent.Count) = (Player.friendInfos.Count, Player.recentlyInfos.Count);
         emptyFriends.Visible = (pages.Shown == 0 ? friendsParent : recentlyParent).Count == 0;
-        if (emptyFriends.Visible) emptyFriends.Find<Widget>("line").Text = MenuManager.Localization(pages.Shown == 0 ? "还没有好友，去好友页搜搜名字吧" : "和你打过一场的玩家会在这里");
+        if (emptyFriends.Visible) emptyFriends.Find<Widget>("line").Text = MenuManager.Localization(pages.Shown == 0 ? "还没有好友，点空位找人一起玩" : "和你打过一场的玩家会在这里");
         friendsParent.Refresh();
         recentlyParent.Refresh();
     }

@@ -109,6 +109,10 @@ public sealed partial class GameManager
     {
         if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || TeamOf(frame, GetLocalPlayer()) != e.TeamID) return;
         surrenderView?.InitiateSurrender(frame, e.TeamID, (int)frame.Get<PlayerData>(GetLocalPlayer()).Index);
+        if (!IsThere(frame, e.Owner)) return;
+        // The paws say how many agree; this says who.
+        bool agrees = SurrenderOf(frame, e.TeamID).Results[(int)frame.Get<PlayerData>(e.Owner).Index] == 1;
+        signalView?.ShowMessage($"<color={Mate}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color>: {MenuManager.Localization(agrees ? "投降" : "继续战斗")}");
     }
 
     void OnHangUpPrompt(in EventHangUpPrompt e)

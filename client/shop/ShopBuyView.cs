@@ -27,6 +27,7 @@ public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
         (coinBtn.Visible, voucherBtn.Visible, voucherOriginalTxt.Visible) = (coin != 0, voucher != 0, voucherOriginal != 0);
         // A price alone stands in the middle.
         (coinBtn.At.X, voucherBtn.At.X) = coin != 0 && voucher != 0 ? (coinPlace, voucherPlace) : (0, 0);
+        voucherOriginalTxt.At.X = voucherBtn.At.X;
         coinTxt.Text = coin > 0 ? Numbers.Of(coin) : MenuManager.Localization("免费");
         (voucherTxt.Text, voucherOriginalTxt.Text) = (Numbers.Of(voucher), Numbers.Of(voucherOriginal));
         Open();

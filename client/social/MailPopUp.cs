@@ -15,7 +15,9 @@ sealed class MailPopUp() : Panel("", opens: static _ => { })
     protected override void OnCreate()
     {
         (top, left) = (scrollView.At.Y - scrollView.Size.Y / 2, receivedAllRewardView.At.X);
+        Exit = cancelLabel;
         cancelLabel.Clicked += Close;
+        Widgets.Find<Widget>("shade").Clicked += Close;             // the cross of the window below shows through it
         confirmLabel.Clicked += () =>
         {
             GUISoundManager.Instance?.PlayCommonButtonClick();

@@ -4,7 +4,7 @@ namespace Velmora.Client.Core;
 public sealed class NewNameView : Component
 {
     TextField input = null!;
-    Widget title = null!, confirmBtn = null!;
+    Widget title = null!, confirmBtn = null!, cancelBtn = null!;
     Func<string, Task<bool>>? onConfirm;
     Func<string, string>? filter;
     Action? onCancel;
@@ -21,7 +21,7 @@ public sealed class NewNameView : Component
 
     protected override void OnCreate()
     {
-        (title, confirmBtn) = (Node.Find<Widget>("nameTitle"), Node.Find<Widget>("nameConfirm"));
+        (title, confirmBtn, cancelBtn) = (Node.Find<Widget>("nameTitle"), Node.Find<Widget>("nameConfirm"), Node.Find<Widget>("nameCancel"));
         var field = Node.Find<Widget>("nameInput");
         field.Text = "";                                        // the table's sample is no hint
         input = new(field);
@@ -35,13 +35,15 @@ public sealed class NewNameView : Component
         {
             if (confirmBtn.IsActive) confirmBtn.Click();
         };
-        Node.Find<Widget>("nameCancel").Clicked += () =>
+        cancelBtn.Clicked += () =>
         {
             GUISoundManager.Instance?.PlayCommonButtonClick();
             Node.Visible = false;
             onCancel?.Invoke();
         };
     }
+
+    protected override void OnUpdate(float time) => WayOut.Hear(cancelBtn);
 
     public bool IsShown => Node.Visible;
 

@@ -24,6 +24,9 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     public bool IsPage => table != "" && popUp == "";
     public bool IsOpen => Widgets.Visible;
 
+    /// <summary>What closes it, also by Esc.</summary>
+    protected Widget? Exit { get; set; }
+
     /// <summary>All that it shows, as its table has it.</summary>
     public Node Widgets { get; private set; } = null!;
 
@@ -86,8 +89,8 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     {
         body = popUp != "" ? node.Seek(popUp) ?? throw new KeyNotFoundException($"{node.Table} has no widget \"{popUp}\"") : IsPage ? node : node.Kids[^1];
         // Windows close by their cross, drawers by a tap beside them, too.
-        var wayOut = IsPage ? node.Kids.FirstOrDefault(static kid => kid.Name is "back" or "close" or "closeBtn") : body.Seek("close") ?? body.Seek("closeBtn");
-        if (wayOut is Widget button) button.Clicked += Close;
+        Exit = (IsPage ? node.Kids.FirstOrDefault(static kid => kid.Name is "back" or "close" or "closeBtn") : body.Seek("close") ?? body.Seek("closeBtn")) as Widget;
+        if (Exit != null) Exit.Clicked += Close;
         if (IsDrawer && node.Seek("shade") is Widget beside) beside.Clicked += Close;
     }
 
@@ -177,5 +180,10 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         protected override void OnShow() => Menu?.Shown(panel);
         protected override void OnHide() => Menu?.Hidden(panel);
         protected override void OnDestroy() => OnHide();
+
+        protected override void OnUpdate(float time)
+        {
+            if (panel.Exit is { } button) WayOut.Hear(button);
+        }
     }
 }

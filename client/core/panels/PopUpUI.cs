@@ -38,7 +38,18 @@ public class PopUpUI : Component
         cancelLabel.Clicked += OnCancel;
     }
 
+    protected override void OnUpdate(float time) => WayOut.Hear(cancelLabel.Visible ? cancelLabel : confirmLabel);
+
     public bool IsShown => Node.Visible;
+
+    /// <summary>The question that is shown should rather be denied: that answer is the golden one.</summary>
+    public void Warn() => Dress("btn_cream", "btn_gold");
+
+    void Dress(string confirm, string cancel)
+    {
+        App.Screens.Dress(confirmLabel, confirm);
+        App.Screens.Dress(cancelLabel, cancel);
+    }
 
     /// <summary>Asks. Asking again while it is shown replaces texts and answers.</summary>
     public virtual void ShowPopUp(string title, string message, string confirmLabel, string cancelLabel, Action? confirmAction = null, Action? cancelAction = null)
@@ -59,6 +70,7 @@ public class PopUpUI : Component
         this.cancelLabel.Visible = cancelLabel != "";
         this.confirmLabel.At.X = cancelLabel == "" ? 0 : 195;
         (this.confirmAction, this.cancelAction) = (confirmAction, cancelAction);
+        Dress("btn_gold", "btn_cream");
         if (!Node.Visible)
         {
             var panel = Node.Find("popUp");

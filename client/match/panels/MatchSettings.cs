@@ -15,7 +15,9 @@ public sealed class MatchSettings() : SettingView("matchsettings")
         surrenderBtn.Clicked += Close;
         surrenderBtn.Clicked += () =>
         {
-            if (Node.Component<SurrenderView>() is { isCd: false } vote) Ask("发起投降", "是否同意投降", "投降", vote.OnInitiateClick, "继续战斗");
+            if (Node.Component<SurrenderView>() is not { isCd: false } vote) return;
+            Ask("发起投降", "是否同意投降", "投降", vote.OnInitiateClick, "继续战斗");
+            PopUpUI.Of(Scene).Warn();
         };
         disconnectBtn.Clicked += () => GameManager.Leave(App);
         disconnectBtn.Visible = MatchSimulation.IsWatching;

@@ -15,6 +15,10 @@ public sealed class Keyboard(Stage stage)
 
     /// <summary>It went down since the last picture.</summary>
     public bool IsPressed(Key key) => !IsTyping && pressed.Contains(key);
+
+    /// <summary>Whoever it was meant for has heard it: for all others it isn't pressed.</summary>
+    public void Answer(Key key) => pressed.Remove(key);
+
     public bool IsReleased(Key key) => released.Contains(key);
 
     /// <summary>It went down while Ctrl was held, whether or not something is typed.</summary>

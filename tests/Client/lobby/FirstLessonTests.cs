@@ -45,7 +45,7 @@ public sealed class FirstLessonTests
     });
 
     [Fact]
-    public void Who_comes_home_from_his_lesson_is_shown_where_to_play_and_with_whom() => Device.Play(async device =>
+    public void Who_comes_home_from_his_lesson_is_shown_where_to_play_until_he_searches() => Device.Play(async device =>
     {
         (UserManager.Instance.isCompletedNoviceGuidanceGame, UserManager.Instance.isCompletedNoviceGuidance) = (true, false);
         device.Show(new MainMenu());
@@ -56,10 +56,10 @@ public sealed class FirstLessonTests
         Assert.True(Panel.Of<ModeView>(scene).IsOpen);
 
         device.Screen.Run(1, 1 / 30f);
-        Panel.Of<RoomView>(scene).Open();
-        await device.Until(static () => TutorialController.instance!.currentStep == 2);
-        device.Screen.Run(3, 1 / 30f);
+        MenuManager.Instance!.PlayGame((int)MatchModeType.Matching);
+        await device.Until(() => TutorialController.instance!.currentStep == 2 && device.IsShown("hiddenBtn"));
         device.Tap("hiddenBtn");
+        await device.Until(static () => MenuManager.Instance!.isMatching);
         device.Screen.Run(2, 1 / 30f);
         Assert.True(TutorialController.IsTutorialComplete);
     });

@@ -56,14 +56,14 @@ public sealed class TutorialTests : IDisposable
     public void A_missing_target_gets_one_more_chance_in_a_teachers_life()
     {
         Load();
-        teacher.ShowStep(1);                                               // friendsToggle isn't there yet
+        teacher.ShowStep(1);                                               // startMatchingBnt isn't there yet
         test.Run(.1f);
-        var friends = AddButton("friendsToggle");
-        friends.Clicked += () => pressed++;
+        var start = AddButton("startMatchingBnt");
+        start.Clicked += () => pressed++;
         test.Run(1.5f);
         Assert.Equal((2, false, true), (teacher.currentStep, IsSeen("nextBtn"), IsSeen("hiddenBtn")));
 
-        friends.Destroy();
+        start.Destroy();
         teacher.ShowStep(1);
         test.Run(.1f);
         Assert.Equal((2, true, false), (teacher.currentStep, IsSeen("nextBtn"), IsSeen("hiddenBtn")));
