@@ -85,7 +85,8 @@ public sealed class HistoryTests
         await device.Until(() => isAsked);
         history.Show("somebody");
         var rows = history.Widgets.Find<Rows>("parent");
-        await device.Until(() => device.IsShown("emptyContent"));
+        var nothing = history.Widgets.Find("emptyContent");             // other panels have one, too
+        await device.Until(() => nothing.IsShown);
         late.SetResult();
         for (int i = 0; i < 3; i++) await Store.GetCompetitionRecord("somebody", 1, 0);              // meanwhile it has come
         Assert.Equal(0, rows.Count);
