@@ -14,6 +14,9 @@ public sealed partial class GameManager : Component
     public static List<EntityRef> Heroes { get; private set; } = [];
     public static List<EntityRef> EnemyHeroes { get; private set; } = [];
 
+    /// <summary>How many heroes had been made by then; one who is exchanged in practice counts again.</summary>
+    static int made;
+
     /// <summary>The client has left a room or match itself: it doesn't come back to it.</summary>
     public static bool isManualDisconnect;
 
@@ -29,7 +32,7 @@ public sealed partial class GameManager : Component
     {
         if (Instance != this) return;
         Instance = null;
-        (Heroes, EnemyHeroes) = ([], []);
+        (Heroes, EnemyHeroes, made) = ([], [], 0);
     }
 
     /// <summary>Back to the start, by the player's own wish.</summary>
@@ -71,7 +74,8 @@ public sealed partial class GameManager : Component
 
     public static void InitHeroes()
     {
-        if (MatchSimulation.Verified is not { } frame || Heroes.Count == frame.Global.ActivePlayerCount) return;
+        if (MatchSimulation.Verified is not { } frame || made == frame.Global.ActivePlayerCount) return;
+        made = frame.Global.ActivePlayerCount;
         Heroes.Clear();
         EnemyHeroes.Clear();
         int team = GetLocalEntityTeamID();

@@ -63,7 +63,8 @@ public sealed class Battlefield
 
         public void DrawBody(Painter painter)
         {
-            if (painter.Sees(Cover)) painter.Picture(Picture(painter), Cover, Color.White, IsFlipped);
+            var place = Cover;
+            if (painter.Sees(place)) painter.Picture(Picture(painter), place, Color.White, IsFlipped);
         }
     }
 
