@@ -14,11 +14,14 @@ namespace Velmora.Server;
 /// <summary>The online side of the game: in the client's own process, as a program, or as one of several machines.</summary>
 public sealed class VelmoraServer : IAsyncDisposable
 {
+    static readonly TimeSpan patience = TimeSpan.FromSeconds(5);
+
     readonly WebApplication web;
     readonly Database database;
     readonly Relays relays;
+    readonly Task chores;
 
-    VelmoraServer(WebApplication web, Database database, Relays relays) => (this.web, this.database, this.relays) = (web, database, relays);
+    VelmoraServer(WebApplication web, Database database, Relays relays, Task chores) => (this.web, this.database, this.relays, this.chores) = (web, database, relays, chores);
 
     /// <summary>Where this machine's players find it.</summary>
     public Uri Address { get; private set; } = null!;
@@ -55,10 +58,10 @@ public sealed class VelmoraServer : IAsyncDisposable
         await web.StartAsync();
         await friendships.Arrive();
         if (database.Damage is { } damage) options.Log($"The database was damaged and lies at {damage.Aside}; " + (damage.From is { } from ? $"a copy from {from:g} serves." : "a new one serves."));
-        _ = rooms.Run(options.Log, web.Lifetime.ApplicationStopping);
-        _ = Cleaning.Run(database, options.Clock, options.Log, web.Lifetime.ApplicationStopping);
+        var end = web.Lifetime.ApplicationStopping;
+        var chores = Task.WhenAll(rooms.Run(options.Log, end), Cleaning.Run(database, options.Clock, options.Log, end));
         var address = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First();
-        return new(web, database, relays) { Address = new($"http://127.0.0.1:{new Uri(address.Replace("0.0.0.0", "127.0.0.1")).Port}") };
+        return new(web, database, relays, chores) { Address = new($"http://127.0.0.1:{new Uri(address.Replace("0.0.0.0", "127.0.0.1")).Port}") };
     }
 
     static WebApplication Build(ServerOptions options, Desk desk, Players players)
@@ -104,6 +107,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         await Task.Run(() => web.StopAsync(new CancellationTokenSource(TimeSpan.FromSeconds(1)).Token));
         await web.DisposeAsync();
         relays.Dispose();
+        await Task.WhenAny(chores, Task.Delay(patience));               // one of them may be copying the database, or wait for one that is gone
         await database.DisposeAsync();
     }
 

@@ -18,7 +18,7 @@ public sealed class ChatLog
 
     readonly Dictionary<string, List<ChatLine>> talks = [];
     int pages;
-    bool isLoading;
+    bool isLoading, isClosed;
 
     static UserManager Player => UserManager.Instance;
     static TapChatAPI Chat => TapChatAPI.Instance;
@@ -37,6 +37,7 @@ public sealed class ChatLog
     {
         talks.Clear();
         if (Player.friendInfos.Count == 0) await TapFriendsAPI.Instance.InitFriendInfos();
+        if (isClosed) return;                                                       // whoever came after him hears already
         // First of all: what was written while the player was away comes as soon as the chat opens.
         await Chat.AddListener(Hear, (friend, sender, message, _) =>
         {
@@ -45,6 +46,9 @@ public sealed class ChatLog
         await Chat.JoinComprehensiveChatRoom(Before);
         if (Of(World).Count > 0) Older?.Invoke(0);
     }
+
+    /// <summary>Nobody looks at it any more.</summary>
+    public void Close() => isClosed = true;
 
     /// <summary>Reads the page before the oldest line. One that brings nothing was the last.</summary>
     public async Task ReadOlder()

@@ -59,6 +59,8 @@ public sealed partial class ChatView : Panel
         log.Older += ShowOlder;
     }
 
+    protected override void OnDestroy() => log.Close();
+
     /// <summary>Begins to hear. Home does this as soon as it is there; otherwise the first opening does.</summary>
     public void Init()
     {

@@ -12,6 +12,7 @@ sealed class SqliteDatabase : Database
     readonly ConcurrentQueue<Waiting> waiting = [];
     readonly string place;
     readonly SavedFile saved;
+    volatile bool isClosed;
 
     public SqliteDatabase(string file)
     {
@@ -24,6 +25,7 @@ sealed class SqliteDatabase : Database
 
     public override async Task<DbConnection> Open()
     {
+        ObjectDisposedException.ThrowIf(isClosed, this);
         var connection = new SqliteConnection(place);
         await connection.OpenAsync();
         return connection;
@@ -107,10 +109,13 @@ sealed class SqliteDatabase : Database
 
     public override Task Copy() => saved.Copy();
 
-    public override ValueTask DisposeAsync()
+    /// <summary>What is being written ends first; what comes after it would open the file again.</summary>
+    public override async ValueTask DisposeAsync()
     {
+        await writer.WaitAsync();
+        isClosed = true;
+        writer.Release();
         using var any = new SqliteConnection(place);
         SqliteConnection.ClearPool(any);
-        return ValueTask.CompletedTask;
     }
 }

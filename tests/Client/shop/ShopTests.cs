@@ -19,7 +19,7 @@ public sealed class ShopTests
         device.Tap("shopBtn");
 
         await Card("每日礼包");
-        await device.Until(() => Player.Coin > 10000);
+        await device.Until(() => DailyGift.IsReceived && !Shop().Find("dailyGiftPackRedDots").IsShown);
         int coins = Player.Coin;
         Assert.True(coins == 10666 || coins is >= 10010 and < 10160);
         await Card("每日礼包");
@@ -51,7 +51,8 @@ public sealed class ShopTests
         Assert.Equal((coins - 1888, 845 - 588 - 80), (Player.Coin, Player.Voucher));
         Assert.Equal((true, true, 1, true), (Player.unlockHero["小胖"], Player.unlockSkin["小胖_1"], Player.unlockEmoticon.Count, DailyGift.IsReceived));
 
-        void Tab(string id) => device.Screen.App.Stage.Tap(Panel.Of<ShopView>(device.Screen.App.Scenes.All[^1]).Widgets.Find(id));
+        Node Shop() => Panel.Of<ShopView>(device.Screen.App.Scenes.All[^1]).Widgets;
+        void Tab(string id) => device.Screen.App.Stage.Tap(Shop().Find(id));
 
         // Looks along the shelf for it.
         async Task Card(string title)
@@ -59,7 +60,7 @@ public sealed class ShopTests
             Node? card = null;
             await device.Until(() =>
             {
-                var shop = Panel.Of<ShopView>(device.Screen.App.Scenes.All[^1]).Widgets;
+                var shop = Shop();
                 card = shop.FindAll<Widget>("heroName").Find(label => label.IsShown && label.Text == title)?.Parent;
                 if (card != null && card.Parent!.Place.Contains(card.Place.Middle)) return true;
                 foreach (var shelf in shop.Kids.OfType<Rows>()) shelf.Wheel(-1);

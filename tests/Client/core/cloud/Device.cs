@@ -154,6 +154,9 @@ sealed class Device : IAsyncDisposable
         }
     }
 
+    /// <summary>What lies uppermost comes last.</summary>
+    static IEnumerable<string> Texts(Node node) => !node.IsShown ? [] : node.Kids.SelectMany(Texts).Prepend(node is Widget { Text: var text } ? text : "").Where(static text => text != "");
+
     /// <summary>Lets notices arrive, and the screen show them; what never comes fails the test.</summary>
     public async Task Until(Func<bool> happened)
     {
@@ -161,7 +164,7 @@ sealed class Device : IAsyncDisposable
         {
             screen?.Run(.05f, .05f);
             if (happened()) return;
-            Assert.True(Stopwatch.GetElapsedTime(start) < patience, "nothing has come");
+            if (Stopwatch.GetElapsedTime(start) > patience) Assert.Fail("nothing has come, and he reads: " + string.Join(" | ", Texts(Screen.App.Scenes.All[^1].Root).TakeLast(20)));
             await Task.Delay(10);
         }
     }
