@@ -38,9 +38,21 @@ public sealed class RewardsAtHome(Node home) : Component
         wasAway = isAway;
         if (Panel.IsAnyOpen(Scene)) return;
         DailyChallenges.instance?.CheckRefresh();                // midnight passes at home, too
-        if (!isDue || !Player.isCompletedNoviceGuidance || MenuManager.Instance is { isMatching: true } or { gameHasStarted: true } or { Memory.Room.Length: > 0 }) return;
+        if (!isDue || !IsFree) return;
         isDue = false;
-        _ = Cloud.Alone(() => SignInView.Offer(Scene));
+        _ = Cloud.Alone(Offer);
+    }
+
+    /// <summary>At home, with nothing else to do.</summary>
+    bool IsFree => !Panel.IsAnyOpen(Scene) && Player.isCompletedNoviceGuidance
+        && MenuManager.Instance is not ({ isMatching: true } or { gameHasStarted: true } or { Memory.Room.Length: > 0 } or { matchingRoomView.IsShown: true });
+
+    /// <summary>Shows today's present, unless he has it already. Who has begun something else before the answer came is asked after it.</summary>
+    async Task Offer()
+    {
+        if (await SignInDays.Read(isFresh: true) is not { IsClaimedToday: false } days || IsDestroyed) return;
+        if (IsFree) Panel.Of<SignInView>(Scene).Show(days);
+        else isDue = true;
     }
 
     void Refresh()

@@ -33,5 +33,11 @@ public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
         Open();
     }
 
+    /// <summary>Closes, unless something else is asked for by now.</summary>
+    public void Hide(string title)
+    {
+        if (titleTxt.Text == title) Hide();
+    }
+
     public void Hide() => Widgets.Visible = false;
 }

@@ -51,8 +51,10 @@ public sealed class ShopView : Panel
     /// <summary>Another device may have bought something.</summary>
     async Task Init()
     {
-        if (!await LoginManager.Record || await TapDataStorage.Instance.GetUserData() is not { } account || IsDestroyed) return;
-        UserManager.Instance.Voucher = account.Int("voucher");
+        if (!await LoginManager.Record) return;
+        int before = UserManager.Instance.Voucher;
+        if (await TapDataStorage.Instance.GetUserData() is not { } account || IsDestroyed) return;
+        if (UserManager.Instance.Voucher == before) UserManager.Instance.Voucher = account.Int("voucher");          // else he has paid meanwhile, and the answer is older
         Fill();
     }
 

@@ -22,7 +22,7 @@ public static class Unlocking
         var question = Panel.Of<ShopBuyView>(scene);
         void Unlocked()
         {
-            question.Hide();
+            question.Hide(offer.Title);
             onUnlock();
         }
         question.Show(offer.Portrait, offer.Title, offer.Coins, offer.Pays == null ? 0 : offer.Vouchers, offer.Original, () => CoinUnlock(scene, offer, Unlocked), () => VoucherUnlock(scene, offer, Unlocked));

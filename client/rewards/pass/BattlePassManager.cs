@@ -44,10 +44,11 @@ public sealed partial class BattlePassManager
     public async Task Init(Row? row)
     {
         owner = "";
-        var season = Season.At(Now);
+        var (who, season) = (Player.ObjectId, Season.At(Now));
         if (row == null || row.Time("seasonEndTime") < season.End) row = await Begin(season, row);
+        if (who != Player.ObjectId) return;                     // what was begun is no season of the next player's
         if (row != null) Take(row);
-        (owner, cycle) = (Player.ObjectId, new Season(seasonId, seasonStartTime, seasonEndTime).WeekAt(Now));
+        (owner, cycle) = (who, new Season(seasonId, seasonStartTime, seasonEndTime).WeekAt(Now));
         thisWeekEndTime = seasonStartTime.AddDays(7 * cycle);
         if (earlyOwner == owner) foreach (var (id, increment) in early) Action(id, increment);
         early.Clear();

@@ -18,20 +18,12 @@ public sealed class SignInView() : Panel("signin", "content", opens: static soun
         }
     }
 
-    /// <summary>Shows today's present to who comes home, unless he has it already or is busy with something else.</summary>
-    public static async Task Offer(Scene scene)
-    {
-        if (await SignInDays.Read(isFresh: true) is not { IsClaimedToday: false } days || !scene.IsLoaded || MenuManager.Instance is { matchingRoomView.IsShown: true }) return;
-        if (GUIFeedbacksManager.Instance is not { } menu || menu.Node.Scene != scene || menu.IsExistShowView()) return;
-        Of<SignInView>(scene).Show(days);
-    }
-
     public override void Open() => _ = Cloud.Alone(async () =>
     {
         if (await SignInDays.Read(isFresh: false) is { } days) Show(days);
     });
 
-    void Show(SignInDays days)
+    public void Show(SignInDays days)
     {
         // Whoever has to learn to play first gets no presents.
         if (IsDestroyed || !UserManager.Instance.isCompletedNoviceGuidance) return;
@@ -50,7 +42,7 @@ public sealed class SignInView() : Panel("signin", "content", opens: static soun
     }
 
     /// <param name="from">where the coins fly from</param>
-    async void Claim(Widget from)
+    void Claim(Widget from) => _ = Cloud.Alone(async () =>
     {
         if (isClaiming) return;
         isClaiming = true;
@@ -68,7 +60,7 @@ public sealed class SignInView() : Panel("signin", "content", opens: static soun
             else Celebrate(from, wanted!, got);
         }
         finally { isClaiming = false; }
-    }
+    });
 
     void Celebrate(Widget from, RewardInfo wanted, RewardInfo got)
     {

@@ -23,8 +23,9 @@ sealed class TaskPopUp() : Panel("", "taskPopUp", opens: static _ => { }, closes
         confirmLabel.OnTap(async () =>
         {
             GUISoundManager.Instance?.PlayCommonButtonClick();
-            if (confirmAction is { } take) await take();
-            if (IsDestroyed) return;
+            var take = confirmAction;
+            if (take != null) await take();
+            if (IsDestroyed || take != confirmAction) return;           // by now it asks about another task
             Close();
             left?.Invoke();
         });

@@ -38,14 +38,16 @@ public static class TaskRewards
         return turn;
     }
 
+    /// <summary>Answers may take longer than he plays, and than the day lasts: the tasks are his who pressed, and of that day.</summary>
     static async Task<TaskGain> TakeInTurn(Task before, DailyChallenge[] tasks)
     {
+        var (who, set) = (Player.ObjectId, DailyChallenges.instance?.SetId ?? "");
         await before.ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
         var all = nothing;
         foreach (var task in tasks)
         {
-            if (!task.IsWaiting) continue;
-            var gain = task.rewardId == "coin" ? await TakeCoins(task) : await TakeOfCard();
+            if (!task.IsWaiting || who != Player.ObjectId) continue;
+            var gain = task.rewardId == "coin" ? await TakeCoins(task, set) : await TakeOfCard();
             if (gain.Failed == 0)
             {
                 task.rewardReceived = true;
@@ -57,9 +59,9 @@ public static class TaskRewards
         return all;
     }
 
-    static async Task<TaskGain> TakeCoins(DailyChallenge task)
+    static async Task<TaskGain> TakeCoins(DailyChallenge task, string set)
     {
-        var paid = new Change("UserForm") { Put = new() { ["taskRewards"] = new Fields { [task.challengeId] = DailyChallenges.instance?.SetId ?? "" } } };
+        var paid = new Change("UserForm") { Put = new() { ["taskRewards"] = new Fields { [task.challengeId] = set } } };
         return await TapDataStorage.Instance.Pay(Balance.Coin, -task.rewardAmount, paid, PlayerLevel.Gain(Xp)) switch
         {
             Payment.Done => new(task.rewardAmount, 0, Xp, 1, 0),

@@ -41,12 +41,13 @@ public abstract class StoreIAP : PaymentChannel
 
     protected override async Task<string?> BuyProduct(ProductInfo product, string title)
     {
-        if (Store == null) return NotOpen;
+        if (Store is not { } store) return NotOpen;
         string order = await Order(product, title);
+        if (store != Store) return Failed;                              // somebody else plays by now, and would be asked for the money
         int had = Server.HandedOut(product.Key);
         var said = new TaskCompletionSource<bool>();
         onBuyProductCallback = (product.id, said);
-        Store.Buy(product.id, order);
+        store.Buy(product.id, order);
         foreach (int pause in Patience)
         {
             await Task.WhenAny(said.Task, Wait(pause));

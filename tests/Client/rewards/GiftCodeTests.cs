@@ -19,8 +19,12 @@ public sealed class GiftCodeTests
             var field = (TextField)device.Screen.App.Stage.Focus!;            // one types at once, and Enter will do
             field.Typed(" PURR ");
             field.KeyDown(Key.Enter);
-            string[] wanted = [.. answers.Select(MenuManager.Localization)];
-            await device.Until(() => wanted.All(text => messages.Rows.Any(row => ((Widget)row).Text == text)));
+            var wanted = answers.Select(MenuManager.Localization).ToHashSet();
+            await device.Until(() =>
+            {
+                wanted.ExceptWith(messages.Rows.Select(static row => ((Widget)row).Text));         // the first may have gone when the last one comes
+                return wanted.Count == 0;
+            });
             Assert.False(device.IsShown("nameInput"));
         }
         Assert.Equal(100, (await TapDataStorage.Instance.GetUserData())!.Int("coin"));

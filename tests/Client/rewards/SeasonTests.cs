@@ -9,6 +9,9 @@ public sealed class SeasonTests
     static BattlePassManager Pass => BattlePassManager.Instance;
     static UserManager Player => UserManager.Instance;
 
+    /// <summary>A new day would count one more login.</summary>
+    public SeasonTests() => DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow:O}");
+
     static async Task Again(Device device)
     {
         await TapDataStorage.Instance.Settled();

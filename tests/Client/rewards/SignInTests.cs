@@ -73,6 +73,24 @@ public sealed class SignInTests
     });
 
     [Fact]
+    public void Who_does_something_else_when_the_answer_comes_is_asked_after_it() => Device.Play(async device =>
+    {
+        Date(1);
+        Player.isCompletedNoviceGuidance = true;
+        var answers = new TaskCompletionSource();
+        device.Delay = _ => answers.Task;
+        device.Show(new MainMenu());
+        device.Screen.Run(.5f, .05f);
+        var home = device.Screen.App.Scenes.All[^1];
+        Panel.Of(home, "starter")!.Open();
+        answers.SetResult();
+        await Idle(device);
+        Assert.False(Panel.Of<SignInView>(home).IsOpen);
+        Panel.Of(home, "starter")!.Close();
+        await device.Until(() => Panel.Of<SignInView>(home).IsOpen);
+    });
+
+    [Fact]
     public void Home_offers_a_present_that_waits_once_and_a_claim_counts_also_when_the_game_ends_at_that_moment() => Device.Play(async device =>
     {
         Date(1);

@@ -14,6 +14,9 @@ public sealed class TaskTests : IDisposable
     static UserManager Player => UserManager.Instance;
     static List<DailyChallenge> Tasks => Player.todaysChallenges!.challenges;
 
+    /// <summary>A new day would have new tasks.</summary>
+    public TaskTests() => DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow:O}");
+
     public void Dispose() => folder.Delete(true);
 
     /// <summary>The game starts, and its player comes home.</summary>
@@ -87,6 +90,25 @@ public sealed class TaskTests : IDisposable
         Assert.True(await device.Enter());
         Assert.Equal((50 + 70 + 60, 2, 200), (Player.Coin, Player.PlayerLevel, Player.PlayerXP));
     }, isBadRoad);
+
+    [Fact]
+    public void The_answer_about_one_task_leaves_the_question_about_the_next_open() => Device.Play(async device =>
+    {
+        Begin(device);
+        DailyChallenges.Action("startMatch3", 3);
+        DailyChallenges.Action("winMatch2", 2);
+        var tasks = Panel.Of<TaskView>(device.Screen.Scene);
+        tasks.Open();
+        device.Screen.Run(.5f, .05f);
+        Ask(0);
+        device.Tap("confirmLabel");
+        device.Tap("cancelLabel");
+        Ask(1);
+        await device.Until(() => Tasks.Exists(static task => task.rewardReceived));
+        Assert.True(device.IsShown("taskPopUp"));
+
+        void Ask(int row) => device.Screen.App.Stage.Tap(tasks.Widgets.FindAll<Widget>("receiveButton")[row]);
+    });
 
     /// <summary>Ten minutes, won as the best of his team.</summary>
     [Theory]

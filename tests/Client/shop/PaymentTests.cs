@@ -25,9 +25,10 @@ public sealed class PaymentTests
         till.Pays = false;
         Assert.Equal(mode == IapMode.kestrane ? Unknown : Failed, await till.Buy("Product1"));
         await till.Restart();
-        var month = await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true);
-        Assert.Equal((250, DateTimeUtil.GetBeiJingTime().Date.AddDays(30)), (await TapDataStorage.Instance.GetVoucher(), month?.Time("endTime")));
+        Assert.Equal((250, 30), (await TapDataStorage.Instance.GetVoucher(), await DaysOfCard()));
     });
+
+    static async Task<int> DaysOfCard() => await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true) is { } card ? (card.Time("endTime")!.Value - card.Time("startTime")!.Value).Days : 0;
 
     /// <summary>At five requests after the payment, each time before and after it has reached the server.</summary>
     [Theory]
@@ -57,8 +58,7 @@ public sealed class PaymentTests
             await till.Buy(product);
             till.Device.BeginAnew();
             await till.Restart();
-            var end = (await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true))?.Time("endTime") ?? DateTimeUtil.GetBeiJingTime().Date;
-            Assert.Equal((moment, 250 * payments, 30 * months, 5000 * packs), (moment, await TapDataStorage.Instance.GetVoucher(), (end - DateTimeUtil.GetBeiJingTime().Date).Days, UserManager.Instance.Coin));
+            Assert.Equal((moment, 250 * payments, 30 * months, 5000 * packs), (moment, await TapDataStorage.Instance.GetVoucher(), await DaysOfCard(), UserManager.Instance.Coin));
         }
     });
 
@@ -104,6 +104,18 @@ public sealed class PaymentTests
         await till.Device.SignIn.Out();
         await till.Device.SignIn.Anew();
         await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Ask(new PayOrderOnTrial(order, "com.product.voucher90000", "y")));
+    });
+
+    [Fact]
+    public void Who_has_gone_before_he_was_asked_for_money_leaves_the_question_to_nobody() => Till.Run(IapMode.tap, Manner.Prompt, async till =>
+    {
+        var (isWritten, asked) = (new TaskCompletionSource(), 0);
+        Trial.Ask = _ => Task.FromResult(++asked < 0);
+        till.Device.Delay = request => request.Body.GetRawText().Contains("RechargeOrderForm") ? isWritten.Task : Task.CompletedTask;
+        var purchase = till.Buy("Product1");
+        await till.Restart();
+        isWritten.SetResult();
+        Assert.Equal((Failed, 0), (await purchase, asked));
     });
 
     [Fact]

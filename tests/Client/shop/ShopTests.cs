@@ -19,7 +19,7 @@ public sealed class ShopTests
         device.Tap("shopBtn");
 
         await Card("每日礼包");
-        await device.Until(() => DailyGift.IsReceived && !Shop().Find("dailyGiftPackRedDots").IsShown);
+        await device.Until(() => MessagesUI.AddTo(Shop().Scene!).Rows.Any(static row => ((Widget)row).Text.StartsWith("获得")));
         int coins = Player.Coin;
         Assert.True(coins == 10666 || coins is >= 10010 and < 10160);
         await Card("每日礼包");
@@ -69,6 +69,18 @@ public sealed class ShopTests
             device.Screen.App.Stage.Tap(card!);
         }
     }, isBadRoad);
+
+    [Fact]
+    public void Who_looks_at_something_else_before_his_purchase_is_through_goes_on_looking() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    {
+        await TapDataStorage.Instance.UpdateCoin(10000);
+        var (scene, heroes) = (till.Device.Screen.Scene, Assortment.Heroes());
+        Unlocking.Ask(scene, heroes[0], static () => { });
+        till.Device.Tap("coinBtn");
+        Unlocking.Ask(scene, heroes[1], static () => { });
+        await till.Device.Until(() => heroes[0].IsOwned);
+        Assert.True(till.Device.IsShown("shopBuyView"));
+    });
 
     [Fact]
     public void What_is_not_for_sale_lies_on_no_shelf_and_each_price_has_its_key() => Till.Run(IapMode.empty, Manner.Prompt, _ =>

@@ -43,7 +43,6 @@ public sealed class StarterPackTests
         till.Device.Tap("noviceGiftPackBtn");
         await till.Device.Until(() => till.Device.IsShown("heros"));
         till.Device.Tap("rechargeBtn");
-        await Task.Delay(50);
         Assert.Null(PendingPurchase.Pack);                                                 // nothing is chosen yet
         foreach (var (row, place) in ((string, int)[])[("heros", 1), ("skins", 1)]) till.Device.Screen.App.Stage.Tap(till.Device.Screen.App.Scenes.All[^1].Root.Find(row).Kids[place]);
         till.Device.Tap("rechargeBtn");

@@ -6,7 +6,8 @@ namespace Velmora.Client.Tests.Shop;
 /// <summary>A signed-in player who can pay, where a second of waiting takes a thousandth.</summary>
 sealed class Till(Device device)
 {
-    static UserManager Player => UserManager.Instance;
+    /// <summary>He has paid, and the server hasn't heard all of it yet.</summary>
+    volatile bool isPaying;
 
     public Device Device => device;
 
@@ -20,11 +21,19 @@ sealed class Till(Device device)
     {
         var (till, shipped) = (new Till(device), Cloud.Edition);
         Cloud.Edition = shipped with { Payment = mode.ToString(), Region = "global", HasStandIns = true };
-        (Trial.Manner, PaymentChannel.Wait) = (manner, static milliseconds => Task.Delay(Math.Max(1, milliseconds / 1000)));
-        Trial.Ask = _ => Task.FromResult(till.Pays);
+        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow:O}");                       // no day ends while he is in the shop
+        (Trial.Manner, PaymentChannel.Wait, Trial.Ask) = (manner, till.Wait, _ => Task.FromResult(till.isPaying = till.Pays));
+        device.Answered = request => till.isPaying &= request.Name is not (nameof(BuyOnTrial) or nameof(PayOrderOnTrial));
         await till.Enter();
         await play(till);
     }, isBadRoad);
+
+    /// <summary>The game waits long enough for any payment, so here it does, too.</summary>
+    async Task Wait(int milliseconds)
+    {
+        do await Task.Delay(Math.Max(1, milliseconds / 1000));
+        while (isPaying);
+    }
 
     async Task Enter()
     {

@@ -48,6 +48,9 @@ sealed class Device : IAsyncDisposable
     /// <summary>What each request waits for before it sets out.</summary>
     public Func<Envelope, Task> Delay = static _ => Task.CompletedTask;
 
+    /// <summary>Is told of each request that has its answer.</summary>
+    public Action<Envelope> Answered = static _ => { };
+
     /// <summary>The first request with this word in it arrives, but nobody waits for its answer any more: the game has ended.</summary>
     public string? EndsAt;
 
@@ -119,7 +122,12 @@ sealed class Device : IAsyncDisposable
         var device = new Device { Server = await TestServer.Start() };
         Cloud.Connection = new Connection(device.Server.Address)
         {
-            Road = (envelope, send) => device.Travel(envelope, send, isBadRoad)
+            Road = async (envelope, send) =>
+            {
+                var answer = await device.Travel(envelope, send, isBadRoad);
+                device.Answered(envelope);
+                return answer;
+            }
         };
         return device;
     }
