@@ -1,3 +1,4 @@
+using System.Globalization;
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
 using Velmora.Client.Ranks;
@@ -5,10 +6,27 @@ using Velmora.Simulation;
 
 namespace Velmora.Client;
 
-/// <summary>What the menu settles when it opens: a match that the player left before its end.</summary>
+/// <summary>What the menu settles when it opens: a match that the player left before its end, and whether he has to wait for the next one.</summary>
 public partial class MenuManager
 {
+    const int ForgivenAfter = 6 * 3600;
+
     enum Settled { Nothing, Won, Lost }
+
+    /// <summary>The menu before this one may still be at it: a match is only booked once.</summary>
+    static Task settling = Task.CompletedTask;
+
+    Task suspension = Task.CompletedTask;
+
+    /// <summary>Who has behaved for a while after his last suspension begins anew.</summary>
+    static async Task InitSuspensionInfo()
+    {
+        if (!await LoginManager.Record || Player.SuspensionTime > 0 || await Store.GetSuspensionForm() is not { } row) return;
+        long end = long.TryParse(row.Text("endSuspensionTime"), CultureInfo.InvariantCulture, out long time) ? time : 0;
+        Player.SuspensioncCount = row.Int("suspensionCount");
+        Player.SuspensionTime = end <= 0 ? -1 : end - DateTimeUtil.GetBeiJingSecondsTimestamp();
+        if (Player.SuspensioncCount != 0 && Player.SuspensionTime < -ForgivenAfter) _ = Store.SetSuspensionForm(0, 0);
+    }
 
     async Task Init()
     {
@@ -16,7 +34,9 @@ public partial class MenuManager
         if (Player.UserName.Length > 0) nickname = Player.UserName;
         await MatchRecord.Closed;                      // the last match may still be writing that it is over
         await Store.Settled();
-        var result = await GetOfflineResults();
+        var turn = GetOfflineResults(settling);
+        settling = turn;
+        var result = await turn;
         if (result != Settled.Nothing)
         {
             ClearStatus();
@@ -28,8 +48,9 @@ public partial class MenuManager
     }
 
     /// <summary>Books a match whose result this client never saw, once.</summary>
-    async Task<Settled> GetOfflineResults()
+    static async Task<Settled> GetOfflineResults(Task before)
     {
+        await before.ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
         if (await Store.GetCompetitionRecord() is not { } record || record.Flag("isFinish")) return Settled.Nothing;
         string type = record.Text("type"), match = record.Text("competitionInfoId");
         if (type is not ("Matching" or "LadderMatching" or "Qualifying") || match.Length == 0) return Settled.Nothing;

@@ -48,15 +48,13 @@ public partial class MenuManager
     {
         if (playSound) GUISoundManager.Instance?.PlayCommonButtonClick();
         if (RunningMatches.Current is { } match) ReplayDataManager.ExportDialogReplayAndDB(match);
-        matchTime = 0;
-        if (Client is { IsConnected: true })
-        {
-            Drop();
-            Team.IsShown = false;
-            PopUp.Hide();
-        }
+        (matchTime, connectType, isMatching) = (0, ConnectType.Normal, false);
+        Drop();
+        Team.IsShown = false;
+        PopUp.Hide();
         chat.Clear();
         ResetRoomState();
+        if (!gameHasStarted) Show(MenuPage.Home);              // also while the line is broken, and there is nothing to end
     }
 
     public void GameEndDisconnect()
@@ -142,7 +140,7 @@ public partial class MenuManager
         if (gameHasStarted)
         {
             // A match goes on without rooms: it has its own way to the server.
-            if (canRecover && !GameManager.isManualDisconnect) App.Calls.After(Node, RetryTime, Recover);
+            if (canRecover) App.Calls.After(Node, RetryTime, Recover);
             return;
         }
         if (canRecover)
@@ -174,7 +172,7 @@ public partial class MenuManager
 
     public void Recover()
     {
-        if (Client is not { State: RoomClientState.Disconnected } client) return;
+        if (GameManager.isManualDisconnect || Client is not { State: RoomClientState.Disconnected } client) return;
         if (client.ReconnectAndRejoin()) return;
         Log.Error("Failed to reconnect and rejoin");
         isReconnectAndRejoin = false;

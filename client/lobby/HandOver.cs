@@ -62,6 +62,7 @@ public partial class MenuManager
         catch (Exception refusal) when (refusal is CloudException or InvalidDataException)
         {
             Log.Error("The match can't be entered: " + refusal.Message);
+            if (IsDestroyed) return;
             gameHasStarted = false;
             GiveUp();
             Drop();

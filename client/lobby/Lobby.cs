@@ -77,6 +77,7 @@ public partial class MenuManager : IRoomListener
         Changed += Team.SetPlayerInfos;                // before all who show it
         if (Player.UserName.Length > 0) nickname = Player.UserName;
         _ = Cloud.Alone(Init);
+        suspension = Cloud.Alone(InitSuspensionInfo);
         if (Memory.Room.Length > 0 && GameManager.isManualDisconnect) Memory.Forget();
         _ = Cloud.Alone(GoOn);
     }

@@ -218,9 +218,8 @@ public partial class MenuManager
     internal void LeaveTeamRoom()
     {
         ClearStatus();
-        if (Client is { InRoom: true }) Client.LeaveRoom();
-        else if (Client is { IsConnected: true }) Drop();
-        Show(MenuPage.Home);
+        if (Client?.LeaveRoom() == true) Show(MenuPage.Home);
+        else GameEndDisconnect();
     }
 
     internal void LeaveWith(string why)
@@ -326,10 +325,15 @@ public partial class MenuManager
     /// <summary>Out of a room that players have opened themselves.</summary>
     public void LeftRoom()
     {
+        if (Client?.LeaveRoom() != true)
+        {
+            GameEndDisconnect();
+            return;
+        }
         isReturnRoomList = modeType == MatchModeType.CreateRoom;
         chat.Clear();
         ResetRoomState();
-        Client?.LeaveRoom();
+        Show(MenuPage.Home);
     }
 
     public void OnPlayerEnteredRoom(RoomPlayer player)

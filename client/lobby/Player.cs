@@ -1,4 +1,3 @@
-using System.Globalization;
 using Velmora.Client.Heroes;
 using Velmora.Client.Rewards;
 using Velmora.Client.Records;
@@ -11,7 +10,7 @@ namespace Velmora.Client.Lobby;
 public sealed class Player(Node home) : Component
 {
     const float BarWidth = 176, EndWidth = 10;
-    const int MostCredit = 90, HoursOfPoint = 2, ForgivenAfter = 6 * 3600, HighestShown = 99;
+    const int MostCredit = 90, HoursOfPoint = 2, HighestShown = 99;
 
     Widget NameText = null!, LevelNumText = null!, PlayerLvlText = null!, PlayerLvlBar = null!, PlayerLvlEnd = null!, creditScoreTxt = null!;
     Node creditScoreRuleDetail = null!, monthlyCard = null!, mailRedDot = null!, dailyGiftPackRedDots = null!;
@@ -66,7 +65,7 @@ public sealed class Player(Node home) : Component
         if (!await LoginManager.Record || IsDestroyed) return;
         ShowName();
         ShowPack();
-        await Task.WhenAll(((Func<Task>[])[InitCreditScore, InitSuspensionInfo, InitMonthlyCard, InitShareInfo, ShowDots]).Select(Cloud.Alone));
+        await Task.WhenAll(((Func<Task>[])[InitCreditScore, InitMonthlyCard, InitShareInfo, ShowDots]).Select(Cloud.Alone));
     }
 
     void OnPlayerXpChange(LevelInfo info)
@@ -95,16 +94,6 @@ public sealed class Player(Node home) : Component
         creditScoreTxt.Text = string.Format(MenuManager.Localization("信誉分：{0}"), Own.CreditScore);
         creditScoreTxt.Visible = true;
         if (Own.CreditScore < MenuManager.LeastCredit(MatchModeType.Matching) && MenuManager.Instance is { Team.IsShown: true } lobby) lobby.Team.Close();
-    }
-
-    /// <summary>Who has behaved for a while after his last suspension begins anew.</summary>
-    static async Task InitSuspensionInfo()
-    {
-        if (Own.SuspensionTime > 0 || await Store.GetSuspensionForm() is not { } row) return;
-        long end = long.TryParse(row.Text("endSuspensionTime"), CultureInfo.InvariantCulture, out long time) ? time : 0;
-        Own.SuspensioncCount = row.Int("suspensionCount");
-        Own.SuspensionTime = end <= 0 ? -1 : end - DateTimeUtil.GetBeiJingSecondsTimestamp();
-        if (Own.SuspensioncCount != 0 && Own.SuspensionTime < -ForgivenAfter) await Store.SetSuspensionForm(0, 0);
     }
 
     // ---- what is there today

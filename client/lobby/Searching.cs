@@ -40,8 +40,14 @@ public partial class MenuManager
     /// <summary>Whether a player may search stands in his account, which comes a moment after the menu. In a gallery no way leads on.</summary>
     void WhenKnown(Action then) => _ = Cloud.Alone(async () =>
     {
-        if (await Waiting.For(Node, LoginManager.Record) && !IsDestroyed && Memory != null) then();
+        if (await Waiting.For(Node, IsKnown()) && !IsDestroyed && Memory != null) then();
     });
+
+    async Task<bool> IsKnown()
+    {
+        await suspension;
+        return await LoginManager.Record;
+    }
 
     /// <summary>The mode that the player has chosen last.</summary>
     public void Play()
@@ -108,7 +114,9 @@ public partial class MenuManager
         maxMatchingTime = chance.Next(18, 30);
     }
 
-    public void AIMatchPlay()
+    public void AIMatchPlay() => WhenKnown(SearchBots);
+
+    void SearchBots()
     {
         (modeType, TeamSize) = (MatchModeType.AIMatching, 3);
         Connect(reconnect: false);
@@ -265,7 +273,14 @@ public partial class MenuManager
     public void OnMatchCancelClick()
     {
         GUISoundManager.Instance?.PlayCancelMatchingSound();
-        if (Room is not { } room || room.Properties.Int(STARTED) == 1) return;
+        if (Room is not { } room)
+        {
+            if (IsTeamMode(modeType)) return;                   // his friends would search on without him
+            GameEndDisconnect();
+            ClearStatus();
+            return;
+        }
+        if (room.Properties.Int(STARTED) == 1) return;
         TellSearch("取消匹配", room.PlayerCount, matchTime);
         if (IsTeamMode(modeType))
         {

@@ -13,11 +13,11 @@ public sealed class RoomRoadTests
     static UserManager Own => UserManager.Instance;
     static MenuManager Lobby => MenuManager.Instance!;
 
-    /// <summary>Home, for somebody who may meet others.</summary>
+    /// <summary>Home, for somebody who may meet others. However long he searches, no bots come.</summary>
     static async Task Open(Device device)
     {
-        Own.isCompletedNoviceGuidance = true;
-        await TapDataStorage.Instance.SetBattleData(PlayedBefore, Own.matchData = new() { ["totalField"] = PlayedBefore, ["level"] = 1 });
+        (Own.isCompletedNoviceGuidance, Own.quickMatchConfig) = (true, null);
+        await TapDataStorage.Instance.SetBattleData(PlayedBefore, Own.matchData = new() { ["totalField"] = PlayedBefore, ["level"] = MatchLevel.Highest });
         Own.totalField = PlayedBefore;
         device.Show(new MainMenu());
     }
@@ -86,6 +86,7 @@ public sealed class RoomRoadTests
     {
         await Open(device);
         Lobby.AIMatchPlay();
+        await device.Until(static () => Lobby.PopUp.IsShown);
         UIMain.Client!.Disconnect(DisconnectCause.ExceptionOnConnect);                 // the server wasn't there yet
         await device.Until(static () => Lobby.isMatching && MenuManager.Room != null);
         Lobby.Memory.Room = "gone";
@@ -120,6 +121,48 @@ public sealed class RoomRoadTests
         await device.Until(static () => MenuManager.Room!.Properties.Int("fillai") == 0);
     });
 
+    [Theory]
+    [InlineData(MatchModeType.Matching, MenuPage.TeamRoom, "team")]
+    [InlineData(MatchModeType.CreateRoom, MenuPage.RoomList, "rooms")]
+    [InlineData(MatchModeType.Solo, MenuPage.Room, "room")]
+    public void Who_goes_home_while_the_line_is_broken_stays_there(MatchModeType mode, MenuPage page, string table) => Device.Play(async device =>
+    {
+        await Open(device);
+        Lobby.PlayGame((int)mode);
+        await device.Until(() => Lobby.Page == page && Panel.In(device.Screen.App.Scenes.All[0], table) is { IsOpen: true });
+        UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
+        await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected);
+        Panel.In(device.Screen.App.Scenes.All[0], table)!.Close();
+        Lobby.Recover();                                                               // as it does by itself after a second
+        Assert.Equal((MenuPage.Home, RoomClientState.Disconnected, ""), (Lobby.Page, UIMain.Client!.State, Lobby.Memory.Room));
+    });
+
+    [Fact]
+    public void A_search_can_be_called_off_before_there_is_a_room() => Device.Play(async device =>
+    {
+        await Open(device);
+        Lobby.AIMatchPlay();
+        await device.Until(static () => Lobby.PopUp.IsShown);
+        Lobby.PopUp.Cancel!();
+        Assert.False(Lobby.PopUp.IsShown);
+        await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected);
+        Assert.Equal((false, MenuPage.Home), (Lobby.isMatching, Lobby.Page));
+    });
+
+    [Fact]
+    public void Who_has_to_wait_cannot_search_before_his_record_says_so() => Device.Play(async device =>
+    {
+        await TapDataStorage.Instance.SetSuspensionForm(DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600, 1);
+        TapDataStorage.Instance.ClearMemoryData();
+        var late = new TaskCompletionSource();
+        device.Delay = asked => asked.Body.GetRawText().Contains("SuspensionForm") ? late.Task : Task.CompletedTask;
+        await Open(device);
+        Lobby.PlayGame((int)MatchModeType.Matching);
+        late.SetResult();
+        await device.Until(() => device.IsShown("suspension"));
+        Assert.Null(UIMain.Client);
+    });
+
     /// <summary>Somebody else has opened a room. This player is called there, or remembers that he was in it.</summary>
     [Fact]
     public void A_room_that_has_gone_on_without_a_player_tells_him_so() => Device.Play(async device =>
@@ -152,7 +195,8 @@ public sealed class RoomRoadTests
                 Lobby.Connect(reconnect: true);
             }
             else Lobby.Follow("room" + i, MatchModeType.Matching);
-            await device.Until(() => (toast == null || Lobby.MessagesUI!.Rows.Any(row => ((Widget)row).Text == MenuManager.Localization(toast))) && then());
+            bool isTold = toast == null;
+            await device.Until(() => (isTold |= Lobby.MessagesUI!.Rows.Any(row => ((Widget)row).Text == MenuManager.Localization(toast!))) && then());
             Lobby.PopUp.Hide();
             Lobby.isMatching = false;
             Lobby.GameEndDisconnect();
