@@ -14,6 +14,9 @@ sealed class InviteFriends : Component
     /// <summary>Who was invited, and when he may be again.</summary>
     readonly Dictionary<string, double> invited = [];
     readonly HashSet<string> asked = [];
+
+    /// <summary>As the rows show them: the lists themselves may have another order by the time somebody taps.</summary>
+    readonly List<FriendRecord> friends = [], met = [];
     Pages pages = null!;
     float updateStatusCd;
 
@@ -26,12 +29,12 @@ sealed class InviteFriends : Component
         pages = new(Node, ["friendsToggle", "recentlyToggle"], ["friendsParent", "recentlyParent"]);
         pages.Changed += _ => Refresh();
         friendsParent.Bind = ShowFriend;
-        friendsParent.OnTap(i => Invite(Player.friendInfos[i]), "inviteBtn");
-        friendsParent.OnTap(i => Panel.Of<ChatView>(Scene).Show(Player.friendInfos[i].User.Id), "chatBtn");
-        friendsParent.OnTap(i => ShowCard(Player.friendInfos[i], friendsParent.MiddleOf(i)), "avatarImg");
-        recentlyParent.OnTap(i => ShowCard(Player.recentlyInfos[i], recentlyParent.MiddleOf(i)), "avatarImg");
+        friendsParent.OnTap(i => Invite(friends[i]), "inviteBtn");
+        friendsParent.OnTap(i => Panel.Of<ChatView>(Scene).Show(friends[i].User.Id), "chatBtn");
+        friendsParent.OnTap(i => ShowCard(friends[i], friendsParent.MiddleOf(i)), "avatarImg");
+        recentlyParent.OnTap(i => ShowCard(met[i], recentlyParent.MiddleOf(i)), "avatarImg");
         recentlyParent.Bind = ShowMet;
-        recentlyParent.OnTap(i => Befriend(Player.recentlyInfos[i].User.Id), "addFriendBtn");
+        recentlyParent.OnTap(i => Befriend(met[i].User.Id), "addFriendBtn");
     }
 
     protected override void OnShow()
@@ -66,7 +69,11 @@ sealed class InviteFriends : Component
 
     public void Refresh()
     {
-        (friendsParent.Count, recentlyParent.Count) = (Player.friendInfos.Count, Player.recentlyInfos.Count);
+        friends.Clear();
+        friends.AddRange(Player.friendInfos);
+        met.Clear();
+        met.AddRange(Player.recentlyInfos);
+        (friendsParent.Count, recentlyParent.Count) = (friends.Count, met.Count);
         emptyFriends.Visible = (pages.Shown == 0 ? friendsParent : recentlyParent).Count == 0;
         if (emptyFriends.Visible) emptyFriends.Find<Widget>("line").Text = MenuManager.Localization(pages.Shown == 0 ? "还没有好友，点空位找人一起玩" : "和你打过一场的玩家会在这里");
         friendsParent.Refresh();
@@ -75,7 +82,7 @@ sealed class InviteFriends : Component
 
     void ShowFriend(Node row, int i)
     {
-        var friend = Player.friendInfos[i];
+        var friend = friends[i];
         string id = friend.User.Id;
         bool isHere = MenuManager.Room?.Player(id) != null;
         if (isHere) invited.Remove(id);
@@ -94,17 +101,16 @@ sealed class InviteFriends : Component
 
     void ShowMet(Node row, int i)
     {
-        var (user, _, _) = Player.recentlyInfos[i];
+        var (user, _, _) = met[i];
         row.Find<Widget>("nameTxt").Text = Screen.Text.RichText.Plain(user.Nickname);
         row.Find<Widget>("avatarImg").ShowFace(user.Avatar);
         row.Find("addFriendBtn").Visible = !TeamRoom.IsFriend(user.Id) && !asked.Contains(user.Id);
     }
 
-    public void ShowCard(FriendRecord who, Vector2 place) => _ = Cloud.Alone(async () =>
+    public void ShowCard(FriendRecord who, Vector2 place)
     {
-        int level = await Faces.Rank(who.User.Id);
-        if (Node.IsShown) Panel.Of<PlayerDetails>(Scene).ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, place, who.Online, level);
-    });
+        if (Node.IsShown) Panel.Of<PlayerDetails>(Scene).ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, place, who.Online, level: null);
+    }
 
     /// <summary>An empty place wants somebody: here they are, or there where friends are found.</summary>
     public void ShowWhom()

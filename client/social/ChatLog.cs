@@ -41,8 +41,9 @@ public sealed class ChatLog
         // First of all: what was written while the player was away comes as soon as the chat opens.
         await Chat.AddListener(Hear, (friend, sender, message, _) =>
         {
-            if (MayTalk(friend) && !IsBlocked(sender)) Of(friend).Add(new(sender, message.Text, message.Time));
+            if (MayTalk(friend) && !IsBlocked(sender)) Recall(friend, new(sender, message.Text, message.Time));
         });
+        if (isClosed) return;
         await Chat.JoinComprehensiveChatRoom(Before);
         if (Of(World).Count > 0) Older?.Invoke(0);
     }
@@ -78,10 +79,21 @@ public sealed class ChatLog
         Said?.Invoke(talk, line);
     }
 
+    /// <summary>Somebody may speak while it is read what was said before: his line comes twice then.</summary>
+    bool IsThere(string talk, ChatLine line) => Of(talk).Exists(other => other.Time == line.Time && other.Text == line.Text && other.Sender.User.Id == line.Sender.User.Id);
+
+    void Recall(string friend, ChatLine line)
+    {
+        if (IsThere(friend, line)) return;
+        int later = Of(friend).FindIndex(other => other.Time > line.Time);
+        Of(friend).Insert(later < 0 ? Of(friend).Count : later, line);
+    }
+
     void Before(FriendRecord sender, string text, long time, bool isFirstPage)
     {
-        if (IsBlocked(sender)) return;
-        Of(World).Insert(0, new(sender, text, time));
+        var line = new ChatLine(sender, text, time);
+        if (IsBlocked(sender) || IsThere(World, line)) return;
+        Of(World).Insert(0, line);
         if (!isFirstPage) Older?.Invoke(1);
     }
 

@@ -22,7 +22,7 @@ public sealed partial class ChatView : Panel
     Pages pages = null!;
     TextField field = null!;
     string conversationKey = "";
-    int newMessageCount;
+    int newMessageCount, muteReads;
     float updateStatusCd, top;
     bool isStarted;
 
@@ -165,11 +165,7 @@ public sealed partial class ChatView : Panel
         friendContent.Refresh();
     }
 
-    async void ShowDetails(FriendRecord who)
-    {
-        int level = await Faces.Rank(who.User.Id);
-        if (IsOpen) Of<PlayerDetails>(Scene).Show(who.User.Id, who.User.Avatar, who.User.Nickname, who.Online, level);
-    }
+    void ShowDetails(FriendRecord who) => Of<PlayerDetails>(Scene).Show(who.User.Id, who.User.Avatar, who.User.Nickname, who.Online, level: null);
 
     // ---- lines
 
@@ -272,10 +268,11 @@ public sealed partial class ChatView : Panel
         }
     }
 
-    /// <summary>Somebody may have muted him meanwhile.</summary>
-    static async Task ReadMute()
+    /// <summary>Somebody may have muted him meanwhile. The newest answer counts.</summary>
+    async Task ReadMute()
     {
-        if ((await TapDataStorage.Instance.GetChatBanned(UserManager.Instance.ObjectId, isFresh: true))?.Time("endTime") is { } end) UserManager.Instance.endChatBannedTime = end;
+        int mine = ++muteReads;
+        if ((await TapDataStorage.Instance.GetChatBanned(UserManager.Instance.ObjectId, isFresh: true))?.Time("endTime") is { } end && mine == muteReads) UserManager.Instance.endChatBannedTime = end;
     }
 
     /// <summary>Pictures for which the game's face has no letter.</summary>

@@ -11,6 +11,7 @@ public sealed class FriendsView : Panel
     [Id] readonly Node emptyFriends = null!, friendsRequestRedDot = null!;
     [Id] readonly Widget input = null!, search = null!, requests = null!, blocked = null!;
     readonly List<FriendRecord> friends = [];
+    int requestNews;
     PlayersPopUp popUpView = null!;
     TextField name = null!;
     float updateFriendListTime;
@@ -34,7 +35,7 @@ public sealed class FriendsView : Panel
         search.Clicked += OnSearchClick;
         requests.OnTap(() =>
         {
-            friendsRequestRedDot.Visible = false;
+            ShowRequestDot(false);
             return popUpView.ShowRequests();
         });
         blocked.OnTap(popUpView.ShowBlocked);
@@ -59,11 +60,18 @@ public sealed class FriendsView : Panel
 
     async Task LookForRequests()
     {
-        if (await Friends.QueryFriendRequestList() is { } waiting) friendsRequestRedDot.Visible = waiting.Length > 0;
+        int before = requestNews;
+        if (await Friends.QueryFriendRequestList() is { } waiting && before == requestNews) ShowRequestDot(waiting.Length > 0);
     }
 
     /// <summary>Somebody asks for friendship while the page is open.</summary>
-    public void RequestCame() => friendsRequestRedDot.Visible = true;
+    public void RequestCame() => ShowRequestDot(true);
+
+    void ShowRequestDot(bool areThere)
+    {
+        requestNews++;
+        friendsRequestRedDot.Visible = areThere;
+    }
 
     protected override void OnUpdate(float time)
     {
@@ -90,12 +98,8 @@ public sealed class FriendsView : Panel
 
     // ---- what rows here and in the window do
 
-    internal void ShowCard(Rows list, int entry, FriendRecord who, bool isUpdateState = false) => _ = Cloud.Alone(async () =>
-    {
-        var place = list.MiddleOf(entry);
-        int level = await Faces.Rank(who.User.Id);
-        if (IsOpen) Of<PlayerDetails>(Scene).ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, place, who.Online && !isUpdateState, level, this, isUpdateState: isUpdateState);
-    });
+    internal void ShowCard(Rows list, int entry, FriendRecord who, bool isUpdateState = false) =>
+        Of<PlayerDetails>(Scene).ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, list.MiddleOf(entry), who.Online && !isUpdateState, level: null, this, isUpdateState);
 
     internal void AskRemove(FriendRecord friend)
     {

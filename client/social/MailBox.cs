@@ -14,6 +14,7 @@ public sealed record Received(List<int> Coins, List<Mail> Unlocked)
 /// </summary>
 public sealed class MailBox(Action<string> say)
 {
+    readonly HashSet<string> removed = [];
     Task taking = Task.CompletedTask;
 
     public List<Mail> Mails { get; private set; } = [];
@@ -21,12 +22,20 @@ public sealed class MailBox(Action<string> say)
 
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    /// <summary>Without an answer the letters stay as they are.</summary>
+    /// <summary>Without an answer the letters stay as they are, and what was done to one while they were read holds.</summary>
     public async Task Load()
     {
         if (await Store.GetMail(isNewMail: false) is not { } rows) return;
-        Mails = [.. rows.Select(static row => new Mail(row))];
+        Mails = [.. rows.Where(row => !removed.Contains(row.Id)).Select(row => Update(Mails.Find(mail => mail.Id == row.Id), new(row)))];
         Sort();
+    }
+
+    static Mail Update(Mail? known, Mail read)
+    {
+        if (known == null) return read;
+        known.IsOpen |= read.IsOpen;
+        known.IsReceived |= read.IsReceived;
+        return known;
     }
 
     public void Sort() => Mails = [.. Mails.OrderBy(static mail => mail.IsOpen).ThenByDescending(static mail => mail.Time)];
@@ -41,6 +50,7 @@ public sealed class MailBox(Action<string> say)
     public void RemoveMail(Mail mail)
     {
         _ = Store.SetMailType(mail.Id, TapDataStorage.DeletedMail);
+        removed.Add(mail.Id);
         Mails.Remove(mail);
     }
 

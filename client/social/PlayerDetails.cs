@@ -51,9 +51,9 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     };
 
     /// <param name="url">the address of his picture; "" when the caller doesn't know it</param>
-    /// <param name="level">of his rank; 0: none</param>
+    /// <param name="level">of his rank; 0: none; null: the caller doesn't know it</param>
     /// <param name="isUpdateState">the caller doesn't know whether he is there: ask</param>
-    public void Show(string userId, string url, string name, bool isOnline, int level, bool isUpdateState = false)
+    public void Show(string userId, string url, string name, bool isOnline, int? level, bool isUpdateState = false)
     {
         parent = null;
         Fill(full, small, userId, url, name, isOnline, level, isUpdateState);
@@ -65,7 +65,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     /// <param name="position">a point of the window, in canvas units, beside which the card stands: <c>row.Place.Middle</c></param>
     /// <param name="parent">what makes room when a button leads elsewhere</param>
-    public void ShowCard(string userId, string url, string name, Vector2 position, bool isOnline = false, int level = 0, Panel? parent = null, bool isUpdateState = false)
+    public void ShowCard(string userId, string url, string name, Vector2 position, bool isOnline = false, int? level = 0, Panel? parent = null, bool isUpdateState = false)
     {
         this.parent = parent;
         Fill(small, full, userId, url, name, isOnline, level, isUpdateState);
@@ -78,7 +78,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         Open();
     }
 
-    void Fill(Form form, Form other, string userId, string url, string name, bool isOnline, int level, bool isUpdateState)
+    void Fill(Form form, Form other, string userId, string url, string name, bool isOnline, int? level, bool isUpdateState)
     {
         (this.userId, this.url, this.name) = (userId, url, name);
         openings++;
@@ -86,12 +86,19 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         shade.Look = form == full ? shadow : "";
         form.Name.Text = Typed.Line(name);
         form.Avatar.ShowFace(url);
-        form.Rank.ShowRank(level, form.State);
+        form.Rank.ShowRank(level ?? 0, form.State);
         form.State.Text = isOnline || !isUpdateState ? FriendStatus.Presence(isOnline) : "";
         bool isFriend = Friends.GetFriendInfo(userId) != null;
         form.AddFriend.Visible = !isFriend && userId != UserManager.Instance.ObjectId;
         form.Chat.Visible = isFriend;
         if (isUpdateState) _ = Cloud.Alone(() => LookUp(form));
+        if (level == null) _ = Cloud.Alone(() => LookUpRank(form));
+    }
+
+    async Task LookUpRank(Form form)
+    {
+        int asked = openings, level = await Faces.Rank(userId);
+        if (asked == openings) form.Rank.ShowRank(level, form.State);
     }
 
     /// <summary>An answer that comes when the card shows somebody else is dropped.</summary>

@@ -22,7 +22,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 
     /// <summary>It takes the place of home.</summary>
     public bool IsPage => table != "" && popUp == "";
-    public bool IsOpen => Widgets.Visible;
+    public bool IsOpen => Widgets is { Visible: true, IsDestroyed: false };
 
     /// <summary>What closes it, also by Esc.</summary>
     protected Widget? Exit { get; set; }

@@ -59,6 +59,25 @@ public sealed class ChatTests
     });
 
     [Fact]
+    public void Who_speaks_while_the_last_lines_are_read_is_there_once() => Device.Play(async device =>
+    {
+        var (other, _) = await device.Server.Enter();
+        var mouth = new ChatClient(other);
+        await mouth.Open();
+        var world = await mouth.MakeRoom("comprehensiveChatRoom");
+        var reading = new TaskCompletionSource();
+        device.Delay = asked => asked.Name == nameof(ListMessages) ? reading.Task : Task.CompletedTask;
+        var log = new ChatLog();
+        var opening = log.Open();
+        await device.Until(static () => TapChatAPI.Instance.conversations.ContainsKey(ChatLog.World));
+        await mouth.Send(world, "meow");
+        await device.Until(() => log.Of(ChatLog.World).Count == 1);
+        reading.SetResult();
+        await opening;
+        Assert.Single(log.Of(ChatLog.World));
+    });
+
+    [Fact]
     public void Lines_of_a_muted_player_are_seen_by_him_alone_until_he_may_speak_again() => Device.Play(async device =>
     {
         var test = device.Screen;

@@ -48,6 +48,19 @@ public sealed class MailTests
     });
 
     [Fact]
+    public void What_is_done_with_letters_while_they_are_read_again_holds() => Device.Play(async device =>
+    {
+        await Store.AddRewardMail("kept", "", 1, "100");
+        await Store.AddRewardMail("thrown away", "", 0, "");
+        var box = await Box([]);
+        var reading = box.Load();
+        box.RemoveMail(box.Mails.Single(static mail => !mail.HasReward));
+        await box.Take(box.Mails);
+        await reading;
+        Assert.All(box.Mails, static mail => Assert.True(mail.IsReceived));
+    });
+
+    [Fact]
     public void Letters_say_when_they_came_and_what_became_of_a_report()
     {
         using var test = new TestScene();
