@@ -58,7 +58,7 @@ static partial class NickName
         if (!await Confirms(scene, isFree ? "是否修改昵称 本次免费" : "是否花费99点券修改昵称")) return true;
         if (!isFree && !await Pay()) return true;
         Apply(name);
-        changed();
+        if (scene.IsLoaded) changed();
         return true;
 
         bool Say(string why)

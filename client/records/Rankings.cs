@@ -25,6 +25,8 @@ public sealed class Rankings : Component
     internal RankingRow[]? friendsLadderInfos, wholeRegionLadderInfos, ownerLadderInfo;
     internal Row? ownerRankingInfo;
 
+    Task reading = Task.CompletedTask;
+
     static UserManager Own => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
@@ -42,12 +44,15 @@ public sealed class Rankings : Component
     /// <summary>The player has a rank now: boards that were read before his first one don't know it.</summary>
     public void HasRank()
     {
-        if (ownerRankingInfo == null) _ = Cloud.Alone(Init);
+        if (friendsRankingInfos?.Exists(static row => row.Text("userId") == Own.ObjectId) != true) _ = Cloud.Alone(Init);
     }
 
-    /// <summary>Reads everything anew.</summary>
-    public async Task Init()
+    /// <summary>Reads everything anew, after whoever reads it already: the newest answers stay.</summary>
+    public Task Init() => reading = Read(reading);
+
+    async Task Read(Task before)
     {
+        await before.ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
         if (Own.qualifyingConfigData.Count == 0) Own.qualifyingConfigData = [.. await Cloud.OrNone(Store.GetQualifyingConfigData) ?? []];
         List<string> ids = [Own.ObjectId, .. Own.friendInfos.Select(static friend => friend.User.Id)];
         friendsRankingInfos = await Store.GetFriendsRankingListData(ids);

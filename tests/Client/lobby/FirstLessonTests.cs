@@ -58,9 +58,12 @@ public sealed class FirstLessonTests
         device.Screen.Run(1, 1 / 30f);
         MenuManager.Instance!.PlayGame((int)MatchModeType.Matching);
         await device.Until(() => TutorialController.instance!.currentStep == 2 && device.IsShown("hiddenBtn"));
+        var search = new TaskCompletionSource();
+        device.Delay = _ => search.Task;                                   // the match would cover the teacher while he goes
         device.Tap("hiddenBtn");
-        await device.Until(static () => MenuManager.Instance!.isMatching);
         device.Screen.Run(2, 1 / 30f);
         Assert.True(TutorialController.IsTutorialComplete);
+        search.SetResult();
+        await device.Until(static () => MenuManager.Instance!.isMatching);
     });
 }

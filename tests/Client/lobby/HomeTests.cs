@@ -121,18 +121,13 @@ public sealed class HomeTests
         Task Tell(string key, string value) => friend.Ask(new SetPresence(true, new() { ["opType"] = key, [key] = value }));
 
         foreach (string nonsense in (string[])["", "room", $"room/{Own.ObjectId}", $"room/{Own.ObjectId}/99", $"room/{Own.ObjectId}/x", "room/somebody/0", $"/{Own.ObjectId}/0"]) await Tell("inviteable", nonsense);
-        for (int i = 0; i < 10; i++)
-        {
-            device.Screen.Run(.05f, .05f);
-            await Task.Delay(20);
-        }
+        await Tell("declined", Own.ObjectId);
+        await device.Until(() => MenuManager.Instance!.MessagesUI!.Rows.Any(row => ((Widget)row).Text.EndsWith("现在来不了")));
         Assert.Null(device.Screen.App.Stage.Root.Seek("invitation"));
         await Tell("inviteable", $"room/{Own.ObjectId}/0");
         await device.Until(() => device.IsShown("invitation"));
         device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("cancelLabel"));
         for (Dictionary<string, string>? told = null; told?.GetValueOrDefault("declined") != who.Id; await Task.Delay(20)) told = (await friend.Ask(new ListFriends(0, 1))).Single().RichPresence;
-        await Tell("declined", Own.ObjectId);
-        await device.Until(() => MenuManager.Instance!.MessagesUI!.Rows.Any(row => ((Widget)row).Text.EndsWith("现在来不了")));
 
         Panel.Of(device.Screen.App.Scenes.All[0], "friends")!.Open();
         await Tell("delete", Own.ObjectId);
@@ -168,7 +163,9 @@ public sealed class HomeTests
             await device.Until(() => home.Root.Find<Widget>("NameText").Text == name);
             await TapDataStorage.Instance.Settled();
             Assert.Equal(had -= costs, await TapDataStorage.Instance.GetVoucher());
-            Assert.Equal(Own.ObjectId, Assert.Single((await TapFriendsAPI.Instance.SearchUserByName(name))!).User.Id);
+            FriendRecord[] found = [];
+            while (found.Length == 0) found = (await TapFriendsAPI.Instance.SearchUserByName(name))!;
+            Assert.Equal(Own.ObjectId, Assert.Single(found).User.Id);
             device.Screen.Run(.1f, .05f);
         }
 

@@ -56,9 +56,10 @@ public sealed class PlayerViewTests
         page.Show(other, "", "A");
         device.Screen.Run(.5f, .05f);
         device.Tap("toggle1");
-        device.Screen.Run(.5f, .05f);
-        Assert.Equal((false, true), (page.IsOpen, Panel.Of<PlayerRecordView>(device.Screen.Scene).IsOpen));
-        device.Screen.App.Stage.Tap(Panel.Of<PlayerRecordView>(device.Screen.Scene).Widgets.Find("toggle0"));
+        var matches = Panel.Of<PlayerRecordView>(device.Screen.Scene);
+        await device.Until(() => matches.Widgets.Find("emptyContent").IsShown);
+        Assert.Equal((false, true), (page.IsOpen, matches.IsOpen));
+        device.Screen.App.Stage.Tap(matches.Widgets.Find("toggle0"));
         device.Screen.Run(.5f, .05f);
         Assert.Equal((true, "A"), (page.IsOpen, Name()));
         page.Close();
