@@ -6,7 +6,8 @@ namespace Velmora.Server;
 /// The other machines that share the database, by the signs of life that each gives. One that hangs gives none, though its
 /// connections stand.
 /// </summary>
-sealed class Neighbours(string own, Action<string> meet, Action<string> lose)
+/// <param name="clock">in milliseconds</param>
+sealed class Neighbours(string own, Action<string> meet, Action<string> lose, Func<long> clock)
 {
     /// <summary>Milliseconds of silence after which a machine may be gone, and is.</summary>
     const long InDoubt = 900, Lost = 4000;
@@ -14,14 +15,14 @@ sealed class Neighbours(string own, Action<string> meet, Action<string> lose)
     public static readonly TimeSpan Beat = TimeSpan.FromMilliseconds(400);
 
     readonly ConcurrentDictionary<string, long> heard = [];
-    long since, said;
+    long since, said, looked;
 
-    static long Now => Environment.TickCount64;
+    long Now => clock();
 
     /// <summary>From now on signs are heard. After a break everybody has the same time to give one.</summary>
     public void Begin()
     {
-        since = Now;
+        since = looked = Now;
         said = 0;
     }
 
@@ -36,6 +37,8 @@ sealed class Neighbours(string own, Action<string> meet, Action<string> lose)
     /// <summary>Also the moment to look who has fallen silent.</summary>
     public bool IsSignDue()
     {
+        if (Now - looked > Lost / 2) since = Now;       // this machine has stood still itself, and heard nobody
+        looked = Now;
         if (Now - said < Beat.TotalMilliseconds) return false;
         said = Now;
         foreach (var (machine, _) in heard)
@@ -46,7 +49,7 @@ sealed class Neighbours(string own, Action<string> meet, Action<string> lose)
     long Silence(string machine) => Now - Math.Max(heard.GetValueOrDefault(machine), since);
 
     /// <summary>Null: nobody can say yet.</summary>
-    public bool? IsThere(string machine) => machine == own ? true : Silence(machine) switch
+    public bool? IsThere(string machine) => machine == own ? true : Now - looked > InDoubt ? null : Silence(machine) switch
     {
         > Lost => false,
         > InDoubt => null,

@@ -37,7 +37,7 @@ sealed class PostgresDatabase : Database
         source = NpgsqlDataSource.Create(settings);
         settings.Pooling = false;                   // the one that listens needs no turn among the others
         this.place = settings.ToString();
-        neighbours = new(Machine, Meet, Lose);
+        neighbours = new(Machine, Meet, Lose, static () => Environment.TickCount64);
     }
 
     public override string Json(string parameter) => parameter + "::jsonb";

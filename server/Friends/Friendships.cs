@@ -73,6 +73,7 @@ sealed class Friendships(Database database, Records records, Players players, Pr
             if (change.Keys is { } keys && (keys.Count > Limits.PresenceKeys || keys.Any(k => k.Key.Length + (k.Value?.Length ?? 0) > Limits.PresenceText)))
                 throw new CloudException(Refused.TooLarge, "this is too much to tell friends");
             await Say(who, change);
+            if (!players.IsHere(who)) await Say(who, new(Online: false));            // he has gone while he said it
             return true;
         });
         players.Gone += who =>
@@ -107,16 +108,23 @@ sealed class Friendships(Database database, Records records, Players players, Pr
     async Task Say(string who, SetPresence change)
     {
         var said = new PresenceChange(database.Machine, who, change);
-        await Pass(said);
+        var passed = Pass(said);
         await players.News.Say(said);
+        await passed;
     }
 
     /// <summary>Each machine tells those friends who are connected to it, one change after the other.</summary>
     async Task Pass(PresenceChange change)
     {
-        var notices = presences.Set(change.Machine, change.Player, change.Change, change.IsKnown);
-        if (notices.Count == 0) return;
-        await telling.WaitAsync();
+        List<FriendNotice> notices;
+        Task turn;
+        lock (telling)
+        {
+            notices = presences.Set(change.Machine, change.Player, change.Change, change.IsKnown);
+            if (notices.Count == 0) return;
+            turn = telling.WaitAsync();
+        }
+        await turn;
         try
         {
             foreach (string friend in await database.Read(c => c.QueryAsync<string>("select data->>'other' from record where class = '_Friend' and owner = @Player", change)))

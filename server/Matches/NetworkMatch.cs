@@ -15,7 +15,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 {
     public const int HelloBytes = Pass.Bytes + 4 + RelayPackets.SignatureBytes;
 
-    const int Second = RelayPackets.TicksPerSecond, LongestLonely = 120 * Second, LongestAnswer = 3 * Second;
+    const int Second = RelayPackets.TicksPerSecond, LongestLonely = 120 * Second;
+    const int LongestAnswer = 15 * Second;      // a long match is a megabyte, and goes up a thin line
     const int InputBytes = 4 + 16;
     const int Piece = 2000;     // ticks, for those who come late
     const int LargestCommand = 160, LargestRecord = 2048;       // bytes: a message of 31 characters; a player with all heroes and his picture's address

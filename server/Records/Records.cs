@@ -159,7 +159,8 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
 
     public async Task<Stored?> Insert(Work work, string className, string id, string owner, Values fields, bool isOnly)
     {
-        var row = new Stored(id, owner, Now, Now, Text(className, fields));
+        long now = Now;
+        var row = new Stored(id, owner, now, now, Text(className, fields));
         int made = await work.Execute($"""
             insert into record (class, id, owner, slot, revision, created, updated, data)
             values (@className, @Id, @Owner, @slot, 1, @Created, @Created, {work.Json("@Data")}) on conflict do nothing

@@ -26,7 +26,7 @@ sealed class PlayerHub(Desk desk, Players players) : Hub
 
     public override Task OnDisconnectedAsync(Exception? why)
     {
-        players.Left(Visitor);
+        players.HungUp(Visitor);
         return Task.CompletedTask;
     }
 }

@@ -27,26 +27,41 @@ sealed class Players
     /// <summary>What the machines tell each other.</summary>
     public News News { get; }
 
-    /// <summary>An account's last connection has gone.</summary>
+    /// <summary>An account's last connection has gone. Whoever comes back at that moment enters after it.</summary>
     public event Action<string>? Gone;
+
+    public bool IsHere(string account) => connections.ContainsKey(account);
 
     public void Entered(Visitor visitor, string account, string session)
     {
-        Left(visitor);
-        (visitor.Account, visitor.Session) = (account, session);
-        lock (connections) connections.GetOrAdd(account, _ => [])[visitor.Connection] = visitor;
+        lock (connections)
+        {
+            Left(visitor);
+            if (visitor.HasGone) return;
+            (visitor.Account, visitor.Session) = (account, session);
+            connections.GetOrAdd(account, _ => [])[visitor.Connection] = visitor;
+        }
     }
 
     public void Left(Visitor visitor)
     {
-        if (visitor.Account is not { } account) return;
-        (visitor.Account, visitor.Session) = (null, null);
         lock (connections)
         {
+            if (visitor.Account is not { } account) return;
+            (visitor.Account, visitor.Session) = (null, null);
             if (!connections.TryGetValue(account, out var all) || !all.TryRemove(visitor.Connection, out _) || !all.IsEmpty) return;
             connections.TryRemove(account, out _);
+            Gone?.Invoke(account);
         }
-        Gone?.Invoke(account);
+    }
+
+    public void HungUp(Visitor visitor)
+    {
+        lock (connections)
+        {
+            visitor.HasGone = true;
+            Left(visitor);
+        }
     }
 
     /// <summary>Tells a player when the work is through.</summary>

@@ -18,6 +18,9 @@ sealed class Visitor(string connection, string address, string from, Action clos
     /// <summary>Breaks the connection. A player's program makes it anew.</summary>
     public void Close() => close();
 
+    /// <summary>The connection has ended, though somebody may still be answering him.</summary>
+    public bool HasGone { get; set; }
+
     public string? Account { get; set; }
     public string? Session { get; set; }
     public string? Challenge { get; set; }

@@ -51,13 +51,6 @@ public sealed class LimitTests
         await Refuses(mimi, Refused.Forbidden, new SendMessage(room.Id, "miau"));
     }
 
-    sealed class Clock : TimeProvider
-    {
-        public DateTimeOffset Now = new(2026, 5, 1, 0, 0, 0, TimeSpan.Zero);
-
-        public override DateTimeOffset GetUtcNow() => Now;
-    }
-
     [Fact]
     public void Whoever_comes_too_often_waits_and_then_is_refused()
     {

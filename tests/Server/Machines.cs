@@ -1,5 +1,4 @@
 using System.Diagnostics;
-using System.Net.NetworkInformation;
 using System.Text;
 
 namespace Velmora.Server.Tests;
@@ -28,6 +27,9 @@ sealed class Machine(string database, int port) : IDisposable
         Assert.True(first?.Contains("listens"), $"the server doesn't start: {first}{faults}");
     }
 
+    /// <summary>Patient enough for a machine with many other things to do.</summary>
+    public Connection Connect() => new(Address) { Patience = TimeSpan.FromMinutes(2) };
+
     /// <summary>Its connections stand, and it says nothing.</summary>
     public void Hang(bool hangs)
     {
@@ -55,9 +57,7 @@ sealed class Machines : IAsyncDisposable
     {
         var machines = new Machines { storage = await TestServer.Start() };
         await machines.storage.Stop();
-        int port;
-        do port = Random.Shared.Next(20_000, 30_000); while (IPGlobalProperties.GetIPGlobalProperties().GetActiveTcpListeners().Any(taken => taken.Port == port || taken.Port == port + 1));
-        machines.All = [.. Enumerable.Range(0, machines.storage.Database.Contains('=') ? 2 : 1).Select(i => new Machine(machines.storage.Database, port + i))];
+        machines.All = [.. Enumerable.Range(0, machines.storage.Database.Contains('=') ? 2 : 1).Select(_ => new Machine(machines.storage.Database, TestServer.FreePort()))];
         foreach (var machine in machines.All) await machine.Start();
         return machines;
     }

@@ -12,17 +12,34 @@ public sealed class PresenceTests
         Assert.Equal([FriendEvent.Presence], presences.Set("here", "mimi", said).Select(notice => notice.Event));         // she asks once more
     }
 
+    [Fact]
+    public async Task Who_hangs_up_while_he_signs_in_isnt_here_for_ever()
+    {
+        await using var database = Server.Database.At(Path.Combine(Path.GetTempPath(), "nothing.db"));
+        var players = new Players(new(database), database);
+        var gone = new List<string>();
+        players.Gone += gone.Add;
+        Visitor Call(string connection) => new(connection, "", "", static () => { });
+        var (broken, next) = (Call("1"), Call("2"));
+        players.HungUp(broken);
+        players.Entered(broken, "mimi", "");            // the database was slow
+        Assert.False(players.IsHere("mimi"));
+        players.Entered(next, "mimi", "");
+        players.HungUp(next);
+        Assert.Equal(["mimi"], gone);
+    }
+
     /// <summary>The other machine says so once, and this one may not hear it. A server alone has no other.</summary>
     [Fact]
     public async Task Who_leaves_while_the_database_is_away_is_gone_everywhere()
     {
         await using var machines = await Machines.Start();
         if (machines.All.Length == 1) return;
-        await using var mimi = new Connection(machines.All[0].Address);
+        await using var mimi = machines.All[0].Connect();
         var user = await mimi.SignIn(DeviceKey.Make(), isNew: true);
         for (int i = 0; i < 3; i++)
         {
-            var tom = new Connection(machines.All[1].Address);
+            var tom = machines.All[1].Connect();
             var friend = await tom.SignIn(DeviceKey.Make(), isNew: true);
             await tom.Ask(new SetPresence(true));
             while (!await IsOnline()) await Task.Delay(50);
@@ -39,11 +56,11 @@ public sealed class PresenceTests
     {
         await using var machines = await Machines.Start();
         var (here, there) = (machines.All[^1], machines.All[0]);
-        await using var mimi = new Connection(here.Address);
-        await using var tom = new Connection(here.Address);
+        await using var mimi = here.Connect();
+        await using var tom = here.Connect();
         var user = await mimi.SignIn(DeviceKey.Make(), isNew: true);
         using var key = DeviceKey.Make();
-        var earlier = new Connection(there.Address);
+        var earlier = there.Connect();
         var friend = await earlier.SignIn(key, isNew: true);
         await earlier.Ask(new AskFriendship(user.Id));
         await mimi.Ask(new AnswerFriendRequest((await mimi.Ask(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
@@ -65,9 +82,10 @@ public sealed class PresenceTests
         if (here == there) await tom.DisposeAsync();
         else
         {
-            await using var again = new Connection(there.Address);
+            await using var again = there.Connect();
             await again.SignIn(key);
-            await again.Ask(new SetPresence(true));
+            await again.Ask(new SetPresence(true, new() { ["status"] = "there" }));
+            while (!(await mimi.Ask(new ListFriends(0, 10))).Single().RichPresence!.ContainsKey("status")) await Task.Delay(50);          // known here, too
             await tom.DisposeAsync();
             there.Dispose();
         }
