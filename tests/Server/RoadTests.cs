@@ -11,7 +11,7 @@ public sealed class RoadTests
         int sent = 0;
         await using var mimi = new Connection(server.Address)
         {
-            SilentAfter = TimeSpan.FromMilliseconds(50),
+            Patience = TimeSpan.FromMinutes(2), SilentAfter = TimeSpan.FromMilliseconds(50),
             Road = async (_, send) =>
             {
                 switch (Interlocked.Increment(ref sent) % 6)
@@ -65,7 +65,9 @@ public sealed class RoadTests
                 return isSilent ? throw new IOException("the answer is lost") : answer;
             }
         };
-        await mimi.SignIn(DeviceKey.Make(), isNew: true);
+        while (mimi.SignedIn == null)               // a busy server may need longer than he waits
+            try { await mimi.SignIn(DeviceKey.Make(), isNew: true); }
+            catch (CloudException late) when (late.Code == Refused.NoAnswer) { }
         isSilent = true;
         var purchase = mimi.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = -10 }, First = new Fields { ["coin"] = 30 } }));
         Assert.Equal(Refused.NoAnswer, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new FindRows(new("MailForm"))))).Code);

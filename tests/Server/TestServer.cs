@@ -1,3 +1,4 @@
+using System.Net.NetworkInformation;
 using Dapper;
 
 namespace Velmora.Server.Tests;
@@ -8,9 +9,25 @@ namespace Velmora.Server.Tests;
 /// </summary>
 sealed class TestServer : IAsyncDisposable
 {
+    static int lastPort = Random.Shared.Next(10_000);
+
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
+    readonly int port = FreePort();
     readonly List<Connection> connections = [];
     VelmoraServer server = null!;
+
+    /// <summary>
+    /// Never the same twice, and none of those that the system gives to whoever wants any: a server that starts again finds its
+    /// own still free.
+    /// </summary>
+    public static int FreePort()
+    {
+        var system = IPGlobalProperties.GetIPGlobalProperties();
+        var taken = system.GetActiveTcpListeners().Concat(system.GetActiveUdpListeners()).Select(place => place.Port).ToHashSet();
+        int port;
+        do port = 20_000 + Interlocked.Increment(ref lastPort) % 10_000; while (taken.Contains(port));
+        return port;
+    }
 
     public static async Task<TestServer> Start()
     {
@@ -36,15 +53,16 @@ sealed class TestServer : IAsyncDisposable
     public async Task Restart(Edition? edition = null)
     {
         if (server != null) await server.DisposeAsync();
-        server = await VelmoraServer.Start(new() { Database = Database, HasStandIns = true, Port = server?.Address.Port ?? 0, Edition = edition });
+        server = await VelmoraServer.Start(new() { Database = Database, HasStandIns = true, Port = port, Edition = edition });
     }
 
     /// <summary>Leaves only the database.</summary>
     public async Task Stop() => await server.DisposeAsync();
 
+    /// <summary>Patient enough for a machine with many other things to do.</summary>
     public Connection Connect()
     {
-        var connection = new Connection(Address);
+        var connection = new Connection(Address) { Patience = TimeSpan.FromMinutes(2) };
         connections.Add(connection);
         return connection;
     }

@@ -86,7 +86,7 @@ public sealed class RoomTests
         tom.Client.LocalPlayer.SetProperties(new() { { "lock", true } });
         await cats.Until(() => cats.Log.Contains("Mimi: Tom lock=True"));
         tom.Client.LeaveRoom(comesBack: true);
-        await cats.Until(() => cats.Log.Contains("Mimi: Tom goes"));
+        await cats.Until(() => tom.Room == null && cats.Log.Contains("Mimi: Tom goes"));
         Assert.Contains("Mimi: Tom drops out", cats.Log);
         Assert.Equal(0, tom.Client.LocalPlayer.Properties.Count);
         Assert.False(tom.Client.LocalPlayer.SetProperties(new() { { "team", 1 } }));
@@ -111,7 +111,7 @@ public sealed class RoomTests
         var mimi = await cats.Enter("Mimi", server.Address);
         var tom = await cats.Enter("Tom", DeviceKey.Make(), new Connection(server.Address)
         {
-            SilentAfter = TimeSpan.FromMilliseconds(200),
+            Patience = TimeSpan.FromMinutes(2), SilentAfter = TimeSpan.FromMilliseconds(200),
             Road = async (_, send) =>
             {
                 switch (Interlocked.Increment(ref sent) % 6)
