@@ -38,7 +38,9 @@ sealed class Lodger(int number, Process program, MatchEnds ends)
     public async Task<MonthReport> Close()
     {
         Say(MonthPlayer.EndWord);
-        return JsonSerializer.Deserialize<MonthReport>(await Hear(MonthPlayer.ReportMark, []))!;
+        var report = JsonSerializer.Deserialize<MonthReport>(await Hear(MonthPlayer.ReportMark, []))!;
+        await program.WaitForExitAsync();           // until then he writes into his folder
+        return report;
     }
 
     void Say(string line) => program.StandardInput.WriteLine(line);

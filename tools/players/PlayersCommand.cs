@@ -38,14 +38,16 @@ static class PlayersCommand
         return MainLoop.Run(async () =>
         {
             var folder = Directory.CreateTempSubdirectory("velmora-players");
-            await using var own = server == null ? await VelmoraServer.Start(new() { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true }) : null;
+            var own = server == null ? await VelmoraServer.Start(new() { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true }) : null;
             string address = server ?? own!.Address.ToString();
             var players = new List<Process>();
-            for (int i = 0; i < count; i++)
-                players.Add(Start(folder.FullName, i + 1, $"--server {address} --mode {mode} --seed {seed + i} --rounds {rounds} --seconds {seconds} --key {key}{clone}{(i + 1 == late ? " --late" : "")}", team, players));
+            lock (players)              // the first may have a room before the last is there
+                for (int i = 0; i < count; i++)
+                    players.Add(Start(folder.FullName, i + 1, $"--server {address} --mode {mode} --seed {seed + i} --rounds {rounds} --seconds {seconds} --key {key}{clone}{(i + 1 == late ? " --late" : "")}", team, players));
             if (killed > 0) await Kill(players, killed - 1);
             await Task.WhenAll(players.Select(p => p.WaitForExitAsync()));
             int failed = players.Count(p => p.ExitCode != 0);
+            if (own != null) await own.DisposeAsync();          // it writes there until its end
             folder.Delete(true);
             Console.WriteLine(failed == 0 ? $"all {count} have come home" : $"{failed} of {count} have not come home");
             return failed == 0 && !areApart ? 0 : 1;
@@ -71,7 +73,8 @@ static class PlayersCommand
         start.Environment["XDG_CONFIG_HOME"] = Path.Combine(folder, number.ToString());
         return Listen(start, number, room =>
         {
-            for (int mate = leader + 1; mate < leader + team && mate < before.Count; mate++) before[mate].StandardInput.WriteLine(room);
+            lock (before)
+                for (int mate = leader + 1; mate < leader + team && mate < before.Count; mate++) before[mate].StandardInput.WriteLine(room);
         });
     }
 
