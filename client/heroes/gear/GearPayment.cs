@@ -34,7 +34,7 @@ static class GearPayment
         try
         {
             string who = Player.ObjectId;
-            var payment = await Know() && goods() is { } change ? await pay(change) : Payment.Failed;
+            var payment = await Store.ChangePieces(async () => await Know(who) && goods() is { } change ? await pay(change) : Payment.Failed);
             if (who != Player.ObjectId) return false;
             if (payment is not (Payment.Done or Payment.Already)) return Say(payment == Payment.TooLittle ? tooLittle : "购买失败");
             apply();
@@ -43,9 +43,9 @@ static class GearPayment
         finally { isPaying = false; }
 
         // A chest may just have brought parts, or another device have been here.
-        static async Task<bool> Know()
+        static async Task<bool> Know(string who)
         {
-            if (await Store.ReadInheritData() is not { } row) return false;
+            if (await Store.ReadInheritData() is not { } row || who != Player.ObjectId) return false;
             Player.inheritInfos = row.As<List<InheritInfo>>("infos") ?? [];
             return true;
         }

@@ -33,15 +33,16 @@ sealed class InheritPageView(Func<int> worn, Action<int> use, Action renamed) : 
     void OnUnlock(int entry)
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        int cost = price[Player.inheritPageInfos.Count - 1];
+        int had = Player.inheritPageInfos.Count, cost = price[had - 1];
         string question = string.Format(MenuManager.Localization("确定花费<color=#FED702>{0}</color>竞技券购买新的传承页吗？"), cost);
-        PopUpUI.Of(Scene).ShowRaw(MenuManager.Localization("提示"), question, MenuManager.Localization("确定"), MenuManager.Localization("取消"), () => _ = Cloud.Alone(() => Unlock(entry, cost)));
+        PopUpUI.Of(Scene).ShowRaw(MenuManager.Localization("提示"), question, MenuManager.Localization("确定"), MenuManager.Localization("取消"), () => _ = Cloud.Alone(() => Unlock(entry, had, cost)));
     }
 
-    async Task Unlock(int entry, int cost)
+    /// <param name="had">the sets that he had when he was told the price: with another one it is higher</param>
+    async Task Unlock(int entry, int had, int cost)
     {
-        var page = new InheritPage { name = MenuManager.Localization("传承页") + (Player.inheritPageInfos.Count + 1), ids = [.. new int[GearPage.Places]] };
-        Change Goods() => new("InheritForm") { Set = new Fields { ["inheritPageInfos"] = Player.inheritPageInfos.Append(page) } };
+        var page = new InheritPage { name = MenuManager.Localization("传承页") + (had + 1), ids = [.. new int[GearPage.Places]] };
+        Change? Goods() => had != Player.inheritPageInfos.Count ? null : new("InheritForm") { Set = new Fields { ["inheritPageInfos"] = Player.inheritPageInfos.Append(page) } };
         if (await GearPayment.PayCash(this, cost, Goods, () => Player.inheritPageInfos.Add(page)) && !IsDestroyed) items.Unlock(entry);
     }
 }

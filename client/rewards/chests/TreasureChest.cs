@@ -16,7 +16,7 @@ public sealed class TreasureChest(Random random)
     /// <summary>Small chests of each stage.</summary>
     public static readonly int[] treasureChestCounts = [2, 4, 8];
 
-    Task? opening;
+    static Task? opening;
 
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -30,7 +30,7 @@ public sealed class TreasureChest(Random random)
     /// <summary>The big chest at the end of a stage.</summary>
     public static TreasureChestType BigOf(int stage) => (TreasureChestType)(stage + 1);
 
-    public bool IsBusy => opening is { IsCompleted: false };
+    public static bool IsBusy => opening is { IsCompleted: false };
 
     /// <summary>All small ones that can be opened, or the big one of a full stage.</summary>
     /// <returns>what was in it; null: nothing was opened, and nothing is lost</returns>
@@ -39,7 +39,7 @@ public sealed class TreasureChest(Random random)
         if (IsBusy) return null;
         var done = new TaskCompletionSource();
         opening = done.Task;
-        try { return await Know() ? await OpenNow() : null; }
+        try { return await Store.ChangePieces(async () => await Know() ? await OpenNow() : null); }
         finally { done.SetResult(); }
     }
 

@@ -2,6 +2,7 @@ using Velmora.Client.Core;
 using Velmora.Client.Heroes;
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
+using Velmora.Client.Rewards;
 using Velmora.Client.Shop;
 using Velmora.Client.Tests.Core;
 using Velmora.Client.Tests.Shop;
@@ -79,6 +80,21 @@ public sealed class GearTests
     }, isBadRoad);
 
     [Fact]
+    public void Levels_that_are_paid_while_a_chest_is_being_opened_take_nothing_out_of_it() => Device.Play(async device =>
+    {
+        Player.keyCount = TreasureChest.KeysOfChest;
+        await Open(device, 250, (Harbour, 1, 15));
+        await Store.UpdateChestData();
+        Tap(device, "oneClickUpgradeBtn");
+        var chest = new TreasureChest(new Random(1)).Open();
+        device.Tap("cashBtn");
+        int parts = (await chest)!.OfType<RewardInheritInfo>().Sum(static part => part.count);
+        await device.Until(() => Player.inheritInfos.Exists(static piece => piece.level == 3));
+        Assert.Equal(parts, Player.inheritInfos.Sum(static piece => piece.debris));
+        Assert.Equal(string.Join(' ', Player.inheritInfos.Select(static piece => $"{piece.level}+{piece.debris}")), (await Stored()).Levels);
+    });
+
+    [Fact]
     public void Who_is_short_of_vouchers_buys_some_and_has_his_levels() => Till.Run(IapMode.easy, Manner.Prompt, async till =>
     {
         await Open(till.Device, 0, (MilkyWay, 4, 440));
@@ -111,6 +127,42 @@ public sealed class GearTests
         Assert.Equal((50, 80, "", 5), await Stored());
     }, isBadRoad);
 
+    /// <summary>The answer takes long, and he goes on meanwhile.</summary>
+    [Fact]
+    public void A_set_that_is_being_paid_for_is_not_lost_and_the_next_one_has_its_own_price() => Device.Play(async device =>
+    {
+        var page = await Open(device, 150);
+        Tap(device, "page");
+        var list = (Rows)page.Widgets.Find("itemParent2");
+        var (setOut, answer) = (new TaskCompletionSource(), new TaskCompletionSource());
+        device.Delay = request =>
+        {
+            if (!request.Body.GetRawText().Contains("\"cash\"")) return Task.CompletedTask;
+            setOut.TrySetResult();
+            return answer.Task;
+        };
+        Ask(3);
+        device.Tap("confirmLabel");
+        await setOut.Task;
+        _ = Store.UpdateInheritPages();                     // he calls another set by a new name
+        Ask(4);
+        answer.SetResult();
+        await device.Until(() => Player.inheritPageInfos.Count == 4);
+        Assert.Equal((150, 80, "", 4), await Stored());
+        device.Tap("confirmLabel");                         // that was the price of the fourth
+        await device.Until(() => MessagesUI.AddTo(device.Screen.Scene).Rows.Any(static row => ((Widget)row).Text == "购买失败"));
+        Ask(4);
+        device.Tap("confirmLabel");
+        await device.Until(() => Player.inheritPageInfos.Count == 5);
+        Assert.Equal((50, 80, "", 5), await Stored());
+
+        void Ask(int row)
+        {
+            device.Screen.App.Stage.Tap(list.Kids[row].Find("unlockBtn"));
+            device.Screen.Run(.3f, .05f);
+        }
+    });
+
     [Theory]
     [InlineData(0)]
     [InlineData(5)]
@@ -126,7 +178,7 @@ public sealed class GearTests
         Player.ForgetAccount();
         Store.ClearMemoryData();
         Assert.True(await device.Enter());
-        Assert.Contains((Player.Cash, Player.inheritInfos[0].level), ((int, int)[])[(250, 1), (150, 3)]);
+        await device.Until(static async () => await Stored() is (250, _, "1+15", _) or (150, _, "3+0", _));         // the server may just be at it
     });
 
     [Fact]

@@ -166,12 +166,15 @@ sealed class Device : IAsyncDisposable
     static IEnumerable<string> Texts(Node node) => !node.IsShown ? [] : node.Kids.SelectMany(Texts).Prepend(node is Widget { Text: var text } ? text : "").Where(static text => text != "");
 
     /// <summary>Lets notices arrive, and the screen show them; what never comes fails the test.</summary>
-    public async Task Until(Func<bool> happened)
+    public Task Until(Func<bool> happened) => Until(() => Task.FromResult(happened()));
+
+    /// <summary>The same for what the server has to be asked.</summary>
+    public async Task Until(Func<Task<bool>> happened)
     {
         for (long start = Stopwatch.GetTimestamp(); ;)
         {
             screen?.Run(.05f, .05f);
-            if (happened()) return;
+            if (await happened()) return;
             if (Stopwatch.GetElapsedTime(start) > patience) Assert.Fail("nothing has come, and he reads: " + string.Join(" | ", Texts(Screen.App.Scenes.All[^1].Root).TakeLast(20)));
             await Task.Delay(10);
         }
