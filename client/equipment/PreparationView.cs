@@ -52,12 +52,13 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     protected override async void OnShow()
     {
         if (isComplete) return;
-        isComplete = true;
         await Cloud.Alone(async () =>
         {
-            if (!await LoginManager.Record) return;
-            await ItemBuild.Complete(App.Preferences);
-            if (!IsDestroyed && !isChangePreparation) OnSelectionHeroAction(build.Hero);
+            if (!await LoginManager.Record || IsDestroyed || isComplete) return;
+            isComplete = true;
+            var saved = ItemBuild.Complete(App.Preferences);
+            if (!isChangePreparation) OnSelectionHeroAction(build.Hero);
+            await saved;
         });
     }
 

@@ -25,7 +25,14 @@ public sealed partial class GameManager
         events.Subscribe<EventSurrenderMessage>(this, e => OnSurrenderMessage(e));
         events.Subscribe<EventHangUpPrompt>(this, e => OnHangUpPrompt(e));
         events.Subscribe<EventRaise>(this, e => OnRaise(e));
-        _ = TapChatAPI.Instance.AddListener(OnOthersMessage);
+        _ = HearFriends();
+    }
+
+    /// <summary>A match may begin while its player is still being signed in, and end before he is.</summary>
+    async Task HearFriends()
+    {
+        await LoginManager.Record;
+        if (!IsDestroyed) await TapChatAPI.Instance.AddListener(OnOthersMessage);
     }
 
     /// <summary>Somebody has written to the player alone. Nobody else may have begun to listen when the match is over.</summary>

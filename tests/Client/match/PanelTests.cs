@@ -215,6 +215,25 @@ public sealed class BuildTests
     }
 
     [Fact]
+    public void Who_presses_again_while_the_line_is_down_buys_once()
+    {
+        using var match = new TwoClients(otherTeam: 0);
+        var (frame, me) = (MatchSimulation.Verified!, GameManager.GetLocalPlayer());
+        frame.Get<CharacterData>(me).Coins = 9000;
+        match.Run(1);
+        match.IsLineDown = true;
+        for (int press = 0; press < 3; press++)
+        {
+            match.App.Stage.Tap("mainViewShopItem1");
+            match.Run(1.2f);
+        }
+        match.IsLineDown = false;
+        match.Run(1);
+        var carried = frame.Open(frame.Get<Inventory>(me).Items);
+        Assert.Equal((true, -1), (carried[0].Index > 0, carried[1].Index));
+    }
+
+    [Fact]
     public void Every_ware_is_told_in_every_language()
     {
         using var match = new TestMatch();

@@ -32,23 +32,24 @@ public sealed class TalkTests
     [Fact]
     public void A_stranger_who_becomes_a_friend_writes_during_the_match_and_gets_an_answer() => Device.Run(async device =>
     {
-        await device.SignIn.Anew();
+        // The match has begun before its player is signed in.
+        var way = new TaskCompletionSource();
+        device.Delay = _ => way.Task;
+        var entered = device.Enter();
+        using var match = new TestMatch();
+        match.Run(.3f);
+        way.SetResult();
+        Assert.True(await entered);
         var (other, user) = await device.Server.Enter();
         var chat = new ChatClient(other);
         await chat.Open();
         var heard = new List<string>();
         chat.OnMessage = message => { heard.Add(message.Text); return Task.CompletedTask; };
-        using var match = new TestMatch();
-        match.Run(.3f);
-        async Task Until(Func<bool> happened)
+        Task Until(Func<bool> happened) => device.Until(() =>
         {
-            for (int i = 0; !happened(); i++)
-            {
-                Assert.True(i < 5000, "nothing has come");
-                match.Run(1 / 60f);
-                await Task.Delay(10);
-            }
-        }
+            match.Run(1 / 60f);
+            return happened();
+        });
         Node Find(string id) => match.Scene.Root.Find(id);
         void Tap(params string[] buttons)
         {
@@ -71,9 +72,9 @@ public sealed class TalkTests
         UserManager.Instance.friendInfos.Add(new(user, true, null));
         match.App.Stage.Focus!.Typed("gl");
         match.App.Stage.Focus!.KeyDown(Microsoft.Xna.Framework.Input.Keys.Enter);
+        Assert.Contains(Find("scrollMsg").Kids.OfType<Widget>(), line => line.Visible && line.Text.Contains($"[好友]回复{user.Nickname}：</color>gl"));
         await Until(() => heard.Count > 0);
         Assert.Equal("gl", heard[0]);
-        Assert.Contains(Find("scrollMsg").Kids.OfType<Widget>(), line => line.Visible && line.Text.Contains($"[好友]回复{user.Nickname}：</color>gl"));
         Assert.False(Find("quickMessage").IsShown);
         Tap("messageButton");
         var lines = Find("talkLines").Kids[0].Kids.Cast<Widget>().ToArray();

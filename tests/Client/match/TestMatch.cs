@@ -2,12 +2,16 @@ using Velmora.Client.Match;
 using Velmora.Screen.Storage;
 using Velmora.Sim;
 using Velmora.Simulation;
+using Stopwatch = System.Diagnostics.Stopwatch;
 
 namespace Velmora.Client.Tests.Match;
 
 /// <summary>A match without a window, in which play has just begun. Bots stand still; what happens is told.</summary>
 sealed class TestMatch : IDisposable
 {
+    /// <summary>For a machine that does much besides.</summary>
+    static readonly TimeSpan patience = TimeSpan.FromMinutes(1);
+
     readonly string remembered = Path.Combine(Path.GetTempPath(), $"velmora-{Guid.NewGuid():N}.json");
     readonly StringWriter trace = new();
 
@@ -49,9 +53,10 @@ sealed class TestMatch : IDisposable
     /// <summary>Sounds are read beside the game, and time runs faster here than files are read.</summary>
     public void RunUntil(Func<bool> isSo)
     {
+        long start = Stopwatch.GetTimestamp();
         for (int i = 0; !isSo(); i++)
         {
-            Assert.True(i < 1000, "it never happens");
+            Assert.True(i < 1000 || Stopwatch.GetElapsedTime(start) < patience, "it never happens");
             Run(.1f);
             Thread.Sleep(1);
         }

@@ -41,6 +41,9 @@ sealed class TwoClients : IDisposable
     public GameScene Scene { get; }
     public List<InputMessageData> Heard { get; } = [];
 
+    /// <summary>Nothing comes from the relay any more.</summary>
+    public bool IsLineDown { get; set; }
+
     public void Come(int slot)
     {
         var hero = GameData.Heroes[slot];
@@ -54,7 +57,7 @@ sealed class TwoClients : IDisposable
     {
         for (int i = (int)MathF.Round(seconds * 60); i > 0; i--)
         {
-            relay.Close();
+            if (!IsLineDown) relay.Close();
             App.Update(1 / 60f);
             other.Update(1 / 60.0);
         }

@@ -35,6 +35,9 @@ public sealed unsafe partial class Shop() : Panel("matchshop", "content", opens:
     static Frame? f => MatchSimulation.Verified;
     bool IsChinese => !App.Texts.IsLatin;
 
+    /// <summary>The match's own clock: it stands while the line is down, and what was bought is still on its way.</summary>
+    static double Now => f?.Global.GameTime.ToDouble() ?? 0;
+
     protected override void OnCreate()
     {
         Node.Find<Widget>("shopBtn").Clicked += SetActive;
@@ -107,12 +110,12 @@ public sealed unsafe partial class Shop() : Panel("matchshop", "content", opens:
     /// <summary>A click on one of the buttons that buy.</summary>
     void Buy(int commodity)
     {
-        if (App.Time >= restsUntil) Purchase(commodity);
+        if (Now >= restsUntil) Purchase(commodity);
     }
 
     void Purchase(int commodity)
     {
-        restsUntil = App.Time + LongestAnswer;
+        restsUntil = Now + LongestAnswer;
         GUISoundManager.Instance?.PlayEquipmentClickSound();
         firstItemClicked = 0;
         if (commodity == preOrderCommodityIndex && cabinets.ItemOf(commodity) is { } item) item.IsPlanned = false;
@@ -131,7 +134,7 @@ public sealed unsafe partial class Shop() : Panel("matchshop", "content", opens:
         if (e.Owner != localEntity || f is not { } frame) return;
         UpdatePurchased(frame);
         if (e.ActionType != InventoryActionType.Purchase) return;
-        restsUntil = App.Time + DoubleTap;
+        restsUntil = Now + DoubleTap;
         if (e.ItemIndex == manualPreOrderCommodityIndex)
         {
             if (cabinets.ItemOf(e.ItemIndex) is { } item) item.IsPlanned = false;
@@ -152,7 +155,7 @@ public sealed unsafe partial class Shop() : Panel("matchshop", "content", opens:
             foreach (var label in coinsTxts) label.Show(now);
         }
         UpdateCooldowns(frame);
-        if (isResting != App.Time < restsUntil) (isResting, isStale) = (!isResting, true);
+        if (isResting != Now < restsUntil) (isResting, isStale) = (!isResting, true);
         if (!isStale) return;
         isStale = false;
         UpdateQuickBuy(frame);

@@ -42,13 +42,13 @@ public sealed class MatchEndTests
         end.Settle();
         await Store.Settled();
         Assert.Equal((88, 295, 35, 100, 5), (end.Coin, end.Xp, end.Keys, end.Cash, end.LadderScore));
-        Row info;
-        while ((info = (await Store.GetCompetitionInfo(match))!).Int("winTeam") != 0) await Task.Delay(10);
+        await device.Until(async () => (await Store.GetCompetitionInfo(match))!.Int("winTeam") == 0 && await TapLeaderboard.Instance.GetOwnerLeaderboard(Player.ObjectId) is [{ Value: 5 }]);
+        await MatchRecord.Closed;
+        var info = (await Store.GetCompetitionInfo(match))!;
         var account = (await Store.GetUserData())!;
         Assert.Equal((88, 200, ""), (account.Int("coin"), account.Int("cash"), account.Text("recordId")));
         Assert.Equal((2, 195), (Player.PlayerLevel, Player.PlayerXP));
         Assert.Equal(35, (await Store.GetInheritData())!.Int("keyCount"));
-        Assert.Equal(5, (await TapLeaderboard.Instance.GetOwnerLeaderboard(Player.ObjectId))![0].Value);
         var own = (await Store.GetCompetitionRecord(record))!;
         Assert.Equal((true, true, true, "6/0/0", 600), (own.Flag("isFinish"), own.Flag("isWin"), own.Flag("isMvp"), own.Text("kda"), own.Int("gameDuration")));
         Assert.Equal(("15/6", 3, 3), (info.Text("totalScore"), TapDataStorage.PlayerInfo.Split(info.Text("TeamA")).Count, TapDataStorage.PlayerInfo.Split(info.Text("TeamB")).Count));
@@ -96,17 +96,13 @@ public sealed class MatchEndTests
         {
             await device.SignIn.Out();
             Assert.True(await device.Enter());
+            (Player.totalField, Player.isRookie) = (7, true);                          // until the menu has settled what there was
             if (stars == 2) device.Loses = "QualifyingForm";
             device.Show(new Menu());
-            await device.Until(() => device.Loses == null);
-            Row? row = null;
-            for (int i = 0; i < 300 && (i < 30 || row?.Int("stars") != stars); i++)
-            {
-                await device.Until(static () => true);
-                await Task.Delay(10);
-                row = await Store.GetQualifyingData();
-            }
-            Assert.Equal((5, stars, 30), (row!.Int("level"), row.Int("stars"), row.Int("integral")));
+            await device.Until(static () => !Player.isRookie);
+            Assert.Null(device.Loses);
+            var row = (await Store.GetQualifyingData())!;
+            Assert.Equal((5, stars, 30), (row.Int("level"), row.Int("stars"), row.Int("integral")));
         }
     });
 }
