@@ -32,6 +32,7 @@ public partial class MenuManager
     {
         if (!await LoginManager.Record) return;
         if (Player.UserName.Length > 0) nickname = Player.UserName;
+        TakeLevel();                                   // he may search before the rest is known
         await MatchRecord.Closed;                      // the last match may still be writing that it is over
         await Store.Settled();
         var turn = GetOfflineResults(settling);
@@ -43,6 +44,11 @@ public partial class MenuManager
             MatchLevel.Count(Player.matchData, result == Settled.Won);
             await Store.SetBattleData(Player.matchData.GetValueOrDefault("totalField"), Player.matchData);
         }
+        TakeLevel();
+    }
+
+    void TakeLevel()
+    {
         matchLevel = Player.matchData.GetValueOrDefault("level", matchLevel);
         Player.isRookie = MatchLevel.IsRookie(Player.totalField);
     }

@@ -21,6 +21,7 @@ public sealed class Invitations(params Node[] requestDots) : Component
 
     /// <summary>A dialog of its own: it must not take the place of a question that is being answered.</summary>
     PopUpUIText? popUp;
+    bool hasHeard;
 
     static UserManager Own => UserManager.Instance;
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
@@ -30,9 +31,13 @@ public sealed class Invitations(params Node[] requestDots) : Component
     async Task InitFriendsInfo()
     {
         if (!await LoginManager.Record || IsDestroyed) return;
-        Friends.AddFriendStatusChangedDelegate(() => ShowRequests(true), OnRichPresenceChanged);
+        Friends.AddFriendStatusChangedDelegate(() =>
+        {
+            hasHeard = true;
+            ShowRequests(true);
+        }, OnRichPresenceChanged);
         Panel.Of<ChatView>(Scene).Init();
-        if (await Friends.QueryFriendRequestList() is { } requests) ShowRequests(requests.Length > 0);
+        if (await Friends.QueryFriendRequestList() is { } requests && !hasHeard) ShowRequests(requests.Length > 0);
     }
 
     void ShowRequests(bool areThere)

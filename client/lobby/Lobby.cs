@@ -111,6 +111,7 @@ public partial class MenuManager : IRoomListener
     void Show(MenuPage page)
     {
         Page = page;
+        if (page == MenuPage.Home) Team.Wanted = null;          // the way to him has failed, and the next room isn't for him
         Changed?.Invoke();
     }
 

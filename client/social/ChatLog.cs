@@ -17,6 +17,7 @@ public sealed class ChatLog
     const int MostPages = 25;
 
     readonly Dictionary<string, List<ChatLine>> talks = [];
+    Task opening = Task.CompletedTask;
     int pages;
     bool isLoading, isClosed;
 
@@ -33,7 +34,9 @@ public sealed class ChatLog
 
     public static bool IsUnread(string friend) => Chat.isUnreadMessages.GetValueOrDefault(friend);
 
-    public async Task Open()
+    public Task Open() => opening = Begin();
+
+    async Task Begin()
     {
         talks.Clear();
         if (Player.friendInfos.Count == 0) await TapFriendsAPI.Instance.InitFriendInfos();
@@ -61,11 +64,14 @@ public sealed class ChatLog
     }
 
     /// <summary>The player says something. While he is muted only he sees it.</summary>
-    public Task Say(string talk, string text)
+    public async Task Say(string talk, string text)
     {
         var own = new User(Player.ObjectId, Player.UserName, Player.Avatar, Player.ShortId, "", false);
         Add(talk, new(new(own, true, null), text, DateTimeUtil.GetTimestamp()));
-        return Player.endChatBannedTime > DateTimeUtil.GetBeiJingTime() ? Task.CompletedTask : Chat.SendChat(talk, text);
+        if (Player.endChatBannedTime > DateTimeUtil.GetBeiJingTime()) return;
+        await opening;                                                              // he may write as soon as he sees the field
+        if (talk == World && !Chat.conversations.ContainsKey(World)) await (opening = Chat.JoinComprehensiveChatRoom(Before));
+        await Chat.SendChat(talk, text);
     }
 
     void Hear(bool isWorld, FriendRecord sender, string text, long time)

@@ -30,20 +30,24 @@ public sealed class PlayerViewTests
     {
         string first = await Meet(device, heroes: 3, credit: 91, rank: 5), second = await Meet(device, heroes: 12, credit: 72, rank: 9);
         var late = new TaskCompletionSource();
-        device.Delay = asked => asked.Body.GetRawText().Contains(first) ? late.Task : Task.CompletedTask;
+        int open = 0;
+        Task Ask(Envelope request)
+        {
+            if (!request.Body.GetRawText().Contains(first)) return Task.CompletedTask;
+            Interlocked.Increment(ref open);
+            return late.Task;
+        }
+        device.Delay = Ask;
+        device.Answered = request => Interlocked.Add(ref open, request.Body.GetRawText().Contains(first) ? -1 : 0);
         var page = Panel.Of<PlayerView>(device.Screen.Scene);
-        int asked = device.Asked;
         page.Show(first, "", "A");
-        await device.Until(() => device.Asked >= asked + 5);
+        await device.Until(() => open == 5);                           // later ones would be asked together with those of the second
         page.Show(second, "", "B");
         const string expected = "0 0 72 12 1 1 白银II";
         await device.Until(() => Shown(page) == expected);
         late.SetResult();
-        for (int i = 0; i < 30; i++)
-        {
-            device.Screen.Run(.05f, .05f);
-            await Task.Delay(10);
-        }
+        await device.Until(() => open == 0);
+        device.Screen.Run(.5f, .05f);
         Assert.Equal(expected, Shown(page));
     });
 

@@ -59,22 +59,32 @@ public sealed class ChatTests
     });
 
     [Fact]
-    public void Who_speaks_while_the_last_lines_are_read_is_there_once() => Device.Play(async device =>
+    public void What_is_said_while_the_last_lines_are_read_is_heard_once_on_both_sides() => Device.Play(async device =>
     {
         var (other, _) = await device.Server.Enter();
-        var mouth = new ChatClient(other);
+        var heard = new TaskCompletionSource<string>();
+        var mouth = new ChatClient(other)
+        {
+            OnMessage = message =>
+            {
+                heard.SetResult(message.Text);
+                return Task.CompletedTask;
+            }
+        };
         await mouth.Open();
         var world = await mouth.MakeRoom("comprehensiveChatRoom");
         var reading = new TaskCompletionSource();
         device.Delay = asked => asked.Name == nameof(ListMessages) ? reading.Task : Task.CompletedTask;
         var log = new ChatLog();
         var opening = log.Open();
+        var saying = log.Say(ChatLog.World, "purr");
         await device.Until(static () => TapChatAPI.Instance.conversations.ContainsKey(ChatLog.World));
         await mouth.Send(world, "meow");
-        await device.Until(() => log.Of(ChatLog.World).Count == 1);
+        await device.Until(() => log.Of(ChatLog.World).Count == 2);
         reading.SetResult();
-        await opening;
-        Assert.Single(log.Of(ChatLog.World));
+        await Task.WhenAll(opening, saying);
+        Assert.Equal(["purr", "meow"], log.Of(ChatLog.World).Select(static line => line.Text));
+        Assert.Equal("purr", await heard.Task);
     });
 
     [Fact]

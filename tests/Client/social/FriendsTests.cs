@@ -8,6 +8,26 @@ namespace Velmora.Client.Tests.Social;
 public sealed class FriendsTests
 {
     [Fact]
+    public void A_tap_means_the_friend_in_the_row_though_the_list_has_another_order_by_now() => Device.Play(async device =>
+    {
+        for (int i = 0; i < 2; i++)
+        {
+            var (road, _) = await device.Befriend();
+            await road.Ask(new SaveUser("friend " + i, null));
+        }
+        await TapFriendsAPI.Instance.InitFriendInfos();
+        device.Show(new MainMenu());
+        var home = device.Screen.App.Scenes.All[^1];
+        var room = Panel.Of<RoomView>(home);
+        room.Open();
+        device.Screen.Run(.5f, .05f);
+        var row = room.Widgets.Find<Rows>("friendsParent").Kids[0];
+        UserManager.Instance.friendInfos.Reverse();
+        device.Screen.App.Stage.Tap(row.Find("chatBtn"));
+        Assert.Contains(Panel.Of<ChatView>(home).Widgets.Find<Widget>("friendNameTxt").Text, row.Find<Widget>("nameTxt").Text);
+    });
+
+    [Fact]
     public void Somebody_is_found_by_his_name_and_by_the_ID_in_his_settings() => Device.Play(async device =>
     {
         var (road, user) = await device.Server.Enter();
