@@ -18,9 +18,6 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     FinishRow[] rows = [];
     FinishAction action;
 
-    /// <summary>Whose card the player wants to see.</summary>
-    ResultLine? tapped;
-
     protected override void OnCreate()
     {
         rows = [.. finishContent.Kids.Select(static row => new FinishItem(row)), .. finishDataContent.Kids.Select(static row => new FinishDataItem(row))];
@@ -33,7 +30,6 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
 
     public void Show(ResultSheet sheet)
     {
-        tapped = null;
         ShowHead(sheet);
         Turn(isData: false);
         for (int i = 0; i < rows.Length; i++)
@@ -92,13 +88,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     void ShowCard(ResultLine line)
     {
         if (isForeign || line.Player.userId is "" or Sim.LobbySystem.BotUserId) return;
-        var place = PlaceOf(line);
-        tapped = line;
-        _ = Cloud.Alone(async () =>
-        {
-            int level = isRecord ? await Faces.Rank(line.Player.userId) : 0;
-            if (IsOpen && !IsDestroyed && tapped == line) Of<PlayerDetails>(Scene).ShowCard(line.Player.userId, "", line.Player.userName, place, level: level, isUpdateState: true);
-        });
+        Of<PlayerDetails>(Scene).ShowCard(line.Player.userId, "", line.Player.userName, PlaceOf(line), level: isRecord ? null : 0, isUpdateState: true);
     }
 
     Vector2 PlaceOf(ResultLine line) => rows.First(row => row.Line == line && row.Widgets.IsShown).Widgets.Place.Middle;
