@@ -42,7 +42,11 @@ public sealed class VelmoraServer : IAsyncDisposable
         var tables = Task.Run(async () =>
         {
             await database.Prepare();
-            await database.Change(new StartRows(records, data, edition).Write);
+            await database.Change(async work =>
+            {
+                await database.TakeTime(work);
+                return await new StartRows(records, data, edition).Write(work);
+            });
         });
         var presences = new Presences();
         var (friendships, payments) = Open(options, database, records, desk, players, presences, relays, edition);

@@ -46,6 +46,9 @@ abstract class Database : IAsyncDisposable
     /// <summary>Until the work is through, no other machine does what has the same number.</summary>
     public abstract Task Alone(Work work, long what);
 
+    /// <summary>What this change holds is free when it is through, however long that takes: nobody plays yet.</summary>
+    public virtual Task TakeTime(Work work) => Task.CompletedTask;
+
     /// <summary>How a parameter that holds JSON is written in a statement.</summary>
     public abstract string Json(string parameter);
 

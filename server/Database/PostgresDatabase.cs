@@ -18,6 +18,8 @@ sealed class PostgresDatabase : Database
     /// <summary>Milliseconds. A machine that hangs in the middle of a change holds it, and whoever asks for the same waits.</summary>
     const int LongestIdle = 5000;
 
+    const string Patient = "set local idle_in_transaction_session_timeout = 0;";
+
     static readonly TimeSpan pause = TimeSpan.FromMilliseconds(200);
 
     readonly string place;
@@ -47,7 +49,7 @@ sealed class PostgresDatabase : Database
     /// <summary>Servers that start together make the tables one after the other.</summary>
     public override async Task Prepare()
     {
-        await CreateTables("jsonb", "text collate \"C\"", " nulls last", "select pg_advisory_xact_lock(7305117);");
+        await CreateTables("jsonb", "text collate \"C\"", " nulls last", Patient + "select pg_advisory_xact_lock(7305117);");
         var joined = new TaskCompletionSource();
         listening = Listen(joined);
         saying = SayAll();
@@ -94,6 +96,8 @@ sealed class PostgresDatabase : Database
     public override async Task<bool> IsRunning(Work work, string machine) => neighbours.IsThere(machine)
         ?? (await work.First<bool>("select now() - pg_postmaster_start_time() > interval '10 seconds' and pg_try_advisory_xact_lock(@key)", new { key = Key(machine) }) ? false
         : throw new CloudException(Refused.Later, "another machine hasn't been heard for a moment"));
+
+    public override Task TakeTime(Work work) => work.Execute(Patient);
 
     public override Task Alone(Work work, long what) => work.First<object>("select pg_advisory_xact_lock(@what)::text", new { what });
 
