@@ -11,7 +11,7 @@ sealed class HeldRows(string className)
     readonly Dictionary<string, Row?> rows = [];
     readonly PlayersRows others = new(className);
     Task line = Task.CompletedTask;
-    int session;
+    int session, changes;
     bool wasRead;
 
     public string Class => className;
@@ -45,7 +45,7 @@ sealed class HeldRows(string className)
             HasFailed &= key != Own;
             return held;
         }
-        int asked = session;
+        int asked = session, known = changes;
         Row? row;
         try { row = key == Own ? await ReadOwn() : await others.Find(key); }
         catch (CloudException)
@@ -55,6 +55,7 @@ sealed class HeldRows(string className)
         }
         if (asked != session) return row;
         if (key == Own) (HasFailed, wasRead) = (false, true);
+        if (key == Own && known != changes && Mine is { } own && !(row?.UpdatedAt >= own.UpdatedAt)) return own;        // he has changed it meanwhile
         if (row == null && !HoldsMissing) rows.Remove(key);
         else if (isFresh || !KeepsFirst || !rows.ContainsKey(key)) rows[key] = row;
         return row;
@@ -102,6 +103,7 @@ sealed class HeldRows(string className)
     public void Hold(string player, Row? row)
     {
         rows[player] = row;
+        if (player == Own) changes++;
         if (player == Own && row != null) Changed?.Invoke(row);
     }
 

@@ -83,6 +83,24 @@ public sealed class ShopTests
     });
 
     [Fact]
+    public void An_answer_from_before_the_gift_does_not_take_it_back() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    {
+        var (isRead, comes) = (new TaskCompletionSource(), new TaskCompletionSource());
+        till.Device.Late = request =>
+        {
+            if (request.Name != nameof(FindRows)) return Task.CompletedTask;
+            isRead.TrySetResult();
+            return comes.Task;
+        };
+        var account = TapDataStorage.Instance.GetUserData();
+        await isRead.Task;
+        Assert.True(await DailyGift.Claim() > 0);
+        comes.SetResult();
+        await account;
+        Assert.True(DailyGift.IsReceived);
+    });
+
+    [Fact]
     public void What_is_not_for_sale_lies_on_no_shelf_and_each_price_has_its_key() => Till.Run(IapMode.empty, Manner.Prompt, _ =>
     {
         Player.skinInfos.Find(hero => hero.heroName == "悟空")!.skins[0] = new("悟空_1", "", -1, 688);

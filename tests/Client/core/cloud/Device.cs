@@ -48,6 +48,9 @@ sealed class Device : IAsyncDisposable
     /// <summary>What each request waits for before it sets out.</summary>
     public Func<Envelope, Task> Delay = static _ => Task.CompletedTask;
 
+    /// <summary>What each answer waits for before it arrives.</summary>
+    public Func<Envelope, Task> Late = static _ => Task.CompletedTask;
+
     /// <summary>Is told of each request that has its answer.</summary>
     public Action<Envelope> Answered = static _ => { };
 
@@ -125,6 +128,7 @@ sealed class Device : IAsyncDisposable
             Road = async (envelope, send) =>
             {
                 var answer = await device.Travel(envelope, send, isBadRoad);
+                await device.Late(envelope);
                 device.Answered(envelope);
                 return answer;
             }
