@@ -16,6 +16,9 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
 {
     const int Attempts = 5;
 
+    /// <summary>Counts who comes and goes: what is still read for the one before says nothing about the next.</summary>
+    int visits;
+
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
 
@@ -65,6 +68,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     /// <param name="isThirdPartyExit">the publisher has signed him out, and needn't be told</param>
     public async Task Leave(bool isThirdPartyExit = false)
     {
+        visits++;
         IsWelcome = false;
         if (!isThirdPartyExit) Publisher.Logout();
         Record = Task.FromResult(false);
@@ -77,6 +81,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
 
     async Task<bool> Enter(Func<Task> signIn)
     {
+        int visit = ++visits;
         (IsWelcome, IsCutOff) = (true, false);
         TakeEdition();
         bool isThere = false;
@@ -86,12 +91,13 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
             await signIn();
             PendingPurchase.Begin(preferences);
             await InitData(await Insist("UserForm", async () => await Store.GetUserData() ?? await Store.InitUserData(), isNeeded: true));
+            if (visit != visits) return;
             isThere = Player.userData != null;
             await TapCloud.Instance.CollectPaid();
             PaymentChannel.Init(preferences);
             await EnterMainMenu();
         });
-        IsCutOff = !isThere;
+        if (visit == visits) IsCutOff = !isThere;
         return isThere;
     }
 

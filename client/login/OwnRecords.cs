@@ -41,10 +41,10 @@ public sealed partial class LoginManager
     /// <param name="isNeeded">also asks until there is one</param>
     static async Task<Row?> Insist(string className, Func<Task<Row?>> read, bool isNeeded = false)
     {
-        for (string who = Player.ObjectId; ; await Task.Delay(pause))
+        for (var who = Player.CurrentUser; ; await Task.Delay(pause))
         {
             var row = await read();
-            if (who != Player.ObjectId) throw new CloudException(Refused.NotSignedIn, "the player has signed out");
+            if (!ReferenceEquals(who, Player.CurrentUser)) throw new CloudException(Refused.NotSignedIn, "the player has signed out");
             if (!Store.HasFailed(className) && (row != null || !isNeeded)) return row;
         }
     }
@@ -114,7 +114,8 @@ public sealed partial class LoginManager
 
     static async Task InitLadderScore()
     {
-        var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(Player.ObjectId);
-        Player.LadderScore = TapLeaderboard.FirstScore + (place is [var own, ..] ? (int)own.Value : 0);
+        string who = Player.ObjectId;
+        var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(who);
+        if (who == Player.ObjectId) Player.LadderScore = TapLeaderboard.FirstScore + (place is [var own, ..] ? (int)own.Value : 0);
     }
 }

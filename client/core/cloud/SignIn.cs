@@ -9,11 +9,13 @@ public sealed class SignIn(Secrets secrets)
     const string KeyOf = "key-", Last = "last-account", Platform = "platform-", Test = "test";
     const string AccessToken = "last-tapAuthAccessToken", MacKey = "last-tapAuthMacKey", Openid = "last-tapAuthOpenid";
 
-    static readonly TimeSpan farewell = TimeSpan.FromSeconds(3);
-
+    readonly SemaphoreSlim entering = new(1);
     Task leaving = Task.CompletedTask;
 
     static UserManager Player => UserManager.Instance;
+
+    /// <summary>So long a player who signs out waits for what he has changed last.</summary>
+    public TimeSpan Farewell { get; set; } = TimeSpan.FromSeconds(3);
 
     /// <summary>The player has signed out. Nobody signs him in again but he himself, or the next start.</summary>
     public bool IsSignedOut { get; private set; }
@@ -37,7 +39,7 @@ public sealed class SignIn(Secrets secrets)
             using (key)
                 try
                 {
-                    await Adopt(await Cloud.Connection.SignIn(key), key);
+                    await Adopt(await Ask(() => Cloud.Connection.SignIn(key)), key);
                     return true;
                 }
                 catch (CloudException refusal) when (refusal.Code == Refused.NotFound) { }
@@ -49,7 +51,7 @@ public sealed class SignIn(Secrets secrets)
     public async Task Anew(bool isTestUser = false)
     {
         using var key = DeviceKey.Make();
-        var user = await Cloud.Connection.SignIn(key, isNew: true);
+        var user = await Ask(() => Cloud.Connection.SignIn(key, isNew: true));
         if (isTestUser) secrets[Platform + user.Id] = Test;
         await Adopt(user, key);
     }
@@ -59,10 +61,25 @@ public sealed class SignIn(Secrets secrets)
     public async Task<bool> With(string platform, Dictionary<string, string> proof)
     {
         using var key = DeviceKey.Make();
-        var signed = await Cloud.Connection.SignIn(key, platform, proof);
+        var signed = await Ask(() => Cloud.Connection.SignIn(key, platform, proof));
         secrets[Platform + signed.User.Id] = platform;
         await Adopt(signed.User, key);
         return signed.IsNew;
+    }
+
+    /// <summary>One after the other. Whoever signs out while the answer is on its way stays outside.</summary>
+    async Task<T> Ask<T>(Func<Task<T>> signIn)
+    {
+        await entering.WaitAsync();
+        try
+        {
+            IsSignedOut = false;
+            var answer = await signIn();
+            if (!IsSignedOut) return answer;
+            _ = Cloud.Alone(Cloud.Connection.SignOut);
+            throw new CloudException(Refused.NotSignedIn, "the player has signed out");
+        }
+        finally { entering.Release(); }
     }
 
     /// <summary>The store lets whoever has these ask for the player's picture there.</summary>
@@ -82,7 +99,6 @@ public sealed class SignIn(Secrets secrets)
         secrets[Last] = user.Id;
         TapFriendsAPI.Instance.ForgetRichPresence();
         Player.ForgetAccount();
-        IsSignedOut = false;
         (Player.CurrentUser, Player.UserName, Player.ObjectId, Player.Avatar, Player.ShortId) = (user, user.Nickname, user.Id, user.Avatar, user.ShortId);
         Player.isTestUsers = secrets[Platform + user.Id] == Test;
         TakeTokens();
@@ -91,12 +107,15 @@ public sealed class SignIn(Secrets secrets)
     }
 
     /// <summary>What was written before still arrives, if the server answers soon; then nobody is signed in, in any case.</summary>
-    public Task Out() => !leaving.IsCompleted || Player.ObjectId.Length == 0 ? leaving : leaving = Leave();
+    public Task Out()
+    {
+        IsSignedOut = true;
+        return !leaving.IsCompleted || Player.ObjectId.Length == 0 ? leaving : leaving = Leave();
+    }
 
     async Task Leave()
     {
-        IsSignedOut = true;
-        var end = Task.Delay(farewell);
+        var end = Task.Delay(Farewell);
         TapFriendsAPI.Instance.RemoveFriendStatusChangedDelegate();
         TapFriendsAPI.Instance.ForgetRichPresence();
         await Task.WhenAny(end, TapDataStorage.Instance.Settled());

@@ -60,6 +60,7 @@ public static class PlayerLevel
         if (row == null)
         {
             await Store.InitPlayerXpInfo();
+            if (!IsKnown) return;                            // somebody else is here by now
             if (playerLevel > 1 || currentXP > 0) Write(isNewLevel: true);
         }
         AddXP(0);                                            // what came together with something else isn't counted into levels yet

@@ -118,12 +118,12 @@ public sealed class EditionTests
     [Fact]
     public void Elsewhere_the_nearest_region_is_taken_until_the_player_chooses() => In(global, async device =>
     {
-        await device.Until(() => device.IsShown("googleLogin"));
+        await device.Until(() => device.IsShown("googleLogin") && Own.FixedRegion == "asia");
         Assert.Equal((true, false, false), (device.IsShown("tapLogin"), device.IsShown("qqLogin"), device.IsShown("AgeIcon")));
         device.Tap("googleLogin");
         device.Type("nameInput", "ABCDEFGHIJKLMNOP");
         device.Tap("nameConfirm");
-        await device.Until(() => device.IsShown("regionServer") && Own.FixedRegion == "asia");
+        await device.Until(() => device.IsShown("regionServer"));
         Assert.Equal("ABCDEFGHIJKL", Own.UserName);                          // a name of ours has room for so many
         device.Tap("regionServer");
         device.Tap("serverButton3");
@@ -135,7 +135,7 @@ public sealed class EditionTests
     [Fact]
     public void Where_no_region_answers_the_player_picks_one() => In(global, async device =>
     {
-        await device.Until(() => device.IsShown("tapLogin"));
+        await device.Until(() => device.IsShown("tapLogin") && Own.FixedRegion != "");
         Own.FixedRegion = "";
         device.Screen.App.Preferences.Delete("last-fixedRegion");
         device.IsDeafTo = "AskRegions";

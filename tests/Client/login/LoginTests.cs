@@ -125,6 +125,37 @@ public sealed class LoginTests
         Assert.Equal("1", (await device.Server.Sql<string>("select cast(count(*) as text) from record where class = 'InheritForm' and owner = @first", new { first })).Single());
     });
 
+    [Theory]
+    [InlineData(nameof(SignInWithKey))]
+    [InlineData("UserForm")]
+    [InlineData(nameof(ReadPlace))]
+    public void Whoever_signs_out_while_the_server_is_slow_is_out_and_the_next_one_is_himself(string slow) => Device.Run(async device =>
+    {
+        var (isAsked, late) = (false, new TaskCompletionSource());
+        device.Late = answered =>
+        {
+            if (isAsked || answered.Name != slow && !answered.Body.GetRawText().Contains(slow)) return Task.CompletedTask;
+            isAsked = true;
+            return late.Task;
+        };
+        var first = device.Enter();
+        await device.Until(() => isAsked);
+        var login = LoginManager.Instance!;
+        await login.Leave();
+        if (slow == nameof(SignInWithKey)) late.SetResult();
+        else
+        {
+            await device.SignIn.Anew();
+            login.Go();
+            Assert.True(await LoginManager.Record);
+            Player.LadderScore = 437;
+            late.SetResult();
+        }
+        await first;
+        Assert.Equal(slow == nameof(SignInWithKey) ? ("", 0, false) : (Cloud.Connection.SignedIn!.User.Id, 437, false), (Player.ObjectId, Player.LadderScore, login.IsCutOff));
+        Assert.Equal(Player.ObjectId, Cloud.Connection.SignedIn?.User.Id ?? "");
+    });
+
     [Fact]
     public void A_server_that_misses_the_first_call_is_called_again() => Device.Run(async device =>
     {

@@ -180,10 +180,10 @@ public sealed class AccountTests
         await device.SignIn.Anew();
         await Store.InitUserData();
         await device.Server.Stop();
-        _ = Store.UpdateCoin(5);
-        _ = Store.UpdateCoin(5);
-        _ = Store.SaveUserData("late");
-        await device.SignIn.Out().WaitAsync(TimeSpan.FromSeconds(6));
+        Task[] late = [Store.UpdateCoin(5), Store.UpdateCoin(5), Store.SaveUserData("late")];
+        device.SignIn.Farewell = TimeSpan.Zero;
+        await device.SignIn.Out();
+        Assert.DoesNotContain(late, write => write.IsCompleted);
         Assert.Equal(("", null), (Player.ObjectId, Cloud.Connection.SignedIn));
         await device.Server.Restart();
         await device.SignIn.Anew();

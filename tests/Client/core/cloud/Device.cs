@@ -1,3 +1,4 @@
+using System.Collections.Concurrent;
 using System.Diagnostics;
 using Velmora.Server.Tests;
 
@@ -23,7 +24,7 @@ sealed class Device : IAsyncDisposable
     TestScene? screen;
 
     public required TestServer Server { get; init; }
-    public SignIn SignIn => field ??= new(new Secrets(Path.Combine(folder.FullName, "secrets.json")));
+    public SignIn SignIn => field ??= new(new Secrets(Path.Combine(folder.FullName, "secrets.json"))) { Farewell = patience };
 
     /// <summary>What he sees. A new one, with settings of its own, is another device with the same account.</summary>
     public TestScene Screen
@@ -36,8 +37,11 @@ sealed class Device : IAsyncDisposable
         }
     }
 
-    /// <summary>Requests that have set out.</summary>
-    public int Asked;
+    /// <summary>Requests that have set out, repeated ones once.</summary>
+    public int Asked => asked.Count;
+
+    readonly ConcurrentDictionary<Guid, bool> asked = [];
+    int sent;
 
     /// <summary>The next requests get no answer.</summary>
     public bool IsCutOff;
@@ -125,6 +129,7 @@ sealed class Device : IAsyncDisposable
         var device = new Device { Server = await TestServer.Start() };
         Cloud.Connection = new Connection(device.Server.Address)
         {
+            Patience = patience,
             Road = async (envelope, send) =>
             {
                 var answer = await device.Travel(envelope, send, isBadRoad);
@@ -138,7 +143,8 @@ sealed class Device : IAsyncDisposable
 
     async Task<Answer> Travel(Envelope envelope, Func<Task<Answer>> send, bool isBad)
     {
-        int number = Interlocked.Increment(ref Asked);
+        int number = Interlocked.Increment(ref sent);
+        asked[envelope.Number] = true;
         await Delay(envelope);
         bool isLost = Loses != null && envelope.Body.GetRawText().Contains(Loses);
         if (isLost) Loses = null;
