@@ -13,10 +13,12 @@ public partial class TapFriendsAPI
     OrderedDictionary<string, string> richPresences = [];
     bool isSetRichPresence;
 
+    readonly SemaphoreSlim telling = new(1);
+
     /// <summary>What stands there by now. A server that has started anew, or hasn't heard of the player for long, has forgotten it.</summary>
     readonly Dictionary<string, string?> told = [];
 
-    public Task Online() => Change(new SetPresence(Online: true, Keys: told.Count == 0 ? null : new(told) { [Latest] = null }));
+    public Task Online() => Cloud.Alone(() => Tell(new(Online: true, Keys: told.Count == 0 ? null : new(told) { [Latest] = null })));
 
     /// <summary>The connection was broken: friends see the player again, and he sees what they have done meanwhile.</summary>
     public async Task ComeBack()
@@ -25,7 +27,19 @@ public partial class TapFriendsAPI
         await RefreshFriendInfos();
     }
 
-    public Task Offline() => Change(new SetPresence(Online: false));
+    public Task Offline() => Cloud.Alone(() => Tell(new(Online: false)));
+
+    /// <summary>One thing after the other: friends go by what was said last.</summary>
+    async Task Tell(SetPresence change)
+    {
+        string who = Player.ObjectId;
+        await telling.WaitAsync();
+        try
+        {
+            if (who == Player.ObjectId) await Ask(change);
+        }
+        finally { telling.Release(); }
+    }
 
     public async Task SetRichPresence(string key, string value)
     {
@@ -63,7 +77,7 @@ public partial class TapFriendsAPI
     public Task SetRichPresenceAwait(string key, string value)
     {
         if (IsSignedIn) told[key] = value;
-        return Ask(new SetPresence(Keys: new() { [key] = value, [Latest] = key }));
+        return Tell(new(Keys: new() { [key] = value, [Latest] = key }));
     }
 
     public Task ClearRichPresence(string key)
@@ -77,7 +91,7 @@ public partial class TapFriendsAPI
     Task Clear(params string[] keys)
     {
         foreach (string key in keys) told.Remove(key);
-        return Change(new SetPresence(Keys: keys.Append(Latest).ToDictionary(key => key, string? (_) => null)));
+        return Cloud.Alone(() => Tell(new(Keys: keys.Append(Latest).ToDictionary(key => key, string? (_) => null))));
     }
 
     /// <summary>Hears of friends and requests. A later call replaces the earlier one.</summary>

@@ -25,7 +25,11 @@ public sealed class TapChatAPI
     public readonly Dictionary<string, FriendRecord> userInfos = [];
     public ChatMessage? oldestMessage;
 
-    static ChatClient? Chat => UserManager.Instance.Chat;
+    /// <summary>What was written first is sent and heard first.</summary>
+    readonly SemaphoreSlim writing = new(1), hearing = new(1);
+
+    static UserManager Player => UserManager.Instance;
+    static ChatClient? Chat => Player.Chat;
 
     /// <summary>Hears new messages from now on, in place of whoever did before, and gets the private ones kept so far.</summary>
     public Task AddListener(MessageHandler message, RecordHandler? onShowMessageRecordings = null) => With(async chat =>
@@ -36,7 +40,7 @@ public sealed class TapChatAPI
         {
             foreach (var (conversation, count) in unread)
                 foreach (var came in await chat.Unread(conversation, count))
-                    if (came.From != UserManager.Instance.ObjectId) await Receive(came, message);
+                    if (came.From != Player.ObjectId) await Receive(came, message);
         });
         if (onShowMessageRecordings == null) return;
         foreach (var (userId, messages) in messageRecordings.ToArray())
@@ -58,15 +62,16 @@ public sealed class TapChatAPI
 
     public Task JoinComprehensiveChatRoom(HistoryHandler message) => With(async chat =>
     {
-        await chat.Open();
-        if ((await chat.FindRooms(WorldRoom)).FirstOrDefault() is not { } room)
+        var (room, last) = (default(Conversation), 0L);
+        await chat.Hold(async () =>
         {
-            conversations[World] = await chat.MakeRoom(WorldRoom);
-            return;
-        }
-        await chat.Join(room);
-        conversations[World] = room;
-        await HandOver(await chat.Messages(room, Page), message, isFirstPage: true);
+            await chat.Open();
+            room = (await chat.FindRooms(WorldRoom)).FirstOrDefault();
+            if (room != null) last = await chat.Join(room);
+            conversations[World] = room ??= await chat.MakeRoom(WorldRoom);
+        });
+        // Whatever comes after the last one is heard live.
+        if (last > 0) await HandOver(await chat.Messages(room!, Page, before: last + 1), message, isFirstPage: true);
     });
 
     /// <summary>The page before the oldest message known.</summary>
@@ -77,7 +82,7 @@ public sealed class TapChatAPI
         await With(async chat =>
         {
             if (conversations.TryGetValue(World, out var room) && oldestMessage != null)
-                await HandOver(await chat.Messages(room, Page, oldestMessage), message, isFirstPage: false);
+                await HandOver(await chat.Messages(room, Page, oldestMessage.Number), message, isFirstPage: false);
             isRead = true;
         });
         return isRead;
@@ -86,13 +91,19 @@ public sealed class TapChatAPI
     /// <param name="key">"comprehensive" for the world room, else a player's id</param>
     public Task SendChat(string key, string content) => With(async chat =>
     {
-        if (!conversations.TryGetValue(key, out var conversation))
+        await writing.WaitAsync();
+        try
         {
-            if (key == World) return;
-            conversations[key] = conversation = await chat.MakeConversation(key);
+            if (chat != Chat) return;                           // somebody else sits here now
+            if (!conversations.TryGetValue(key, out var conversation))
+            {
+                if (key == World) return;
+                conversations[key] = conversation = await chat.MakeConversation(key);
+            }
+            var sent = await chat.Send(conversation, content);
+            if (key != World) Keep(key, sent);
         }
-        var sent = await chat.Send(conversation, content);
-        if (key != World) Keep(key, sent);
+        finally { writing.Release(); }
     });
 
     public Task OnRead(string userId) => With(async chat =>
@@ -107,15 +118,20 @@ public sealed class TapChatAPI
     async Task Receive(ChatMessage message, MessageHandler handler)
     {
         var chat = Chat;
-        if (await Sender(message) is not { } sender || chat == null || chat != Chat) return;
-        bool isComprehensive = message.Conversation.Name == WorldRoom;
-        if (!isComprehensive)
+        await hearing.WaitAsync();
+        try
         {
-            Keep(sender.User.Id, message);
-            isUnreadMessages[sender.User.Id] = true;
-            conversations[sender.User.Id] = message.Conversation;
+            if (await Sender(message) is not { } sender || chat != Chat || chat?.OnMessage == null) return;
+            bool isComprehensive = message.Conversation.Name == WorldRoom;
+            if (!isComprehensive)
+            {
+                Keep(sender.User.Id, message);
+                isUnreadMessages[sender.User.Id] = true;
+                conversations[sender.User.Id] = message.Conversation;
+            }
+            handler(isComprehensive, sender, message.Text, message.Time);
         }
-        handler(isComprehensive, sender, message.Text, message.Time);
+        finally { hearing.Release(); }
     }
 
     void Keep(string userId, ChatMessage message)
@@ -135,6 +151,7 @@ public sealed class TapChatAPI
 
     async Task<FriendRecord?> Sender(ChatMessage message)
     {
+        if (message.From == Player.ObjectId) return new(new(Player.ObjectId, Player.UserName, Player.Avatar, Player.ShortId, "", false), true, null);
         if (userInfos.TryGetValue(message.From, out var known)) return known;
         var sender = await TapFriendsAPI.Instance.SearchUserById(message.From);
         if (sender != null) userInfos[message.From] = sender;

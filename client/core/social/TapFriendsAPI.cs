@@ -36,6 +36,8 @@ public sealed partial class TapFriendsAPI
 
     // ---- the held list
 
+    int asked, answered;
+
     public async Task InitFriendInfos()
     {
         if (!IsSignedIn) return;
@@ -66,8 +68,9 @@ public sealed partial class TapFriendsAPI
 
     async Task Refresh()
     {
-        string who = Player.ObjectId;
-        if (await QueryFriendList() is not { } friends || Player.ObjectId != who) return;
+        var (who, number) = (Player.ObjectId, ++asked);
+        if (await QueryFriendList() is not { } friends || Player.ObjectId != who || number < answered) return;         // a newer answer was here first
+        answered = number;
         Player.friendInfos.Clear();
         Player.friendInfos.AddRange(FriendOrder.Sort(friends, SortLogic));
     }

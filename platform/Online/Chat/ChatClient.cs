@@ -39,28 +39,35 @@ public sealed class ChatClient
     /// <summary>The connection was broken and stands again.</summary>
     public Action? OnResumed { get; set; }
 
-    public async Task Open()
+    public Task Open() => Hold(async () =>
+    {
+        isOpen = true;
+        var unread = new List<(Conversation, int)>();
+        foreach (var (conversation, last, read) in await connection.Ask(new OpenChat()))
+        {
+            var inbox = Box(conversation, read);
+            long first = Math.Max(inbox.Heard, read);
+            if (OnUnread != null && last > first) unread.Add((conversation, (int)Math.Min(last - first, Page)));
+            inbox.Heard = inbox.Newest = OnUnread != null ? Math.Max(inbox.Heard, last) : first;
+        }
+        if (unread.Count > 0) await OnUnread!(unread);
+        foreach (var inbox in inboxes.Values) inbox.Taken = inbox.Heard;
+    });
+
+    /// <summary>Messages that come meanwhile are handed on afterwards, those that this hasn't brought already.</summary>
+    public async Task Hold(Func<Task> work)
     {
         opening++;
-        try
+        try { await work(); }
+        finally
         {
-            isOpen = true;
-            var unread = new List<(Conversation, int)>();
-            foreach (var (conversation, last, read) in await connection.Ask(new OpenChat()))
+            if (--opening == 0)
             {
-                var inbox = Box(conversation, read);
-                long first = Math.Max(inbox.Heard, read);
-                if (OnUnread != null && last > first) unread.Add((conversation, (int)Math.Min(last - first, Page)));
-                inbox.Heard = inbox.Newest = OnUnread != null ? Math.Max(inbox.Heard, last) : first;
+                var waiting = early.ToArray();
+                early.Clear();
+                foreach (var message in waiting) await Arrived(message);
             }
-            if (unread.Count > 0) await OnUnread!(unread);
-            foreach (var inbox in inboxes.Values) inbox.Taken = inbox.Heard;
         }
-        finally { opening--; }
-        if (opening > 0) return;
-        var waiting = early.ToArray();
-        early.Clear();
-        foreach (var message in waiting) await Arrived(message);
     }
 
     public async Task Close()
@@ -81,11 +88,13 @@ public sealed class ChatClient
 
     public Task<Conversation> MakeConversation(string with) => connection.Ask(new MakeConversation(with));
 
-    public async Task Join(Conversation room)
+    /// <returns>the number of the last message before that</returns>
+    public async Task<long> Join(Conversation room)
     {
         long last = await connection.Ask(new JoinRoom(room.Id));
         var inbox = Box(room, last);
         inbox.Heard = inbox.Newest = Math.Max(inbox.Heard, last);
+        return last;
     }
 
     public async Task<ChatMessage> Send(Conversation conversation, string text)
@@ -97,9 +106,9 @@ public sealed class ChatClient
         return message;
     }
 
-    /// <summary>The newest messages, or those before another one; the oldest first.</summary>
-    public Task<ChatMessage[]> Messages(Conversation conversation, int limit, ChatMessage? before = null) =>
-        connection.Ask(new ListMessages(conversation.Id, limit, before?.Number));
+    /// <summary>The newest messages below a number; the oldest first.</summary>
+    public Task<ChatMessage[]> Messages(Conversation conversation, int limit, long before) =>
+        connection.Ask(new ListMessages(conversation.Id, limit, before));
 
     /// <summary>Those that <see cref="OnUnread"/> has counted; what has come since is handed on by itself.</summary>
     public Task<ChatMessage[]> Unread(Conversation conversation, int count) =>

@@ -22,9 +22,10 @@ static class Peer
             await friends.SetRichPresence("status", "房间中");
         }, async (friend, keys) =>
         {
-            string value = keys[keys["opType"]];
-            if (keys["opType"] == "inviteable" && value.Split('/') is [var room, var who, _] && who == player.ObjectId) await chat.SendChat(friend!.User.Id, "I come to " + room);
-            if (keys["opType"] != "delete" || value != player.ObjectId) return;
+            if (!keys.TryGetValue("opType", out string? latest)) return;               // nothing new: his connection was broken
+            string value = keys[latest];
+            if (latest == "inviteable" && value.Split('/') is [var room, var who, _] && who == player.ObjectId) await chat.SendChat(friend!.User.Id, "I come to " + room);
+            if (latest != "delete" || value != player.ObjectId) return;
             MenuManager.Instance!.needUpdateFriendList = true;
             await friends.DeleteFriend(friend!.User.Id);
             end.SetResult(player.friendInfos.Count);

@@ -53,11 +53,9 @@ public sealed class SocialTests
         await Friends.ReplyFriendshipRequest((await Friends.QueryFriendRequestList())![0], TapFriendsAPI.ReplyType.Accept);
         _ = Friends.SetRichPresence("a", "1");
         foreach (var (key, value) in (ReadOnlySpan<(string, string)>)[("taken back", ""), ("b", "2"), ("c", "3"), ("b", "4")]) _ = Friends.SetRichPresence(key, value);
-        await Friends.ClearRichPresence("taken back");
-        await Friends.SetRichPresenceAwait("d", "5");
-        await device.Until(() => heard.Count == 4);
-        Assert.Equal(["a1", "b4", "c3", "d5"], heard.Order());
-        Assert.Equal("c3", heard[^1]);
+        await Task.WhenAll(Friends.ClearRichPresence("taken back"), Friends.SetRichPresenceAwait("d", "5"));
+        await device.Until(() => heard.Contains("c3"));
+        Assert.Equal(["a1", "d5", "b4", "c3"], heard.Distinct());
     });
 
     /// <summary>Without his version nobody could invite him.</summary>
@@ -69,6 +67,7 @@ public sealed class SocialTests
         await device.SignIn.Anew();
         var (friend, _) = await device.Befriend();
         await Chat.AddListener(static (_, _, _, _) => { });
+        Friends.AddFriendStatusChangedDelegate(static () => { }, static (_, _) => { });
         await Friends.SetRichPresence("appVersion", "1.3");
         await Friends.SetRichPresenceAwait("inviteable", "room/tom/4");
         await device.Server.Restart();
@@ -77,6 +76,29 @@ public sealed class SocialTests
         Dictionary<string, string>? seen = null;
         while (seen is not { Count: > 0 }) seen = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence;
         Assert.Equal(("1.3", false), (seen["appVersion"], seen.ContainsKey("opType")));           // nobody is invited again
+    });
+
+    /// <summary>The server answers many questions at once, so the first answer may be the last to come.</summary>
+    [Fact]
+    public void The_newest_list_of_friends_counts_whichever_comes_last() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        await device.Befriend();
+        var (isAnswered, late) = (false, new TaskCompletionSource());
+        device.Late = answered =>
+        {
+            if (answered.Name != nameof(ListFriends)) return Task.CompletedTask;
+            isAnswered = true;
+            return late.Task;
+        };
+        var first = Friends.InitFriendInfos();
+        await device.Until(() => isAnswered);
+        device.Late = static _ => Task.CompletedTask;
+        await device.Befriend();
+        Assert.Equal(2, Player.friendInfos.Count);
+        late.SetResult();
+        await first;
+        Assert.Equal(2, Player.friendInfos.Count);
     });
 
     [Fact]
@@ -152,6 +174,26 @@ public sealed class SocialTests
         Assert.Equal((true, user.Id, "hello"), live.Single());
         Assert.Equal("hi", heard.Single());
         Assert.Empty(Chat.friendChatOrder);
+    });
+
+    [Fact]
+    public void What_is_said_while_the_world_room_opens_is_read_once_and_in_its_order() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        var (other, _) = await device.Server.Enter();
+        var chat = new ChatClient(other);
+        var room = await chat.MakeRoom("comprehensiveChatRoom");
+        var lines = new List<string>();
+        device.Late = answered => answered.Name is nameof(OpenChat) or nameof(JoinRoom) or nameof(ListMessages) ? chat.Send(room, "after " + answered.Name) : Task.CompletedTask;
+        await Chat.AddListener((_, _, text, _) => lines.Add(text));
+        for (int i = 0; i < 2; i++)
+        {
+            lines.Clear();
+            await Chat.JoinComprehensiveChatRoom((_, text, _, _) => lines.Insert(0, text));
+            await chat.Send(room, "last");
+            await device.Until(() => lines.Contains("last"));
+            Assert.Equal((await chat.Messages(room, 100, long.MaxValue)).Select(static message => message.Text), lines);
+        }
     });
 
     [Fact]
