@@ -16,6 +16,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
 
     /// <summary>Whose matches are shown, and whose are wanted: empty for the player's own.</summary>
     string userId = "", wanted = "";
+    int loads;
 
     static UserManager Own => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -66,11 +67,12 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     /// <summary>An answer counts only as long as nobody asks for somebody else. Without one the next opening asks again.</summary>
     async Task Load(string player)
     {
+        int load = ++loads;
         userId = player;
         Fill([]);
         bool isHidden = player != Own.ObjectId && await Store.GetUserCustomPermissions(player) is { } permissions && permissions.Flag("hideRecord");
         var found = isHidden ? [] : await Waiting.For(Node, Store.GetCompetitionRecord(player, Most, 0));
-        if (userId != player || IsDestroyed) return;
+        if (load != loads || IsDestroyed) return;
         Fill(found ?? []);
         (hideRecord.Visible, emptyContent.Visible) = (isHidden, !isHidden && records.Count == 0);
         if (found == null) userId = "";

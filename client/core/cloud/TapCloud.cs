@@ -33,7 +33,8 @@ public sealed partial class TapCloud
         VoucherResult result;
         try
         {
-            result = await TapDataStorage.Instance.Together(request.buys ?? [], async () => CloudJson.Read<VoucherResult>(await Run("changeVoucher", request)), result => result.rows);
+            // Vouchers lie in the account's row: one change waits for the other there, so the newest balance is told last.
+            result = await TapDataStorage.Instance.Together([new("UserForm"), .. request.buys ?? []], async () => CloudJson.Read<VoucherResult>(await Run("changeVoucher", request)), result => result.rows);
         }
         catch (CloudException refusal)
         {

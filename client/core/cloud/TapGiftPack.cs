@@ -18,13 +18,17 @@ public sealed class TapGiftPack : Component
     public string clientId { get; set; } = Cloud.Edition.GiftCodes.ClientId;
     public string nonceStr { get; set; } = Cloud.Edition.GiftCodes.Nonce;
 
-    /// <summary>One of the two is called when the answer has come, unless the component has gone by then.</summary>
+    /// <summary>
+    /// One of the two is called when the answer has come. The code is used up then, so its prizes arrive also when the component
+    /// has gone meanwhile; a refusal has nobody to hear it any more.
+    /// </summary>
     public async void ExchangeGiftPack(string giftCode, Action<GiftPackageSuccessData>? onSuccess, Action<GiftPackageFailData>? onFail)
     {
+        string who = UserManager.Instance.ObjectId;
         var (gift, refusal) = apiUrl != null ? await AskService(apiUrl, giftCode) : await AskServer(giftCode);
-        if (IsDestroyed) return;
+        if (who != UserManager.Instance.ObjectId) return;
         if (gift != null) onSuccess?.Invoke(gift);
-        else onFail?.Invoke(refusal ?? new());
+        else if (!IsDestroyed) onFail?.Invoke(refusal ?? new());
     }
 
     static async Task<(GiftPackageSuccessData?, GiftPackageFailData?)> AskServer(string giftCode) =>

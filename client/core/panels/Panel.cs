@@ -162,12 +162,17 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 
     // ---- what a panel needs again and again
 
-    /// <summary>A short message at the top of the screen.</summary>
-    protected void Say(string text, MessageLevel level = MessageLevel.None) => MessagesUI.AddTo(Scene).AddMessage(text, "", level);
+    /// <summary>A short message at the top of the screen. Whoever has left it hears nothing.</summary>
+    protected void Say(string text, MessageLevel level = MessageLevel.None)
+    {
+        if (!IsDestroyed) MessagesUI.AddTo(Scene).AddMessage(text, "", level);
+    }
 
     /// <summary>A question over everything; the first answer does something.</summary>
-    protected void Ask(string title, string question, string yes, Action confirmed, string no = "取消") =>
-        PopUpUI.Of(Scene).ShowPopUp(title, question, yes, no, confirmed);
+    protected void Ask(string title, string question, string yes, Action confirmed, string no = "取消")
+    {
+        if (!IsDestroyed) PopUpUI.Of(Scene).ShowPopUp(title, question, yes, no, confirmed);
+    }
 
     /// <summary>Tells the menu when the panel comes and goes, whoever shows or hides it.</summary>
     sealed class Curtain(Panel panel) : Component

@@ -16,14 +16,14 @@ public static class Waiting
     /// <summary>Something without which the panel can't go on: after a moment a cat walks over a shade that takes all touches.</summary>
     public static async Task<T> For<T>(Node panel, Task<T> answer)
     {
+        if (panel.Scene?.App is not { } app) return await answer;                          // its screen has closed meanwhile
         var veil = new Node { Size = Stage.Design, Drawn = Stage.Design, Grow = Vector2.One };
-        panel.Scene!.App.Calls.After(veil, Patience, () =>
+        app.Calls.After(veil, Patience, () =>
         {
             if (panel.IsDestroyed) return;
-            panel.Add(veil).Add(panel.Scene!.App.Screens.Part("dialogs", "waiting"));
-            Figure.InPlaceOf(veil.Find<Widget>("walker"), panel.Scene.App.Looks.Get("puppets/cat"), "walk");
+            panel.Add(veil).Add(app.Screens.Part("dialogs", "waiting"));
+            Figure.InPlaceOf(veil.Find<Widget>("walker"), app.Looks.Get("puppets/cat"), "walk");
         });
-        var app = panel.Scene.App;
         try { return await answer; }
         finally
         {

@@ -19,6 +19,9 @@ public sealed class AsyncImageDownload(HttpClient http, string folder)
 
     readonly HashSet<string> loadFailUrls = [];
 
+    /// <summary>On their way: whoever wants the same one waits with the others.</summary>
+    readonly Dictionary<string, Task<SKImage?>> coming = [];
+
     // A row of a list may show somebody else by the time his picture arrives: only what was asked last for it counts.
     readonly ConditionalWeakTable<Widget, string> wanted = [];
 
@@ -50,7 +53,8 @@ public sealed class AsyncImageDownload(HttpClient http, string folder)
         else
             try
             {
-                var photo = await Task.Run(async () => File.Exists(file) ? Open(file) : await Download(url, file));
+                if (!coming.TryGetValue(name, out var loading)) coming[name] = loading = Task.Run(async () => File.Exists(file) ? Open(file) : await Download(url, file));
+                var photo = await loading;
                 if (photo == null) return;
                 photos.Add(name, photo);
                 if (isLocal) UserManager.Instance.AvatarSprite = "photo/" + name;
@@ -61,6 +65,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder)
                 loadFailUrls.Add(url);
                 Show(DefaultAvatar);
             }
+            finally { coming.Remove(name); }
 
         void Show(string look)
         {

@@ -153,6 +153,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             {
                 await made.StartAsync(patience.Token).ConfigureAwait(false);
                 if (SignedIn is { } signed) await TakeUp(signed, made).ConfigureAwait(false);
+                made.Closed += _ => KeepOpen();
+                if (made.State != HubConnectionState.Connected) throw new IOException("it has broken before anybody looked after it");
             }
             catch (Exception)
             {
@@ -160,7 +162,6 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                 await made.DisposeAsync().ConfigureAwait(false);
                 throw;
             }
-            made.Closed += _ => KeepOpen();
             return hub = made;
         }
         finally { opening.Release(); }

@@ -58,7 +58,6 @@ public sealed class RemoteImageTests : IDisposable
         string shown = row.Look;
         host.Files["https://pictures/a"].SetResult(Picture(8));
         await same;
-        await Task.Delay(50);
         Assert.Equal((shown, false, shown), (row.Look, isCalled, UserManager.Instance.AvatarSprite));
         Assert.StartsWith("photo/", other.Look);
         Assert.NotEqual(shown, other.Look);

@@ -117,12 +117,15 @@ public sealed class MoneyTests
     {
         await device.SignIn.Anew();
         using var scene = new TestScene();
-        var exchange = scene.Root.Attach(new TapGiftPack());
+        var exchange = scene.Root.Add(new Node()).Attach(new TapGiftPack());
         foreach (string[] code in (string[][])[["a\"b\\c", "500"], ["old", "500", "9", "2020-01-01"], ["none", "500", "0"]]) await device.Server.Operate(["code", .. code]);
         foreach (var (code, answer) in ((string, string)[])[("a\"b\\c", "金币500"), ("a\"b\\c", "100016"), ("x", "100006"), ("old", "100008"), ("none", "100025")])
             Assert.Equal(answer, await Try(exchange, code));
         await device.Server.Operate("code", "none", "70");
-        Assert.Equal("金币70", await Try(exchange, "none"));
+        // The code is used up when he leaves before the answer is there, so the coins have to come.
+        var late = Try(exchange, "none");
+        exchange.Node.Destroy();
+        Assert.Equal("金币70", await late);
     });
 
     static Task<string> Try(TapGiftPack exchange, string code)
@@ -139,7 +142,7 @@ public sealed class MoneyTests
         await device.SignIn.Anew();
         using var scene = new TestScene();
         using var service = new HttpListener();
-        string address = $"http://127.0.0.1:{Random.Shared.Next(30_000, 32_000)}/";
+        string address = $"http://127.0.0.1:{TestServer.FreePort()}/";
         service.Prefixes.Add(address);
         service.Start();
         var exchange = scene.Root.Attach(new TapGiftPack { apiUrl = address, clientId = "cats" });

@@ -64,12 +64,13 @@ public sealed class DialogTests : IDisposable
     }
 
     [Fact]
-    public void A_screen_that_has_closed_says_nothing()
+    public async Task A_screen_that_has_closed_says_nothing_and_keeps_no_answer_back()
     {
         var (messages, dialog) = (MessagesUI.AddTo(test.Scene), PopUpUI.AddTo<PopUpUI>(test.Scene));
         test.App.Scenes.Remove(test.Scene);
         messages.AddMessage("late", "", MessageLevel.None);
         dialog.ShowPopUp("提示", "late", "确定", "取消");
         Assert.False(dialog.IsShown);
+        Assert.Equal(7, await Waiting.For(messages.Node, Task.FromResult(7)));
     }
 }
