@@ -49,8 +49,10 @@ public sealed class VelmoraServer : IAsyncDisposable
             });
         });
         var presences = new Presences();
-        var (friendships, payments) = Open(options, database, records, desk, players, presences, relays, edition);
+        var content = new Lazy<Task<Sim.Content>>(() => Task.Run(() => Sim.Content.Load(data)));
+        var (friendships, payments) = Open(options, database, records, desk, players, presences, relays, edition, content);
         var rooms = new Rooms(database, players, presences, options.Clock);
+        rooms.Sought += () => _ = content.Value;
         rooms.Open(desk);
         var web = await building;
         if (options.HasStandIns)
@@ -84,7 +86,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         return web;
     }
 
-    static (Friendships, Payments) Open(ServerOptions options, Database database, Records records, Desk desk, Players players, Presences presences, Relays relays, Edition edition)
+    static (Friendships, Payments) Open(ServerOptions options, Database database, Records records, Desk desk, Players players, Presences presences, Relays relays, Edition edition, Lazy<Task<Sim.Content>> content)
     {
         var ids = new Ids(options.Clock);
         Func<string, IPlatform?> platforms = _ => options.HasStandIns ? new LocalPlatform() : null;
@@ -101,7 +103,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var payments = new Payments(records, receipts, new(records, ids, options.Clock), ids, options.Clock, options.HasStandIns);
         payments.Open(desk);
         new Functions(records, ids, options.Clock, edition, platforms("tap")).Open(desk);
-        new Matches(database, records, players.News, ids, options.Clock, relays, options.Host, new(() => Sim.Content.Load(options.Data ?? DataFolder.Find()))).Open(desk);
+        new Matches(database, records, players.News, ids, options.Clock, relays, options.Host, content).Open(desk);
         return (friendships, payments);
     }
 

@@ -8,7 +8,7 @@ namespace Velmora.Server;
 /// Who plays which match, and where it runs: on the machine that was asked for it first. When that one is gone, the next
 /// machine that a player asks goes on with it.
 /// </summary>
-sealed class Matches(Database database, Records records, News news, Ids ids, TimeProvider clock, Relays relays, string host, Lazy<Sim.Content> content)
+sealed class Matches(Database database, Records records, News news, Ids ids, TimeProvider clock, Relays relays, string host, Lazy<Task<Sim.Content>> content)
 {
     const string Match = "_Match";
     const int MostSeats = 10, KeyBytes = 32, LongestName = 200;
@@ -27,10 +27,10 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
         news.Hear<Moved>(moved => relays.Leave(moved.Match, moved.Moves));
         database.Missed += () => _ = LeaveLost();
         relays.Ended += id => _ = database.Change(work => work.Execute("delete from record where class = '_Match' and id = @id and data->>'Machine' = @machine", new { id, machine = database.Machine }));
-        desk.Answers<EnterMatch, MatchTicket>((who, enter) =>
+        desk.Answers<EnterMatch, MatchTicket>(async (who, enter) =>
         {
-            if (enter.New != null) _ = content.Value;       // the first time takes a moment, and the database doesn't wait for it
-            return database.Change(work => Enter(work, who, enter));
+            if (enter.New != null) await content.Value;     // the first time takes a moment, and the database doesn't wait for it
+            return await database.Change(work => Enter(work, who, enter));
         });
     }
 
@@ -68,7 +68,8 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
     {
         if (enter.New is not { } begun) throw new CloudException(Refused.NotFound, "there is no such match");
         if (begun.Players is < 1 or > MostSeats) throw new CloudException(Refused.BadRequest, $"a match has 1 to {MostSeats} players");
-        try { content.Value.NewMatch(begun.Config); }
+        var rules = await content.Value;
+        try { rules.NewMatch(begun.Config); }
         catch (InvalidDataException fault) { throw new CloudException(Refused.BadRequest, fault.Message); }     // the next to come brings better ones
         var match = new Running(database.Machine, host, relays.Port, RandomNumberGenerator.GetBytes(KeyBytes), begun.Config, begun.Players, begun.Wait, []);
         return await records.Insert(work, Match, ids.Next(), enter.Name, Fields(match), isOnly: true);

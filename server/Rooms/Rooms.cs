@@ -36,6 +36,9 @@ sealed class Rooms
         door = new(book, attendance, database.Machine);
     }
 
+    /// <summary>Somebody looks for a room: soon he will want a match.</summary>
+    public event Action? Sought;
+
     public void Open(Desk desk)
     {
         players.Gone += attendance.Lose;
@@ -45,7 +48,11 @@ sealed class Rooms
         });
         desk.Opens<AskRegions, string[]>((_, _) => Task.FromResult(regions));
         desk.Answers<HearRooms, RoomNews>((who, hear) => Ask(hear.Guest, place => Hear(who, place, hear)));
-        desk.Answers<SeekRoom, RoomState>((who, seek) => Ask(seek.Guest, place => door.Seek(who, place, seek)));
+        desk.Answers<SeekRoom, RoomState>((who, seek) =>
+        {
+            Sought?.Invoke();
+            return Ask(seek.Guest, place => door.Seek(who, place, seek));
+        });
         desk.Answers<LeaveRoom, bool>((who, leave) => Ask(leave.Guest, place =>
         {
             if (book.Find(place, leave.Room) is not { } room || room.Find(who) is not { } member || !member.Is(leave.Guest)) return false;

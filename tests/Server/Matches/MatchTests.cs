@@ -14,6 +14,8 @@ public sealed class MatchTests
     /// <summary>Presses a button in each tick and now and then sends a command with the next number.</summary>
     sealed class Player(NetworkLink link) : IDisposable
     {
+        const int Ahead = 30;               // ticks: half a second in which the test may stand still
+
         readonly TickInput closed = new();
         int tick;
 
@@ -30,7 +32,7 @@ public sealed class MatchTests
             int slot = link.Ticket.Slot;
             if (slot >= 0)
             {
-                for (tick = Math.Max(tick, link.Next); tick < link.Next + 4; tick++) link.SendInput(slot, tick, (UInt128)tick);
+                for (tick = Math.Max(tick, link.Next); tick < link.Next + Ahead; tick++) link.SendInput(slot, tick, (UInt128)tick);
                 if (!IsQuiet && Random.Shared.Next(60) == 0) link.SendCommand(slot, new ShopCommand { CommodityIndex = ++Sent });
             }
             link.Flush();
