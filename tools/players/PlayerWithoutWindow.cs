@@ -167,7 +167,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     void GoHome()
     {
         RunningMatches.Shutdown(session!);
-        session = null;
+        (session, comeBack) = (null, 0);
         GameManager.Leave(app, Rounds > 0 ? Result!.Way : null);
     }
 

@@ -58,6 +58,7 @@ static class PlayersCommand
     static async Task Kill(List<Process> players, int number)
     {
         while (heroes.GetValueOrDefault(number + 1)?.StartsWith(killedAt) != true && !players[number].HasExited) await Task.Delay(100);
+        if (players[number].HasExited) return;          // he has given up
         players[number].Kill();
         await players[number].WaitForExitAsync();
         Console.WriteLine($"{number + 1,3}  was killed");

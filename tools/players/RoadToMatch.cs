@@ -13,9 +13,13 @@ sealed partial class PlayerWithoutWindow
     /// <summary>Who chose when, where the teams take turns: a digit for each player's team.</summary>
     readonly SortedDictionary<int, string> turns = [];
 
+    /// <summary>How many of his team go back to their room because a match was called off.</summary>
+    int comeBack;
+
     GamePlayStatus Status => session!.Verified.Global.Status;
     int Slot => session!.LocalSlots[0];
     bool IsWatching => session!.LocalSlots.Count == 0;
+    RuntimePlayer? Own => session!.Verified.GetPlayerData(Slot);
 
     IEnumerable<RuntimePlayer> People => Enumerable.Range(0, session!.Verified.PlayerCount).Select(session.Verified.GetPlayerData).OfType<RuntimePlayer>();
 
@@ -60,7 +64,7 @@ sealed partial class PlayerWithoutWindow
         await Task.Delay(500);          // he may have something to tell the room himself
         string kicked = MenuManager.Room?.Properties.Text("kickPlayers") ?? "";          // the search may have begun
         Say("is back in the team room" + (kicked == "" ? "" : $", without {kicked.Split('&').Length}"));
-        await Until(() => session != null || Lobby.isMatching || !Lobby.isRematch && (!MenuManager.IsMaster || Lobby.Team.CanStart), "the friends");
+        await Until(() => session != null || Lobby.isMatching || !Lobby.isRematch && (!MenuManager.IsMaster || (Lobby.Team.CanStart && MenuManager.Room!.PlayerCount >= comeBack)), "the friends");
         if (!Lobby.isMatching && session == null && MenuManager.IsMaster) Search();
     }
 
@@ -98,6 +102,7 @@ sealed partial class PlayerWithoutWindow
         }
         if (!check.IsOver) return true;
         IsLate = false;
+        comeBack = MenuManager.Back is { } way ? way.LineUp.Length - way.Late.Length : 0;
         Say(check.HasConfirmed ? "isn't to blame" : $"may not search for {UserManager.Instance.SuspensionTime:0} s");
         RunningMatches.Shutdown(session!);
         session = null;
@@ -130,7 +135,10 @@ sealed partial class PlayerWithoutWindow
                 for (int i = 0; i < 10 && !(isLock ? isSure : mine == hero); i++) await Task.Delay(100);
             }
         }
-        if (isSure && !session.Verified.Config.IsClone) Say($"{ChoiceMark}{GameData.Heroes[lobby.Records!.Of(Slot)!.HeroIndex].HeroName}");
+        // He is his once the match has heard of it, and that may have begun meanwhile.
+        await Until(() => !isSure || Own is { Lock: true } || Status > GamePlayStatus.Lobby, "his hero");
+        isSure &= Own is { Lock: true } own && own.HeroIndex == mine;
+        if (isSure && !session.Verified.Config.IsClone) Say($"{ChoiceMark}{GameData.Heroes[mine].HeroName}");
         if (mine >= 0 && !isSure) Say("couldn't lock his hero");
     }
 
@@ -152,7 +160,6 @@ sealed partial class PlayerWithoutWindow
         if (!session.Verified.Config.IsClone && People.GroupBy(p => (isLadder ? 0 : p.TeamID, p.HeroIndex)).FirstOrDefault(same => same.Count() > 1) is { } twice)
             throw new InvalidOperationException($"{GameData.Heroes[twice.Key.HeroIndex].HeroName} is there twice");
         if (IsWatching) return;
-        var own = session.Verified.GetPlayerData(Slot)!;
-        Say($"{PlayMark}{GameData.Heroes[own.HeroIndex].HeroName} in team {own.TeamID}");
+        Say($"{PlayMark}{GameData.Heroes[Own!.HeroIndex].HeroName} in team {Own.TeamID}");
     }
 }
