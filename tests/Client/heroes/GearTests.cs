@@ -134,16 +134,16 @@ public sealed class GearTests
         var page = await Open(device, 150);
         Tap(device, "page");
         var list = (Rows)page.Widgets.Find("itemParent2");
-        var (setOut, answer) = (new TaskCompletionSource(), new TaskCompletionSource());
-        device.Delay = request =>
+        var (isPaid, answer) = (new TaskCompletionSource(), new TaskCompletionSource());
+        device.Return = request =>
         {
             if (!request.Body.GetRawText().Contains("\"cash\"")) return Task.CompletedTask;
-            setOut.TrySetResult();
+            isPaid.TrySetResult();
             return answer.Task;
         };
         Ask(3);
         device.Tap("confirmLabel");
-        await setOut.Task;
+        await isPaid.Task;
         _ = Store.UpdateInheritPages();                     // he calls another set by a new name
         Ask(4);
         answer.SetResult();

@@ -32,13 +32,14 @@ public sealed class TalkTests
     [Fact]
     public void A_stranger_who_becomes_a_friend_writes_during_the_match_and_gets_an_answer() => Device.Run(async device =>
     {
-        // The match has begun before its player is signed in.
-        var way = new TaskCompletionSource();
-        device.Delay = _ => way.Task;
+        // The match begins before there is a server, and so before its player is signed in.
+        await Cloud.Connection.DisposeAsync();
+        var server = new TaskCompletionSource<Uri[]>();
+        Cloud.Connection = new(server.Task);
         var entered = device.Enter();
         using var match = new TestMatch();
         match.Run(.3f);
-        way.SetResult();
+        server.SetResult([device.Server.Address]);
         Assert.True(await entered);
         var (other, user) = await device.Server.Enter();
         var chat = new ChatClient(other);

@@ -58,6 +58,9 @@ sealed class Device : IAsyncDisposable
     /// <summary>Is told of each request that has its answer.</summary>
     public Action<Envelope> Answered = static _ => { };
 
+    /// <summary>What each answer waits for on its way back. Unlike a request it may take as long as it likes: a change that has set out isn't given up.</summary>
+    public Func<Envelope, Task> Return = static _ => Task.CompletedTask;
+
     /// <summary>The first request with this word in it arrives, but nobody waits for its answer any more: the game has ended.</summary>
     public string? EndsAt;
 
@@ -163,7 +166,12 @@ sealed class Device : IAsyncDisposable
             EndsAt = null;
             throw new CloudException(Refused.NoAnswer, "the game has ended");
         }
-        if (!isBad || number % 3 != 0) return await send();
+        if (!isBad || number % 3 != 0)
+        {
+            var answer = await send();
+            await Return(envelope);
+            return answer;
+        }
         switch (number / 3 % 3)
         {
             case 0: throw new IOException("the request is lost");
