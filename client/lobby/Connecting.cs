@@ -74,7 +74,10 @@ public partial class MenuManager
     public void OnConnectedToMaster()
     {
         Log.Message("ConnectedToMaster:" + connectType);
-        App.Calls.After(Node, MaskTime, () => Block(false, IsRejoining));
+        App.Calls.After(Node, MaskTime, () =>
+        {
+            if (Client is { IsConnected: true }) Block(false, IsRejoining);            // otherwise he is on the next way already
+        });
         var purpose = connectType;
         connectType = ConnectType.Normal;
         switch (purpose)

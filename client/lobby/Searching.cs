@@ -37,10 +37,13 @@ public partial class MenuManager
         });
     }
 
-    /// <summary>Whether a player may search stands in his account, which comes a moment after the menu. In a gallery no way leads on.</summary>
+    /// <summary>
+    /// Whether a player may search stands in his account, which comes a moment after the menu. By then he may also be on his
+    /// way back to where he was, and that goes first. In a gallery no way leads on.
+    /// </summary>
     void WhenKnown(Action then) => _ = Cloud.Alone(async () =>
     {
-        if (await Waiting.For(Node, IsKnown()) && !IsDestroyed && Memory != null) then();
+        if (await Waiting.For(Node, IsKnown()) && !IsDestroyed && Memory != null && !IsRejoining && Room == null && !gameHasStarted) then();
     });
 
     async Task<bool> IsKnown()

@@ -214,8 +214,11 @@ public sealed class RoomRoadTests
         var (host, _) = await device.Server.Enter();
         await host.Ask(new SeekRoom(Guest(host, "host", 1), 1, Seeking.Create, "begun", null, new(3) { Properties = new() { { "C0", 0 }, { "C4", 1 }, { "GAME_START_TIME", 0L } } }));
         Lobby.Memory.Room = "begun";
-        Lobby.Connect(reconnect: true);
+        _ = device.Enter();                                                            // the game starts anew
+        device.Show(new MainMenu());
+        Lobby.AIMatchPlay();                                                           // he forgets where he was
         await device.Until(static () => RunningMatches.Current != null);
+        Assert.Equal(MatchModeType.Matching, Lobby.modeType);
         UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
         await device.Until(static () => MenuManager.Room != null);
         Assert.Equal("begun", Lobby.Memory.Room);

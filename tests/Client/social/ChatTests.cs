@@ -117,8 +117,10 @@ public sealed class ChatTests
         await device.Until(() => heard.Count == 1);
         await device.Server.Grant("ChatBannedForm", Player.ObjectId, new { userId = Player.ObjectId, endTime = DateTime.UtcNow.AddHours(9) });
         await device.Server.Sql<int>("update record set slot = '' where class = 'ChatBannedForm' returning 1");
+        bool isRefused = false;
+        device.Answered = request => isRefused |= request.Body.GetRawText().Contains("since a moment");
         Say("muted since a moment");
-        await device.Until(() => Player.endChatBannedTime > DateTimeUtil.GetBeiJingTime());
+        await device.Until(() => isRefused && Player.endChatBannedTime > DateTimeUtil.GetBeiJingTime());
         Say("still muted");
         chat.Show(user.Id);
         Say("muted for friends");
