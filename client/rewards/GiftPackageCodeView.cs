@@ -7,12 +7,11 @@ public sealed class GiftPackageCodeView : Component
 
     static readonly int[] explained = [100006, 100008, 100016, 100025];
 
-    TapGiftPack tapGiftPack = null!;
+    /// <summary>On no screen: a code serves once, and its coins come also to who has left this one.</summary>
+    readonly TapGiftPack tapGiftPack = new();
 
     /// <summary>The scene's one.</summary>
     public static GiftPackageCodeView Of(Scene scene) => scene.Root.Component<GiftPackageCodeView>() ?? scene.Root.Attach(new GiftPackageCodeView());
-
-    protected override void OnCreate() => tapGiftPack = Node.Attach(new TapGiftPack());
 
     /// <summary>The window closes with the code on its way; what came of it is told later.</summary>
     public void OnChangeActive() => NewNameView.Of(Scene).Ask("礼包码", "", code =>
@@ -34,6 +33,8 @@ public sealed class GiftPackageCodeView : Component
         }
     }
 
-    void OnExchangeFail(GiftPackageFailData refusal) =>
-        MessagesUI.AddTo(Scene).AddMessage(explained.Contains(refusal.error) ? $"LBM{refusal.error}" : "礼包码兑换失败", "", MessageLevel.None);
+    void OnExchangeFail(GiftPackageFailData refusal)
+    {
+        if (!IsDestroyed) MessagesUI.AddTo(Scene).AddMessage(explained.Contains(refusal.error) ? $"LBM{refusal.error}" : "礼包码兑换失败", "", MessageLevel.None);
+    }
 }

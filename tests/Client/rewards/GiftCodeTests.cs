@@ -29,4 +29,17 @@ public sealed class GiftCodeTests
         }
         Assert.Equal(100, (await TapDataStorage.Instance.GetUserData())!.Int("coin"));
     }, isBadRoad: true);
+
+    [Fact]
+    public void Who_goes_on_before_the_answer_has_his_coins_all_the_same() => Device.Play(async device =>
+    {
+        await device.Server.Grant("GiftCode", "", new { code = "PURR", prizes = new[] { new { name = "金币", number = 30 } } }, id: "PURR");
+        GiftPackageCodeView.Of(device.Screen.Scene).OnChangeActive();
+        device.Screen.Run(.1f, .05f);
+        var field = (TextField)device.Screen.App.Stage.Focus!;
+        field.Typed("PURR");
+        field.KeyDown(Key.Enter);
+        device.Show(new LoginScene());
+        await device.Until(() => UserManager.Instance.Coin == 30);
+    });
 }
