@@ -13,8 +13,8 @@ public partial class MenuManager
 
     enum Settled { Nothing, Won, Lost }
 
-    /// <summary>The menu before this one may still be at it: a match is only booked once.</summary>
-    static Task settling = Task.CompletedTask;
+    /// <summary>Books a match that was left. The menu before this one may still be at it: a match is only booked once.</summary>
+    public static Task Settling { get; private set; } = Task.CompletedTask;
 
     Task suspension = Task.CompletedTask;
 
@@ -35,8 +35,8 @@ public partial class MenuManager
         TakeLevel();                                   // he may search before the rest is known
         await MatchRecord.Closed;                      // the last match may still be writing that it is over
         await Store.Settled();
-        var turn = GetOfflineResults(settling);
-        settling = turn;
+        var turn = GetOfflineResults(Settling);
+        Settling = turn;
         var result = await turn;
         if (result != Settled.Nothing)
         {

@@ -78,10 +78,8 @@ public sealed class MatchEndTests
     {
         var (match, _) = await Begin(MatchModeType.LadderMatching);
         await Store.UpdateCompetitionInfo(match, "1/9", TapDataStorage.PlayerInfo.Join([new() { userName = Player.UserName, userId = Player.ObjectId, kda = "0/9/0" }]), "", 1, 500);
-        (Player.totalField, Player.isRookie) = (7, true);                              // as right after a match
         device.Show(new Menu());
-        await device.Until(static () => !Player.isRookie);
-        Assert.Equal(395, Player.LadderScore);
+        await device.Until(static () => Player.LadderScore == 395);
     });
 
     [Fact]
@@ -96,10 +94,10 @@ public sealed class MatchEndTests
         {
             await device.SignIn.Out();
             Assert.True(await device.Enter());
-            (Player.totalField, Player.isRookie) = (7, true);                          // until the menu has settled what there was
             if (stars == 2) device.Loses = "QualifyingForm";
+            var before = MenuManager.Settling;
             device.Show(new Menu());
-            await device.Until(static () => !Player.isRookie);
+            await device.Until(() => MenuManager.Settling != before && MenuManager.Settling.IsCompleted);
             Assert.Null(device.Loses);
             var row = (await Store.GetQualifyingData())!;
             Assert.Equal((5, stars, 30), (row.Int("level"), row.Int("stars"), row.Int("integral")));
