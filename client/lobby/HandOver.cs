@@ -8,7 +8,7 @@ namespace Velmora.Client;
 /// <summary>Out of a room that has started into its match, and the rows that will tell of it.</summary>
 public partial class MenuManager
 {
-    const int MostRecent = 10;
+    const int MostRecent = 10, MostKnocks = 4;
     internal const float CatchUpTime = 5;
 
     /// <summary>Shows a match that has begun, over the menu. Players without a window do it their own way.</summary>
@@ -46,7 +46,7 @@ public partial class MenuManager
         try
         {
             var session = isAlone ? new LocalSession(GameData.Content.NewMatch(config), 0)
-                : await ServerMatch.Open("room/" + room.Name, config, room.MaxPlayers, Memory.IsWatching, isKnown: wasIn);
+                : await Knock(() => ServerMatch.Open("room/" + room.Name, config, room.MaxPlayers, Memory.IsWatching, isKnown: wasIn));
             if (IsDestroyed)
             {
                 session.Dispose();
@@ -71,6 +71,14 @@ public partial class MenuManager
         }
         TapFriendsAPI.Instance.RemoveFriendStatusChangedDelegate();
         if (isFirst && modeType is not (MatchModeType.Practice or MatchModeType.NoviceGuidance)) await AddCompetitionInfo();
+    }
+
+    /// <summary>The others are inside already, so one lost answer keeps nobody out.</summary>
+    async Task<Session> Knock(Func<Task<Session>> open)
+    {
+        for (int left = MostKnocks; ; left--)
+            try { return await open(); }
+            catch (CloudException refusal) when (refusal.Code == Refused.NoAnswer && left > 1 && !IsDestroyed) { Cloud.Log(refusal); }
     }
 
     /// <summary>The settings of the room's match. The first that reach the server hold for all.</summary>

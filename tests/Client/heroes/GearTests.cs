@@ -135,7 +135,7 @@ public sealed class GearTests
         Tap(device, "page");
         var list = (Rows)page.Widgets.Find("itemParent2");
         var (isPaid, answer) = (new TaskCompletionSource(), new TaskCompletionSource());
-        device.Return = request =>
+        device.Late = request =>
         {
             if (!request.Body.GetRawText().Contains("\"cash\"")) return Task.CompletedTask;
             isPaid.TrySetResult();

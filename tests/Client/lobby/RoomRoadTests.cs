@@ -214,6 +214,7 @@ public sealed class RoomRoadTests
         var (host, _) = await device.Server.Enter();
         await host.Ask(new SeekRoom(Guest(host, "host", 1), 1, Seeking.Create, "begun", null, new(3) { Properties = new() { { "C0", 0 }, { "C4", 1 }, { "GAME_START_TIME", 0L } } }));
         Lobby.Memory.Room = "begun";
+        device.Loses = "room/begun";                                                   // and he asks again
         _ = device.Enter();                                                            // the game starts anew
         device.Show(new MainMenu());
         Lobby.AIMatchPlay();                                                           // he forgets where he was

@@ -52,14 +52,11 @@ sealed class Device : IAsyncDisposable
     /// <summary>What each request waits for before it sets out.</summary>
     public Func<Envelope, Task> Delay = static _ => Task.CompletedTask;
 
-    /// <summary>What each answer waits for before it arrives.</summary>
+    /// <summary>What each answer waits for on its way back. Unlike a request it may take as long as it likes: a change that has set out isn't given up.</summary>
     public Func<Envelope, Task> Late = static _ => Task.CompletedTask;
 
     /// <summary>Is told of each request that has its answer.</summary>
     public Action<Envelope> Answered = static _ => { };
-
-    /// <summary>What each answer waits for on its way back. Unlike a request it may take as long as it likes: a change that has set out isn't given up.</summary>
-    public Func<Envelope, Task> Return = static _ => Task.CompletedTask;
 
     /// <summary>The first request with this word in it arrives, but nobody waits for its answer any more: the game has ended.</summary>
     public string? EndsAt;
@@ -166,12 +163,7 @@ sealed class Device : IAsyncDisposable
             EndsAt = null;
             throw new CloudException(Refused.NoAnswer, "the game has ended");
         }
-        if (!isBad || number % 3 != 0)
-        {
-            var answer = await send();
-            await Return(envelope);
-            return answer;
-        }
+        if (!isBad || number % 3 != 0) return await send();
         switch (number / 3 % 3)
         {
             case 0: throw new IOException("the request is lost");
