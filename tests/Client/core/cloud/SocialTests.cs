@@ -190,8 +190,8 @@ public sealed class SocialTests
         {
             lines.Clear();
             await Chat.JoinComprehensiveChatRoom((_, text, _, _) => lines.Insert(0, text));
-            await chat.Send(room, "last");
-            await device.Until(() => lines.Contains("last"));
+            await chat.Send(room, "last " + i);
+            await device.Until(() => lines.Contains("last " + i));
             Assert.Equal((await chat.Messages(room, 100, long.MaxValue)).Select(static message => message.Text), lines);
         }
     });
