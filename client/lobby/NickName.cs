@@ -55,7 +55,7 @@ static partial class NickName
             return Say("修改失败");
         }
         bool isFree = Own.ChangeNameCount < Own.FreeChangeNameCount;
-        if (!await Confirms(scene, isFree ? "是否修改昵称 本次免费" : "是否花费99点券修改昵称")) return true;
+        if (!await PopUpUI.Of(scene).Ask("修改昵称", isFree ? "是否修改昵称 本次免费" : "是否花费99点券修改昵称", "确定", "取消")) return true;
         if (!isFree && !await Pay()) return true;
         Apply(name);
         if (scene.IsLoaded) changed();
@@ -75,13 +75,6 @@ static partial class NickName
             await TapCloud.Instance.ChangeVoucher(ChangeVoucherKey.ChangeNickName99, "修改昵称", answer => code = answer, named);
             return code == 0 || Say("修改失败");
         }
-    }
-
-    static Task<bool> Confirms(Scene scene, string question)
-    {
-        var answer = new TaskCompletionSource<bool>();
-        PopUpUI.Of(scene).ShowPopUp("修改昵称", question, "确定", "取消", () => answer.TrySetResult(true), () => answer.TrySetResult(false));
-        return answer.Task;
     }
 
     static void Apply(string name)

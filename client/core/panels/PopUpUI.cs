@@ -9,6 +9,8 @@ namespace Velmora.Client.Core;
 /// </summary>
 public class PopUpUI : Component
 {
+    static readonly TimeSpan glance = TimeSpan.FromMilliseconds(100);
+
     Action? confirmAction, cancelAction;
     Widget title = null!, message = null!, confirmLabel = null!, cancelLabel = null!;
 
@@ -56,6 +58,16 @@ public class PopUpUI : Component
     {
         Func<string, string> say = MenuManager.Instance != null ? MenuManager.Localization : static text => text;
         Show(say(title), say(message), say(confirmLabel), say(cancelLabel), confirmAction, cancelAction);
+    }
+
+    /// <summary>Whoever leaves the question behind, perhaps for a friend's room, or is asked something else instead, hasn't agreed.</summary>
+    public async Task<bool> Ask(string title, string question, string yes, string no)
+    {
+        var answer = new TaskCompletionSource<bool>();
+        Action agree = () => answer.TrySetResult(true);
+        ShowPopUp(title, question, yes, no, agree, () => answer.TrySetResult(false));
+        while (!answer.Task.IsCompleted && Node.IsShown && confirmAction == agree) await Task.WhenAny(answer.Task, Task.Delay(glance));
+        return answer.Task is { IsCompleted: true, Result: true };
     }
 
     /// <summary>With texts as they stand, tags in them and all.</summary>

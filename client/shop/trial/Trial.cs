@@ -23,7 +23,7 @@ public enum Manner
 /// <summary>Payments on trial: the game asks in place of the service, and no money is taken.</summary>
 public static class Trial
 {
-    const int Late = 20_000, Glance = 100;
+    const int Late = 20_000;
 
     public static Manner Manner { get; set; } = Enum.TryParse(Environment.GetEnvironmentVariable("VELMORA_TRIAL"), ignoreCase: true, out Manner manner) ? manner : Manner.Prompt;
 
@@ -34,12 +34,8 @@ public static class Trial
     public static async Task<bool> Question(ProductInfo product)
     {
         if (MenuManager.Instance is not { IsDestroyed: false } menu) return false;
-        var (dialog, answer) = (PopUpUI.Of(menu.Scene), new TaskCompletionSource<bool>());
         string question = MenuManager.Localization("试用付款：{0}。不会收钱").Replace("{0}", product.priceString);
-        dialog.ShowPopUp("充值", question, "支付", "取消", () => answer.TrySetResult(true), () => answer.TrySetResult(false));
-        // Who leaves the question behind, perhaps for a friend's room, doesn't pay.
-        while (!answer.Task.IsCompleted && dialog.Node.IsShown) await Task.Delay(Glance);
-        return answer.Task is { IsCompleted: true, Result: true };
+        return await PopUpUI.Of(menu.Scene).Ask("充值", question, "支付", "取消");
     }
 
     /// <summary>Says something to the game, in the manner of today.</summary>

@@ -40,6 +40,16 @@ public sealed class DialogTests : IDisposable
     }
 
     [Fact]
+    public async Task A_question_that_another_one_takes_the_place_of_is_denied()
+    {
+        var dialog = PopUpUI.AddTo<PopUpUIText>(test.Scene);
+        var (first, second) = (dialog.Ask("", "Pay?", "yes", "no"), dialog.Ask("", "Leave?", "yes", "no"));
+        Assert.False(await first);
+        dialog.OnConfirm();
+        Assert.True(await second);
+    }
+
+    [Fact]
     public void Two_lines_make_a_box_higher_and_the_next_one_lower()
     {
         var messages = MessagesUI.AddTo(test.Scene);
