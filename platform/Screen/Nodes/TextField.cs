@@ -89,6 +89,7 @@ public sealed class TextField : IFocus
             case Key.Delete when after > 0: Text = Text.Remove(at, after); Changed?.Invoke(Text); break;
             case Key.Enter: Sent?.Invoke(Text); Leave(); return;
             case Key.Escape: Leave(); return;
+            default: isChosen = wasChosen; return;              // such as Shift, before a capital letter
         }
         Show();
     }

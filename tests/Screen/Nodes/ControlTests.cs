@@ -56,11 +56,12 @@ public sealed class ControlTests : IDisposable
         Assert.True(keys.IsDown(Key.Space));
 
         // What the game wrote there makes room for what is typed; what the player wrote stays.
-        foreach (var (written, typed) in ((string, string)[])[("cat1", "x"), (null!, "xx")])
+        foreach (var (written, typed) in ((string, string)[])[("cat1", "X"), (null!, "XX")])
         {
             if (written != null) field.Set(written);
             test.Stage.Tap("name");
-            keys.Type("x");
+            keys.Down(Key.LeftShift);               // a capital letter begins with it
+            keys.Type("X");
             Assert.Equal(typed, field.Text);
             keys.Down(Key.Enter);
         }
