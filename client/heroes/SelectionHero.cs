@@ -31,6 +31,7 @@ public sealed class SelectionHero : Component
     {
         IdAttribute.Bind(this, Node);
         back.Clicked += ChangeActive;
+        back.Attach(new WayOut());
         grid = new(Node, hero =>
         {
             SelectionAction?.Invoke(hero);

@@ -23,7 +23,9 @@ public sealed class MenuBar(Node home) : Component
         };
         bar.Find<Widget>("help").Clicked += OnClick;
         bar.Find<Widget>("news").Clicked += () => Scene.Root.Component<NoticeView>()?.ShowNotice();
-        home.Find("notice").Find<Widget>("close").Clicked += () => Scene.Root.Component<NoticeView>()?.ClosePopup();
+        var close = home.Find("notice").Find<Widget>("close");
+        close.Clicked += () => Scene.Root.Component<NoticeView>()?.ClosePopup();
+        close.Attach(new WayOut());
         bar.Find<Widget>("language").Clicked += () => Scene.Root.ComponentBelow<LanguageView>()?.OnChangeActive();
     }
 

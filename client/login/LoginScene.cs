@@ -32,7 +32,9 @@ public sealed class LoginScene : Scene
         logoutButton.Clicked += OnLogoutButtonClick;
         foreach (string id in (string[])["AgeIcon", "HealthTips"]) screen.Find(id).Visible = Edition.IsRegionCN;
         screen.Find<Widget>("AgeIcon").Clicked += () => ShowAge(true);
-        screen.Find("PopUpAge").Find<Widget>("close").Clicked += () => ShowAge(false);
+        var close = screen.Find("PopUpAge").Find<Widget>("close");
+        close.Clicked += () => ShowAge(false);
+        close.Attach(new WayOut());
         var policy = screen.Find<Widget>("privateButton");
         policy.Visible = Edition.IsRegionCN && Edition.PrivacyPage.Length > 0;
         policy.Clicked += () => App.Browse(Edition.PrivacyPage);

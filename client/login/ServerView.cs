@@ -30,7 +30,9 @@ sealed class ServerView(Node screen) : Component, IRoomListener
         (regionServer, regionText, serverSelectView) = (screen.Find<Widget>("regionServer"), screen.Find<Widget>("regionText"), screen.Find("serverSelectView"));
         (fetchingServerMask, connectMask) = (screen.Find("fetchingServerMask"), screen.Find("connectMask"));
         regionServer.Clicked += OnChangeActive;
-        serverSelectView.Find<Widget>("close").Clicked += OnChangeActive;
+        var close = serverSelectView.Find<Widget>("close");
+        close.Clicked += OnChangeActive;
+        close.Attach(new WayOut());
         for (int i = 0; i < serverList.Length; i++)
         {
             string region = serverList[i];

@@ -14,7 +14,9 @@ public sealed class LanguageView(Action reload) : Component
 
     protected override void OnCreate()
     {
-        Node.Find<Widget>("close").Clicked += OnChangeActive;
+        var close = Node.Find<Widget>("close");
+        close.Clicked += OnChangeActive;
+        close.Attach(new WayOut());
         for (int i = 0; i < setLanguageButtons.Length; i++)
         {
             var (button, language) = (Node.Find<Widget>(setLanguageButtons[i]), TextTable.Languages[i]);

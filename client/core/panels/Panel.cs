@@ -91,7 +91,9 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         // Windows close by their cross, drawers by a tap beside them, too.
         Exit = (IsPage ? node.Kids.FirstOrDefault(static kid => kid.Name is "back" or "close" or "closeBtn") : body.Seek("close") ?? body.Seek("closeBtn")) as Widget;
         if (Exit != null) Exit.Clicked += Close;
-        if (IsDrawer && node.Seek("shade") is Widget beside) beside.Clicked += Close;
+        if (!IsDrawer || node.Seek("shade") is not Widget beside) return;
+        beside.Clicked += Close;
+        Exit ??= beside;
     }
 
     /// <summary>What stands in a corner pops up as windows do: it can be tapped at once.</summary>
@@ -188,7 +190,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 
         protected override void OnUpdate(float time)
         {
-            if (panel.Exit is { } button) WayOut.Hear(button);
+            if (panel.Exit is { } button) WayOut.Hear(button, over: button.Name == "shade" ? panel.body : null);
         }
     }
 }

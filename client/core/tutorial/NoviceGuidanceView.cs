@@ -4,6 +4,7 @@ namespace Velmora.Client.Core;
 public sealed class NoviceGuidanceView : Component
 {
     int asked;
+    Widget closeBtn = null!;
 
     /// <summary>Puts him over the widgets of a scene, hidden.</summary>
     public static NoviceGuidanceView AddTo(Scene scene)
@@ -16,8 +17,15 @@ public sealed class NoviceGuidanceView : Component
         return screen.Attach(new NoviceGuidanceView());
     }
 
+    protected override void OnCreate()
+    {
+        closeBtn = Node.Find("TutorialPopup").Find<Widget>("closeBtn");
+        closeBtn.Clicked += Finish;
+    }
+
     protected override void OnDestroy()
     {
+        TutorialController.isSkippable = false;
         for (; asked > 0; asked--)
         {
             TutorialEvents.OnTutorialReady -= ShowFirst;
@@ -25,7 +33,11 @@ public sealed class NoviceGuidanceView : Component
         }
     }
 
-    protected override void OnUpdate(float time) => Node.Find("softMask").Visible = TutorialController.IsTutorialActive;
+    protected override void OnUpdate(float time)
+    {
+        Node.Find("softMask").Visible = TutorialController.IsTutorialActive;
+        if (TutorialController.IsTutorialActive) WayOut.Hear(closeBtn);
+    }
 
     /// <summary>A word of welcome while the first match is made.</summary>
     public void ShowLoadPopUp()
@@ -34,8 +46,10 @@ public sealed class NoviceGuidanceView : Component
         TutorialLoader.instance!.Load("NoviceGuidanceGame", sendLoadedEvent: true);
     }
 
+    /// <summary>Whoever only wants to look round sends him away, and he stays away.</summary>
     public void ShowGuidance()
     {
+        TutorialController.isSkippable = true;
         Node.Visible = true;
         TutorialEvents.OnTutorialReady += ShowFirst;
         TutorialEvents.OnTutorialComplete += Finish;

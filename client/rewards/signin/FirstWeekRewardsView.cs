@@ -18,7 +18,9 @@ sealed class FirstWeekRewardsView
     {
         this.panel = panel;
         IdAttribute.Bind(this, panel);
-        panel.Find<Widget>("close").Clicked += close;
+        var cross = panel.Find<Widget>("close");
+        cross.Clicked += close;
+        cross.Attach(new WayOut());
         receiveBtn.Clicked += () => claim(receiveBtn);
         rewardsItems.Bind = ShowGift;
         rewardsItems.OnTap(day => { if (day == days.Next) claim((Widget)rewardsItems.Kids[day]); });

@@ -5,6 +5,7 @@ using Velmora.Client.Match;
 using Velmora.Screen.Storage;
 using Velmora.Screen.Tables;
 using Velmora.Screen.Text;
+using Velmora.Screen.Window;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -85,6 +86,7 @@ public sealed class PanelSceneTests
         test.App.Scenes.Load(scene);
         for (int i = 0; i < 30; i++) await Pass(test);
         foreach (string fault in check.Of(scene.Root)) blames(fault);
+        await Escape(test, scene, blames);
     }
 
     static async Task TapThrough(TestScene test, ScreenFaults check, string table, Action<string> tells, Action<string> blames)
@@ -111,6 +113,7 @@ public sealed class PanelSceneTests
             Look();
         }
         tells("close");
+        await Escape(test, scene, blames);
         panel.Close();
         await Pass(test);
         Assert.False(panel.Widgets.IsShown);
@@ -139,6 +142,24 @@ public sealed class PanelSceneTests
     {
         while (node != null && node != outer) node = node.Parent;
         return node != null;
+    }
+
+    /// <summary>Esc presses every cross and every arrow that a finger reaches, until there is none.</summary>
+    static async Task Escape(TestScene test, Scene scene, Action<string> blames)
+    {
+        string[] names = ["close", "closeBtn", "back"];
+        for (int i = 0; names.SelectMany(scene.Root.FindAll<Widget>).FirstOrDefault(way => way.IsShown && Next(test.App.Stage, way, []) == way) is { } way; i++)
+        {
+            if (i == 20)
+            {
+                blames($"Esc doesn't press \"{way.Name}\"");
+                return;
+            }
+            test.App.Keys.Down(Key.Escape);
+            await Pass(test);
+            test.App.Keys.Up(Key.Escape);
+            await Pass(test);
+        }
     }
 
     static async Task Pass(TestScene test)

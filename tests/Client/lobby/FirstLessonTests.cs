@@ -1,6 +1,8 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
+using Velmora.Client.Ranks;
 using Velmora.Client.Tests.Core;
+using Velmora.Screen.Window;
 using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Lobby;
@@ -65,5 +67,27 @@ public sealed class FirstLessonTests
         Assert.True(TutorialController.IsTutorialComplete);
         search.SetResult();
         await device.Until(static () => MenuManager.Instance!.isMatching);
+    });
+
+    [Fact]
+    public void Who_only_looks_round_sends_the_teacher_away_and_he_stays_away() => Device.Play(async device =>
+    {
+        (UserManager.Instance.isCompletedNoviceGuidanceGame, UserManager.Instance.isCompletedNoviceGuidance) = (true, false);
+        device.Show(new MainMenu());
+        device.Screen.Run(3, 1 / 30f);
+        device.Tap("hiddenBtn");
+        var ranks = Panel.Of<QualifyingView>(device.Screen.App.Scenes.All[^1]);
+        ranks.Open();
+        await device.Until(static () => TutorialController.IsTutorialActive);
+        device.Screen.Run(.5f, .05f);
+        device.Press(Key.Escape);
+        Assert.Equal((false, true), (TutorialController.IsTutorialActive, ranks.IsOpen));
+        device.Press(Key.Escape);
+        Assert.False(ranks.IsOpen);
+
+        ranks.Open();
+        await device.Until(() => ranks.Widgets.Find("playBtn").IsShown);
+        device.Screen.Run(1, .05f);
+        Assert.False(TutorialController.IsTutorialActive);
     });
 }

@@ -1,6 +1,7 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Social;
 using Velmora.Client.Tests.Core;
+using Velmora.Screen.Window;
 using Velmora.Simulation;
 
 namespace Velmora.Client.Tests.Login;
@@ -30,6 +31,11 @@ public sealed class LoginSceneTests
         device.Show(new LoginScene());
         Assert.Equal(0, device.Screen.App.Sound.Volume);
         await device.Until(() => device.IsShown("startButton"));
+        device.Tap("AgeIcon");
+        device.Screen.Run(.1f, .05f);
+        Assert.True(device.IsShown("PopUpAge"));
+        device.Press(Key.Escape);
+        Assert.False(device.IsShown("PopUpAge"));
         device.Tap("logoutButton");
         device.Tap("confirmLabel");
         await device.Until(() => device.IsShown("tapLogin"));

@@ -1,5 +1,6 @@
 using System.Collections.Concurrent;
 using System.Diagnostics;
+using Velmora.Screen.Window;
 using Velmora.Server.Tests;
 
 namespace Velmora.Client.Tests.Core;
@@ -112,6 +113,14 @@ sealed class Device : IAsyncDisposable
     }
 
     public void Tap(string id) => Screen.App.Stage.Tap(id);
+
+    public void Press(Key key)
+    {
+        Screen.App.Keys.Down(key);
+        Screen.Run(.1f, .05f);
+        Screen.App.Keys.Up(key);
+        Screen.Run(.1f, .05f);
+    }
 
     /// <summary>Writes into a field, in place of what stands there.</summary>
     public void Type(string id, string text)
