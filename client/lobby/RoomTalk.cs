@@ -27,7 +27,11 @@ sealed class RoomTalk : Component
         place.Add(lines);
 
         field = new(Node.Find<Widget>("chatInputField"));
-        field.Sent += Send;
+        field.Sent += text =>
+        {
+            Send(text);
+            App.Stage.SetFocus(field);                          // for the next line
+        };
         field.Node.Find<Widget>("send").Clicked += () => Send(field.Text);
         Lobby.Changed += Refresh;
         Refresh();

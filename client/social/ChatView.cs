@@ -9,6 +9,7 @@ namespace Velmora.Client.Social;
 public sealed partial class ChatView : Panel
 {
     const int World = 0, Friends = 1;
+    const int ShortName = 8;
     const float Second = 1, NearTop = 1000;
 
     public ChatView() : base("chat", "ChatView", opens: static sounds => sounds.PlayCommonButtonClick()) => Feedbacks = "Chat";
@@ -53,7 +54,11 @@ public sealed partial class ChatView : Panel
             if (SensitiveWordsManager.Instance?.StringCheckAndReplace(text) is { } clean && clean != text) field.Set(clean);
         };
         field.Ended += async _ => await Cloud.Alone(ReadMute);
-        field.Sent += _ => OnSending();
+        field.Sent += _ =>
+        {
+            OnSending();
+            App.Stage.SetFocus(field);                          // for the next line
+        };
         send.Clicked += OnSending;
         log.Said += Hear;
         log.Older += ShowOlder;
@@ -239,16 +244,18 @@ public sealed partial class ChatView : Panel
     static Widget? HomeLine => GUIFeedbacksManager.Instance?.Home?.Seek("menuTxt") as Widget;
     static Node? HomeDot => GUIFeedbacksManager.Instance?.Home?.Seek("chatBtn")?.Seek("redDot");
 
-    /// <summary>As much of a line as has room there.</summary>
+    /// <summary>As much of a line as has room there: a long name is cut before what he says.</summary>
     static void ShowAtHome(string talk, ChatLine line)
     {
         if (HomeLine is not { } label) return;
         string tag = talk == ChatLog.World ? $"<color=#5ABA55>[{MenuManager.Localization("综合1")}]</color>" : $"<color=#F9D70E>[{MenuManager.Localization("好友1")}]</color>";
-        string text = $"{line.Sender.User.Nickname}:{line.Text}";
-        for (int most = ChatItem.Longest; ; most -= 4)
+        string who = line.Sender.User.Nickname;
+        for (int name = who.Length, most = ChatItem.Longest; ; )
         {
-            label.Text = tag + Typed.Line(text, most);
-            if (most <= 8 || label.Measure()) return;
+            label.Text = tag + Typed.Line(who, name) + ":" + Typed.Line(line.Text, most);
+            if (label.Measure()) return;
+            if (name > ShortName) name--;
+            else if ((most -= 2) < ShortName) return;
         }
     }
 

@@ -72,6 +72,9 @@ public sealed class NewNameView : Component
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
         var asked = onConfirm;
-        if (asked != null && await asked(input.Text) && !IsDestroyed && onConfirm == asked) Hide();
+        bool isDone = asked != null && await asked(input.Text);
+        if (IsDestroyed || !IsShown || onConfirm != asked) return;
+        if (isDone) Hide();
+        else App.Stage.SetFocus(input);                         // he tries another one at once
     }
 }

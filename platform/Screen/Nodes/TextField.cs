@@ -42,7 +42,7 @@ public sealed class TextField : IFocus
     /// <summary>Enter was pressed, or the attention went elsewhere: what is there is meant.</summary>
     public event Action<string>? Ended;
 
-    /// <summary>Enter was pressed.</summary>
+    /// <summary>Enter was pressed. The attention is gone by then: who wants another line asks for it again.</summary>
     public event Action<string>? Sent;
 
     public void Set(string text)
@@ -87,7 +87,7 @@ public sealed class TextField : IFocus
             case Key.End: at = Text.Length; break;
             case Key.Back when before > 0: Text = Text.Remove(at -= before, before); Changed?.Invoke(Text); break;
             case Key.Delete when after > 0: Text = Text.Remove(at, after); Changed?.Invoke(Text); break;
-            case Key.Enter: Sent?.Invoke(Text); Leave(); return;
+            case Key.Enter: Leave(); Sent?.Invoke(Text); return;
             case Key.Escape: Leave(); return;
             default: isChosen = wasChosen; return;              // such as Shift, before a capital letter
         }

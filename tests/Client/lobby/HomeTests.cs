@@ -153,7 +153,7 @@ public sealed class HomeTests
         foreach (string refused in (string[])["", "😺😺😺😺😺😺😺😺😺😺😺😺", banned, "Taken"])
         {
             await Rename(refused);
-            Assert.Equal((before, refused != "Taken"), (Own.UserName, NewNameView.Of(home).IsShown));
+            Assert.Equal((before, refused != "Taken", refused != "Taken"), (Own.UserName, NewNameView.Of(home).IsShown, device.Screen.App.Keys.IsTyping));
             if (refused != "Taken") device.Tap("nameCancel");
         }
         foreach (var (name, costs) in ((string, int)[])[("毛线球", 0), ("Mimi", 99)])

@@ -1,5 +1,6 @@
 using Velmora.Client.Social;
 using Velmora.Client.Tests.Core;
+using Velmora.Screen.Window;
 
 namespace Velmora.Client.Tests.Social;
 
@@ -56,6 +57,14 @@ public sealed class ChatTests
         await Write(other, "hello?");
         test.Run(.2f);
         Assert.False(dot.Visible);
+
+        // A long name leaves room for what he says, and the next line can be typed at once.
+        (Player.UserName, string question) = ("cat75189388Ottothe", "who plays a match?");
+        device.Tap("toggle0");
+        device.Type("inputField", question);
+        device.Press(Key.Enter);
+        Assert.True(test.App.Keys.IsTyping);
+        await device.Until(() => line.Text.EndsWith(":" + question));
     });
 
     [Fact]
