@@ -34,7 +34,7 @@ sealed class HeroAbilities
             ShowSkillInfo(slots[i]);
             told(slots[i]);
         });
-        levels.Bind = (row, level) => (row.Find<Widget>("lv").Text, row.Find<Widget>("lvTexts").Text) = ($"Lv {level + 1}", Told(hero.Skills[skill], level));
+        levels.Bind = (row, level) => (row.Find<Widget>("lv").Text, row.Find<Widget>("lvTexts").Text) = (Numbers.Level(level + 1), Told(hero.Skills[skill], level));
     }
 
     public void Show(HeroInfo shown)

@@ -10,5 +10,7 @@ public static class Numbers
     /// <summary>On a dot, where there is room for two digits.</summary>
     public static string OnDot(int number) => number > 99 ? "99+" : Of(number);
 
+    public static string Level(int level) => MenuManager.Localization("Lv") + Of(level);
+
     public static string Of(int number) => (uint)number < texts.Length ? texts[number] : number.ToString(CultureInfo.InvariantCulture);
 }

@@ -31,8 +31,14 @@ public static class GearPage
 
     public static void Wear(string hero, int page, Preferences preferences) => preferences.SetInt("inherit-" + hero, page);
 
-    /// <summary>"传承页2" in the player's language, or whatever he has called it.</summary>
-    public static string NameOf(InheritPage page) => Screen.Text.RichText.Plain(page.name).Replace("传承页", MenuManager.Localization("传承页"));
+    /// <summary>"传承页2" in the player's language, also when it was made in another one; or whatever he has called it.</summary>
+    public static string NameOf(InheritPage page)
+    {
+        const string term = "传承页";
+        string name = page.name, own = MenuManager.Localization(term);
+        var made = LocalizationUtil.Table?.FindAll(term).FirstOrDefault(word => name.StartsWith(word, StringComparison.Ordinal) && int.TryParse(name.AsSpan(word.Length), out _));
+        return made != null ? own + name[made.Length..] : Screen.Text.RichText.Plain(name).Replace(term, own);
+    }
 
     // ---- what it is worth
 

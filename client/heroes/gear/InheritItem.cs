@@ -43,7 +43,7 @@ static class InheritItem
         if (piece != null)
         {
             row.Find<Widget>("iconImg").Look = Picture(piece);
-            row.Find<Widget>("levelTxt").Text = "Lv " + Numbers.Of(GearPage.Owned(id)?.level ?? 1);
+            row.Find<Widget>("levelTxt").Text = Numbers.Level(GearPage.Owned(id)?.level ?? 1);
             row.Find<Widget>("nameTxt").Text = MenuManager.Localization(piece.Title);
         }
         var (isRed, green) = GearDots.Of(place, id);

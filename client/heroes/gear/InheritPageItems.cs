@@ -79,7 +79,7 @@ sealed class InheritPageItems
         row.Find<Widget>("nameTxt").Text = GearPage.NameOf(Pages[page]);
     }
 
-    public static string LevelOf(InheritPage page) => "Lv " + Numbers.Of(GearPage.GetInheritPageInfo(page.ids, out _));
+    public static string LevelOf(InheritPage page) => Numbers.Level(GearPage.GetInheritPageInfo(page.ids, out _));
 
     void OnShowDetails(bool isDown, int page)
     {

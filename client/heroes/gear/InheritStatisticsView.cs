@@ -25,7 +25,7 @@ sealed class InheritStatisticsView
     public void UpdateInfo(InheritPage page)
     {
         int level = GearPage.GetInheritPageInfo(page.ids, out totals);
-        (nameTxt.Text, levelTxt.Text) = (GearPage.NameOf(page), "Lv " + Numbers.Of(level));
+        (nameTxt.Text, levelTxt.Text) = (GearPage.NameOf(page), Numbers.Level(level));
         (itemParent.Count, tips.Visible) = (totals.Count, level == 0);
         itemParent.Refresh();
         oneClickUnloadBtn.Enabled = oneClickUpgradeBtn.Enabled = level > 0;

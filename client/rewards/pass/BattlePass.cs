@@ -24,7 +24,7 @@ sealed class BattlePass
         badge.Visible = pass.IsKnown;
         if (!pass.IsKnown) return;
         iconImg.Tint = pass.isBuyElite ? gold : Color.White;
-        (levelTxt.Text, progressValueTxt.Text, slider.Fill) = ("Lv " + Numbers.Of(pass.level), $"{pass.exp}/{BattlePassManager.maxExp}", (float)pass.exp / BattlePassManager.maxExp);
+        (levelTxt.Text, progressValueTxt.Text, slider.Fill) = (Numbers.Level(pass.level), $"{pass.exp}/{BattlePassManager.maxExp}", (float)pass.exp / BattlePassManager.maxExp);
         var left = pass.seasonEndTime - DateTimeUtil.GetWorldTime();
         if (left < TimeSpan.Zero) left = default;
         timeTxt.Text = string.Format(MenuManager.Localization("{0}天{1}小时{2}分钟"), left.Days, left.Hours, left.Minutes);

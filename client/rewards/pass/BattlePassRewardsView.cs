@@ -26,7 +26,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         }
         scrollRect.Count = BattlePassManager.maxLevel;
         allCollectionBtn.OnTap(() => ClaimRewards(Pass.Open));
-        buyLevels.Text = "+ Lv";
+        buyLevels.Text = "+ " + MenuManager.Localization("Lv").Trim();
     }
 
     public void AddWindows(BuyBattlePassView levels, BuyElitePassView elite)
@@ -58,7 +58,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     void ShowLevel(Node cell, int level)
     {
         bool isPrize = cell == grandPrize, isReached = level <= Pass.level;
-        cell.Find<Widget>("levelText").Text = isPrize ? "Lv " + Numbers.Of(level) : Numbers.Of(level);
+        cell.Find<Widget>("levelText").Text = isPrize ? Numbers.Level(level) : Numbers.Of(level);
         if (!isPrize) (cell.Find<Widget>("path").Look, cell.Find<Widget>("node").Look) = (isReached ? Walked : Ahead, isReached ? "node_on" : "node_off");
         ShowReward(cell.Find("ordinaryReward"), Config.Of(level, isElite: false), isReached);
         ShowReward(cell.Find("eliteReward"), Config.Of(level, isElite: true), isReached && Pass.isBuyElite);

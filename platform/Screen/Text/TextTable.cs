@@ -37,6 +37,9 @@ public sealed class TextTable
     /// <summary>The text of the current language, empty when there is none.</summary>
     public string Find(string term) => texts.TryGetValue(term, out var text) ? text[column] : "";
 
+    /// <summary>The same in each language.</summary>
+    public IReadOnlyList<string> FindAll(string term) => texts.GetValueOrDefault(term) ?? [];
+
     /// <summary>Finds every text also under what this makes of its term.</summary>
     public void AddKeys(Func<string, string> key)
     {

@@ -193,6 +193,7 @@ public sealed class GearTests
         device.Screen.Run(.5f, .05f);
         device.IsCutOff = false;
         await device.Until(() => page.Widgets.Find("statisticsView").Find<Widget>("nameTxt").Text == "传承页1");
+        Assert.Equal("传承页3", GearPage.NameOf(new() { name = "Set #3", ids = [] }));          // made in another language
     });
 
     [Fact]
