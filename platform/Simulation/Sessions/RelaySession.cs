@@ -43,6 +43,7 @@ public sealed class RelaySession : Session
 {
     const int SafeMargin = 2, MostAhead = 60;
     const int MostAtOnce = 250;   // whoever comes late catches up in steps, so that his window stays alive
+    const double Fading = .98;    // how much of a burst still counts with the next picture
 
     readonly IRelayLink link;
     readonly Frame ahead;
@@ -50,6 +51,7 @@ public sealed class RelaySession : Session
     readonly UInt128[,] sent = new UInt128[128, Frame.MaxPlayers];
     TickClock clock;
     int present;   // the tick that the player sees
+    double burst = 1;   // the most ticks that a picture has brought lately
 
     /// <param name="setup">Makes the match from the settings that the relay has for it.</param>
     public RelaySession(IRelayLink link, Func<byte[], MatchSetup> setup, params int[] localSlots) : base(setup(link.Config), localSlots)
@@ -77,10 +79,16 @@ public sealed class RelaySession : Session
         if (Verified.Tick == before + MostAtOnce) Events.Forget();
         bool changed = Verified.Tick != before;
 
-        // The lead follows the road to the relay: a little faster when inputs come late, a little slower when early.
-        double speed = link.Margin < SafeMargin ? 1.1 : link.Margin > SafeMargin + 3 ? 0.95 : 1;
-        int target = Math.Clamp(present + clock.Take(seconds * speed), Verified.Tick, Verified.Tick + MostAhead);
-        if (LocalSlots.Count == 0) target = Verified.Tick;
+        // The lead follows the road to the relay: a little faster when inputs come late, a little slower when early. What the
+        // player has just done stands in the first tick of a picture, so that one has to come in time, not only the last.
+        int margin = link.Margin - ((int)burst - 1);
+        double speed = margin < SafeMargin ? 1.1 : margin > SafeMargin + 3 ? 0.95 : 1;
+        int due = clock.Take(seconds * speed);
+        burst = Math.Max(due, burst * Fading);
+        int target = present + due;
+        // The relay has overtaken this client, after a pause: nothing more of his would count, and no margin tell him so.
+        if (target <= Verified.Tick) target = Verified.Tick + (due > 0 ? SafeMargin + (int)burst + link.Ping * Setup.TickRate / 1000 : 0);
+        target = LocalSlots.Count == 0 || Verified.Tick == before + MostAtOnce ? Verified.Tick : Math.Min(target, Verified.Tick + MostAhead);
         for (int tick = Math.Max(present, Verified.Tick) + 1; tick <= target; tick++) Send(tick);
         link.Flush();
         if (changed || present < Verified.Tick)

@@ -11,6 +11,7 @@ public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double 
     readonly PriorityQueue<Action, (double, int)> travelling = new();
     readonly List<(int Slot, int Tick, UInt128 Input)> open = [];
     int packets, read, confirmed;
+    int? slot;
     double now, reliableAt;
 
     public byte[] Config { get; } = relay.Join(settings);
@@ -31,7 +32,7 @@ public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double 
         if (last <= confirmed) return;
         int from = confirmed;
         byte[] bytes = relay.Log.Between(from, last).ToArray();
-        int margin = open.Count > 0 ? relay.Margin(open[0].Slot) : Margin;
+        int margin = slot is { } own ? relay.Margin(own) : Margin;
         Send(() => Arrive(from, bytes, margin));
         Send(() => confirmed = Math.Max(confirmed, known));
     }
@@ -52,7 +53,11 @@ public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double 
         return true;
     }
 
-    public void SendInput(int slot, int tick, UInt128 input) => open.Add((slot, tick, input));
+    public void SendInput(int slot, int tick, UInt128 input)
+    {
+        this.slot = slot;
+        open.Add((slot, tick, input));
+    }
 
     public void Flush()
     {

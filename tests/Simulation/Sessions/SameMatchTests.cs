@@ -73,6 +73,43 @@ public class SameMatchTests
         foreach (var client in clients) client.Dispose();
     }
 
+    /// <summary>What he does stands in the first of the ticks that a picture brings, which is the first to come too late. Now and then his machine stands still.</summary>
+    [Theory]
+    [InlineData(1, 1, 0.0)]
+    [InlineData(4, 8, 0.0)]
+    [InlineData(4, 12, 0.03)]
+    public void Who_has_few_pictures_a_second_still_plays(int fewest, int most, double delay)
+    {
+        const int Pause = 200, Stall = 100, Absent = 60;       // pictures from one stall to the next; ticks
+        var relay = new Relay(new ToyWorld());
+        var random = new Random(4);
+        UInt128 press = 0;
+        using var client = new RelaySession(new UnsteadyLink(relay, [1], 2, delay, jitter: delay / 3), settings => ToyWorld.Setup(settings[0]), 0)
+        {
+            PollInput = _ => (press, press = 0).Item1,
+        };
+        int pressed = 0, pictures = 0;
+        while (relay.Log.Count < Ticks)
+        {
+            int ticks = ++pictures % Pause == 0 ? Stall : random.Next(fewest, most + 1);
+            for (int i = 0; i < ticks; i++) relay.Close();
+            if (pictures % Pause > 5 && press == 0) press = (UInt128)(++pressed % 250 + 1);
+            client.Update(ticks / 60.0);
+        }
+        var seen = new TickInput();
+        UInt128 last = 0;
+        int arrived = 0, away = 0;
+        for (int tick = 0; tick < Ticks; tick++)
+        {
+            relay.Log.Read(relay.Log[tick], seen);
+            if (seen.Slots[0].Input != last && seen.Slots[0].Input != 0) arrived++;
+            if (seen.Slots[0].Flags == SlotTick.NotPresent) away++;
+            last = seen.Slots[0].Input;
+        }
+        Assert.True(arrived > pressed * .9, $"{arrived} of {pressed} presses have arrived");
+        Assert.InRange(away, 1, pictures / Pause * (Stall - Absent + 20));
+    }
+
     [Fact]
     public void A_saved_frame_and_a_recording_give_the_match_back()
     {
