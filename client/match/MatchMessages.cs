@@ -101,7 +101,6 @@ public sealed partial class GameManager
     void OnChangePlayerAITakeoverStatus(in EventChangePlayerAITakeoverStatus e)
     {
         if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
-        if (e.Owner == GetLocalPlayer()) return;                    // he sees that he plays
         // Both sides may have the same hero: the name tells whose player it is.
         signalView?.ShowQuickMessage("avatar/" + HeroLooks.FolderOf(e.Owner), -1, $"{NameOf(frame, e.Owner)}: {MenuManager.Localization(e.IsAITakeover ? "断开连接" : "重新连接")}");
     }

@@ -133,6 +133,17 @@ public sealed class MessageTests : IDisposable
         Assert.Equal(lines, match.Scene.Root.FindAll<Widget>("messageItem").Count(line => line.IsShown));
     }
 
+    [Theory]
+    [InlineData(true, "断开连接")]
+    [InlineData(false, "重新连接")]
+    public void Who_was_played_for_is_told_so(bool isAway, string said)
+    {
+        Start();
+        match.Tell(new EventChangePlayerAITakeoverStatus { Owner = match.Me, IsAITakeover = isAway });
+        match.Run(.1f);
+        Assert.EndsWith(said, match.Scene.Root.Find("quickMessageBroadcast").Find<Widget>("messageTxt").Text);
+    }
+
     [Fact]
     public void Whom_the_player_has_blocked_he_doesnt_hear_in_a_match_either()
     {
