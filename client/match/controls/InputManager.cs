@@ -24,10 +24,19 @@ public sealed partial class InputManager : Component
     public static Vector2 skillPos;
     public static bool isBackToCity, isRecovery, isAttackMinion, isAttackTowerBase;
 
+    /// <summary>A tick casts once: what is pressed before the next one waits for its own.</summary>
+    static readonly Queue<(int Control, Vector2 Aim)> waiting = [];
+
     public static void ResetInput()
     {
-        skillId = pressedSkillId = cancelSkillId = portraitLockId = None;
-        skillPos = Vector2.Zero;
+        pressedSkillId = cancelSkillId = portraitLockId = None;
+        (skillId, skillPos) = waiting.TryDequeue(out var next) ? next : (None, Vector2.Zero);
+    }
+
+    static void Cast(int control, Vector2 aim = default)
+    {
+        if (skillId == None) (skillId, skillPos) = (control, aim);
+        else if (skillId != control && waiting.All(press => press.Control != control)) waiting.Enqueue((control, aim));
     }
 
     // ---- the controls
@@ -53,6 +62,7 @@ public sealed partial class InputManager : Component
     protected override void OnCreate()
     {
         Instance = this;
+        waiting.Clear();
         ResetInput();
         (inputUV, levelUpSkillId, isBackToCity, isRecovery, isAttackMinion, isAttackTowerBase) = (default, None, false, false, false, false);
         var bus = ObjectEventDispatcher.dispatcher;
@@ -174,7 +184,7 @@ public sealed partial class InputManager : Component
 
     void OnActivateSkill(int i)
     {
-        (skillId, skillPos) = (i, curSkillMakerPos);
+        Cast(i, curSkillMakerPos);
         specialEffects[i].ShowActivateEffect();
         TellMiss(i);
     }
@@ -204,14 +214,16 @@ public sealed partial class InputManager : Component
 
     void OnAttackReleased()
     {
-        (skillId, curPressedSkillId) = (Attack, None);
+        Cast(Attack);
+        curPressedSkillId = None;
         TellMiss(Attack);
     }
 
     public unsafe void OnPortraitClick(int index)
     {
         if (CustomLayout.isCustomLayout) return;
-        (skillId, isAttackMinion, isAttackTowerBase) = (Attack, false, false);
+        Cast(Attack);
+        (isAttackMinion, isAttackTowerBase) = (false, false);
         if (index >= GameManager.EnemyHeroes.Count || MatchSimulation.Predicted is not { } frame) return;
         var player = frame.Find<PlayerData>(GameManager.EnemyHeroes[index]);
         if (player != null) portraitLockId = player->Player.Slot;

@@ -32,7 +32,7 @@ public sealed partial class InputManager
         if (App.Keys.IsReleased(Key.Space) && curPressedSkillId == Attack) OnAttackReleased();
         for (int i = 0; i < 3; i++)
         {
-            if (App.Keys.IsPressed(skillKeys[i]) && skillButtons[i].GetActiveState()) { skillId = i; specialEffects[i].ShowActivateEffect(); TellMiss(i); }
+            if (App.Keys.IsPressed(skillKeys[i]) && skillButtons[i].GetActiveState()) { Cast(i); specialEffects[i].ShowActivateEffect(); TellMiss(i); }
             if (App.Keys.IsPressed(levelKeys[i]) && skillLevelUpButtons[i].Node.Visible && !CustomLayout.isCustomLayout) OnSkillLevelUpReleased(i);
         }
     }

@@ -82,6 +82,14 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
+    public void Keys_pressed_in_one_picture_cast_one_after_the_other()
+    {
+        foreach (var key in (Key[])[Key.W, Key.Q]) match.App.Keys.Down(key);
+        match.Run(.1f);
+        Assert.Equal(["skillId=1", "skillId=2", "-"], match.Told("input"));
+    }
+
+    [Fact]
     public void A_cast_is_seen_and_heard_once()
     {
         Drag(1, "Skill0", 100, 0);
