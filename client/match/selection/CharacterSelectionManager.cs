@@ -147,6 +147,8 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         if (left != seconds)
         {
             seconds = left;
+            Scene.Root.Add(TimeLeft);                               // over everything: a question hides nobody how long he has for it
+            if (left == LastTouches && !isLast) HideOffer();        // or chance chooses while he wonders what to buy
             TimeLeft.Text = global.isBanPick && !isLast ? "" : left.ToString("00");
             if (left <= LastTouches) App.Tweens.Run(TimeLeft, .3f, t => TimeLeft.Scale = 1.35f - .35f * t);
         }
@@ -167,6 +169,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     {
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_STOP), this);
         HideOffer();
+        TimeLeft.Destroy();
         Widgets.Destroy();
         Node.Destroy();
     }

@@ -33,6 +33,8 @@ sealed class CharacterSelectionPlayer
     }
 
     public string Nickname { get; private set; } = "";
+    public string ShownName => nameText.Text;
+    public int HeroIndex { get; private set; } = -1;
     public bool IsLocked => Lock.Visible;
 
     /// <param name="ladder">on the ladder nobody has a name: his number there, else 0</param>
@@ -65,6 +67,7 @@ sealed class CharacterSelectionPlayer
 
     void SetHero(int hero, AssetRef<EntityPrototype> prototype, bool isLocked)
     {
+        HeroIndex = hero;
         bool has = hero >= 0 && hero < GameData.Heroes.Length;
         Lock.Visible = has && isLocked;
         if (has == HeroPortrait.Visible && prototype.Equals(look)) return;

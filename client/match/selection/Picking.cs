@@ -68,8 +68,15 @@ public sealed partial class CharacterSelectionManager
             hero.OnUnLock();
             HeroesContainer.Refresh();
         });
+        else if (!isLock && !MayTake(hero.Info.Index)) TellWhoHas(hero.Info.Index);
         if (!hero.isUnLock || !MayTake(hero.Info.Index) || isLock || Me?.Properties.Is("lock") == true || records.Of(Slot) is { Lock: true }) return;
         OnHeroSelection(hero.Info.Index, isLock: false, playSound: true);
+    }
+
+    void TellWhoHas(int hero)
+    {
+        if (playersTeamA.Concat(playersTeamB).FirstOrDefault(seat => seat.HeroIndex == hero) is { } seat)
+            MessagesUI.AddTo(Scene).AddMessageRaw(string.Format(MenuManager.Localization("{0}已选了这只猫"), seat.ShownName), "", MessageLevel.None);
     }
 
     /// <summary>Asks for a hero. Without a room there is nobody to ask.</summary>
