@@ -91,6 +91,10 @@ public sealed class TutorialMatchTests : IDisposable
         match.Run(.1f);
         Assert.True(tip.IsShown);
         Assert.Equal("这场教学里不会被击倒，但也快退开", tip.Text);
+        match.Tell(new EventKillMessage { Owner = match.Me, Target = match.Foe });
+        match.Run(.5f);
+        var kill = match.Scene.Root.Find("KillMessage");
+        Assert.True(kill.IsShown && kill.Place.Meet(tip.Place).IsEmpty, "news of a kill lies on it");
         match.Run(5);
         Assert.False(tip.IsShown);
     }
