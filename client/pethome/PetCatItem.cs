@@ -11,7 +11,7 @@ public sealed class PetCatItem : Component
     const float Rocking = 4;
 
     /// <summary>Where a toy lies from her place, y upwards, and how large it is, by its picture.</summary>
-    static readonly Vector2[] toyPos = [new(0, -100), new(0, -100), new(5, -100), new(-2, -55), new(-2, -85)];
+    static readonly Vector2[] toyPos = [new(0, -100), new(0, -100), new(5, -70), new(-2, -55), new(-2, -85)];
     static readonly float[] toySizes = [30, 35, 40, 39, 33];
 
     /// <summary>The size of a toy's picture as it was drawn.</summary>

@@ -13,6 +13,9 @@ public sealed class ClaimRewardsView() : Panel("rewards", "ClaimRewardsView", op
     const float Turning = 6, Gap = 20, Smaller = .85f;
     const int MostInLine = 6;
 
+    /// <summary>Who presses earlier hasn't seen it yet: that was the second press on the button before.</summary>
+    const float Glance = .5f;
+
     [Id] readonly Widget light = null!, confirm = null!;
     [Id] readonly Rows items = null!;
     [Id("ClaimRewardsView")] readonly Node list = null!;
@@ -22,6 +25,7 @@ public sealed class ClaimRewardsView() : Panel("rewards", "ClaimRewardsView", op
     NewHeroOrSkinView newHeroOrSkinView = null!;
     IReadOnlyList<RewardInfo> infos = [];
     Vector2 step, size;
+    float seen;
     int shown;
 
     protected override void OnCreate()
@@ -39,9 +43,9 @@ public sealed class ClaimRewardsView() : Panel("rewards", "ClaimRewardsView", op
     /// <param name="chooses">a hero chest is among them: takes what the player chooses, and says whether it is his now</param>
     public void Show(IReadOnlyList<RewardInfo> rewards, Func<string, Task<bool>>? chooses)
     {
-        (infos, shown) = (rewards, 0);
+        (infos, shown, seen) = (rewards, 0, 0);
         next.Clear();
-        foreach (var look in rewards.OfType<RewardHeroInfo>()) next.Enqueue(() => newHeroOrSkinView.Show(look));
+        foreach (var look in rewards.OfType<RewardHeroInfo>()) next.Enqueue(() => Celebrate(look));
         if (chooses != null) next.Enqueue(() => chestChooseView.Show(chooses, Chosen));
         Lay();
         Turn(list);
@@ -54,6 +58,12 @@ public sealed class ClaimRewardsView() : Panel("rewards", "ClaimRewardsView", op
         next.Clear();
         Turn(null);
         Open();
+        Celebrate(look);
+    }
+
+    void Celebrate(RewardHeroInfo look)
+    {
+        seen = 0;
         newHeroOrSkinView.Show(look);
     }
 
@@ -83,6 +93,7 @@ public sealed class ClaimRewardsView() : Panel("rewards", "ClaimRewardsView", op
 
     void GoOn()
     {
+        if (seen < Glance) return;
         GUISoundManager.Instance?.PlayCommonButtonClick();
         if (list.Visible) for (int i = 0; i < infos.Count; i++) Flight.Send(Scene, infos[i], items.MiddleOf(i));
         Turn(null);
@@ -92,7 +103,7 @@ public sealed class ClaimRewardsView() : Panel("rewards", "ClaimRewardsView", op
 
     void Chosen(RewardInfo? choice)
     {
-        if (choice is RewardHeroInfo hero) newHeroOrSkinView.Show(hero);
+        if (choice is RewardHeroInfo hero) Celebrate(hero);
         else Close();
     }
 
@@ -108,5 +119,5 @@ public sealed class ClaimRewardsView() : Panel("rewards", "ClaimRewardsView", op
         base.Close();
     }
 
-    protected override void OnUpdate(float time) => light.Turn = (light.Turn + time * Turning) % 360;
+    protected override void OnUpdate(float time) => (seen, light.Turn) = (seen + time, (light.Turn + time * Turning) % 360);
 }

@@ -8,16 +8,15 @@ sealed class NewHeroOrSkinView() : Panel("", "NewHeroOrSkinView", opens: static 
     const float Greeting = .5f;
 
     [Id("tipsText2")] readonly Widget tipsText = null!;
-    [Id] readonly Widget heroOrSkinNameText = null!, heroNameText = null!, hero = null!, close = null!;
+    [Id] readonly Widget heroOrSkinNameText = null!, heroNameText = null!, hero = null!;
     HeroStage stage = null!;
 
     public Action Left = static () => { };
 
-    protected override void OnCreate()
-    {
-        stage = new(hero);
-        close.Clicked += () => Left();
-    }
+    protected override void OnCreate() => stage = new(hero);
+
+    /// <summary>Whoever shows it decides whether it was seen, and hides it.</summary>
+    public override void Close() => Left();
 
     public void Show(RewardHeroInfo look)
     {

@@ -11,7 +11,7 @@ sealed class BackupInheritView
     [Id("iconImg2")] readonly Widget iconImg = null!;
     [Id("nameTxt2")] readonly Widget nameTxt = null!;
     [Id("typeTxt2")] readonly Widget typeTxt = null!;
-    [Id] readonly Widget cell = null!, qualityTxt = null!, scoreTxt = null!;
+    [Id] readonly Widget cell = null!, qualityTxt = null!, scoreTxt = null!, equip = null!, upgrade = null!;
     [Id("tips2")] readonly Node tips = null!;
     [Id] readonly Rows attributeItems = null!, backupItems = null!;
 
@@ -66,6 +66,8 @@ sealed class BackupInheritView
         backupItems.Refresh();
         foreach (var part in (Node[])[cell, iconImg, nameTxt, typeTxt, qualityTxt, scoreTxt, attributeItems]) part.Visible = piece != null;
         tips.Visible = piece == null;
+        // Without a piece they are grey, and still say what is missing.
+        (equip.Look, upgrade.Look) = (Chosen == null || Chosen.id == equipped ? "btn_disabled" : "btn_blue", Chosen == null ? "btn_disabled" : "btn_gold");
         if (piece == null) return;
         var colours = InheritItem.Colours(piece.Quality);
         (cell.Look, iconImg.Look) = (InheritItem.Cell(piece), InheritItem.Picture(piece));

@@ -4,7 +4,7 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Rewards;
 
 /// <summary>What came out of a chest, card by card.</summary>
-sealed class TreasureChestAnimView() : Panel("", "treasureChestAnimView", opens: static _ => { }, closes: static _ => { })
+sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { }, closes: static _ => { })
 {
     [Id] readonly Widget card = null!, cardIcon = null!, qualityTxt = null!, nameTxt = null!, countTxt = null!, cashCount = null!, remaining = null!, remainingTxt = null!, collectBtn = null!, collectAllBtn = null!;
     [Id] readonly Node inheritObj = null!, cashObj = null!;
