@@ -1,6 +1,6 @@
 using Velmora.Simulation;
 
-namespace Velmora.Client.Match;
+namespace Velmora.Rules;
 
 /// <summary>What a match brings its player, by fixed rules.</summary>
 public static class Prizes
