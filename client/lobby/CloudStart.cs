@@ -73,6 +73,6 @@ public partial class MenuManager
         if (type == "Qualifying") await Qualifying.UpdateQualifyingData(isWon);
         return isWon ? Settled.Won : Settled.Lost;
 
-        TapDataStorage.PlayerInfo? Entry(string side) => TapDataStorage.PlayerInfo.Split(info.Text(side)).Find(p => p.userName == record.Text("userName"));
+        PlayerInfo? Entry(string side) => PlayerInfo.Split(info.Text(side)).Find(p => p.userName == record.Text("userName"));
     }
 }

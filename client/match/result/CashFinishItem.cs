@@ -14,7 +14,7 @@ static class CashFinishItem
         bool isBest = scores.IsBest(hero), hasWon = hero.Team == scores.WinTeam;
         row.Find("ownerBg").Visible = hero == scores.Own;
         row.Find<Widget>("side").Look = FinishRow.SideOf(hero.Team == scores.Own?.Team);
-        row.Find<Widget>("portraitImg").Look = "bust/" + hero.Look;
+        row.Find<Widget>("portraitImg").Look = "bust/" + HeroLooks.Of(hero.Worn);
         row.Find<Widget>("nameTxt").Text = FinishRow.NameOf(hero.Nickname, hero == scores.Own, hero.Team == scores.Own?.Team);
         var medal = row.Find<Widget>("mvp");
         (medal.Visible, medal.Look) = (isBest, hasWon ? "best" : "best_lost");

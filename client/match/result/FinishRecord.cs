@@ -16,7 +16,7 @@ public sealed partial class FinishView
     /// <returns>false: there is nothing to show, and it stays closed</returns>
     public bool Show(string userId, Row record, Row match)
     {
-        var (teamA, teamB) = (TapDataStorage.PlayerInfo.Split(match.Text("TeamA")), TapDataStorage.PlayerInfo.Split(match.Text("TeamB")));
+        var (teamA, teamB) = (PlayerInfo.Split(match.Text("TeamA")), PlayerInfo.Split(match.Text("TeamB")));
         int seconds = match.Int("gameDuration"), winner = match.Int("winTeam", -1);
         if (seconds <= 0 || teamA.Count + teamB.Count == 0) return false;
         bool isTeamB = record.Int("teamId") == 1;
@@ -32,7 +32,7 @@ public sealed partial class FinishView
         return true;
 
         string Kills(int team) => int.TryParse(kills.ElementAtOrDefault(team), NumberStyles.None, CultureInfo.InvariantCulture, out int count) ? Numbers.Of(count) : "0";
-        ResultLine LineOf(TapDataStorage.PlayerInfo player, bool isMate, bool isWinner) => new(player, player.userId != "" && player.userId == userId, isMate, isWinner)
+        ResultLine LineOf(PlayerInfo player, bool isMate, bool isWinner) => new(player, player.userId != "" && player.userId == userId, isMate, isWinner)
         {
             IsStranger = player.userId is not ("" or Sim.LobbySystem.BotUserId) && player.userId != userId && !IsFriend(player.userId)
         };

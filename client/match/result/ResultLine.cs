@@ -4,7 +4,7 @@ namespace Velmora.Client.Match;
 /// <param name="IsOwn">the line belongs to whose numbers these are</param>
 /// <param name="IsMate">it is one of his team</param>
 /// <param name="IsWinner">his team has won</param>
-public sealed record ResultLine(TapDataStorage.PlayerInfo Player, bool IsOwn, bool IsMate, bool IsWinner)
+public sealed record ResultLine(PlayerInfo Player, bool IsOwn, bool IsMate, bool IsWinner)
 {
     /// <summary>His hero as he looked; "": as the hero usually does.</summary>
     public string Look { get; init; } = "";

@@ -2,6 +2,7 @@ using System.Globalization;
 using System.Text.Encodings.Web;
 using System.Text.Json;
 using System.Text.Json.Serialization;
+using Velmora.Simulation;
 
 namespace Velmora.Online;
 
@@ -17,12 +18,20 @@ public static class CloudJson
         options.NumberHandling = JsonNumberHandling.AllowReadingFromString;
         options.Encoder = JavaScriptEncoder.UnsafeRelaxedJsonEscaping;
         options.Converters.Add(new ClockTime());
+        options.Converters.Add(new FixedPoint());
         return options;
     }
 
     public static JsonElement Write<T>(T value) => JsonSerializer.SerializeToElement(value, Options);
 
     public static T Read<T>(JsonElement json) => json.Deserialize<T>(Options)!;
+
+    /// <summary>To the last bit: all reckon on with it.</summary>
+    sealed class FixedPoint : JsonConverter<Fp>
+    {
+        public override Fp Read(ref Utf8JsonReader reader, Type type, JsonSerializerOptions options) => new(reader.GetInt64());
+        public override void Write(Utf8JsonWriter writer, Fp value, JsonSerializerOptions options) => writer.WriteNumberValue(value.Raw);
+    }
 
     /// <summary>No zone is written, and none is added when it is read: a time comes back as it was.</summary>
     sealed class ClockTime : JsonConverter<DateTime>

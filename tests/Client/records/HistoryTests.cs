@@ -12,7 +12,7 @@ public sealed class HistoryTests
     static UserManager Own => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    static TapDataStorage.PlayerInfo Cat(string name, string id) =>
+    static PlayerInfo Cat(string name, string id) =>
         new() { userName = name, userId = id, heroGuid = GameData.Heroes[2].Player.Id, kda = "3/1/7", equipmentId = "1301/0//5/", score = 7.86f, damage = 900, damagePercentVal = .356f, level = 9 };
 
     /// <summary>A match whose rows the player's own program has written, or somebody else's nonsense.</summary>
@@ -27,8 +27,8 @@ public sealed class HistoryTests
     [Fact]
     public void Each_match_opens_with_both_teams_on_both_pages_and_nonsense_says_that_there_is_nothing() => Device.Play(async device =>
     {
-        string own = TapDataStorage.PlayerInfo.Join([Cat("a+b", Own.ObjectId), Cat("c", Sim.LobbySystem.BotUserId)]), foes = TapDataStorage.PlayerInfo.Join([Cat("<size=99>d", "x"), Cat("e", "y")]);
-        await Play("12/7", own, TapDataStorage.PlayerInfo.Join([Cat("d", Sim.LobbySystem.BotUserId), Cat("e", Sim.LobbySystem.BotUserId)]));
+        string own = PlayerInfo.Join([Cat("a+b", Own.ObjectId), Cat("c", Sim.LobbySystem.BotUserId)]), foes = PlayerInfo.Join([Cat("<size=99>d", "x"), Cat("e", "y")]);
+        await Play("12/7", own, PlayerInfo.Join([Cat("d", Sim.LobbySystem.BotUserId), Cat("e", Sim.LobbySystem.BotUserId)]));
         await Play("12", foes + "+{\"userName\":null}+{\"kda\":[", own, team: 1);
         await Play("+/+", "+nonsense", "+{\"userName\":null}");
         device.Show(new MainMenu());

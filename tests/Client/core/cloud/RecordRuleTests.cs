@@ -58,11 +58,11 @@ public sealed class RecordRuleTests
         await Store.SaveUserData(recordId: "");
         Assert.Null(await Store.GetCompetitionRecord());
 
-        var team = new TapDataStorage.PlayerInfo[] { new() { userName = "a+b\"猫", heroGuid = 1L << 40, score = 9.5f }, new() { userName = "c", isMvp = true } };
-        await Store.UpdateCompetitionInfo(match, "3/4", TapDataStorage.PlayerInfo.Join(team), "", 0, 700);
-        var read = TapDataStorage.PlayerInfo.Split((await Store.GetCompetitionInfo(match))!.Text("TeamA"));
+        var team = new PlayerInfo[] { new() { userName = "a+b\"猫", heroGuid = 1L << 40, score = 9.5f }, new() { userName = "c", isMvp = true } };
+        await Store.UpdateCompetitionInfo(match, "3/4", PlayerInfo.Join(team), "", 0, 700);
+        var read = PlayerInfo.Split((await Store.GetCompetitionInfo(match))!.Text("TeamA"));
         Assert.Equal(team.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)), read.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)));
-        Assert.Empty(TapDataStorage.PlayerInfo.Split(""));
+        Assert.Empty(PlayerInfo.Split(""));
     });
 
     [Fact]

@@ -51,7 +51,7 @@ public sealed class MatchEndTests
         Assert.Equal(35, (await Store.GetInheritData())!.Int("keyCount"));
         var own = (await Store.GetCompetitionRecord(record))!;
         Assert.Equal((true, true, true, "6/0/0", 600), (own.Flag("isFinish"), own.Flag("isWin"), own.Flag("isMvp"), own.Text("kda"), own.Int("gameDuration")));
-        Assert.Equal(("15/6", 3, 3), (info.Text("totalScore"), TapDataStorage.PlayerInfo.Split(info.Text("TeamA")).Count, TapDataStorage.PlayerInfo.Split(info.Text("TeamB")).Count));
+        Assert.Equal(("15/6", 3, 3), (info.Text("totalScore"), PlayerInfo.Split(info.Text("TeamA")).Count, PlayerInfo.Split(info.Text("TeamB")).Count));
     });
 
     [Theory]
@@ -77,7 +77,7 @@ public sealed class MatchEndTests
     public void A_ladder_match_that_was_left_changes_the_score_that_the_next_one_goes_by() => Device.Play(async device =>
     {
         var (match, _) = await Begin(MatchModeType.LadderMatching);
-        await Store.UpdateCompetitionInfo(match, "1/9", TapDataStorage.PlayerInfo.Join([new() { userName = Player.UserName, userId = Player.ObjectId, kda = "0/9/0" }]), "", 1, 500);
+        await Store.UpdateCompetitionInfo(match, "1/9", PlayerInfo.Join([new() { userName = Player.UserName, userId = Player.ObjectId, kda = "0/9/0" }]), "", 1, 500);
         device.Show(new Menu());
         await device.Until(static () => Player.LadderScore == 395);
     });
@@ -88,7 +88,7 @@ public sealed class MatchEndTests
         await Qualifying.Load();
         await Store.SaveQualifyingData(5, 5, 2, 0, 30);
         var (match, _) = await Begin(MatchModeType.Qualifying);
-        await Store.UpdateCompetitionInfo(match, "1/9", TapDataStorage.PlayerInfo.Join([new() { userName = Player.UserName, userId = Player.ObjectId, kda = "0/9/0" }]), "", 1, 500);
+        await Store.UpdateCompetitionInfo(match, "1/9", PlayerInfo.Join([new() { userName = Player.UserName, userId = Player.ObjectId, kda = "0/9/0" }]), "", 1, 500);
 
         foreach (int stars in (int[])[2, 1, 1])
         {

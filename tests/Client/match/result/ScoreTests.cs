@@ -8,7 +8,7 @@ namespace Velmora.Client.Tests.Match;
 public sealed class ScoreTests
 {
     internal static HeroResult Hero(int team, string user, Score did = default, int raise = 0) =>
-        new(new EntityRef(user[0], 1), team, user, user, 0, "", 1, did, 100, raise, [], IsRemote: true);
+        new(new EntityRef(user[0], 1), team, user, user, 0, 0, 1, did, 100, raise, [], IsRemote: true);
 
     /// <summary>Team 0 has won. Scores are as given, in the order a, b, c against d, e, f.</summary>
     static MatchScores Match(float[] scores, int own = 0, int[]? raises = null, int[]? kills = null, Score did = default)
@@ -110,6 +110,18 @@ public sealed class ScoreTests
         var reasons = FairPlay.Accuse(match, match.Heroes[2], seen[2], ["挂机", "送死", "辱骂", "其他"], "he sang");
         Assert.Equal([(false, -6, -4, -10, "挂机"), (true, -12, -6, 0, "送死"), (false, -4, -2, 0, "辱骂"), (false, 0, 0, 0, "he sang")],
             reasons.Select(r => (r.isDeductsCreditScore, r.singleAccusationScore, r.multipleAccusationScores, r.systemScore, r.content)));
+    }
+
+    [Fact]
+    public void A_result_is_the_same_after_a_way_through_the_wire()
+    {
+        Score did = new() { TotalDamage = Fp.FromRaw(123_456_789), HeroKills = 3, HangUpTime = (Fp)1.5 };
+        HeroResult[] heroes = [Hero(0, "a", did), Hero(1, "b", new() { TotalSufferDamage = 7, Deaths = 2 }, raise: 40)];
+        var result = new MatchResult("m", MatchModeType.Solo, (Fp)700.3, 1, [3, 0], heroes, [new("b", true, false, true, 2, 40)]);
+        var read = CloudJson.Read<MatchResult>(CloudJson.Write(result));
+        Assert.Equal((result.GameTime, result.IsFull, result.Seats[0]), (read.GameTime, read.IsFull, read.SeatOf("b")));
+        var (before, after) = (result.ScoresOf("a"), read.ScoresOf("a"));
+        Assert.Equal((before.GetLocalScore(), before.Own!.Did, before.GetCashIncome(heroes[1]), "a"), (after.GetLocalScore(), after.Own!.Did, after.GetCashIncome(after.Heroes[1]), after.Own.UserId));
     }
 
     [Theory]

@@ -1,6 +1,6 @@
 using Velmora.Simulation;
 
-namespace Velmora.Client.Match;
+namespace Velmora.Rules;
 
 /// <summary>The match as its row in the records has it.</summary>
 public sealed partial class MatchScores
@@ -8,9 +8,9 @@ public sealed partial class MatchScores
     public string KillScore => $"{Kills[0]}/{Kills[1]}";
 
     /// <summary>What others read of a team.</summary>
-    public string ResultOf(int team) => TapDataStorage.PlayerInfo.Join(Team(team).Select(GetPlayerInfo));
+    public string ResultOf(int team) => PlayerInfo.Join(Team(team).Select(GetPlayerInfo));
 
-    public TapDataStorage.PlayerInfo GetPlayerInfo(HeroResult hero)
+    public PlayerInfo GetPlayerInfo(HeroResult hero)
     {
         var (did, team) = (hero.Did, Team(hero.Team));
         return new()

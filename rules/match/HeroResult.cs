@@ -1,15 +1,15 @@
 using Velmora.Sim;
 using Velmora.Simulation;
 
-namespace Velmora.Client.Match;
+namespace Velmora.Rules;
 
 /// <summary>What a hero has done in a match, apart from its frame: that is gone when answers of the server come.</summary>
 /// <param name="Info">tells the hero, whatever he wore</param>
-/// <param name="Look">his folder, with a number behind it for a skin</param>
+/// <param name="Worn">the prototype that he came as: a hero, or one of his skins</param>
 /// <param name="Items">what he carries, place by place; 0: nothing</param>
 /// <param name="Raise">what his player has put into the pot of a ladder match</param>
 /// <param name="IsRemote">he fights at a distance</param>
-public sealed record HeroResult(EntityRef Hero, int Team, string Nickname, string UserId, long Info, string Look, int Level, Score Did, Fp TotalCoins, Fp Raise, int[] Items, bool IsRemote)
+public sealed record HeroResult(EntityRef Hero, int Team, string Nickname, string UserId, long Info, long Worn, int Level, Score Did, Fp TotalCoins, Fp Raise, int[] Items, bool IsRemote)
 {
     /// <summary>How good he was; see <see cref="MatchScores.GetMvpScore"/>.</summary>
     public float Score { get; internal set; }
@@ -24,8 +24,7 @@ public sealed record HeroResult(EntityRef Hero, int Team, string Nickname, strin
         var items = new List<int>();
         if (carried != null)
             foreach (ref var item in frame.Open(carried->Items)) items.Add(item.Index);
-        string look = frame.Has<View>(hero) ? HeroLooks.Of(frame.Get<View>(hero).Prototype.Id) ?? "" : "";
-        return new(hero, unit.TeamID, player.Nickname.ToString(), player.UserId.ToString(), player.Info.Id, look, unit.Level + 1, frame.Get<Score>(hero),
+        return new(hero, unit.TeamID, player.Nickname.ToString(), player.UserId.ToString(), player.Info.Id, frame.Has<View>(hero) ? frame.Get<View>(hero).Prototype.Id : 0, unit.Level + 1, frame.Get<Score>(hero),
             unit.TotalCoins, player.RaiseCount, [.. items], Inventory.IsRemoteHero(frame, hero));
     }
 }

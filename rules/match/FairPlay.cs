@@ -1,6 +1,6 @@
 using Velmora.Sim;
 
-namespace Velmora.Client.Match;
+namespace Velmora.Rules;
 
 /// <summary>What a match shows of how its players behaved, and what that costs them when somebody complains.</summary>
 public static class FairPlay

@@ -1,7 +1,7 @@
 using Velmora.Sim;
 using Velmora.Simulation;
 
-namespace Velmora.Client.Match;
+namespace Velmora.Rules;
 
 /// <summary>
 /// How good everybody was in a match, and what follows from it. All machines have to come to the same numbers, so they reckon

@@ -1,4 +1,4 @@
-namespace Velmora.Client.Match;
+namespace Velmora.Rules;
 
 /// <summary>
 /// Who gets what of a ladder match's pot. Winners double their stakes at most, the best loser gets a fifth back, and what is

@@ -1,0 +1,36 @@
+using System.Text.Json.Serialization;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Rules;
+
+/// <summary>How a match ended: all that its players get and lose follows from this.</summary>
+/// <param name="Match">its id</param>
+/// <param name="Winner">the team</param>
+/// <param name="Kills">of both teams</param>
+/// <param name="Seats">of the people in it; bots have none</param>
+public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, int Winner, int[] Kills, HeroResult[] Heroes, Seat[] Seats)
+{
+    /// <summary>Both teams were full: otherwise it was no match, and pays nothing.</summary>
+    [JsonIgnore] public bool IsFull => Heroes.Length == 2 * MatchMode.Of(Mode).TeamSize;
+
+    public Seat? SeatOf(string player) => Array.Find(Seats, seat => seat.Player == player);
+
+    /// <summary>As this player sees it.</summary>
+    public MatchScores ScoresOf(string player) =>
+        new(Heroes, Winner, Array.Find(Heroes, hero => hero.UserId == player)?.Hero ?? default) { GameTime = GameTime, Kills = Kills, Mode = Mode, TeamSize = MatchMode.Of(Mode).TeamSize };
+
+    public static MatchResult Of(Frame frame, string match, int winner, Seat[] seats)
+    {
+        var scores = MatchScores.Of(frame, winner);
+        return new(match, scores.Mode, scores.GameTime, winner, scores.Kills, scores.Heroes, seats);
+    }
+}
+
+/// <summary>What the ticks of a match say of one of its players, and his hero doesn't.</summary>
+/// <param name="Player">his account</param>
+/// <param name="WasReady">he confirmed in time; if anybody didn't, there was no match</param>
+/// <param name="SawEnd">he was there to the last tick; else he has left</param>
+/// <param name="Curses">messages in which words had to be masked</param>
+/// <param name="Raised">tickets that he paid into the pot of a ladder match</param>
+public sealed record Seat(string Player, bool WasReady, bool SawEnd, bool CameWithFriends, int Curses, int Raised);
