@@ -12,10 +12,13 @@ using Velmora.Simulation;
 
 namespace Velmora.Tools;
 
+/// <summary>How far a player has come.</summary>
+enum PlayerPlace { Home, Room, Search, Found, Choice, Play }
+
 /// <summary>One player on the whole road: signs in, searches, confirms, picks, plays, reads the result, and goes again.</summary>
 sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
 {
-    public const string RoomMark = "ROOM ", EndMark = "END ", ChoiceMark = "takes ", PlayMark = "plays ";
+    public const string RoomMark = "ROOM ", EndMark = "END ", ChoiceMark = "takes ", PlayMark = "plays ", PlaceMark = "AT ";
     const int PlayedBefore = 10, HeroesOwned = 12, CashOwned = 1000, Pictures = 30;
 
     static readonly TimeSpan longestMatch = TimeSpan.FromMinutes(40);
@@ -30,7 +33,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     int? winner;
     ulong end;
 
-    /// <summary>How many play together, with this one as their leader.</summary>
+    /// <summary>How many play together; the one who follows nobody leads them.</summary>
     public int Team { get; init; }
     public bool Follows { get; init; }
     public int Rounds { get; init; }
@@ -107,8 +110,14 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         }
     }
 
+    PlayerPlace place;
+
+    PlayerPlace Place => session != null ? Status switch { GamePlayStatus.ConfirmStartGame => PlayerPlace.Found, GamePlayStatus.Lobby => PlayerPlace.Choice, _ => PlayerPlace.Play }
+        : MenuManager.Instance is not { } lobby ? PlayerPlace.Home : lobby.isMatching ? PlayerPlace.Search : lobby.Page is MenuPage.Room or MenuPage.TeamRoom ? PlayerPlace.Room : PlayerPlace.Home;
+
     public void Update(float time)
     {
+        if (place != Place) Say(PlaceMark + (place = Place));
         if (session != null && RunningMatches.Current == session) session.Update(time);
     }
 

@@ -1,5 +1,7 @@
 using System.Collections.Concurrent;
 using System.Diagnostics;
+using System.Net;
+using System.Net.Sockets;
 using Velmora.Online;
 using Velmora.Screen.Storage;
 using Velmora.Server;
@@ -24,6 +26,12 @@ static class PlayersCommand
     static readonly ConcurrentDictionary<int, string> heroes = [];
     static string killedAt = PlayerWithoutWindow.PlayMark;
 
+    /// <summary>Whose line breaks, and where he is then.</summary>
+    static (int Number, PlayerPlace Place, Func<Task> Break)? cut;
+
+    /// <summary>In which matches each has played to the end.</summary>
+    static readonly ConcurrentDictionary<int, string> played = [];
+
     public static int Run(Options options)
     {
         if (options.Flag("alone")) return Player(options);
@@ -34,24 +42,58 @@ static class PlayersCommand
         string key = options.Text("key") ?? "0", clone = options.Flag("clone") ? " --clone" : "";
         if (options.Flag("choosing")) killedAt = PlayerWithoutWindow.ChoiceMark;
         if (mode is MatchModeType.CreateRoom or MatchModeType.Solo) team = count;
+        PlayerPlace? broken = options.Text("cut") is { } place ? Named<PlayerPlace>("cut", place) : null;
+        var away = TimeSpan.FromSeconds(broken == null ? 0 : int.TryParse(options.Word(), out int length) ? length : throw new UsageException("--cut takes a place, and for how many seconds"));
+        bool restarts = options.Flag("restart");
+        if (restarts && (broken == null || server != null)) throw new UsageException("--restart goes with --cut, and without --server");
         options.End();
         return MainLoop.Run(async () =>
         {
             var folder = Directory.CreateTempSubdirectory("velmora-players");
-            var own = server == null ? await VelmoraServer.Start(new() { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true }) : null;
+            var setup = new ServerOptions { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true, Port = restarts ? FreePort() : 0 };
+            var own = server == null ? await VelmoraServer.Start(setup) : null;
             string address = server ?? own!.Address.ToString();
+            using var line = broken != null && !restarts ? new Line(ServerAddress.ReadAll(address)[0]) : null;
+            if (broken is { } where) cut = (seed % count + 1, where, line == null ? Restart : () => line.Break(away, isSilent: seed / count % 2 == 0));
             var players = new List<Process>();
             lock (players)              // the first may have a room before the last is there
                 for (int i = 0; i < count; i++)
-                    players.Add(Start(folder.FullName, i + 1, $"--server {address} --mode {mode} --seed {seed + i} --rounds {rounds} --seconds {seconds} --key {key}{clone}{(i + 1 == late ? " --late" : "")}", team, players));
+                    players.Add(Start(folder.FullName, i + 1, $"--server {(line != null && cut?.Number == i + 1 ? line.Address : address)} --mode {mode} --seed {seed + i} --rounds {rounds} --seconds {seconds} --key {key}{clone}{(i + 1 == late ? " --late" : "")}", team, players));
             if (killed > 0) await Kill(players, killed - 1);
             await Task.WhenAll(players.Select(p => p.WaitForExitAsync()));
             int failed = players.Count(p => p.ExitCode != 0);
+            foreach (var friends in Enumerable.Range(1, count).Chunk(team))
+                if (friends.DistinctBy(friend => played.GetValueOrDefault(friend)).Count() > 1) Complain(friends[0], "and his friends didn't play together");
+            if (broken != null && cut != null) Complain(cut.Value.Number, "never came to where his line should have broken");
             if (own != null) await own.DisposeAsync();          // it writes there until its end
             folder.Delete(true);
+
+            async Task Restart()
+            {
+                await own!.DisposeAsync();
+                await Task.Delay(away);
+                own = await VelmoraServer.Start(setup);
+            }
             Console.WriteLine(failed == 0 ? $"all {count} have come home" : $"{failed} of {count} have not come home");
             return failed == 0 && !areApart ? 0 : 1;
         });
+    }
+
+    static int FreePort()
+    {
+        using var listener = new TcpListener(IPAddress.Loopback, 0);
+        listener.Start();
+        return ((IPEndPoint)listener.LocalEndpoint).Port;
+    }
+
+    /// <summary>Once.</summary>
+    static async Task Cut(int number, string place)
+    {
+        if (cut is not { } planned || planned.Number != number || planned.Place.ToString() != place) return;
+        cut = null;
+        Console.WriteLine($"{number,3}  has no line any more: {place}");
+        await planned.Break();
+        Console.WriteLine($"{number,3}  has his line again");
     }
 
     /// <summary>His program dies while he plays. Started again, it brings him back into the running match.</summary>
@@ -69,7 +111,7 @@ static class PlayersCommand
     static Process Start(string folder, int number, string options, int team, List<Process> before)
     {
         int leader = (number - 1) / team * team;
-        string role = team == 1 ? "" : number - 1 == leader ? $" --leads {team}" : " --follows";
+        string role = team == 1 ? "" : $" --friends {team}{(number - 1 == leader ? "" : " --follows")}";
         var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora"), $"players --alone {options}{role}") { RedirectStandardOutput = true, RedirectStandardInput = true };
         start.Environment["XDG_CONFIG_HOME"] = Path.Combine(folder, number.ToString());
         return Listen(start, number, room =>
@@ -86,9 +128,11 @@ static class PlayersCommand
         {
             if (e.Data is not { } line) return;
             Follow(number, line);
-            if (line.StartsWith(PlayerWithoutWindow.RoomMark)) hearRoom(line[PlayerWithoutWindow.RoomMark.Length..]);
+            if (line.StartsWith(PlayerWithoutWindow.PlaceMark)) _ = Cut(number, line[PlayerWithoutWindow.PlaceMark.Length..]);
+            else if (line.StartsWith(PlayerWithoutWindow.RoomMark)) hearRoom(line[PlayerWithoutWindow.RoomMark.Length..]);
             else if (line.StartsWith(PlayerWithoutWindow.EndMark) && line.Split(' ') is [_, var match, var sum])
             {
+                played.AddOrUpdate(number, match, (_, before) => before + " " + match);
                 if (ends.GetOrAdd(match, sum) == sum) return;
                 Complain(number, "saw another end than the others");
             }
@@ -123,7 +167,7 @@ static class PlayersCommand
     {
         var player = new PlayerWithoutWindow(new(new Preferences(HomePath.Of("preferences.json")), silent: true), Mode(options), options.Number("seed", 1))
         {
-            Team = options.Number("leads", 1), Follows = options.Flag("follows"), Rounds = options.Number("rounds", 1), Seconds = options.Number("seconds", 0),
+            Team = options.Number("friends", 1), Follows = options.Flag("follows"), Rounds = options.Number("rounds", 1), Seconds = options.Number("seconds", 0),
             Key = options.Text("key") ?? "0", IsLate = options.Flag("late"), IsClone = options.Flag("clone")
         };
         string server = options.Text("server")!;
@@ -132,7 +176,8 @@ static class PlayersCommand
         return player.Run(ServerAddress.ReadAll(server));
     }
 
-    static MatchModeType Mode(Options options) =>
-        Enum.TryParse(options.Text("mode") ?? "Matching", ignoreCase: true, out MatchModeType mode) && Enum.IsDefined(mode) ? mode
-        : throw new UsageException($"--mode is one of {string.Join(", ", Enum.GetNames<MatchModeType>())}");
+    static MatchModeType Mode(Options options) => Named<MatchModeType>("mode", options.Text("mode") ?? "Matching");
+
+    static T Named<T>(string option, string name) where T : struct, Enum => Enum.TryParse(name, ignoreCase: true, out T value) && Enum.IsDefined(value) ? value
+        : throw new UsageException($"--{option} is one of {string.Join(", ", Enum.GetNames<T>())}");
 }
