@@ -2,9 +2,6 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client;
 
-/// <summary>Where a wish for a team comes from; <see cref="SetTeam"/> marks the answer.</summary>
-public enum TeamSelectEntrance { OnJoin, OnEnter, SwitchTeam, SetTeam }
-
 /// <summary>A room that players open themselves: who plays where, who watches, bots, clones, and talk.</summary>
 public partial class MenuManager
 {
@@ -18,22 +15,22 @@ public partial class MenuManager
     public bool isFillAi, isClone;
 
     /// <summary>Of a private room; empty: all may enter.</summary>
-    public string GetRoomKey() => Room?.Properties.Text(ROOM_KEY) is { Length: KeyLength } key ? key : "";
+    public string GetRoomKey() => Room?.Properties.Get(InRoom.Lock) is { Length: KeyLength } key ? key : "";
 
     /// <summary>The settings of the match, by whoever leads the room.</summary>
     public void SendRoomProperties()
     {
-        if (IsMaster) Room!.SetProperties(new() { { "map", 0 }, { "seed", chance.Next(100) }, { "fillai", isFillAi ? 1 : 0 }, { "isClone", isClone ? 1 : 0 } });
+        if (IsMaster) Room!.SetProperties(new() { { InRoom.Seed, chance.Next(100) }, { InRoom.HasBots, isFillAi }, { InRoom.AreClones, isClone } });
     }
 
     public void InitPlayerTeamId(int team, TeamSelectEntrance entrance)
     {
         if (Room == null) return;
-        Client!.LocalPlayer.SetProperties(new() { { "init_select_team", team }, { "select_entrance", (int)entrance }, { Message, "RoomSetTeam" } });
+        Client!.LocalPlayer.SetProperties(new() { { InPlayer.WantedSide, team }, { InPlayer.Entrance, entrance }, { InPlayer.Message, "RoomSetTeam" } });
         Memory.Team = team;
     }
 
-    public int CountTeam(int team) => Room?.Players.Count(p => p.Properties.Int("team") == team) ?? 0;
+    public int CountTeam(int team) => Room?.Players.Count(p => p.Properties.Get(InPlayer.Side) == team) ?? 0;
 
     public void SwitchTeam()
     {
@@ -50,34 +47,34 @@ public partial class MenuManager
     void AnswerTeam(RoomPlayer player)
     {
         var has = player.Properties;
-        var entrance = (TeamSelectEntrance)has.Int("select_entrance", (int)TeamSelectEntrance.SetTeam);
+        var entrance = has.Get(InPlayer.Entrance);
         if (entrance == TeamSelectEntrance.SetTeam) return;
-        int in0 = Room!.Players.Count(p => p.Properties.Has("team") && p.Properties.Int("team") == 0), in1 = Room.Players.Count(p => p.Properties.Int("team") == 1);
-        int wish = has.Int("init_select_team"), now = has.Int("team", ObserverTeamId);
+        int in0 = Room!.Players.Count(p => p.Properties.Get(InPlayer.Side, ObserverTeamId) == 0), in1 = Room.Players.Count(p => p.Properties.Get(InPlayer.Side) == 1);
+        int wish = has.Get(InPlayer.WantedSide), now = has.Get(InPlayer.Side, ObserverTeamId);
         int team = entrance != TeamSelectEntrance.SwitchTeam ? in0 < TeamSize ? 0 : in1 < TeamSize ? 1 : ObserverTeamId
             : wish == ObserverTeamId || wish == 1 && in1 < TeamSize || wish == 0 && in0 < TeamSize ? wish : now;
         if (player.IsLocal) Memory.Team = team;
-        player.SetProperties(new() { { "team", team }, { "select_entrance", (int)TeamSelectEntrance.SetTeam }, { Message, "RoomSetTeam" } });
+        player.SetProperties(new() { { InPlayer.Side, team }, { InPlayer.Entrance, TeamSelectEntrance.SetTeam }, { InPlayer.Message, "RoomSetTeam" } });
     }
 
-    public void ChangeFillAiState() => Flip(ref isFillAi, "fillai", ref isClone, "isClone");
+    public void ChangeFillAiState() => Flip(ref isFillAi, InRoom.HasBots, ref isClone, InRoom.AreClones);
 
     public void ChangeCloneState()
     {
-        Flip(ref isClone, "isClone", ref isFillAi, "fillai");
+        Flip(ref isClone, InRoom.AreClones, ref isFillAi, InRoom.HasBots);
         if (isClone) Toast("每队都用同一位英雄，没有机器人");
     }
 
     /// <summary>Bots don't play clones: one switch puts the other off.</summary>
-    void Flip(ref bool one, string key, ref bool other, string otherKey)
+    void Flip(ref bool one, Key<bool> key, ref bool other, Key<bool> otherKey)
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
         one = !one;
-        var changes = new Properties { { key, one ? 1 : 0 } };
+        var changes = new Properties { { key, one } };
         if (one && other)
         {
             other = false;
-            changes[otherKey] = 0;
+            changes.Add(otherKey, false);
         }
         if (IsMaster) Room!.SetProperties(changes);
         Changed?.Invoke();
@@ -91,7 +88,7 @@ public partial class MenuManager
         text = SensitiveWordsManager.Instance?.StringCheckAndReplace(text) ?? text;
         if (string.IsNullOrWhiteSpace(text)) return;
         string colour = IsTeamMode(modeType) || TeamID == 0 ? "#4F95E2" : TeamID == 1 ? "#E2634F" : "#4FE266";
-        Send("RoomChat", "chat_content", $"<color={colour}>{RichText.Plain(Player.UserName)}：</color>{RichText.Plain(text)}");
+        Send("RoomChat", InPlayer.Says, $"<color={colour}>{RichText.Plain(Player.UserName)}：</color>{RichText.Plain(text)}");
     }
 
     void Chat(RoomPlayer player, string line)

@@ -27,11 +27,11 @@ public partial class MenuManager
         if (gameHasStarted || Room is not { } room) return;
         (gameHasStarted, ComesBack) = (true, wasIn);
         Publisher.ShowFloatingWindow(false);
-        room.SetProperties(new() { { "GAME_START_TIME", DateTimeUtil.GetTimestamp() } });
+        room.SetProperties(new() { { InRoom.Begun, DateTimeUtil.GetTimestamp() } });
         // Who goes his own way without the first lesson doesn't wait for the teacher at home, either.
         if (IsTeamMode(modeType) || !Player.isCompletedNoviceGuidanceGame) Player.isCompletedNoviceGuidance = true;
         TellSearch("开始游戏", room.MaxPlayers, matchTime);
-        if (room.Properties.Has(Player.ObjectId + "_team")) Memory.Team = room.Properties.Int(Player.ObjectId + "_team");
+        if (room.Properties.Get(InRoom.SideOf(Player.ObjectId)) is >= 0 and var side) Memory.Team = side;
         else if (IsTeamMode(modeType)) AdjustMatchingAssignTeams();
         if (room.MaxPlayers > 1) Memory.Room = room.Name;          // a match of this machine alone ends with it
         PopUp.Close(Localization("游戏加载中"));
@@ -88,15 +88,15 @@ public partial class MenuManager
         config.LobbyTime = LocalMatch.ChoosingTime;
         config.TeamSize = modeType is MatchModeType.Solo or MatchModeType.Practice or MatchModeType.NoviceGuidance ? 1 : 3;
         config.TotalField = Player.totalField;
-        config.Seed = has.Has("seed") ? has.Int("seed") : chance.Next(100);
+        config.Seed = has.Has(InRoom.Seed) ? has.Get(InRoom.Seed) : chance.Next(100);
         config.GameNetMode = room.MaxPlayers == 1 ? GameNetMode.Local : GameNetMode.Multiplayer;
         config.PlayersCount = room.MaxPlayers;
         config.LanguagesCode = App.Texts.Language;
         config.MatchModeType = modeType;
-        config.IsFillAi = modeType != MatchModeType.CreateRoom || has.Int("fillai", isFillAi ? 1 : 0) == 1;
-        config.IsClone = modeType == MatchModeType.CreateRoom && has.Int("isClone", isClone ? 1 : 0) == 1;
+        config.IsFillAi = modeType != MatchModeType.CreateRoom || has.Get(InRoom.HasBots, isFillAi);
+        config.IsClone = modeType == MatchModeType.CreateRoom && has.Get(InRoom.AreClones, isClone);
         config.AiPlayerCount = IsTeamMode(modeType) ? room.MaxPlayers - GetPlayerCount() : 0;
-        config.MatchLevel = modeType == MatchModeType.Matching ? has.Int(MATCH_LEVEL) : 0;
+        config.MatchLevel = modeType == MatchModeType.Matching ? has.Get(InRoom.Level) : 0;
         return config;
     }
 
@@ -110,7 +110,7 @@ public partial class MenuManager
 
     async Task AddCompetitionInfo()
     {
-        if (await Store.AddCompetitionInfo() is { } id) Send("AddCompetitionRecord", "competition_info_objectid", id);
+        if (await Store.AddCompetitionInfo() is { } id) Send("AddCompetitionRecord", InPlayer.MatchRow, id);
     }
 
     /// <summary>The player's own row about the match, open until its result is known.</summary>

@@ -7,6 +7,9 @@ namespace Velmora.Client;
 /// <summary>What the lobby does when it has reached the room service the next time.</summary>
 public enum ConnectType { Normal, ChangeRoom, Matching, TeamMatching, ReturnTeamRoom }
 
+/// <summary>What a player's build may share rooms with.</summary>
+public enum Channel { Online, Debug, QQGroup }
+
 /// <summary>What of the menu is in front.</summary>
 public enum MenuPage { Home, TeamRoom, RoomList, Room }
 
@@ -16,6 +19,12 @@ public enum MenuPage { Home, TeamRoom, RoomList, Room }
 /// </summary>
 public partial class MenuManager : IRoomListener
 {
+    /// <summary>Players of different versions never share a match.</summary>
+    public static string matchVersion { get; } = typeof(MenuManager).Assembly.GetName().Version!.ToString(3);
+
+    /// <summary>Watches a custom room's match.</summary>
+    public const int ObserverTeamId = 2;
+
     const float RejoinEvery = 7;
 
     static readonly Random chance = Random.Shared;

@@ -37,7 +37,7 @@ public partial class MenuManager
     public void JoinOrCreatePrivateRoom(string name) => Client!.JoinOrCreateRoom(name, new(TeamRoomSize)
     {
         IsVisible = false, PlayerTtl = RoomSettings.PlayerTtl, EmptyRoomTtl = RoomSettings.EmptyRoomTtl,
-        Properties = new() { { "ROOM-TYPE", "TeamRoom" }, { START_TYPE, (int)modeType }, { MATCH_LEVEL, modeType == MatchModeType.LadderMatching ? MatchLevel.Highest : matchLevel } }
+        Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, modeType }, { InRoom.Level, modeType == MatchModeType.LadderMatching ? MatchLevel.Highest : matchLevel } }
     });
 
     public void OnCreatedRoom() => Log.Message("Created room");
@@ -51,13 +51,13 @@ public partial class MenuManager
         _recoverIterations = 0;
         Block(IsConnecting, rejoining: false);
         if (gameHasStarted) return;                   // the match has gone on without the room
-        bool isStarted = has.Int(STARTED) == 1;
+        bool isStarted = has.Get(InRoom.HasBegun);
         // A connection that failed before he was in any room leads into a new one.
         bool isBack = reconnecting && (isStarted || room.Name == Memory.Room);
         reconnecting = false;
         if (!isStarted && (HandleInvitationPlayer() || HandleKickPlayers() || HandleReconnectWithRejoinerNotFound())) return;
         if (isBack) ComeBack(room, isStarted);
-        else if (room.Name != returnTeamRoomName && room.Name != Memory.Room && !isReconnectAndRejoin && has.Is("IsStartMatching")) LeaveWith("该房间已开始匹配");
+        else if (room.Name != returnTeamRoomName && room.Name != Memory.Room && !isReconnectAndRejoin && has.Get(InRoom.IsSearching)) LeaveWith("该房间已开始匹配");
         else if (!isStarted) Enter(room);
         else if (isReconnectAndRejoin || isFindFriendsJoinRoom)
         {
@@ -75,31 +75,31 @@ public partial class MenuManager
     void ComeBack(Online.Room room, bool isStarted)
     {
         var has = room.Properties;
-        int mode = has.Int(START_TYPE, -1);
+        var mode = has.Get(InRoom.Mode);
         if (isStarted)
         {
-            modeType = (MatchModeType)mode;
+            modeType = mode;
             // The server may have gone down before anybody was in the match: then it begins now.
-            StartMatchSimulation(isRejoin: true, wasIn: has.Long("GAME_START_TIME") > 0);
+            StartMatchSimulation(isRejoin: true, wasIn: has.Get(InRoom.Begun) > 0);
         }
-        else if (mode == (int)MatchModeType.LadderMatching)
+        else if (mode == MatchModeType.LadderMatching)
         {
             (modeType, isMatching) = (MatchModeType.LadderMatching, true);
             PopUp.Show(SearchText(0, 1), CancelLadder);
             Status("匹配中");
         }
-        else if (has.Text("ROOM-TYPE") == "TeamRoom")
+        else if (has.Get(InRoom.Kind) == InRoom.OfFriends)
         {
-            modeType = (MatchModeType)mode;
+            modeType = mode;
             Team.Open();
-            if (has.Is("IsStartMatching")) Team.StartMatching(isReconnect: true, has.Text("matchAllPlayerInfo"), has.Text("leaderUserId"));
+            if (has.Get(InRoom.IsSearching)) Team.StartMatching(isReconnect: true, has.Get(InRoom.LineUp), has.Get(InRoom.Leader));
             Show(MenuPage.TeamRoom);
         }
         else if (IsTeamMode(mode))
         {
-            modeType = (MatchModeType)mode;
+            modeType = mode;
             Team.Open();
-            Team.StartMatching(isReconnect: true, Memory.LineUp, Memory.Leader);
+            Team.StartMatching(isReconnect: true, Ids(Memory.LineUp), Memory.Leader);
             Show(MenuPage.TeamRoom);
         }
     }
@@ -114,7 +114,7 @@ public partial class MenuManager
                 if (!EnterSearch(room)) return;
                 break;
             case MatchModeType.CreateRoom or MatchModeType.Solo:
-                Client!.LocalPlayer.SetProperties(new() { { "avatr_url", Player.Avatar }, { Message, None } });
+                Client!.LocalPlayer.SetProperties(new() { { InPlayer.Face, Player.Avatar }, { InPlayer.Message, None } });
                 Show(MenuPage.Room);
                 break;
             case MatchModeType.AIMatching:
@@ -123,11 +123,11 @@ public partial class MenuManager
             case MatchModeType.LadderMatching:
                 isMatching = true;
                 Memory.Room = room.Name;
-                Client!.LocalPlayer.SetProperties(new() { { "ladder_score", Player.LadderScore }, { "properties_ready", "1" }, { Message, None } });
+                Client!.LocalPlayer.SetProperties(new() { { InPlayer.LadderScore, Player.LadderScore }, { InPlayer.IsKnown, "1" }, { InPlayer.Message, None } });
                 break;
         }
         isReconnectAndRejoin = isFindFriendsJoinRoom = false;
-        if (modeType is MatchModeType.CreateRoom or MatchModeType.Solo && !Client!.LocalPlayer.Properties.Has("team")) InitPlayerTeamId(ObserverTeamId, TeamSelectEntrance.OnJoin);
+        if (modeType is MatchModeType.CreateRoom or MatchModeType.Solo && !Client!.LocalPlayer.Properties.Has(InPlayer.Side)) InitPlayerTeamId(ObserverTeamId, TeamSelectEntrance.OnJoin);
         SendRoomProperties();
         Changed?.Invoke();
     }
@@ -136,7 +136,7 @@ public partial class MenuManager
     bool EnterSearch(Online.Room room)
     {
         var has = room.Properties;
-        if (has.Is("IsStartMatching") && !Ids(has.Text("matchAllPlayerInfo")).Contains(Player.ObjectId))
+        if (has.Get(InRoom.IsSearching) && !has.Get(InRoom.LineUp).Contains(Player.ObjectId))
         {
             connectType = ConnectType.Normal;
             LeaveWith("该房间已开始匹配");
@@ -148,7 +148,7 @@ public partial class MenuManager
             Show(MenuPage.TeamRoom);
         }
         PublishMyself();
-        if (OpensToAll(has)) room.SetProperties(new() { { IS_GAMUT_MATCH, 1 } });
+        if (OpensToAll(has)) room.SetProperties(new() { { InRoom.Openness, 1 } });
         SetPlayerIndex(Player.ObjectId);
         var changes = new Properties();
         if (isReturnTeamRoom)
@@ -156,15 +156,16 @@ public partial class MenuManager
             isReturnTeamRoom = false;
             if (!isReconnectAndRejoin)
             {
-                changes["IsStartMatching"] = has["IsStartMatching"] = false;
-                changes["matchAllPlayerInfo"] = "";
+                changes.Add(InRoom.IsSearching, false);
+                has.Add(InRoom.IsSearching, false);
+                changes.Add(InRoom.LineUp, []);
             }
-            if (kickPlayers.Count > 0) changes["kickPlayers"] = string.Join('&', kickPlayers);
+            if (kickPlayers.Count > 0) changes.Add(InRoom.SentOut, [.. kickPlayers]);
             kickPlayers = [];
         }
-        if (has.Is("IsStartMatching")) Team.StartMatching(isReconnect: true, has.Text("matchAllPlayerInfo"), has.Text("leaderUserId"));
+        if (has.Get(InRoom.IsSearching)) Team.StartMatching(isReconnect: true, has.Get(InRoom.LineUp), has.Get(InRoom.Leader));
         if (isMatching && !IsStillOurs(room)) return false;
-        if (has.Int(ANCHOR_ROOM) == 0 && has.Has(ANCHOR_ROOM) && Player.isAnchor) changes[ANCHOR_ROOM] = 1;
+        if (!has.Get(InRoom.HasStreamer, true) && Player.isAnchor) changes.Add(InRoom.HasStreamer, true);
         if (changes.Count > 0) room.SetProperties(changes);
         Memory.Room = room.Name;
         return true;
@@ -174,13 +175,13 @@ public partial class MenuManager
     {
         var own = new Properties
         {
-            { MATCH_LEVEL, matchLevel }, { "avatr_url", Player.Avatar }, { "is_confirm_start_game", false },
-            { "total_field", Player.totalField }, { "qualifying_level", Player.qualifyingLevel }, { "properties_ready", "1" }, { Message, None }
+            { InPlayer.Level, matchLevel }, { InPlayer.Face, Player.Avatar }, { InPlayer.IsReady, false },
+            { InPlayer.Played, Player.totalField }, { InPlayer.Rank, Player.qualifyingLevel }, { InPlayer.IsKnown, "1" }, { InPlayer.Message, None }
         };
         if (Team.IsTeamMatchingAndHomeowner && Team.expectedUsers.Length > 0)
         {
-            own["expected_users"] = string.Join('/', Team.expectedUsers);
-            own["players_qualifying_level"] = string.Join('&', Team.playerQualifyingLevel);
+            own.Add(InPlayer.Friends, Team.expectedUsers);
+            own.Add(InPlayer.RanksOfFriends, Team.playerQualifyingLevel);
         }
         Client!.LocalPlayer.SetProperties(own);
         Log.Message("---OnJoinedRoom isAnchor:" + Player.isAnchor);
@@ -199,9 +200,9 @@ public partial class MenuManager
             LeaveWith("房间不存在");
             return false;
         }
-        string cancelled = "cancel_" + (Team.leaderUserId.Length > 0 ? Team.leaderUserId : Player.ObjectId);
+        var cancelled = InRoom.IsCalledOff(Team.leaderUserId.Length > 0 ? Team.leaderUserId : Player.ObjectId);
         if (!room.Properties.Has(cancelled)) return true;
-        if (room.Players.Count(p => Team.matchAllPlayerInfos.Contains(p.UserId)) <= 1) room.Properties[cancelled] = null;
+        if (room.Players.Count(p => Team.matchAllPlayerInfos.Contains(p.UserId)) <= 1) room.Properties.Remove(cancelled);
         LeaveWith("组队房间已被取消");
         return false;
     }
@@ -233,7 +234,7 @@ public partial class MenuManager
     {
         if (!isReconnectWithRejoinerNotFound) return false;
         isReconnectWithRejoinerNotFound = false;
-        if (Ids(Room!.Properties.Text("matchAllPlayerInfo")).Contains(Player.ObjectId)) return false;
+        if (Room!.Properties.Get(InRoom.LineUp).Contains(Player.ObjectId)) return false;
         connectType = ConnectType.Normal;
         Client!.LeaveRoom();
         return true;
@@ -340,7 +341,7 @@ public partial class MenuManager
     {
         Log.Message("OnPlayerEnteredRoom:" + player.NickName);
         SetPlayerIndex(player.UserId);
-        if (IsMaster && Room!.Properties.Has(TEAMS_COUNT)) Room.SetProperties(new() { { TEAMS_COUNT, GetTeamsCount() } });
+        if (IsMaster && Room!.Properties.Has(InRoom.Teams)) Room.SetProperties(new() { { InRoom.Teams, GetTeamsCount() } });
         Changed?.Invoke();
         if (!isMatching || gameHasStarted) return;
         if (IsTeamMode(modeType)) App.Calls.After(Node, 1, () => { if (isMatching && IsMaster) QuickStartGame(); });
@@ -361,15 +362,15 @@ public partial class MenuManager
         var has = room.Properties;
         var changes = new Properties();
         if (room.Player(gone.UserId) == null)
-            foreach (string seat in seats.Where(s => gone.UserId.Length > 0 && has.Text(s) == gone.UserId)) changes[seat] = "";
-        if (IsTeamMode(has.Int(START_TYPE, -1)) && has.Has(IS_GAMUT_MATCH))
+            foreach (var seat in InRoom.Seats.Where(s => gone.UserId.Length > 0 && has.Get(s) == gone.UserId)) changes.Add(seat, "");
+        if (has.Has(InRoom.Openness) && IsTeamMode(has.Get(InRoom.Mode)))
         {
-            bool isLow = has.Int(MATCH_LEVEL) <= 2;
-            bool isMixed = room.Players.Any(p => LeadsTeam(p) || isLow && p.Properties.Int(MATCH_LEVEL) > 2);
-            changes[IS_GAMUT_MATCH] = isMixed ? 1 : 0;
-            if (gone.Properties.Has("expected_users")) changes[TEAMS_COUNT] = GetTeamsCount();
-            int anchor = room.Players.Any(p => Player.anchors.Contains(p.UserId)) ? 1 : 0;
-            if (anchor != has.Int(ANCHOR_ROOM)) changes[ANCHOR_ROOM] = anchor;
+            bool isLow = has.Get(InRoom.Level) <= 2;
+            bool isMixed = room.Players.Any(p => LeadsTeam(p) || isLow && p.Properties.Get(InPlayer.Level) > 2);
+            changes.Add(InRoom.Openness, isMixed ? 1 : 0);
+            if (gone.Properties.Has(InPlayer.Friends)) changes.Add(InRoom.Teams, GetTeamsCount());
+            bool hasStreamer = room.Players.Any(p => Player.anchors.Contains(p.UserId));
+            if (hasStreamer != has.Get(InRoom.HasStreamer)) changes.Add(InRoom.HasStreamer, hasStreamer);
         }
         if (changes.Count > 0) room.SetProperties(changes);
     }
@@ -404,7 +405,7 @@ public partial class MenuManager
     {
         foreach (var room in rooms)
             if (room.IsRemoved) cachedRoomList.Remove(room.Name);
-            else if (room.Properties.Int(START_TYPE) == (int)MatchModeType.CreateRoom && room.Properties.Int(CHANNEL) == (int)channel && room.Properties.Text(VERSION) == matchVersion)
+            else if (room.Properties.Get(InRoom.Mode) == MatchModeType.CreateRoom && room.Properties.Get(InRoom.Channel) == (int)channel && room.Properties.Get(InRoom.Version) == matchVersion)
                 cachedRoomList[room.Name] = room;
         Changed?.Invoke();
     }

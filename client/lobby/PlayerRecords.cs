@@ -29,7 +29,7 @@ public sealed class PlayerRecords(MenuManager? lobby, Session session, Preferenc
     /// <summary>As soon as the match runs. Who comes back has his hero still.</summary>
     public void SendFirst()
     {
-        int hero = MenuManager.Room?.Properties.Int("bp-" + Player.ObjectId, -1) ?? -1;
+        int hero = MenuManager.Room?.Properties.Get(InRoom.HeroOf(Player.ObjectId)) ?? -1;
         foreach (int slot in session.LocalSlots)
             Send(slot, session.Verified.GetPlayerData(slot) is { } held ? held : WithHero(New(), hero, null, isLock: hero >= 0));
     }
@@ -53,7 +53,7 @@ public sealed class PlayerRecords(MenuManager? lobby, Session session, Preferenc
             var player = Of(slot) ?? New();
             int chosen = hero == -1 ? player.HeroIndex : hero;
             if (player.Lock && chosen != player.HeroIndex) return;
-            if (chosen != -1) MenuManager.Room?.SetProperties(new() { { "bp-" + Player.ObjectId, chosen } });
+            if (chosen != -1) MenuManager.Room?.SetProperties(new() { { InRoom.HeroOf(Player.ObjectId), chosen } });
             Send(slot, WithHero(player, chosen, skin, isLock));
         }
     }

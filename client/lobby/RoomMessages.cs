@@ -8,9 +8,7 @@ namespace Velmora.Client;
 /// <summary>Clients of a room talk through what they write of themselves: each change that names a message is one.</summary>
 public partial class MenuManager
 {
-    const string Message = "callbackMethod", None = "-1";
-
-    internal static readonly string[] seats = ["player1", "player2", "player3"];
+    const string None = "-1";
 
     /// <summary>The master has agreed to this player's hero, or has chosen for him.</summary>
     public Action<int, bool>? ChoseHeroEvent;
@@ -23,57 +21,57 @@ public partial class MenuManager
         var has = Room!.Properties;
         Changed?.Invoke();
         if (gameHasStarted) return;
-        if (IsTeamMode(modeType) && seats.Any(changed.Has))
+        if (IsTeamMode(modeType) && InRoom.Seats.Any(changed.Has))
         {
-            if (has.Is("IsStartMatching")) Team.StartMatching(isReconnect: true, has.Text("matchAllPlayerInfo"), has.Text("leaderUserId"));
+            if (has.Get(InRoom.IsSearching)) Team.StartMatching(isReconnect: true, has.Get(InRoom.LineUp), has.Get(InRoom.Leader));
             if (IsMaster && isRematch && Room.PlayerCount == rematchPlayerCount) Send("StartMatching");
             // Somebody who came in the same moment has taken the same seat: the later one has it.
-            if (Array.TrueForAll(seats, seat => has.Text(seat) != Player.ObjectId)) SetPlayerIndex(Player.ObjectId);
+            if (Array.TrueForAll(InRoom.Seats, seat => has.Get(seat) != Player.ObjectId)) SetPlayerIndex(Player.ObjectId);
         }
-        if (changed.Int(STARTED) != 1) return;
+        if (!changed.Get(InRoom.HasBegun)) return;
         Status((modeType == MatchModeType.Qualifying ? "匹配&" : "排位&") + DateTimeUtil.GetSecondsTimestamp());
-        if (modeType == MatchModeType.AIMatching && !Client!.LocalPlayer.Properties.Has("team"))
+        if (modeType == MatchModeType.AIMatching && !Client!.LocalPlayer.Properties.Has(InPlayer.Side))
         {
             Memory.Team = 0;
-            Client.LocalPlayer.SetProperties(new() { { "team", 0 }, { Message, "SetLocalTeamId" } });
+            Client.LocalPlayer.SetProperties(new() { { InPlayer.Side, 0 }, { InPlayer.Message, "SetLocalTeamId" } });
         }
         StartMatchSimulation(isRejoin: false);
     }
 
     public void OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed)
     {
-        switch (changed.Text(Message, None))
+        switch (changed.Get(InPlayer.Message))
         {
             case "RoomSetTeam": AnswerTeam(player); break;
-            case "SetLocalTeamId" when player.IsLocal && player.Properties.Has("team"): Memory.Team = player.Properties.Int("team"); break;
+            case "SetLocalTeamId" when player.IsLocal && player.Properties.Has(InPlayer.Side): Memory.Team = player.Properties.Get(InPlayer.Side); break;
             case "MatchCancel": CancelledBy(player); break;
             case "StartMatching":
                 isRematch = false;
-                Team.StartMatching(isReconnect: false, "", "");
+                Team.StartMatching(isReconnect: false, [], "");
                 break;
             case "ChoseHero" when IsMaster: ConfirmHero(player); break;
-            case "ConfirmChosenHero" when player.IsLocal && player.Properties.Int("confirmChose", -1) is >= 0 and var hero:
-                ChoseHeroEvent?.Invoke(hero, player.Properties.Is("isLock"));
+            case "ConfirmChosenHero" when player.IsLocal && player.Properties.Get(InPlayer.Hero) is >= 0 and var hero:
+                ChoseHeroEvent?.Invoke(hero, player.Properties.Get(InPlayer.IsSure));
                 break;
-            case "SelectionChat": Hear(player, "character_selection_chat_content", text => CharacterSelectionChat?.Invoke(player, text)); break;
-            case "RoomChat": Hear(player, "chat_content", text => Chat(player, text)); break;
-            case "AddCompetitionRecord": Hear(player, "competition_info_objectid", id => { if (!Memory.IsWatching) _ = Cloud.Alone(() => AddCompetitionRecord(id)); }); break;
+            case "SelectionChat": Hear(player, InPlayer.SaysChoosing, text => CharacterSelectionChat?.Invoke(player, text)); break;
+            case "RoomChat": Hear(player, InPlayer.Says, text => Chat(player, text)); break;
+            case "AddCompetitionRecord": Hear(player, InPlayer.MatchRow, id => { if (!Memory.IsWatching) _ = Cloud.Alone(() => AddCompetitionRecord(id)); }); break;
         }
         Changed?.Invoke();
     }
 
     /// <summary>Says something to all in the room, the player himself included.</summary>
-    public void Send(string message, string? key = null, string value = "")
+    public void Send(string message, Key<string>? key = null, string value = "")
     {
-        var own = new Properties { { Message, message } };
-        if (key != null) own[key] = value;
+        var own = new Properties { { InPlayer.Message, message } };
+        if (key != null) own.Add(key, value);
         Client?.LocalPlayer?.SetProperties(own);
     }
 
     /// <summary>The sender takes back what he said: who comes later isn't told again.</summary>
-    static void Hear(RoomPlayer player, string key, Action<string> then)
+    static void Hear(RoomPlayer player, Key<string> key, Action<string> then)
     {
-        string text = player.Properties.Text(key);
+        string text = player.Properties.Get(key);
         if (string.IsNullOrWhiteSpace(text)) return;
         then(text);
         if (player.IsLocal) player.SetProperties(new() { { key, "" } });
@@ -81,8 +79,8 @@ public partial class MenuManager
 
     void CancelledBy(RoomPlayer player)
     {
-        string name = player.Properties.Text("cancel_name");
-        if (!Ids(player.Properties.Text("cancel_playerInfo")).Contains(Player.ObjectId)) return;
+        string name = player.Properties.Get(InPlayer.CallsOff);
+        if (!player.Properties.Get(InPlayer.CallsOffFor).Contains(Player.ObjectId)) return;
         if (name != nickname) MessagesUI?.AddMessageRaw($"[{RichText.Plain(name)}] " + Localization("取消匹配"), "", MessageLevel.None);
         (isMatching, connectType, returnTeamRoomName) = (false, ConnectType.ReturnTeamRoom, Team.roomName);
         PopUp.Hide();
@@ -92,12 +90,12 @@ public partial class MenuManager
     /// <summary>In a team each hero is there once, unless all play the same.</summary>
     void ConfirmHero(RoomPlayer player)
     {
-        if (!player.Properties.Has("chose") || Match.MatchSimulation.Verified is not { } frame || frame.Global.Status != GamePlayStatus.Lobby) return;
-        int hero = player.Properties.Int("chose"), team = player.Properties.Int("team");
+        if (!player.Properties.Has(InPlayer.WantedHero) || Match.MatchSimulation.Verified is not { } frame || frame.Global.Status != GamePlayStatus.Lobby) return;
+        int hero = player.Properties.Get(InPlayer.WantedHero), team = player.Properties.Get(InPlayer.Side);
         if (!frame.Config.IsClone && hero != -1 && (LobbySystem.IsTaken(frame, SlotOf(frame, player.UserId, player.NickName), team, hero)
-            || Room!.Players.Any(p => p != player && p.Properties.Int("team") == team && p.Properties.Int("confirmChose", -1) == hero))) return;
-        player.SetProperties(new() { { "confirmChose", hero }, { Message, "ConfirmChosenHero" } });
-        player.Properties["confirmChose"] = hero;             // the next one who asks may come before the echo
+            || Room!.Players.Any(p => p != player && p.Properties.Get(InPlayer.Side) == team && p.Properties.Get(InPlayer.Hero) == hero))) return;
+        player.SetProperties(new() { { InPlayer.Hero, hero }, { InPlayer.Message, "ConfirmChosenHero" } });
+        player.Properties.Add(InPlayer.Hero, hero);             // the next one who asks may come before the echo
     }
 
     /// <summary>Where somebody of the room sits in its match; -1: the match doesn't know him yet.</summary>
@@ -114,20 +112,20 @@ public partial class MenuManager
         Changed?.Invoke();
         if (!IsMaster) return;
         var (room, has) = (Room!, Room!.Properties);
-        (isFillAi, isClone) = (has.Int("fillai") == 1, has.Int("isClone") == 1);          // what the last one has chosen
+        (isFillAi, isClone) = (has.Get(InRoom.HasBots), has.Get(InRoom.AreClones));          // what the last one has chosen
         if (!IsTeamMode(modeType)) return;
         var changes = new Properties();
-        foreach (string seat in seats)
-            if (has.Text(seat) is { Length: > 0 } id && room.Player(id) == null) changes[seat] = "";
+        foreach (var seat in InRoom.Seats)
+            if (has.Get(seat) is { Length: > 0 } id && room.Player(id) == null) changes.Add(seat, "");
         if (changes.Count > 0) room.SetProperties(changes);
     }
 
     /// <summary>Who was sent out of the team room for not confirming doesn't come back unasked.</summary>
     bool HandleKickPlayers()
     {
-        var listed = Ids(Room!.Properties.Text("kickPlayers"));
+        var listed = Room!.Properties.Get(InRoom.SentOut);
         if (!listed.Contains(Player.ObjectId)) return false;
-        Room.SetProperties(new() { { "kickPlayers", string.Join('&', listed.Where(id => id != Player.ObjectId)) } });
+        Room.SetProperties(new() { { InRoom.SentOut, [.. listed.Where(id => id != Player.ObjectId)] } });
         isReconnectWithRejoinerNotFound = false;
         LeaveWith("由于您游戏未准备，已被踢出该房间");
         return true;

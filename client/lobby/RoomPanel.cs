@@ -72,21 +72,21 @@ public sealed class RoomPanel() : Panel("room")
         if (MenuManager.Room is not { } room) return;
         var has = room.Properties;
         bool isMaster = MenuManager.IsMaster, isCustom = lobby.modeType == MatchModeType.CreateRoom;
-        roomName.Text = isCustom ? RichText.Plain(has.Text("ROOM_NAME")) : MenuManager.Localization("单挑比赛");
+        roomName.Text = isCustom ? RichText.Plain(has.Get(InRoom.Title)) : MenuManager.Localization("单挑比赛");
         soloTxt.Visible = !isCustom;
         roomKey.Visible = lobby.GetRoomKey() != "";
         roomKey.Text = $"{MenuManager.Localization("密钥")} {lobby.GetRoomKey()}";
         TeamSizeDropdown.Text = $"{lobby.TeamSize} : {lobby.TeamSize}";
         start.Visible = isMaster;
-        Switch(fillAi, has.Int("fillai") == 1, "填充AI", "不填充AI");
-        Switch(clone, has.Int("isClone") == 1, "克隆开启", "克隆关闭");
+        Switch(fillAi, has.Get(InRoom.HasBots), "填充AI", "不填充AI");
+        Switch(clone, has.Get(InRoom.AreClones), "克隆开启", "克隆关闭");
         for (int team = 0; team < benches.Length; team++)
             for (int i = 0; i < Bench; i++) Seat(benches[team][i], Nth(room, team, i), i < lobby.TeamSize);
         for (int i = 0; i < Watchers; i++)
         {
             var watcher = Nth(room, MenuManager.ObserverTeamId, i);
             watchers[i].Visible = watcher != null;
-            if (watcher != null) watchers[i].ShowFace(watcher.Properties.Text("avatr_url"));
+            if (watcher != null) watchers[i].ShowFace(watcher.Properties.Get(InPlayer.Face));
         }
 
         void Switch(Widget button, bool isOn, string on, string off)
@@ -98,7 +98,7 @@ public sealed class RoomPanel() : Panel("room")
     }
 
     static RoomPlayer? Nth(Online.Room room, int team, int number) =>
-        room.Players.Where(player => player.Properties.Int("team", MenuManager.ObserverTeamId) == team).ElementAtOrDefault(number);
+        room.Players.Where(player => player.Properties.Get(InPlayer.Side, MenuManager.ObserverTeamId) == team).ElementAtOrDefault(number);
 
     static void Seat(Place place, RoomPlayer? player, bool exists)
     {
@@ -108,7 +108,7 @@ public sealed class RoomPanel() : Panel("room")
         var name = place.Seat.Find<Widget>("name");
         name.Text = RichText.Plain(player.NickName);
         name.Style = name.Style with { Colour = player.IsLocal ? own : Color.White };
-        place.Seat.Find<Widget>("avatar").ShowFace(player.Properties.Text("avatr_url"));
+        place.Seat.Find<Widget>("avatar").ShowFace(player.Properties.Get(InPlayer.Face));
         place.Seat.Find("crown").Visible = player.IsMasterClient;
     }
 }

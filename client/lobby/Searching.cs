@@ -200,18 +200,18 @@ public partial class MenuManager
         }
         var search = new RoomSearch(MostPlayers(modeType, isKeyed: false), ExpectedUsers: expectedUsers is { Length: > 0 } ? expectedUsers : null);
         string trio = RoomFilters.Flag(IsTrio);
-        var expected = new Properties { { START_TYPE, (int)modeType }, { CHANNEL, (int)channel }, { ROOM_KEY, "0" }, { VERSION, matchVersion }, { STARTED, 0 } };
+        var expected = new Properties { { InRoom.Mode, modeType }, { InRoom.Channel, (int)channel }, { InRoom.Lock, "0" }, { InRoom.Version, matchVersion }, { InRoom.HasBegun, false } };
         // Rooms that players have opened themselves say nothing of trios and streamers.
-        if (modeType != MatchModeType.CreateRoom) expected.Take(new() { { THREE_ROWS, trio }, { ANCHOR_ROOM, 0 } });
+        if (modeType != MatchModeType.CreateRoom) expected.Take(new() { { InRoom.IsForTrios, trio }, { InRoom.HasStreamer, false } });
         search = IsTeamMode(modeType) ? search with { Filter = filter ?? RoomFilters.Of(Searcher) } : search with { Expected = expected };
         if (modeType is MatchModeType.Solo or MatchModeType.LadderMatching) matchLevel = MatchLevel.Highest;
         var properties = NewRoom("0");
         // A team opens its room to all. Said at once, another team that searches in the same moment finds it.
-        properties.Take(new() { { MATCH_LEVEL, matchLevel }, { IS_GAMUT_MATCH, Team.IsTeamMatchingAndHomeowner ? 1 : 0 }, { TEAMS_COUNT, 0 }, { THREE_ROWS, trio }, { ANCHOR_ROOM, Player.isAnchor ? 1 : 0 } });
+        properties.Take(new() { { InRoom.Level, matchLevel }, { InRoom.Openness, Team.IsTeamMatchingAndHomeowner ? 1 : 0 }, { InRoom.Teams, 0 }, { InRoom.IsForTrios, trio }, { InRoom.HasStreamer, Player.isAnchor } });
         var options = new RoomOptions(search.MaxPlayers)
         {
             IsVisible = !SearchesAlone, PlayerTtl = RoomSettings.PlayerTtl, Properties = properties,
-            LobbyProperties = [.. listed, MATCH_LEVEL, IS_GAMUT_MATCH, TEAMS_COUNT, THREE_ROWS, ANCHOR_ROOM]
+            LobbyProperties = InRoom.SearchedBy
         };
         Log.Message("Starting random matchmaking");
         if (SearchesAlone ? Client!.CreateRoom(null, options) : Client!.JoinRandomOrCreateRoom(search, options)) return;
@@ -219,12 +219,9 @@ public partial class MenuManager
         Log.Error("Failed to send join random operation");
     }
 
-    static readonly string[] listed = [START_TYPE, CHANNEL, "ROOM_NAME", ROOM_KEY, VERSION, "GAME_START_TIME", STARTED];
-
     Properties NewRoom(string key) => new()
     {
-        { "HIDE-ROOM", false }, { "MAP-INDEX", 0 }, { START_TYPE, (int)modeType }, { CHANNEL, (int)channel }, { "ROOM_NAME", nickname },
-        { ROOM_KEY, key }, { VERSION, matchVersion }, { "GAME_START_TIME", 0L }, { STARTED, 0 }
+        { InRoom.Mode, modeType }, { InRoom.Channel, (int)channel }, { InRoom.Title, nickname }, { InRoom.Lock, key }, { InRoom.Version, matchVersion }, { InRoom.Begun, 0L }, { InRoom.HasBegun, false }
     };
 
     public void OnCreateRoomClick()
@@ -241,7 +238,7 @@ public partial class MenuManager
             JoinRoom(Memory.Room);
             return;
         }
-        var options = new RoomOptions(MostPlayers(modeType, isKeyed: true)) { PublishUserId = false, PlayerTtl = RoomSettings.PlayerTtl, Properties = NewRoom(roomKey), LobbyProperties = listed };
+        var options = new RoomOptions(MostPlayers(modeType, isKeyed: true)) { PublishUserId = false, PlayerTtl = RoomSettings.PlayerTtl, Properties = NewRoom(roomKey), LobbyProperties = InRoom.ShownInList };
         Log.Message("Starting random matchmaking");
         if (Client!.CreateRoom(null, options)) return;
         Drop();
@@ -261,7 +258,7 @@ public partial class MenuManager
         if (modeType != MatchModeType.Matching || Player.ObjectId.Length == 0) return;
         Analytics.Track("#match_data", new()
         {
-            ["#match_status"] = how, ["#match_roomLevel"] = Room!.Properties.Int(MATCH_LEVEL), ["#match_waitingTime"] = waited, ["#match_playerCount"] = players,
+            ["#match_status"] = how, ["#match_roomLevel"] = Room!.Properties.Get(InRoom.Level), ["#match_waitingTime"] = waited, ["#match_playerCount"] = players,
             ["#match_ownLevel"] = matchLevel, ["#match_ownSessions"] = Player.matchData.GetValueOrDefault("totalField")
         });
     }
@@ -283,13 +280,13 @@ public partial class MenuManager
             ClearStatus();
             return;
         }
-        if (room.Properties.Int(STARTED) == 1) return;
+        if (room.Properties.Get(InRoom.HasBegun)) return;
         TellSearch("取消匹配", room.PlayerCount, matchTime);
         if (IsTeamMode(modeType))
         {
             (matchTime, isMatching) = (0, false);
-            Client!.LocalPlayer.SetProperties(new() { { "cancel_name", nickname }, { "cancel_playerInfo", string.Join('&', Team.matchAllPlayerInfos) }, { Message, "MatchCancel" } });
-            if (Team.IsTeamMatching) room.SetProperties(new() { { "cancel_" + (Team.leaderUserId.Length > 0 ? Team.leaderUserId : Player.ObjectId), 1 } });
+            Client!.LocalPlayer.SetProperties(new() { { InPlayer.CallsOff, nickname }, { InPlayer.CallsOffFor, [.. Team.matchAllPlayerInfos] }, { InPlayer.Message, "MatchCancel" } });
+            if (Team.IsTeamMatching) room.SetProperties(new() { { InRoom.IsCalledOff(Team.leaderUserId.Length > 0 ? Team.leaderUserId : Player.ObjectId), true } });
         }
         else
         {

@@ -71,7 +71,7 @@ public sealed class TeamRoom(MenuManager lobby)
         if (MenuManager.Room is not { } room) return;
         for (int i = 0; i < Seats.Length; i++)
         {
-            var member = room.Player(room.Properties.Text(MenuManager.seats[i]));
+            var member = room.Player(room.Properties.Get(InRoom.Seats[i]));
             Seats[i] = member == null ? null : new(member.UserId, member.NickName, member.IsMasterClient, true);
             if (member != null) previousMatchAllPlayerInfos.Remove(member.UserId);
         }
@@ -100,18 +100,18 @@ public sealed class TeamRoom(MenuManager lobby)
         GUISoundManager.Instance?.PlayCommonButtonClick();
         lobby.Send("StartMatching");
         matchAllPlayerInfos = [.. room.Players.Select(p => p.UserId)];
-        room.SetProperties(new() { { "IsStartMatching", true }, { "matchAllPlayerInfo", string.Join('&', matchAllPlayerInfos) }, { "leaderUserId", Player.ObjectId } });
+        room.SetProperties(new() { { InRoom.IsSearching, true }, { InRoom.LineUp, [.. matchAllPlayerInfos] }, { InRoom.Leader, Player.ObjectId } });
     }
 
     /// <summary>Out of this room and into the search.</summary>
     /// <param name="isReconnect">the others search already, as the given line-up</param>
-    public void StartMatching(bool isReconnect, string lineUp, string leader)
+    public void StartMatching(bool isReconnect, string[] lineUp, string leader)
     {
         if (isMatching || MenuManager.Room is not { } room) return;
         isMatching = true;
         if (isReconnect)
         {
-            matchAllPlayerInfos = [.. lineUp.Split('&', StringSplitOptions.RemoveEmptyEntries)];
+            matchAllPlayerInfos = [.. lineUp];
             if (!matchAllPlayerInfos.Contains(Player.ObjectId))
             {
                 isMatching = false;
@@ -128,7 +128,7 @@ public sealed class TeamRoom(MenuManager lobby)
             matchAllPlayerInfos = [.. room.Players.Select(p => p.UserId)];
             (IsTeamMatching, IsTeamMatchingAndHomeowner) = (others.Length > 0, others.Length > 0 && MenuManager.IsMaster);
             leaderUserId = MenuManager.IsMaster ? "" : room.Master?.UserId ?? "";
-            if (MenuManager.IsMaster) (expectedUsers, playerQualifyingLevel) = ([.. others.Select(p => p.UserId)], [.. others.Select(p => p.Properties.Int("qualifying_level"))]);
+            if (MenuManager.IsMaster) (expectedUsers, playerQualifyingLevel) = ([.. others.Select(p => p.UserId)], [.. others.Select(p => p.Properties.Get(InPlayer.Rank))]);
             roomName = room.Name;
         }
         string all = string.Join('&', matchAllPlayerInfos);
@@ -177,8 +177,8 @@ public sealed class TeamRoom(MenuManager lobby)
     {
         if (friend.RichPresence?.GetValueOrDefault("appVersion") != MenuManager.matchVersion) return false;
         if (MenuManager.Room is not { } room) return true;
-        string id = friend.User.Id, kicked = room.Properties.Text("kickPlayers");
-        if (kicked.Length > 0) room.SetProperties(new() { { "kickPlayers", string.Join('&', kicked.Split('&').Where(listed => listed != id)) } });
+        string id = friend.User.Id;
+        if (room.Properties.Get(InRoom.SentOut) is { Length: > 0 } sentOut) room.SetProperties(new() { { InRoom.SentOut, [.. sentOut.Where(listed => listed != id)] } });
         _ = TapFriendsAPI.Instance.SetRichPresence("inviteable", $"{room.Name}/{id}/{(int)lobby.modeType}");
         return true;
     }

@@ -15,23 +15,23 @@ public partial class MenuManager
             : GetTeamsCount() == 0 && IsNew ? new() { [Player.ObjectId] = 0 }
             : TeamDraw.Match(players, AddFriends(room, players), GetPlayerCount(), chance);
         foreach (var player in room.Players)
-            if (teams.TryGetValue(player.UserId, out int team)) player.SetProperties(new() { { "team", team }, { Message, "SetLocalTeamId" } });
-        var changes = new Properties { { "playerCountTeamA", teams.Count(t => t.Value == 0) }, { "playerCountTeamB", teams.Count(t => t.Value == 1) } };
-        foreach (var (id, team) in teams) changes[id + "_team"] = team;
+            if (teams.TryGetValue(player.UserId, out int team)) player.SetProperties(new() { { InPlayer.Side, team }, { InPlayer.Message, "SetLocalTeamId" } });
+        var changes = new Properties { { InRoom.OnSide[0], teams.Count(t => t.Value == 0) }, { InRoom.OnSide[1], teams.Count(t => t.Value == 1) } };
+        foreach (var (id, team) in teams) changes.Add(InRoom.SideOf(id), team);
         room.SetProperties(changes);
     }
 
     /// <summary>He came when the teams were made already: to his leader, unless that side is full and the other isn't.</summary>
     void AdjustMatchingAssignTeams()
     {
-        if (Room is not { } room || Client!.LocalPlayer.Properties.Has("team")) return;
+        if (Room is not { } room || Client!.LocalPlayer.Properties.Has(InPlayer.Side)) return;
         foreach (var player in room.Players)
-            if (!player.Properties.Has("team")) Analytics.Track("#AssignTeamIdMiss", []);
-        int leaders = room.Player(Team.leaderUserId)?.Properties.Int("team") ?? 0;
+            if (!player.Properties.Has(InPlayer.Side)) Analytics.Track("#AssignTeamIdMiss", []);
+        int leaders = room.Player(Team.leaderUserId)?.Properties.Get(InPlayer.Side) ?? 0;
         Memory.Team = VerifyTeamId(leaders, Count(0), Count(1), TeamSize);
-        Client.LocalPlayer.SetProperties(new() { { "team", TeamID }, { Message, "SetLocalTeamId" } });
+        Client.LocalPlayer.SetProperties(new() { { InPlayer.Side, TeamID }, { InPlayer.Message, "SetLocalTeamId" } });
 
-        int Count(int team) => room.Players.Count(p => p.Properties.Int("team", -1) == team);
+        int Count(int team) => room.Players.Count(p => p.Properties.Get(InPlayer.Side, -1) == team);
     }
 
     static int VerifyTeamId(int teamId, int playerCountTeamA, int playerCountTeamB, int teamPlayerCount)
@@ -42,9 +42,9 @@ public partial class MenuManager
 
     double Score(RoomPlayer player, int place) => modeType switch
     {
-        MatchModeType.LadderMatching => player.Properties.Int("ladder_score", TapLeaderboard.FirstScore),
-        MatchModeType.Qualifying => player.Properties.Int("qualifying_level") * 10 + place,
-        _ => player.Properties.Int("total_field"),
+        MatchModeType.LadderMatching => player.Properties.Get(InPlayer.LadderScore, TapLeaderboard.FirstScore),
+        MatchModeType.Qualifying => player.Properties.Get(InPlayer.Rank) * 10 + place,
+        _ => player.Properties.Get(InPlayer.Played),
     };
 
     /// <summary>Groups of friends, and those of them who are still on their way, with the scores that their leaders give.</summary>
@@ -53,9 +53,9 @@ public partial class MenuManager
         var groups = new List<string[]>();
         foreach (var leader in room.Players.Where(LeadsTeam).Take(2))
         {
-            string[] friends = leader.Properties.Text("expected_users").Split('/'), levels = leader.Properties.Text("players_qualifying_level").Split('&');
+            var (friends, levels) = (leader.Properties.Get(InPlayer.Friends), leader.Properties.Get(InPlayer.RanksOfFriends));
             for (int i = 0; i < friends.Length; i++)
-                if (players.TrueForAll(p => p.Id != friends[i])) players.Add(new(friends[i], int.TryParse(levels.ElementAtOrDefault(i), out int level) ? level : 0, IsHere: false));
+                if (players.TrueForAll(p => p.Id != friends[i])) players.Add(new(friends[i], levels.ElementAtOrDefault(i), IsHere: false));
             groups.Add([.. friends, leader.UserId]);
         }
         return groups;
@@ -66,7 +66,7 @@ public partial class MenuManager
     {
         if (Room is not { } room || userId.Length == 0) return;
         var has = room.Properties;
-        string? seat = Array.Find(seats, s => has.Text(s) == userId) ?? Array.Find(seats, s => has.Text(s).Length == 0);
+        var seat = Array.Find(InRoom.Seats, s => has.Get(s) == userId) ?? Array.Find(InRoom.Seats, s => has.Get(s).Length == 0);
         if (seat != null) room.SetProperties(new() { { seat, userId } });
     }
 }

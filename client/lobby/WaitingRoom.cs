@@ -48,7 +48,7 @@ public partial class MenuManager
             return;
         }
         var has = Room!.Properties;
-        int level = has.Int(MATCH_LEVEL, 1), open = has.Int(IS_GAMUT_MATCH);
+        int level = has.Get(InRoom.Level, 1), open = has.Get(InRoom.Openness);
         bool isOver = matchTime > maxMatchingTime;
         if (players >= Full && CheckPlayerPropertiesReady()) StartGame();
         else if (level <= 2)
@@ -64,12 +64,12 @@ public partial class MenuManager
 
     void OpenRoom(int how)
     {
-        if (IsMaster && Room!.Properties.Int(IS_GAMUT_MATCH) != how) Room.SetProperties(new() { { IS_GAMUT_MATCH, how } });
+        if (IsMaster && Room!.Properties.Get(InRoom.Openness) != how) Room.SetProperties(new() { { InRoom.Openness, how } });
     }
 
     /// <summary>Whoever comes here lets players of other levels in, too.</summary>
-    bool OpensToAll(Properties room) => room.Has(MATCH_LEVEL) && room.Has(IS_GAMUT_MATCH) && room.Int(IS_GAMUT_MATCH) != 1
-        && (matchLevel >= 3 && room.Int(MATCH_LEVEL) <= 2 || Team.IsTeamMatchingAndHomeowner);
+    bool OpensToAll(Properties room) => room.Has(InRoom.Level) && room.Get(InRoom.Openness, 1) != 1
+        && (matchLevel >= 3 && room.Get(InRoom.Level) <= 2 || Team.IsTeamMatchingAndHomeowner);
 
     /// <summary>A search has begun, in a team or alone.</summary>
     public void Matching()
@@ -83,7 +83,7 @@ public partial class MenuManager
     public void StartGame(bool playSound = false)
     {
         if (playSound) GUISoundManager.Instance?.PlayCommonButtonClick();
-        if (!IsMaster || Room!.Properties.Int(STARTED) == 1) return;
+        if (!IsMaster || Room!.Properties.Get(InRoom.HasBegun)) return;
         if (modeType == MatchModeType.CreateRoom && (CountTeam(0) != TeamSize || CountTeam(1) != TeamSize))
         {
             Unbalanced?.Invoke(Begin);
@@ -93,11 +93,11 @@ public partial class MenuManager
         if (modeType is MatchModeType.Practice or MatchModeType.NoviceGuidance)
         {
             Memory.Team = 0;
-            local.SetProperties(new() { { "team", 0 }, { Message, None } });
+            local.SetProperties(new() { { InPlayer.Side, 0 }, { InPlayer.Message, None } });
         }
         if (modeType is MatchModeType.Matching or MatchModeType.Qualifying or MatchModeType.LadderMatching) MatchingAssignTeams();
         if (modeType == MatchModeType.AIMatching)
-            foreach (var player in Room.Players) player.SetProperties(new() { { "team", 0 }, { Message, "SetLocalTeamId" } });
+            foreach (var player in Room.Players) player.SetProperties(new() { { InPlayer.Side, 0 }, { InPlayer.Message, "SetLocalTeamId" } });
         Begin();
     }
 
@@ -108,8 +108,8 @@ public partial class MenuManager
     {
         if (!IsMaster) return;
         isMatching = false;
-        Room!.SetProperties(new() { { STARTED, 1 } });
-        Room.Properties[STARTED] = 1;                 // until the echo comes, nothing is started twice
+        Room!.SetProperties(new() { { InRoom.HasBegun, true } });
+        Room.Properties.Add(InRoom.HasBegun, true);                 // until the echo comes, nothing is started twice
         if (IsTeamMode(modeType) || modeType is MatchModeType.AIMatching or MatchModeType.LadderMatching) Room.Show(false);
     }
 
@@ -118,7 +118,7 @@ public partial class MenuManager
     {
         if (lobbyPlayerCount > FewInLobby || !IsMaster) return;
         int players = GetPlayerCount(), played = Player.totalField, level = Player.qualifyingLevel;
-        bool isTrio = Room!.Players.LastOrDefault(LeadsTeam)?.Properties.Text("expected_users").Split('/').Length == 2;
+        bool isTrio = Room!.Players.LastOrDefault(LeadsTeam)?.Properties.Get(InPlayer.Friends).Length == 2;
         var quick = new QuickStart(Player.quickMatchConfig, chance);
         if (quickMatchMode == -1) quickMatchMode = quick.Mode(played, level, lobbyPlayerCount, Player.quickMatchNumber);
         if (quickMatchMode is < 0 or > 2) return;
@@ -135,23 +135,15 @@ public partial class MenuManager
         int coming = 0;
         foreach (var player in room.Players)
             if (LeadsTeam(player))
-                foreach (var id in player.Properties.Text("expected_users").AsSpan().Split('/'))
-                    if (!IsHere(room, player.Properties.Text("expected_users").AsSpan()[id])) coming++;
+                coming += player.Properties.Get(InPlayer.Friends).Count(id => room.Player(id) == null);
         return room.PlayerCount + coming;
-
-        static bool IsHere(Online.Room room, ReadOnlySpan<char> id)
-        {
-            foreach (var player in room.Players)
-                if (id.SequenceEqual(player.UserId)) return true;
-            return false;
-        }
     }
 
     public int GetTeamsCount() => Room?.Players.Count(LeadsTeam) ?? 0;
 
-    static bool LeadsTeam(RoomPlayer player) => player.Properties.Text("expected_users").Length > 0;
+    static bool LeadsTeam(RoomPlayer player) => player.Properties.Get(InPlayer.Friends).Length > 0;
 
-    public bool CheckPlayerPropertiesReady() => Room is { } room && room.Players.All(p => p.Properties.Has("properties_ready"));
+    public bool CheckPlayerPropertiesReady() => Room is { } room && room.Players.All(p => p.Properties.Has(InPlayer.IsKnown));
 
     internal string SearchText(int second, int players)
     {

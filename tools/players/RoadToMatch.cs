@@ -2,6 +2,7 @@ using Velmora.Client;
 using Velmora.Client.Core;
 using Velmora.Client.Lobby;
 using Velmora.Online;
+using Velmora.Rules;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -62,8 +63,8 @@ sealed partial class PlayerWithoutWindow
     {
         await Until(() => IsInTeamRoom, "the way back");
         await Task.Delay(500);          // he may have something to tell the room himself
-        string kicked = MenuManager.Room?.Properties.Text("kickPlayers") ?? "";          // the search may have begun
-        Say("is back in the team room" + (kicked == "" ? "" : $", without {kicked.Split('&').Length}"));
+        int sentOut = MenuManager.Room?.Properties.Get(InRoom.SentOut).Length ?? 0;          // the search may have begun
+        Say("is back in the team room" + (sentOut == 0 ? "" : $", without {sentOut}"));
         await Until(() => session != null || Lobby.isMatching || !Lobby.isRematch && (!MenuManager.IsMaster || (Lobby.Team.CanStart && MenuManager.Room!.PlayerCount >= comeBack)), "the friends");
         if (!Lobby.isMatching && session == null && MenuManager.IsMaster) Search();
     }
@@ -81,7 +82,7 @@ sealed partial class PlayerWithoutWindow
         }
         await Until(() => MenuManager.Room != null, "the way in");
         if (!MenuManager.IsMaster) return;
-        await Until(() => MenuManager.Room!.PlayerCount == Team && MenuManager.Room.Players.All(p => p.Properties.Int("select_entrance") == (int)TeamSelectEntrance.SetTeam), "the others");
+        await Until(() => MenuManager.Room!.PlayerCount == Team && MenuManager.Room.Players.All(p => p.Properties.Has(InPlayer.Side) && p.Properties.Get(InPlayer.Entrance) == TeamSelectEntrance.SetTeam), "the others");
         await Task.Delay(1000);
         Say($"begins with {Lobby.CountTeam(0)} : {Lobby.CountTeam(1)}, {Lobby.CountTeam(MenuManager.ObserverTeamId)} watch");
         if (IsClone) Lobby.ChangeCloneState();
@@ -120,10 +121,10 @@ sealed partial class PlayerWithoutWindow
         {
             (mine, isSure) = (hero, isLock);
             lobby.Records!.Choose(hero, isLock);
-            if (isLock) Me?.SetProperties(new() { { "lock", true } });
+            if (isLock) Me?.SetProperties(new() { { InPlayer.IsLocked, true } });
         };
         await Until(() => lobby.Records != null, "a seat");
-        if (MenuManager.Room?.Properties.Int("bp-" + UserManager.Instance.ObjectId, -1) is >= 0 and var had) lobby.ChoseHeroEvent(had, true);
+        if (MenuManager.Room?.Properties.Get(InRoom.HeroOf(UserManager.Instance.ObjectId)) is >= 0 and var had) lobby.ChoseHeroEvent(had, true);
         for (int hero = session!.Verified.Config.Seed; !isSure && Status <= GamePlayStatus.Lobby; hero = mine >= 0 ? mine : chance.Next(GameData.Heroes.Length))
         {
             hero %= GameData.Heroes.Length;
@@ -131,7 +132,7 @@ sealed partial class PlayerWithoutWindow
             else if (LobbySystem.IsDrawn(hero) && Heroes?.Contains(hero) != false)
             {
                 bool isLock = mine == hero;
-                Me?.SetProperties(new() { { "chose", hero }, { "isLock", isLock }, { "confirmChose", -1 }, { "callbackMethod", "ChoseHero" } });
+                Me?.SetProperties(new() { { InPlayer.WantedHero, hero }, { InPlayer.IsSure, isLock }, { InPlayer.Hero, -1 }, { InPlayer.Message, "ChoseHero" } });
                 for (int i = 0; i < 10 && !(isLock ? isSure : mine == hero); i++) await Task.Delay(100);
             }
         }

@@ -20,7 +20,7 @@ public readonly record struct Door(string Room, int Number, string? Name, string
         foreach (var room in rooms.Take(Most))
         {
             var has = room.Properties;
-            var door = new Door(room.Name, ++number, has.Has("ROOM_NAME") ? has.Text("ROOM_NAME") : null, KeyOf(room), has.Long("GAME_START_TIME"), room.PlayerCount, room.MaxPlayers);
+            var door = new Door(room.Name, ++number, has.Has(InRoom.Title) ? has.Get(InRoom.Title) : null, KeyOf(room), has.Get(InRoom.Begun), room.PlayerCount, room.MaxPlayers);
             if (door.IsRunning) doors.Add(door);
             else doors.Insert(0, door);
         }
@@ -30,7 +30,7 @@ public readonly record struct Door(string Room, int Number, string? Name, string
     /// <summary>The room with this key; empty when there is none.</summary>
     public static string GetRoomName(IEnumerable<RoomEntry> rooms, string key) => rooms.FirstOrDefault(room => KeyOf(room) == key)?.Name ?? "";
 
-    static string KeyOf(RoomEntry room) => room.Properties.Text(MenuManager.ROOM_KEY) is { Length: KeyLength } key ? key : "";
+    static string KeyOf(RoomEntry room) => room.Properties.Get(InRoom.Lock) is { Length: KeyLength } key ? key : "";
 
     /// <summary>Keys are six digits, nothing else.</summary>
     public static bool IsKey(string text) => text.Length == KeyLength && text.All(char.IsAsciiDigit);

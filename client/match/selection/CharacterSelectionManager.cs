@@ -43,7 +43,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         session = MatchSimulation.Session!;
         records = Lobby?.Records ?? new(Lobby, session, App.Preferences);
         if (Lobby?.Records == null) records.SendFirst();
-        session.Events.Subscribe<EventBPConfirmHero>(this, static e => MenuManager.Room?.SetProperties(new() { { "bp-" + e.UserId, e.HeroIndex } }));
+        session.Events.Subscribe<EventBPConfirmHero>(this, static e => MenuManager.Room?.SetProperties(new() { { InRoom.HeroOf(e.UserId), e.HeroIndex } }));
         if (Lobby is { } lobby) (lobby.ChoseHeroEvent, lobby.CharacterSelectionChat) = (ChoseHero, OnCharacterSelectionChat);
         FindHeroes(session.Verified.Config.MatchModeType);
         FindSeats();
@@ -110,7 +110,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         Open();
         Arrange(frame.Global.isBanPick);
         // Who comes back has the hero that he had.
-        if (MenuManager.Room?.Properties.Int("bp-" + UserManager.Instance.ObjectId, -1) is >= 0 and var hero) ChoseHero(hero, isLock: true);
+        if (MenuManager.Room?.Properties.Get(InRoom.HeroOf(UserManager.Instance.ObjectId)) is >= 0 and var hero) ChoseHero(hero, isLock: true);
     }
 
     /// <summary>The last second chooses for whoever hasn't; and when all are sure, nobody waits.</summary>
@@ -128,7 +128,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     {
         if (MenuManager.Room is { } room)
             foreach (var player in room.Players)
-                if (!player.Properties.Is("lock")) return false;
+                if (!player.Properties.Get(InPlayer.IsLocked)) return false;
         return AreLocked(frame.Open(frame.Global.AIPlayersTeamA)) && AreLocked(frame.Open(frame.Global.AIPlayersTeamB));
 
         static bool AreLocked(ListView<RuntimePlayerData> bots)

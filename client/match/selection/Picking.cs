@@ -69,7 +69,7 @@ public sealed partial class CharacterSelectionManager
             HeroesContainer.Refresh();
         });
         else if (!isLock && !MayTake(hero.Info.Index)) TellWhoHas(hero.Info.Index);
-        if (!hero.isUnLock || !MayTake(hero.Info.Index) || isLock || Me?.Properties.Is("lock") == true || records.Of(Slot) is { Lock: true }) return;
+        if (!hero.isUnLock || !MayTake(hero.Info.Index) || isLock || Me?.Properties.Get(InPlayer.IsLocked) == true || records.Of(Slot) is { Lock: true }) return;
         OnHeroSelection(hero.Info.Index, isLock: false, playSound: true);
     }
 
@@ -88,8 +88,8 @@ public sealed partial class CharacterSelectionManager
             ChoseHero(hero, isLock);
             return;
         }
-        var wish = new Online.Properties { { "chose", hero }, { "isLock", isLock }, { "confirmChose", -1 }, { "callbackMethod", "ChoseHero" } };
-        if (!me.Properties.Has("team")) wish["team"] = LocalTeam;
+        var wish = new Online.Properties { { InPlayer.WantedHero, hero }, { InPlayer.IsSure, isLock }, { InPlayer.Hero, -1 }, { InPlayer.Message, "ChoseHero" } };
+        if (!me.Properties.Has(InPlayer.Side)) wish.Add(InPlayer.Side, LocalTeam);
         me.SetProperties(wish);
     }
 
@@ -115,7 +115,7 @@ public sealed partial class CharacterSelectionManager
     public void OnLockIn()
     {
         if (isLock || CurrentHeroIndex < 0) return;
-        Me?.SetProperties(new() { { "lock", true } });
+        Me?.SetProperties(new() { { InPlayer.IsLocked, true } });
         ShowLock();
         OnHeroSelection(CurrentHeroIndex, isLock: true, playSound: false);
     }
@@ -143,13 +143,13 @@ public sealed partial class CharacterSelectionManager
     void Say(TextField field, string text)
     {
         text = SensitiveWordsManager.Instance?.StringCheckAndReplace(text) ?? text;
-        if (!string.IsNullOrWhiteSpace(text)) Lobby?.Send("SelectionChat", "character_selection_chat_content", text);
+        if (!string.IsNullOrWhiteSpace(text)) Lobby?.Send("SelectionChat", InPlayer.SaysChoosing, text);
         if (field.Text != "") field.Set("");
     }
 
     void OnCharacterSelectionChat(Online.RoomPlayer sender, string text)
     {
-        if (sender.Properties.Int("team") != LocalTeam) return;
+        if (sender.Properties.Get(InPlayer.Side) != LocalTeam) return;
         foreach (var seat in playersTeamA)
             if (seat.Nickname == sender.NickName) seat.ShowChatMessagesPopup(RichText.Plain(text));
     }

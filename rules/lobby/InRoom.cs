@@ -1,0 +1,90 @@
+using Velmora.Sim;
+
+namespace Velmora.Rules;
+
+/// <summary>Where a wish for a side comes from; <see cref="SetTeam"/>: it has its answer.</summary>
+public enum TeamSelectEntrance { OnJoin, OnEnter, SwitchTeam, SetTeam }
+
+/// <summary>What a room says of itself.</summary>
+public static class InRoom
+{
+    // By these rooms are searched, so their names are short.
+    public static readonly Key<MatchModeType> Mode = Key.One<MatchModeType>("C0");
+    /// <summary>Of the build.</summary>
+    public static readonly Key<int> Channel = Key.Number("C1");
+    /// <summary>Six digits; anything else: all may enter.</summary>
+    public static readonly Key<string> Lock = Key.Text("C2");
+    /// <summary>Of the game: players of different ones never share a match.</summary>
+    public static readonly Key<string> Version = Key.Text("C3");
+    public static readonly Key<bool> HasBegun = Key.Bit("C4");
+    /// <summary>From 1 to 4: players of like experience meet.</summary>
+    public static readonly Key<int> Level = Key.Number("C5");
+    /// <summary>To players of other levels, too: 0 not at all, 1 to all, 2 as long as few are there.</summary>
+    public static readonly Key<int> Openness = Key.Number("C6");
+    /// <summary>How many groups of friends are in it.</summary>
+    public static readonly Key<int> Teams = Key.Number("C7");
+    /// <summary>"true" or "false": three friends who play for their ranks meet only others like them.</summary>
+    public static readonly Key<string> IsForTrios = Key.Text("C8");
+    public static readonly Key<bool> HasStreamer = Key.Bit("C9");
+
+    public static readonly Key<string> Title = Key.Text("ROOM_NAME");
+    public static readonly Key<long> Begun = Key.Time("GAME_START_TIME");
+    /// <summary>What it is for, if it isn't for a match.</summary>
+    public static readonly Key<string> Kind = Key.Text("ROOM-TYPE");
+    public const string OfFriends = "TeamRoom";
+    public static readonly Key<int> Seed = Key.Number("seed");
+    public static readonly Key<bool> HasBots = Key.Bit("fillai"), AreClones = Key.Bit("isClone");
+
+    /// <summary>The friends of this room look for a match: who they are, and who leads them.</summary>
+    public static readonly Key<bool> IsSearching = Key.Flag("IsStartMatching");
+    public static readonly Key<string[]> LineUp = Key.Ids("matchAllPlayerInfo");
+    public static readonly Key<string> Leader = Key.Text("leaderUserId");
+    /// <summary>They weren't ready for the last match, and may only come back when they are called.</summary>
+    public static readonly Key<string[]> SentOut = Key.Ids("kickPlayers");
+    public static readonly Key<string>[] Seats = [Key.Text("player1"), Key.Text("player2"), Key.Text("player3")];
+
+    /// <summary>People on each side, friends on their way included.</summary>
+    public static readonly Key<int>[] OnSide = [Key.Number("playerCountTeamA"), Key.Number("playerCountTeamB")];
+
+    /// <summary>What others see before they enter.</summary>
+    public static readonly string[] ShownInList = [Mode.Name, Channel.Name, Title.Name, Lock.Name, Version.Name, Begun.Name, HasBegun.Name];
+    public static readonly string[] SearchedBy = [.. ShownInList, Level.Name, Openness.Name, Teams.Name, IsForTrios.Name, HasStreamer.Name];
+
+    public static Key<int> SideOf(string player) => Key.Number(player + "_team", missing: -1);
+    public static Key<int> HeroOf(string player) => Key.Number("bp-" + player, missing: -1);
+    /// <summary>The search of this leader's friends is off.</summary>
+    public static Key<bool> IsCalledOff(string leader) => Key.Bit("cancel_" + leader);
+}
+
+/// <summary>What somebody in a room says of himself, or is told.</summary>
+public static class InPlayer
+{
+    /// <summary>What he says with his other changes; "-1": nothing.</summary>
+    public static readonly Key<string> Message = Key.Text("callbackMethod");
+
+    /// <summary>0 and 1 play against each other, 2 watches.</summary>
+    public static readonly Key<int> Side = Key.Number("team"), WantedSide = Key.Number("init_select_team");
+    public static readonly Key<TeamSelectEntrance> Entrance = Key.One("select_entrance", missing: TeamSelectEntrance.SetTeam);
+
+    public static readonly Key<int> Level = Key.Number("C5"), Played = Key.Number("total_field"), Rank = Key.Number("qualifying_level"), LadderScore = Key.Number("ladder_score");
+    public static readonly Key<string> Face = Key.Text("avatr_url");
+    public static readonly Key<bool> IsReady = Key.Flag("is_confirm_start_game");
+    /// <summary>"1": all that concerns the draw has been said.</summary>
+    public static readonly Key<string> IsKnown = Key.Text("properties_ready");
+
+    /// <summary>The friends who follow him into the search, and their ranks.</summary>
+    public static readonly Key<string[]> Friends = Key.Ids("expected_users", '/');
+    public static readonly Key<int[]> RanksOfFriends = Key.Numbers("players_qualifying_level");
+
+    public static readonly Key<string> CallsOff = Key.Text("cancel_name");
+    public static readonly Key<string[]> CallsOffFor = Key.Ids("cancel_playerInfo");
+
+    /// <summary>The hero that he would like, and the one that he may have.</summary>
+    public static readonly Key<int> WantedHero = Key.Number("chose", missing: -1), Hero = Key.Number("confirmChose", missing: -1);
+    /// <summary>He wants that hero for good; he has him for good.</summary>
+    public static readonly Key<bool> IsSure = Key.Flag("isLock"), IsLocked = Key.Flag("lock");
+
+    public static readonly Key<string> SaysChoosing = Key.Text("character_selection_chat_content"), Says = Key.Text("chat_content");
+    /// <summary>The row that tells of the match.</summary>
+    public static readonly Key<string> MatchRow = Key.Text("competition_info_objectid");
+}

@@ -1,0 +1,36 @@
+namespace Velmora.Rules;
+
+/// <summary>A property of a room, or of a player in it: under which name all know it, and what kind of thing it says.</summary>
+/// <param name="Read">gets null where there is none</param>
+public sealed record Key<T>(string Name, Func<object?, T> Read, Func<T, object> Write);
+
+public static class Key
+{
+    public static Key<bool> Flag(string name) => new(name, static value => value is true, static value => value);
+
+    /// <summary>Yes or no for searches, which compare numbers.</summary>
+    public static Key<bool> Bit(string name) => new(name, static value => value is 1 or 1L, static value => value ? 1 : 0);
+
+    public static Key<int> Number(string name, int missing = 0) => new(name, value => value switch { int n => n, long n => (int)Math.Clamp(n, int.MinValue, int.MaxValue), _ => missing }, static value => value);
+
+    /// <summary>In Unix milliseconds; 0: it hasn't come yet.</summary>
+    public static Key<long> Time(string name) => new(name, static value => value switch { int n => n, long n => n, _ => 0 }, static value => value);
+
+    public static Key<string> Text(string name) => new(name, static value => value as string ?? "", static value => value);
+
+    /// <summary>Accounts, as a rule.</summary>
+    public static Key<string[]> Ids(string name, char between = '&') =>
+        new(name, value => (value as string ?? "").Split(between, StringSplitOptions.RemoveEmptyEntries), value => string.Join(between, value));
+
+    public static Key<int[]> Numbers(string name) =>
+        new(name, static value => [.. (value as string ?? "").Split('&', StringSplitOptions.RemoveEmptyEntries).Select(static word => int.TryParse(word, out int number) ? number : 0)], static value => string.Join('&', value));
+
+    public static Key<T> One<T>(string name, T missing = default) where T : struct, Enum =>
+        new(name, value => value is int n && Enum.IsDefined((T)(object)n) ? (T)(object)n : missing, static value => Convert.ToInt32(value));
+
+    public static T Get<T>(this Properties has, Key<T> key) => key.Read(has[key.Name]);
+    public static T Get<T>(this Properties has, Key<T> key, T missing) => has.Has(key) ? has.Get(key) : missing;
+    public static bool Has<T>(this Properties has, Key<T> key) => has.Has(key.Name);
+    public static void Add<T>(this Properties has, Key<T> key, T value) => has[key.Name] = key.Write(value);
+    public static void Remove<T>(this Properties has, Key<T> key) => has[key.Name] = null;
+}
