@@ -142,7 +142,7 @@ static class Program
     static Scene Menu(App app, Dictionary<string, string> options)
     {
         if (!options.TryGetValue("--mode", out var name)) return new LoginScene();
-        var alone = Enum.GetValues<MatchModeType>().Where(static mode => !LobbySystem.NeedsConfirmation(mode)).ToArray();
+        var alone = Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Foes != Foes.Strangers).ToArray();
         return Enum.TryParse(name, ignoreCase: true, out MatchModeType mode) && alone.Contains(mode)
             ? LocalMatch.Make(GameData.Heroes[0], mode, 0, Random.Shared.Next(), app.Texts.Language)
             : throw new FormatException($"--mode is one of {string.Join(", ", alone)}: the others begin in the lobby");

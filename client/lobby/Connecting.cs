@@ -101,7 +101,7 @@ public partial class MenuManager
             case ConnectType.Normal when Memory.Room.Length > 0:
                 JoinOrRejoin(Memory.Room, rejoin: true);
                 break;
-            case ConnectType.Normal when modeType is MatchModeType.Matching or MatchModeType.Qualifying:
+            case ConnectType.Normal when IsTeamMode(modeType):
                 EnterTeamRoom();
                 break;
             case ConnectType.Normal when modeType == MatchModeType.CreateRoom:
@@ -123,7 +123,7 @@ public partial class MenuManager
 
     void ReturnToTeamRoom()
     {
-        if (Player.CreditScore < LeastCredit(modeType))
+        if (Player.CreditScore < MatchMode.Of(modeType).Credit)
         {
             if (Team.IsShown) Team.Close();
             else Disconnect();

@@ -70,7 +70,7 @@ public partial class MenuManager
             return;
         }
         TapFriendsAPI.Instance.RemoveFriendStatusChangedDelegate();
-        if (isFirst && modeType is not (MatchModeType.Practice or MatchModeType.NoviceGuidance)) await AddCompetitionInfo();
+        if (isFirst && MatchMode.Of(modeType).Gains.HasFlag(Gains.Match)) await AddCompetitionInfo();
     }
 
     /// <summary>The others are inside already, so one lost answer keeps nobody out.</summary>
@@ -86,7 +86,7 @@ public partial class MenuManager
     {
         var (config, has) = (GameData.Content.NewConfig(), room.Properties);
         config.LobbyTime = LocalMatch.ChoosingTime;
-        config.TeamSize = modeType is MatchModeType.Solo or MatchModeType.Practice or MatchModeType.NoviceGuidance ? 1 : 3;
+        config.TeamSize = MatchMode.Of(modeType).TeamSize;
         config.TotalField = Player.totalField;
         config.Seed = has.Has(InRoom.Seed) ? has.Get(InRoom.Seed) : chance.Next(100);
         config.GameNetMode = room.MaxPlayers == 1 ? GameNetMode.Local : GameNetMode.Multiplayer;

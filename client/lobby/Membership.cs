@@ -17,8 +17,7 @@ public partial class MenuManager
     /// <summary>Rooms that anybody may enter.</summary>
     public IReadOnlyCollection<RoomEntry> OpenRooms => cachedRoomList.Values;
 
-    static bool IsTeamMode(int mode) => (MatchModeType)mode is MatchModeType.Matching or MatchModeType.Qualifying;
-    static bool IsTeamMode(MatchModeType mode) => IsTeamMode((int)mode);
+    static bool IsTeamMode(MatchModeType mode) => MatchMode.Of(mode).HasTeamRoom;
 
     /// <summary>Between rooms, where one can be chosen or opened. While one is entered, a second press does nothing.</summary>
     public bool IsInLobby => Client is { InLobby: true, InRoom: false };
@@ -108,26 +107,24 @@ public partial class MenuManager
     void Enter(Online.Room room)
     {
         if (!isMatching) chat.Clear();                  // a team that searches talks on
-        switch (modeType)
+        var mode = MatchMode.Of(modeType);
+        if (mode.HasTeamRoom)
         {
-            case MatchModeType.Matching or MatchModeType.Qualifying:
-                if (!EnterSearch(room)) return;
-                break;
-            case MatchModeType.CreateRoom or MatchModeType.Solo:
-                Client!.LocalPlayer.SetProperties(new() { { InPlayer.Face, Player.Avatar }, { InPlayer.Message, None } });
-                Show(MenuPage.Room);
-                break;
-            case MatchModeType.AIMatching:
-                isMatching = true;
-                break;
-            case MatchModeType.LadderMatching:
-                isMatching = true;
-                Memory.Room = room.Name;
-                Client!.LocalPlayer.SetProperties(new() { { InPlayer.LadderScore, Player.LadderScore }, { InPlayer.IsKnown, "1" }, { InPlayer.Message, None } });
-                break;
+            if (!EnterSearch(room)) return;
+        }
+        else if (mode.Foes == Foes.Guests)
+        {
+            Client!.LocalPlayer.SetProperties(new() { { InPlayer.Face, Player.Avatar }, { InPlayer.Message, None } });
+            Show(MenuPage.Room);
+        }
+        else if (mode.Seats > 1) isMatching = true;
+        if (modeType == MatchModeType.LadderMatching)
+        {
+            Memory.Room = room.Name;
+            Client!.LocalPlayer.SetProperties(new() { { InPlayer.LadderScore, Player.LadderScore }, { InPlayer.IsKnown, "1" }, { InPlayer.Message, None } });
         }
         isReconnectAndRejoin = isFindFriendsJoinRoom = false;
-        if (modeType is MatchModeType.CreateRoom or MatchModeType.Solo && !Client!.LocalPlayer.Properties.Has(InPlayer.Side)) InitPlayerTeamId(ObserverTeamId, TeamSelectEntrance.OnJoin);
+        if (mode.Foes == Foes.Guests && !Client!.LocalPlayer.Properties.Has(InPlayer.Side)) InitPlayerTeamId(ObserverTeamId, TeamSelectEntrance.OnJoin);
         SendRoomProperties();
         Changed?.Invoke();
     }

@@ -15,7 +15,7 @@ public partial class MenuManager
     static bool IsNew => !Player.isCompletedNoviceGuidance || Player.totalField < 3;
 
     /// <summary>Where nobody else comes in, and bots fill the seats. A room in which one waits for people is open, also for newcomers.</summary>
-    bool SearchesAlone => IsNew && modeType is not (MatchModeType.CreateRoom or MatchModeType.Solo);
+    bool SearchesAlone => IsNew && MatchMode.Of(modeType).Foes != Foes.Guests;
 
     /// <summary>Three friends in a ranked match meet only others like them.</summary>
     bool IsTrio => modeType == MatchModeType.Qualifying && Team.matchAllPlayerInfos.Count == 3 && !Player.isAnchor;
@@ -24,8 +24,6 @@ public partial class MenuManager
 
     /// <summary>He is suspended, and for how many seconds.</summary>
     public event Action<float>? Suspended;
-
-    public static int LeastCredit(MatchModeType mode) => mode switch { MatchModeType.Matching => 60, MatchModeType.Qualifying => 80, MatchModeType.LadderMatching => 95, _ => 0 };
 
     public void PlayGame(int mode)
     {
@@ -66,7 +64,7 @@ public partial class MenuManager
             Status("房间中");
         }
         else if (modeType is not (MatchModeType.CreateRoom or MatchModeType.Solo or MatchModeType.Practice)) return;
-        TeamSize = modeType is MatchModeType.Solo or MatchModeType.Practice ? 1 : 3;
+        TeamSize = MatchMode.Of(modeType).TeamSize;
         Connect(reconnect: false);
     }
 
@@ -175,19 +173,10 @@ public partial class MenuManager
 
     bool HasCredit(string refusal)
     {
-        if (Player.CreditScore >= LeastCredit(modeType)) return true;
+        if (Player.CreditScore >= MatchMode.Of(modeType).Credit) return true;
         Toast(refusal);
         return false;
     }
-
-    static int MostPlayers(MatchModeType mode, bool isKeyed) => mode switch
-    {
-        MatchModeType.CreateRoom => 10,
-        MatchModeType.Solo => 5,
-        MatchModeType.Practice or MatchModeType.NoviceGuidance => 1,
-        MatchModeType.AIMatching when !isKeyed => 3,
-        _ => 6,
-    };
 
     /// <param name="filter">null: by the player's level and company</param>
     /// <param name="expectedUsers">friends who follow: their seats are kept</param>
@@ -198,7 +187,7 @@ public partial class MenuManager
             JoinRoom(Memory.Room);
             return;
         }
-        var search = new RoomSearch(MostPlayers(modeType, isKeyed: false), ExpectedUsers: expectedUsers is { Length: > 0 } ? expectedUsers : null);
+        var search = new RoomSearch(MatchMode.Of(modeType).Seats, ExpectedUsers: expectedUsers is { Length: > 0 } ? expectedUsers : null);
         string trio = RoomFilters.Flag(IsTrio);
         var expected = new Properties { { InRoom.Mode, modeType }, { InRoom.Channel, (int)channel }, { InRoom.Lock, "0" }, { InRoom.Version, matchVersion }, { InRoom.HasBegun, false } };
         // Rooms that players have opened themselves say nothing of trios and streamers.
@@ -238,7 +227,7 @@ public partial class MenuManager
             JoinRoom(Memory.Room);
             return;
         }
-        var options = new RoomOptions(MostPlayers(modeType, isKeyed: true)) { PublishUserId = false, PlayerTtl = RoomSettings.PlayerTtl, Properties = NewRoom(roomKey), LobbyProperties = InRoom.ShownInList };
+        var options = new RoomOptions(MatchMode.Of(modeType).Seats) { PublishUserId = false, PlayerTtl = RoomSettings.PlayerTtl, Properties = NewRoom(roomKey), LobbyProperties = InRoom.ShownInList };
         Log.Message("Starting random matchmaking");
         if (Client!.CreateRoom(null, options)) return;
         Drop();

@@ -18,7 +18,7 @@ public partial class MenuManager
     {
         if (!isMatching)
         {
-            if (modeType is MatchModeType.Practice or MatchModeType.NoviceGuidance) StartGame();
+            if (MatchMode.Of(modeType).Seats == 1) StartGame();
             return;
         }
         matchTime += time;
@@ -29,14 +29,12 @@ public partial class MenuManager
             shownSecond = (int)matchTime;
             PopUp.UpdateContent(modeType == MatchModeType.AIMatching ? BotSearchText(shownSecond) : SearchText(shownSecond, players), matchTime);
         }
-        switch (modeType)
+        if (Room != null && IsTeamMode(modeType)) WaitForOthers(players);
+        else if (modeType == MatchModeType.AIMatching && matchTime > maxMatchingTime) StartGame();
+        else if (modeType == MatchModeType.LadderMatching && players >= Full)
         {
-            case MatchModeType.Matching or MatchModeType.Qualifying when Room != null: WaitForOthers(players); break;
-            case MatchModeType.AIMatching when matchTime > maxMatchingTime: StartGame(); break;
-            case MatchModeType.LadderMatching when players >= Full:
-                if (gameStartTimeout > 0) gameStartTimeout -= time;
-                if (CheckPlayerPropertiesReady() || gameStartTimeout < 0) StartGame();
-                break;
+            if (gameStartTimeout > 0) gameStartTimeout -= time;
+            if (CheckPlayerPropertiesReady() || gameStartTimeout < 0) StartGame();
         }
     }
 
@@ -90,12 +88,12 @@ public partial class MenuManager
             return;
         }
         var local = Client!.LocalPlayer;
-        if (modeType is MatchModeType.Practice or MatchModeType.NoviceGuidance)
+        if (MatchMode.Of(modeType).Seats == 1)
         {
             Memory.Team = 0;
             local.SetProperties(new() { { InPlayer.Side, 0 }, { InPlayer.Message, None } });
         }
-        if (modeType is MatchModeType.Matching or MatchModeType.Qualifying or MatchModeType.LadderMatching) MatchingAssignTeams();
+        if (MatchMode.Of(modeType).Foes == Foes.Strangers) MatchingAssignTeams();
         if (modeType == MatchModeType.AIMatching)
             foreach (var player in Room.Players) player.SetProperties(new() { { InPlayer.Side, 0 }, { InPlayer.Message, "SetLocalTeamId" } });
         Begin();
@@ -110,7 +108,7 @@ public partial class MenuManager
         isMatching = false;
         Room!.SetProperties(new() { { InRoom.HasBegun, true } });
         Room.Properties.Add(InRoom.HasBegun, true);                 // until the echo comes, nothing is started twice
-        if (IsTeamMode(modeType) || modeType is MatchModeType.AIMatching or MatchModeType.LadderMatching) Room.Show(false);
+        if (MatchMode.Of(modeType).Foes != Foes.Guests) Room.Show(false);
     }
 
     /// <summary>Few players are about: bots take the empty seats after a while.</summary>

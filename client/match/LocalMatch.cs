@@ -54,7 +54,7 @@ public static class LocalMatch
     internal static RuntimeConfig Settings(MatchModeType mode, int people, int seed, string language)
     {
         var config = GameData.Content.NewConfig();
-        int size = mode is MatchModeType.Solo or MatchModeType.Practice or MatchModeType.NoviceGuidance ? 1 : 3;
+        int size = MatchMode.Of(mode).TeamSize;
         (config.Seed, config.MatchModeType, config.LanguagesCode, config.TeamSize, config.PlayersCount) = (seed, mode, language, size, 2 * size);
         (config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (2 * size - people, true, (Fp)0.5);
         return config;

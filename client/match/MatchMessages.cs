@@ -123,7 +123,7 @@ public sealed partial class GameManager
 
     void OnHangUpPrompt(in EventHangUpPrompt e)
     {
-        if (!MatchSimulation.IsWatching && MatchSimulation.ModeType is MatchModeType.Matching or MatchModeType.Qualifying or MatchModeType.LadderMatching
+        if (!MatchSimulation.IsWatching && MatchMode.Of(MatchSimulation.ModeType).Foes == Foes.Strangers
             && e.UserId.ToString() == UserManager.Instance.ObjectId)
             Show("hangUpPrompt", true);
     }

@@ -12,11 +12,11 @@ public sealed partial class AIBlackboardInitializer
     const int FirstMatches = 3, FirstRanked = 10;
 
     /// <param name="isFoe">he plays for a side without people</param>
-    public AssetRef<BotGraph> For(RuntimeConfig config, bool isFoe) => config.MatchModeType switch
+    public AssetRef<BotGraph> For(RuntimeConfig config, bool isFoe) => config.Mode.Bots switch
     {
-        MatchModeType.NoviceGuidance or MatchModeType.Practice => Gentle,
+        Minds.Gentle => Gentle,
         _ when IsForNewcomer(config) => isFoe ? Gentle : Normal,
-        MatchModeType.Qualifying or MatchModeType.LadderMatching => Strong,
+        Minds.Strong => Strong,
         _ => config.MatchLevel is 3 or 4 ? Strong : Normal,
     };
 

@@ -11,6 +11,7 @@ static unsafe class SettingsCheck
     /// <summary>What is wrong with them, in one line; null: nothing.</summary>
     public static string? Fault(Assets assets, RuntimeConfig config)
     {
+        if (!Enum.IsDefined(config.MatchModeType)) return $"there is no mode {(int)config.MatchModeType}";
         if (config.PlayersCount < 1 || config.PlayersCount > Frame.MaxPlayers) return $"no match can have {config.PlayersCount} players";
         if (assets.Find(config.Map) is not { UserAsset: LanePaths }) return "the settings name no map that matches are played on";
         if (assets.Find(config.ShopInfo) == null) return "the settings name no shop";

@@ -130,7 +130,7 @@ public sealed partial class LobbySystem
         ref var global = ref frame.Global;
         var config = frame.Config;
         Span<int> pool = stackalloc int[MostHeroes];
-        bool matched = config.MatchModeType is MatchModeType.Matching or MatchModeType.AIMatching;
+        bool matched = config.Mode is { Bots: Minds.ByLevel, Foes: not Foes.Guests };
         int count = matched && config.TotalField < 3 ? Fill(pool, team == 0 ? BeginnersFriends : BeginnersFoes)
             : matched && config.MatchLevel == 2 ? Fill(pool, SecondStep)
             : GeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice);

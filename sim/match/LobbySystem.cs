@@ -10,7 +10,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
     public override void OnInit(Frame frame)
     {
         ref var global = ref frame.Global;
-        global.Status = NeedsConfirmation(frame.Config.MatchModeType) ? GamePlayStatus.ConfirmStartGame : GamePlayStatus.Lobby;
+        global.Status = frame.Config.Mode.Foes == Foes.Strangers ? GamePlayStatus.ConfirmStartGame : GamePlayStatus.Lobby;
         frame.Disable<GameplaySystems>();
         frame.Disable<GameControlSystem>();
         frame.Disable<NavigationSystem>();
@@ -23,9 +23,6 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         global.LockedPlayers = frame.NewMap<int, RuntimePlayerData>();
         global.HelpSelectedHeroIndexes = frame.NewList<int>();
     }
-
-    /// <summary>Strangers meet there: nobody plays before all have said that they are there.</summary>
-    public static bool NeedsConfirmation(MatchModeType mode) => mode is MatchModeType.Matching or MatchModeType.Qualifying or MatchModeType.LadderMatching;
 
     public override void Update(Frame frame)
     {
@@ -43,7 +40,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
     {
         ref var global = ref frame.Global;
         var config = frame.Config;
-        if (NeedsConfirmation(config.MatchModeType))
+        if (config.Mode.Foes == Foes.Strangers)
         {
             if (config.AiPlayerCount + global.ConfirmStartGameCount < config.PlayersCount) return;
             if (global.Status == GamePlayStatus.ConfirmStartGame)

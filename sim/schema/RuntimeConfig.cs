@@ -32,6 +32,8 @@ public sealed class RuntimeConfig : IWire
     public Fp TotalField;
     public string? LanguagesCode = "en";
 
+    public MatchMode Mode => MatchMode.Of(MatchModeType);
+
     public byte[] ToByteArray() => BitStream.Write(this);
 
     public static RuntimeConfig FromByteArray(ReadOnlySpan<byte> bytes) => BitStream.Read(new RuntimeConfig(), bytes);

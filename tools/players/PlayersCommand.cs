@@ -41,7 +41,7 @@ static class PlayersCommand
         int team = options.Number("team", 1, 1, 3), seed = options.Number("seed", 1), rounds = options.Number("rounds", 1, 1), seconds = options.Number("seconds", 0), killed = options.Number("kill", 0, 0, count), late = options.Number("late", 0, 0, count);
         string key = options.Text("key") ?? "0", clone = options.Flag("clone") ? " --clone" : "";
         if (options.Flag("choosing")) killedAt = PlayerWithoutWindow.ChoiceMark;
-        if (mode is MatchModeType.CreateRoom or MatchModeType.Solo) team = count;
+        if (MatchMode.Of(mode).Foes == Foes.Guests) team = count;
         PlayerPlace? broken = options.Text("cut") is { } place ? Named<PlayerPlace>("cut", place) : null;
         var away = TimeSpan.FromSeconds(broken == null ? 0 : int.TryParse(options.Word(), out int length) ? length : throw new UsageException("--cut takes a place, and for how many seconds"));
         bool restarts = options.Flag("restart");

@@ -31,17 +31,23 @@ sealed partial class PlayerWithoutWindow
             await SearchAgain();
             return;
         }
+        if (Follows && MatchMode.Of(mode).HasTeamRoom)
+        {
+            Lobby.Follow((await Invitation())!, mode);
+            return;
+        }
+        if (MatchMode.Of(mode).Foes == Foes.Guests)
+        {
+            await OpenRoom();
+            return;
+        }
         switch (mode)
         {
-            case MatchModeType.Matching or MatchModeType.Qualifying when Follows:
-                Lobby.Follow((await Invitation())!, mode);
-                return;
             case MatchModeType.Matching: Lobby.PlayGame((int)mode); break;
             case MatchModeType.Qualifying: Lobby.PlayQualifying(); break;
             case MatchModeType.AIMatching: Lobby.AIMatchPlay(); return;
             case MatchModeType.LadderMatching: Lobby.LadderMatching(); return;
             case MatchModeType.NoviceGuidance: Lobby.NoviceGuidance(); return;
-            case MatchModeType.CreateRoom or MatchModeType.Solo: await OpenRoom(); return;
             default: Lobby.PlayGame((int)mode); return;
         }
         await Until(() => IsInTeamRoom, "the team room");

@@ -25,12 +25,11 @@ public sealed partial class FinishView
     public void Show(MatchEnd end)
     {
         var scores = Begin(end);
-        bool hasRoom = scores.Mode is MatchModeType.Matching or MatchModeType.Qualifying;
-        bool isAgainstOthers = hasRoom || scores.Mode == MatchModeType.LadderMatching;
+        var mode = MatchMode.Of(scores.Mode);
         cashview.Visible = false;
-        Arrange(hasRoom && !end.IsWatching ? [backLobbyBtn, backRoomBtn] : [backLobbyBtn]);
+        Arrange(mode.HasTeamRoom && !end.IsWatching ? [backLobbyBtn, backRoomBtn] : [backLobbyBtn]);
         var sheet = SheetOf(end);
-        accusationBtnBtn.Visible = isAgainstOthers && !end.IsWatching;
+        accusationBtnBtn.Visible = mode.Foes == Foes.Strangers && !end.IsWatching;
         if (!accusationBtnBtn.Visible) addFriendSwitch.At = accusationBtnBtn.At;
         overviewBtn.Visible = dataviewBtn.Visible = true;
         Show(sheet);

@@ -37,9 +37,7 @@ public sealed partial class MatchEnd(MatchScores scores, bool isWatching, Prefer
     MatchModeType Mode => scores.Mode;
     Fp Idle => scores.Own!.Did.HangUpTime;
 
-    /// <summary>Modes in which strangers meet.</summary>
-    bool IsAgainstOthers => Mode is MatchModeType.Matching or MatchModeType.Qualifying or MatchModeType.LadderMatching;
-    bool HasTeamRoom => Mode is MatchModeType.Matching or MatchModeType.Qualifying;
+    bool Gives(Gains gains) => MatchMode.Of(Mode).Gains.HasFlag(gains);
 
     /// <summary>Long enough, and he was there.</summary>
     public bool IsCounted => Prizes.IsCounted(scores.GameTime, Idle);
@@ -49,17 +47,17 @@ public sealed partial class MatchEnd(MatchScores scores, bool isWatching, Prefer
         _ = TapFriendsAPI.Instance.SetRichPresence("status", "结算中");
         if (isWatching || scores.Own == null) return;
         _ = Cloud.Alone(() => MatchRecord.Complete(scores));
-        if (Mode is not (MatchModeType.Practice or MatchModeType.NoviceGuidance) && scores.Heroes.Length == 2 * scores.TeamSize)
+        if (Gives(Gains.Match) && scores.Heroes.Length == 2 * scores.TeamSize)
         {
             Give(Prizes.OfMatch(scores.Seconds, scores.IsWin, Idle, scores.GetLocalScore()));
-            if (IsAgainstOthers) TellTasks();
+            if (Gives(Gains.Open)) TellTasks();
             UpdateMatchData();
         }
-        if (HasTeamRoom) _ = Cloud.Alone(FindWay);
-        if (Mode == MatchModeType.LadderMatching) SettleLadder();
-        if (Mode == MatchModeType.Qualifying) GiveCash(0, IsCounted ? Prizes.RankedCash(Player.qualifyingLevel, scores.IsWin) : 0);
-        if (Mode == MatchModeType.NoviceGuidance) CompleteLesson();
-        if (IsAgainstOthers && scores.GameTime >= KeysFrom) GiveKeys();
+        if (MatchMode.Of(Mode).HasTeamRoom) _ = Cloud.Alone(FindWay);
+        if (Gives(Gains.Stakes)) SettleLadder();
+        if (Gives(Gains.Tickets)) GiveCash(0, IsCounted ? Prizes.RankedCash(Player.qualifyingLevel, scores.IsWin) : 0);
+        if (Gives(Gains.Lesson)) CompleteLesson();
+        if (Gives(Gains.Open) && scores.GameTime >= KeysFrom) GiveKeys();
         _ = Cloud.Alone(Judge);
     }
 
@@ -139,13 +137,12 @@ public sealed partial class MatchEnd(MatchScores scores, bool isWatching, Prefer
     /// <summary>The system looks at everybody, once for each match; who has played properly is trusted a little more.</summary>
     async Task Judge()
     {
-        if (IsAgainstOthers)
+        if (MatchMode.Of(Mode).Foes == Foes.Strangers)
         {
             Conduct = FairPlay.Watch(scores, GameManager.Instance?.swearings);
             if (MenuManager.IsMaster) await TapCloud.Instance.SystemReduceCreditScore(Conduct);
             if (Prizes.IsHangUp(scores.GameTime, Idle) || Player.CreditScore >= FairPlay.FullCredit) return;
         }
-        else if (Mode != MatchModeType.AIMatching) return;
-        await Store.SetCreditScore((scores.IsWin ? 1 : 0) + (scores.GameTime > KeysFrom ? 2 : 0), FairPlay.FullCredit);
+        if (Gives(Gains.Trust)) await Store.SetCreditScore((scores.IsWin ? 1 : 0) + (scores.GameTime > KeysFrom ? 2 : 0), FairPlay.FullCredit);
     }
 }

@@ -32,7 +32,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
 
     static void Practise(Frame frame, in Hero hero, PracticeSettingCommand command)
     {
-        if (frame.Config.MatchModeType is not (MatchModeType.Practice or MatchModeType.NoviceGuidance)) return;
+        if (frame.Config.Mode.Seats > 1) return;
         ref var unit = ref hero.Unit;
         unit.IsInvincible = command.IsInvincible;
         unit.InvincibleTime = command.IsInvincible ? Forever : 0;
