@@ -1,5 +1,7 @@
 using System.Diagnostics;
 using Velmora.Client.Core;
+using Velmora.Screen.Storage;
+using Velmora.Screen.Tables;
 
 namespace Velmora.Tools;
 
@@ -9,6 +11,7 @@ static class CheckCommand
     public static int Run(Options options)
     {
         bool showsCoverage = options.Flag("coverage");
+        if (options.Flag("tidy")) ScreenCheck.Tidy(DataPath.Root);
         options.End();
         if (showsCoverage) return Coverage.Run();
         var watch = Stopwatch.StartNew();

@@ -69,8 +69,9 @@ static class Program
             velmora bench [match|window|screens|server|rooms]
                                      measures what has to be fast
             velmora fields RECORD    prints the order in which a record goes over the wire
-            velmora check [--coverage]
-                                     checks all data of the game; or plays a case for each thing that skills and gear can do,
+            velmora check [--tidy] [--coverage]
+                                     checks all data of the game. Tidy writes the tables of screens anew before, each widget in a
+                                     line of its own; coverage plays a case for each thing that skills and gear can do instead,
                                      and names what changes nothing
             velmora sound make|check [WORD]
                                      makes or measures the sounds whose path holds the word

@@ -30,9 +30,23 @@ public sealed partial class ScreenCheck
         pieces = [.. LookBook.Sheets.Select(sheet => Path.Combine(art, sheet + ".svg")).Where(File.Exists).SelectMany(PiecesOf)];
     }
 
+    /// <summary>Writes all tables as they should be.</summary>
+    public static void Tidy(string data)
+    {
+        foreach (string file in Directory.GetFiles(Path.Combine(data, "screens"), "*.json"))
+            if (File.ReadAllText(file) is var table && TableWriter.Write(table) is var written && written != table) File.WriteAllText(file, written);
+    }
+
     /// <returns>a line for each breach, with file, line and mend</returns>
     public IEnumerable<string> Run()
     {
+        foreach (string file in Directory.GetFiles(folder, "*.json"))
+        {
+            string table = File.ReadAllText(file), written = TableWriter.Write(table);
+            if (table == written) continue;
+            int line = table.Split('\n').Zip(written.Split('\n')).TakeWhile(static pair => pair.First == pair.Second).Count() + 1;
+            found.Add($"data/screens/{Path.GetFileName(file)}:{line}: each widget has a line of its own, so that changes can be read; `velmora check --tidy` writes it so");
+        }
         var screens = new Screens(folder, texts);
         foreach (string screen in screens.Names)
         {

@@ -48,7 +48,7 @@ public sealed class ScreenTable
     {
         read.Remove(file);
         read.Insert(0, file);
-        try { return JsonNode.Parse(File.ReadAllText(PathOf(file)), null, loose)!.AsObject(); }
+        try { return JsonNode.Parse(File.ReadAllBytes(PathOf(file)), null, loose)!.AsObject(); }
         catch (JsonException e) { throw new InvalidDataException($"data/screens/{file}.json:{e.LineNumber + 1}: {e.Message}"); }
     }
 

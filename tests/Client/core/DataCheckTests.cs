@@ -19,9 +19,10 @@ public sealed class DataCheckTests
     [InlineData("screens/surrender.json", "\"look\": \"flag\"", "\"look\": \"flak\"", "no look \"flak\"")]
     [InlineData("screens/parts.json", "\"look\": \"btn_nav\"", "\"look\": \"btn_nave\"", "no look \"btn_nave\"")]
     [InlineData("screens/surrender.json", "\"row\": \"vote\"", "\"row\": \"veto\"", "no part \"veto\"")]
-    [InlineData("screens/surrender.json", "{ \"initiate\": false", "{ \"imitate\": false", "no widget \"imitate\"")]
+    [InlineData("screens/surrender.json", "\"initiate\": false", "\"imitate\": false", "no widget \"imitate\"")]
     [InlineData("screens/surrender.json", "\"继续战斗\"", "\"继续打架\"", "the words for \"继续打架\"")]
     [InlineData("screens/room.json", "\"style\": \"name\"", "\"style\": \"nam\"", "no style \"nam\"")]
+    [InlineData("screens/room.json", "{ \"use\": \"far\" },\n", "{ \"use\": \"far\" },", "check --tidy")]
     // what the game begins with
     [InlineData("tutorials/NoviceGuidance.json", "\"isClickable\"", "\"isClicked\"", "isClickable")]
     [InlineData("online/edition.json", "\"Payment\"", "\"Paiment\"", "Payment")]
