@@ -66,8 +66,8 @@ static class Program
                                      lets players live for a month on a server that dies each day, closes their books,
                                      and prints what they got. They look for matches N times faster than people do:
                                      less than the usual 10 suits a busy machine. Aloud they say where they are
-            velmora bench [match|window|screens|server|rooms]
-                                     measures what has to be fast
+            velmora bench [match|window|screens|server|rooms] [--once]
+                                     measures what has to be fast; once is enough to see that all of it can be measured
             velmora fields RECORD    prints the order in which a record goes over the wire
             velmora check [--tidy] [--coverage]
                                      checks all data of the game. Tidy writes the tables of screens anew before, each widget in a

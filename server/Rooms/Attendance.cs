@@ -11,7 +11,7 @@ sealed class Attendance(TimeProvider clock)
     readonly ConcurrentDictionary<(Guid, int), long> heard = [];
     readonly ConcurrentDictionary<string, (long When, long Until)> lost = [];
 
-    long Now => clock.GetUtcNow().ToUnixTimeMilliseconds();
+    long Now => (long)clock.GetElapsedTime(0).TotalMilliseconds;
 
     public void Hear(RoomGuest guest) => heard[(guest.Program, guest.Run)] = Now;
 

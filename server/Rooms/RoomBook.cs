@@ -32,6 +32,9 @@ sealed class RoomBook(Database database, TimeProvider clock)
     /// <summary>The newest change that is known here. It is a time, and never goes back.</summary>
     long known, caughtUp;
 
+    /// <summary>What the clock showed when time began. It may be set later, and nobody has been silent for that.</summary>
+    readonly long begun = (clock.GetUtcNow() - clock.GetElapsedTime(0)).ToUnixTimeMilliseconds();
+
     /// <summary>What the members of rooms have to hear, when it has lasted.</summary>
     public required Action<IReadOnlyList<(Member[] To, RoomNotice Notice)>> Tell { get; init; }
 
@@ -133,7 +136,7 @@ sealed class RoomBook(Database database, TimeProvider clock)
     /// <summary>Learns what other machines have done.</summary>
     async Task CatchUp(Work work)
     {
-        long time = clock.GetUtcNow().ToUnixTimeMilliseconds();
+        long time = begun + (long)clock.GetElapsedTime(0).TotalMilliseconds;
         if (time - caughtUp > Remembered / 2) Forget();
         caughtUp = time;
         bool isNew = known == 0;

@@ -1,6 +1,9 @@
 namespace Velmora.Server;
 
-/// <summary>How often each may do something. Whoever has been quiet for a while is forgotten.</summary>
+/// <summary>
+/// How often each may do something. Whoever has been quiet for a while is forgotten. It goes by time that passes, whatever the
+/// machine's clock is set to.
+/// </summary>
 sealed class Pace(Rate rate, TimeProvider clock)
 {
     readonly long each = (long)(TimeSpan.TicksPerSecond / rate.PerSecond), longest = (long)(TimeSpan.TicksPerSecond * rate.LongestWait);
@@ -10,11 +13,11 @@ sealed class Pace(Rate rate, TimeProvider clock)
     /// <summary>How long he has to wait for his turn, because he came so often before. Refused, he hasn't come.</summary>
     public TimeSpan Wait(string who)
     {
-        long now = clock.GetUtcNow().Ticks, quiet = now - each * rate.AtOnce;
+        long now = clock.GetElapsedTime(0).Ticks, quiet = now - each * rate.AtOnce;
         lock (turns)
         {
             if (forgotten < quiet) Forget(now, quiet);
-            long turn = Math.Max(turns.GetValueOrDefault(who), quiet) + each;
+            long turn = (turns.TryGetValue(who, out long last) && last > quiet ? last : quiet) + each;
             if (turn - now > longest) throw new CloudException(Refused.TooOften, "this comes too often");
             turns[who] = turn;
             return TimeSpan.FromTicks(Math.Max(turn - now, 0));

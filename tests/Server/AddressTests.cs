@@ -1,3 +1,7 @@
+using System.Diagnostics;
+using System.Net;
+using System.Net.Sockets;
+
 namespace Velmora.Server.Tests;
 
 public sealed class AddressTests
@@ -19,5 +23,22 @@ public sealed class AddressTests
     {
         if (address == null) Assert.Throws<FormatException>(() => ServerAddress.Read(text));
         else Assert.Equal(new Uri(address), ServerAddress.Read(text));
+    }
+
+    [Theory]
+    [InlineData(SocketType.Stream, ProtocolType.Tcp)]
+    [InlineData(SocketType.Dgram, ProtocolType.Udp)]
+    public async Task A_taken_port_is_told_in_one_line(SocketType type, ProtocolType protocol)
+    {
+        using var other = new Socket(AddressFamily.InterNetwork, type, protocol);
+        other.Bind(new IPEndPoint(IPAddress.Any, 0));
+        if (protocol == ProtocolType.Tcp) other.Listen();
+        string port = $"{((IPEndPoint)other.LocalEndPoint!).Port}", folder = Directory.CreateTempSubdirectory("velmora").FullName;
+        using var server = Process.Start(new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"), ["--port", port, "--database", Path.Combine(folder, "test.db")]) { RedirectStandardError = true })!;
+        string said = await server.StandardError.ReadToEndAsync();
+        await server.WaitForExitAsync();
+        Directory.Delete(folder, true);
+        Assert.Equal(2, server.ExitCode);
+        Assert.Contains(port, Assert.Single(said.TrimEnd().Split('\n')));
     }
 }

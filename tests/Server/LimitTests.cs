@@ -60,7 +60,7 @@ public sealed class LimitTests
         Assert.Equal([0, 0, 0, 0, 0.5, 1], waits);
         for (int i = 0; i < 2; i++) Assert.Equal(Refused.TooOften, Assert.Throws<CloudException>(() => pace.Wait("mimi")).Code);
         Assert.Equal(0, pace.Wait("tom").TotalSeconds);
-        clock.Now += TimeSpan.FromSeconds(1.5);
+        clock.Passed += TimeSpan.FromSeconds(1.5);
         Assert.Equal(0, pace.Wait("mimi").TotalSeconds);
     }
 }

@@ -14,6 +14,7 @@ sealed class TestServer : IAsyncDisposable
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
     readonly int port = FreePort();
     readonly List<Connection> connections = [];
+    TimeProvider clock = TimeProvider.System;
     VelmoraServer server = null!;
 
     /// <summary>
@@ -29,9 +30,10 @@ sealed class TestServer : IAsyncDisposable
         return port;
     }
 
-    public static async Task<TestServer> Start()
+    /// <param name="clock">the server's, to be turned</param>
+    public static async Task<TestServer> Start(TimeProvider? clock = null)
     {
-        var test = new TestServer();
+        var test = new TestServer { clock = clock ?? TimeProvider.System };
         test.Database = Path.Combine(test.folder.FullName, "test.db");
         if (Environment.GetEnvironmentVariable("VELMORA_TEST_DATABASE") is { } shared)
         {
@@ -53,7 +55,7 @@ sealed class TestServer : IAsyncDisposable
     public async Task Restart(Edition? edition = null)
     {
         if (server != null) await server.DisposeAsync();
-        server = await VelmoraServer.Start(new() { Database = Database, HasStandIns = true, Port = port, Edition = edition });
+        server = await VelmoraServer.Start(new() { Database = Database, HasStandIns = true, Port = port, Edition = edition, Clock = clock });
     }
 
     /// <summary>Leaves only the database.</summary>

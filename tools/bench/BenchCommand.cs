@@ -18,9 +18,15 @@ readonly record struct Bar(string What, double Measured, double Limit, string Un
 /// <summary>Measures everything that has to be fast and prints it beside its bar. Run it in a release build, best on a quiet machine.</summary>
 static class BenchCommand
 {
+    /// <summary>Some take the best of several times; of how many at most, they are told.</summary>
+    static readonly (string Name, Func<int, IEnumerable<Bar>> Run)[] parts =
+    [
+        ("match", static most => new MatchBench().Run(most)), ("window", WindowBench.Run), ("screens", ScreenBench.Run), ("server", _ => ServerBench.Run()), ("rooms", _ => RoomBench.Run())
+    ];
+
     public static int Run(Options options)
     {
-        bool isFresh = options.Flag("first-record");
+        bool isFresh = options.Flag("first-record"), isOnce = options.Flag("once");
         string? part = options.Word();
         options.End();
         if (isFresh)
@@ -28,26 +34,27 @@ static class BenchCommand
             Console.WriteLine(ServerBench.MeasureFirstRecord().GetAwaiter().GetResult().ToString(CultureInfo.InvariantCulture));
             return 0;
         }
-        var bars = new List<Bar>();
-        IEnumerable<Bar> all = part switch
-        {
-            null => new MatchBench().Run().Concat(WindowBench.Run()).Concat(ScreenBench.Run()).Concat(ServerBench.Run()).Concat(RoomBench.Run()),
-            "match" => new MatchBench().Run(),
-            "window" => WindowBench.Run(),
-            "screens" => ScreenBench.Run(),
-            "server" => ServerBench.Run(),
-            "rooms" => RoomBench.Run(),
-            _ => throw new UsageException($"there is no bench {part}; there are match, window, screens, server, rooms"),
-        };
+        var chosen = parts.Where(p => part == null || p.Name == part).ToArray();
+        if (chosen.Length == 0) throw new UsageException($"there is no bench {part}; there are {string.Join(", ", parts.Select(p => p.Name))}");
+        var (bars, isWhole) = (new List<Bar>(), true);
         Neighbours.Look();
-        foreach (var bar in all)
-        {
-            Console.WriteLine(bar);
-            bars.Add(bar);
-            Neighbours.Look();
-        }
+        foreach (var (name, run) in chosen)
+            try
+            {
+                foreach (var bar in run(isOnce ? 1 : int.MaxValue))
+                {
+                    Console.WriteLine(bar);
+                    bars.Add(bar);
+                    Neighbours.Look();
+                }
+            }
+            catch (Exception fault)             // the others can still be measured
+            {
+                Console.WriteLine($"bench {name} has failed: {fault}");
+                isWhole = false;
+            }
         if (Neighbours.Delay > Neighbours.Busy)
             Console.WriteLine(string.Create(CultureInfo.InvariantCulture, $"The machine was busy: things took {Neighbours.Delay:0.0} times as long as alone. What falls short here may hold on a quiet one."));
-        return bars.All(b => b.Holds) ? 0 : 1;
+        return !isWhole ? 3 : isOnce || bars.All(b => b.Holds) ? 0 : 1;
     }
 }

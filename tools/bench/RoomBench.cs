@@ -24,29 +24,17 @@ static class RoomBench
     public static IEnumerable<Bar> Run()
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
-        string database = Path.Combine(folder, "bench.db");
-        var first = ServerBench.Start(database, out var address);
-        var players = Enter(address, Crowd / 2).GetAwaiter().GetResult();
-        End(first);
-        // An address makes only so many accounts at once. A server that has just begun counts anew.
-        using (var server = ServerBench.Start(database, out _, address.Port))
+        using (var server = ServerBench.Start(Path.Combine(folder, "bench.db"), out var address))
         {
-            double before = Memory(server);
-            players = [.. players, .. Enter(address, Crowd / 2).GetAwaiter().GetResult()];
-            double memory = (Memory(server) - before) / Crowd;
+            double before = Memory(server.Process);
+            Player[] players = [.. ServerBench.Enter(address, Crowd).GetAwaiter().GetResult().Select(connection => new Player(connection))];
+            double memory = (Memory(server.Process) - before) / Crowd;
             yield return new($"{Crowd} players who search at once are in rooms", Gather(players), 2, " s");
             yield return new("searches for a room that a server answers in a second", Search(players).GetAwaiter().GetResult(), 2000, "", IsLeast: true);
             yield return new("memory of the server for a connected player", memory, 250, " KB");
             foreach (var player in players) player.Connection.DisposeAsync().AsTask().GetAwaiter().GetResult();
-            End(server);
         }
         Directory.Delete(folder, true);
-    }
-
-    static void End(Process server)
-    {
-        server.Kill();
-        server.WaitForExit();
     }
 
     static double Memory(Process server)
@@ -55,19 +43,12 @@ static class RoomBench
         return server.WorkingSet64 / 1024.0;
     }
 
-    static async Task<Player[]> Enter(Uri address, int count)
-    {
-        var players = new List<Player>();
-        foreach (var some in Enumerable.Range(0, count).Chunk(50)) players.AddRange(await Task.WhenAll(some.Select(async _ => new Player(await ServerBench.Enter(address)))));
-        return [.. players];
-    }
-
     static void Serve(Player[] players, Func<Player, bool> until)
     {
         for (var watch = Stopwatch.StartNew(); !players.All(until); Thread.Sleep(1))
         {
             foreach (var player in players) player.Client.Service();
-            if (watch.Elapsed.TotalSeconds > 60) throw new InvalidOperationException("some players wait for ever");
+            if (watch.Elapsed.TotalMinutes > 5) throw new InvalidOperationException("some players wait for ever");
         }
     }
 

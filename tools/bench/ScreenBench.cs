@@ -43,16 +43,16 @@ static partial class ScreenBench
 
     static readonly ILookup<bool, string> screens = Panel.Tables.ToLookup(static table => Panel.OfTable(table)!.GetType().Namespace == typeof(GameScene).Namespace);
 
-    public static IEnumerable<Bar> Run()
+    public static IEnumerable<Bar> Run(int most)
     {
         string program = WindowBench.Find();
-        var runs = Enumerable.Range(0, Runs).Select(_ => Play(program, Round(isWatched: true) + "+0 end")).ToArray();
+        var runs = Enumerable.Range(0, Math.Min(Runs, most)).Select(_ => Play(program, Round(isWatched: true) + "+0 end")).ToArray();
         var (slowest, opening) = runs.SelectMany(static said => Opening().Matches(said).DistinctBy(static found => found.Groups[1].Value)).GroupBy(static found => found.Groups[1].Value, static found => Number(found.Groups[2]))
             .Select(static times => (times.Key, times.Min())).MaxBy(static screen => screen.Item2);
         yield return new($"from a press to the next screen's first picture, at most ({slowest})", opening / 1000, .1, " s");
         foreach (var (table, what) in busiest)
             yield return new($"pictures a second {what} at 1280 x 720", runs.Max(said => Number(Regex.Match(said, $@"^in {table}\n(\d+)", RegexOptions.Multiline).Groups[1])), 60, "", IsLeast: true);
-        yield return new("from the last blow of a match to the team room", Enumerable.Range(0, Runs).Min(_ => Number(Return().Match(Play(program, Match)).Groups[1])), 5, " s");
+        yield return new("from the last blow of a match to the team room", Enumerable.Range(0, Math.Min(Runs, most)).Min(_ => Number(Return().Match(Play(program, Match)).Groups[1])), 5, " s");
         string rounds = string.Concat(Enumerable.Range(1, Late).Select(static round => Round(isWatched: false) + (IsWeighed(round) ? "+0 memory\n" : "")));
         var memory = Memory().Matches(Play(program, rounds + "+0 end")).Select(static found => Number(found.Groups[1])).Chunk(Weighed).Select(static found => found.Min()).ToArray();
         yield return new($"memory after {Late} rounds through all screens, times that after {Early}", memory[1] / memory[0], 1.05, "x");

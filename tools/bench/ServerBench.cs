@@ -10,6 +10,11 @@ static class ServerBench
 {
     const int Matches = 100, PlayersOfMatch = 6, Busy = 20, Asked = 150;
 
+    /// <summary>A busy machine takes its time.</summary>
+    static readonly TimeSpan patience = TimeSpan.FromMinutes(2);
+
+    static int houses;
+
     public static IEnumerable<Bar> Run()
     {
         yield return new("a server in the game: from its start to the first record", FirstRecord(), 0.8, " s");
@@ -17,9 +22,7 @@ static class ServerBench
         using (var server = Start(Path.Combine(folder, "bench.db"), out var address))
         {
             yield return new("a player's call while 20 others call without pause, times alone", MainLoop.Run(() => Crowding(address)), 1.5, "x");
-            yield return new($"matches of {PlayersOfMatch} on the relay that a core carries", MainLoop.Run(() => Carried(server, address)), 150, "", IsLeast: true);
-            server.Kill();
-            server.WaitForExit();
+            yield return new($"matches of {PlayersOfMatch} on the relay that a core carries", MainLoop.Run(() => Carried(server.Process, address)), 150, "", IsLeast: true);
         }
         Directory.Delete(folder, true);
     }
@@ -27,8 +30,8 @@ static class ServerBench
     /// <summary>Understanding the code takes most of the time, so that it is measured in a program that has just begun.</summary>
     static double FirstRecord()
     {
-        using var fresh = Process.Start(new ProcessStartInfo(Environment.ProcessPath!, ["bench", "--first-record"]) { RedirectStandardOutput = true })!;
-        return double.Parse(fresh.StandardOutput.ReadToEnd(), System.Globalization.CultureInfo.InvariantCulture);
+        using var fresh = new Child(new(Environment.ProcessPath!, ["bench", "--first-record"]) { RedirectStandardOutput = true });
+        return double.Parse(fresh.Process.StandardOutput.ReadToEnd(), System.Globalization.CultureInfo.InvariantCulture);
     }
 
     /// <summary>What that program does: starts a server, signs a new player in and saves something of his.</summary>
@@ -50,20 +53,30 @@ static class ServerBench
         async Task<Uri[]> Address() => [(await starting).Address];
     }
 
-    public static Process Start(string database, out Uri address, int port = 0)
+    public static Child Start(string database, out Uri address)
     {
         string program = Path.Combine(AppContext.BaseDirectory, OperatingSystem.IsWindows() ? "velmora-server.exe" : "velmora-server");
-        var server = Process.Start(new ProcessStartInfo(program, ["--port", $"{port}", "--database", database]) { RedirectStandardOutput = true })!;
-        address = new(server.StandardOutput.ReadLine()!.Split(' ')[^1]);
+        var server = new Child(new(program, ["--port", "0", "--database", database]) { RedirectStandardOutput = true });
+        address = new(server.Process.StandardOutput.ReadLine()?.Split(' ')[^1] ?? throw new IOException("the server doesn't start"));
         return server;
     }
 
+    /// <summary>Somebody new, in a house of his own: from one address only so many come at once.</summary>
     public static async Task<Connection> Enter(Uri server)
     {
-        var connection = new Connection(server);
+        int house = Interlocked.Increment(ref houses);
+        var connection = new Connection(server) { From = new([10, (byte)(house >> 16), (byte)(house >> 8), (byte)house]), Patience = patience };
         using var key = DeviceKey.Make();
         await connection.SignIn(key, isNew: true);
         return connection;
+    }
+
+    /// <summary>Of them so many at a time: all at once would only wait for each other.</summary>
+    public static async Task<Connection[]> Enter(Uri server, int count)
+    {
+        var players = new List<Connection>();
+        foreach (int[] some in Enumerable.Range(0, count).Chunk(50)) players.AddRange(await Task.WhenAll(some.Select(_ => Enter(server))));
+        return [.. players];
     }
 
     /// <summary>How much longer a player waits for his answers when others ask all the time.</summary>
@@ -72,7 +85,7 @@ static class ServerBench
         await using var calm = await Enter(server);
         await Delay(calm);
         double alone = await Delay(calm);
-        var others = await Task.WhenAll(Enumerable.Range(0, Busy).Select(_ => Enter(server)));
+        var others = await Enter(server, Busy);
         bool goesOn = true;
         var calls = others.Select(async other =>
         {
@@ -106,21 +119,16 @@ static class ServerBench
     /// <summary>Lets many matches run and asks how much of the processor the server has used.</summary>
     static async Task<double> Carried(Process server, Uri address)
     {
-        var players = await Task.WhenAll(Enumerable.Range(0, PlayersOfMatch).Select(_ => Enter(address)));
+        var players = await Enter(address, Matches * PlayersOfMatch);
         var start = new NewMatch(Content.Load().NewConfig().ToByteArray(), PlayersOfMatch, Wait: 0);
-        var tickets = await Task.WhenAll(players.Select(async player =>
-        {
-            var own = new List<MatchTicket>();
-            for (int match = 0; match < Matches; match++) own.Add(await player.Ask(new EnterMatch("bench" + match, start)));
-            return own;
-        }));
-        using var crowd = new RelayCrowd(address.Host, tickets.SelectMany(own => own));
-        await Task.Delay(3000);
+        var tickets = await Task.WhenAll(players.Select((player, i) => player.Ask(new EnterMatch("bench" + i / PlayersOfMatch, start))));
+        using var crowd = new RelayCrowd(address.Host, tickets);
+        for (var watch = Stopwatch.StartNew(); !crowd.IsComplete; await Task.Delay(100))
+            if (watch.Elapsed > patience) throw new TimeoutException("not all players get the ticks of their matches");
         var (before, since) = (server.TotalProcessorTime, Stopwatch.StartNew());
         await Task.Delay(5000);
         server.Refresh();
         double cores = (server.TotalProcessorTime - before) / since.Elapsed;
-        if (!crowd.IsComplete) throw new InvalidOperationException("not all players got the ticks of their matches");
         foreach (var player in players) await player.DisposeAsync();
         return Matches / cores;
     }

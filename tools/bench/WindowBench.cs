@@ -9,25 +9,26 @@ static partial class WindowBench
 {
     const int Runs = 3;
 
-    public static IEnumerable<Bar> Run()
+    public static IEnumerable<Bar> Run(int most)
     {
-        const string choose = "1 tap startButton\n+1 tap play\n+0.5 tap toggle2\n+0.2 ";
+        const string enter = "1 wait startButton\n+0 tap startButton\n+0 wait play\n+1 ", choose = enter + "tap play\n+0 wait toggle2\n+0.5 tap toggle2\n+0 wait noviceGuidance\n+0.2 ";
         string program = Find();
-        var runs = Enumerable.Range(0, Runs);
+        var runs = Enumerable.Range(0, Math.Min(Runs, most));
         double start = runs.Min(_ => Play(program, "0 end").Seconds);
-        double battle = Math.Max(0, runs.Min(_ => Play(program, choose + "tap noviceGuidance\n+0.05 end").Seconds) - runs.Min(_ => Play(program, choose + "end").Seconds));
-        double home = runs.Max(_ => PicturesOf(Play(program, "1 tap startButton\n+3 speed\n+5 speed\n+0.1 end").Said));
-        double pictures = runs.Max(_ => PicturesOf(Play(program, "0 pictures off\n150 pictures on\n+2 speed\n+8 speed\n+0.1 end", "--mode", "AIMatching").Said));
+        double battle = runs.Min(_ => Last(Battle(), Play(program, choose + "clock\n+0 tap noviceGuidance\n+0 wait settingBtn\n+0 clock battle\n+0 end").Said));
+        double home = runs.Max(_ => Last(Speed(), Play(program, enter + "speed\n+5 speed\n+0.1 end").Said));
+        double pictures = runs.Max(_ => Last(Speed(), Play(program, "0 pictures off\n150 pictures on\n+2 speed\n+8 speed\n+0.1 end", "--mode", "AIMatching").Said));
         yield return new("from the start to the first screen", start, 3, " s");
         yield return new("from the button to the battlefield", battle, 2, " s");
         yield return new("pictures a second at home at 1280 x 720, software rendering", home, 60, "", IsLeast: true);
         yield return new("pictures a second of a match at 1280 x 720, software rendering", pictures, 60, "", IsLeast: true);
     }
 
-    /// <summary>The last count.</summary>
-    static double PicturesOf(string said) => Speed().Matches(said) is { Count: > 0 } found ? double.Parse(found[^1].Groups[1].Value, CultureInfo.InvariantCulture)
-        : throw new InvalidOperationException("the game has counted no pictures: " + said);
+    /// <summary>What it has said last about something.</summary>
+    static double Last(Regex what, string said) => what.Matches(said) is { Count: > 0 } found ? double.Parse(found[^1].Groups[1].Value, CultureInfo.InvariantCulture)
+        : throw new InvalidOperationException($"the game hasn't said \"{what}\", but: {said}");
 
+    [GeneratedRegex(@"battle after ([\d.]+) s")] private static partial Regex Battle();
     [GeneratedRegex(@"([\d.]+) pictures a second")] private static partial Regex Speed();
 
     /// <summary>The client is built beside the tools.</summary>
@@ -45,7 +46,8 @@ static partial class WindowBench
         var asked = new ProcessStartInfo(program, ["--script", file, .. options]) { RedirectStandardOutput = true, RedirectStandardError = true };
         (asked.Environment["SDL_VIDEODRIVER"], asked.Environment["ALSOFT_DRIVERS"]) = ("offscreen", "null");
         long start = Stopwatch.GetTimestamp();
-        using var game = Process.Start(asked)!;
+        using var child = new Child(asked);
+        var game = child.Process;
         var errors = game.StandardError.ReadToEndAsync();
         string said = game.StandardOutput.ReadToEnd();
         game.WaitForExit();

@@ -1,4 +1,5 @@
 using System.Collections.Concurrent;
+using System.Net;
 using System.Text.Json;
 using Microsoft.AspNetCore.SignalR.Client;
 using Microsoft.Extensions.DependencyInjection;
@@ -41,6 +42,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
 
     /// <summary>What happens to requests on their way, for tests: lost, doubled, answers that nobody hears.</summary>
     public Func<Envelope, Func<Task<Answer>>, Task<Answer>> Road { get; init; } = (_, send) => send();
+
+    /// <summary>Where it comes from, as a program on the server's machine says it for others: one plays many, to measure.</summary>
+    public IPAddress? From { get; init; }
 
     /// <summary>Tells it from others, also from those of the same player.</summary>
     public Guid Id { get; } = Guid.NewGuid();
@@ -185,10 +189,11 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             made.InvokeAsync<Answer>("Call", new Envelope(typeof(T).Name, Guid.NewGuid(), null, CloudJson.Write(request)), end.Token).WaitAsync(Patience);
     }
 
-    static HubConnection Build(Uri address) => new HubConnectionBuilder()
+    HubConnection Build(Uri address) => new HubConnectionBuilder()
         .WithUrl(new Uri(address, "players"), o =>
         {
             o.SkipNegotiation = true;
+            if (From != null) o.Headers["X-Forwarded-For"] = From.ToString();
             o.Transports = Microsoft.AspNetCore.Http.Connections.HttpTransportType.WebSockets;
         })
         .AddJsonProtocol(o => CloudJson.Set(o.PayloadSerializerOptions)).Build();

@@ -12,10 +12,10 @@ public sealed class AttendanceTests
         attendance.Lose(here.User);
         attendance.Expect(elsewhere);
         Assert.True(attendance.IsLost(here) && attendance.IsLost(elsewhere));           // both may sit down at another client
-        clock.Now += TimeSpan.FromSeconds(8);
+        clock.Passed += TimeSpan.FromSeconds(8);
         Assert.True(attendance.IsGone(here));
         Assert.False(attendance.IsGone(elsewhere));
-        clock.Now += TimeSpan.FromSeconds(8);
+        clock.Passed += TimeSpan.FromSeconds(8);
         Assert.True(attendance.IsGone(elsewhere));
     }
 }
