@@ -9,7 +9,8 @@ namespace Velmora.Client;
 /// </summary>
 public partial class MenuManager : Component
 {
-    public static MenuManager? Instance { get; private set; }
+    static readonly Own<MenuManager?> instance = new();
+    public static MenuManager? Instance { get => instance.Value; private set => instance.Value = value; }
 
     public MessagesUI? MessagesUI { get; set; }
     public PopUpUI? popUp { get; set; }

@@ -15,5 +15,6 @@ public static class ReviewPrompt
         public void CountPositiveEvent() { }
     }
 
-    public static IReviewPrompt Store { get; set; } = new Nobody();
+    static readonly Own<IReviewPrompt> own = new(static () => new Nobody());
+    public static IReviewPrompt Store { get => own.Value; set => own.Value = value; }
 }

@@ -13,8 +13,10 @@ public partial class MenuManager
 
     enum Settled { Nothing, Won, Lost }
 
+    static readonly Own<Task> settling = new(static () => Task.CompletedTask);
+
     /// <summary>Books a match that was left. The menu before this one may still be at it: a match is only booked once.</summary>
-    public static Task Settling { get; private set; } = Task.CompletedTask;
+    public static Task Settling { get => settling.Value; private set => settling.Value = value; }
 
     Task suspension = Task.CompletedTask;
 

@@ -7,8 +7,10 @@ sealed class FirstLesson : Component
 {
     const float Greeting = 1.5f, Patience = 10;
 
+    static readonly Own<bool> own = new();
+
     /// <summary>Once in a run of the game: who leaves his lesson isn't called back at once. Scripted runs do what their script says.</summary>
-    public static bool IsOffered;
+    public static bool IsOffered { get => own.Value; set => own.Value = value; }
 
     /// <summary>The teacher has greeted: nothing else leads away from here.</summary>
     public bool IsComing { get; private set; }

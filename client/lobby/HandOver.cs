@@ -11,8 +11,10 @@ public partial class MenuManager
     const int MostRecent = 10, MostKnocks = 4;
     internal const float CatchUpTime = 5;
 
+    static readonly Own<Action<App, Session>> openMatch = new(static () => static (app, session) => app.Scenes.Add(new GameScene(session)));
+
     /// <summary>Shows a match that has begun, over the menu. Players without a window do it their own way.</summary>
-    public static Action<App, Session> OpenMatch { get; set; } = static (app, session) => app.Scenes.Add(new GameScene(session));
+    public static Action<App, Session> OpenMatch { get => openMatch.Value; set => openMatch.Value = value; }
 
     /// <summary>What the running match knows of this player; null before there is one.</summary>
     public PlayerRecords? Records { get; private set; }

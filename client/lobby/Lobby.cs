@@ -142,5 +142,6 @@ public partial class MenuManager : IRoomListener
 /// <summary>The one connection to the room service. It outlives the menu: a match needs it, too.</summary>
 public static class UIMain
 {
-    public static RoomClient? Client { get; set; }
+    static readonly Own<RoomClient?> own = new();
+    public static RoomClient? Client { get => own.Value; set => own.Value = value; }
 }

@@ -19,8 +19,10 @@ public partial class MenuManager
     /// <summary>Seconds in which a team that was called off through no fault of its own meets again.</summary>
     const int RematchTime = 5;
 
+    static readonly Own<WayBack?> ownBack = new();
+
     /// <summary>Where the next menu goes first. Whoever ends a match says it before the menu is loaded.</summary>
-    public static WayBack? Back { get; set; }
+    public static WayBack? Back { get => ownBack.Value; set => ownBack.Value = value; }
 
     /// <summary>Where the player goes from the match that he is in, should it be over now.</summary>
     public WayBack WayFromHere(string[] late, bool searchesAgain)
@@ -29,8 +31,10 @@ public partial class MenuManager
         return new(modeType, Memory.TeamRoom is { Length: > 0 } kept ? kept : Team.roomName, all, late, searchesAgain);
     }
 
+    static readonly Own<bool> wasLate = new();
+
     /// <summary>The last match that was found had to do without this player: the next menu tells him what follows from that.</summary>
-    public static bool WasLate { get; set; }
+    public static bool WasLate { get => wasLate.Value; set => wasLate.Value = value; }
 
     void GoBack()
     {

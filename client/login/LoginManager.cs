@@ -22,11 +22,15 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
 
+    static readonly Own<Task<bool>> ownRecord = new(static () => Task.FromResult(false));
+
     /// <summary>Whether the player's record is there.</summary>
-    public static Task<bool> Record { get; private set; } = Task.FromResult(false);
+    public static Task<bool> Record { get => ownRecord.Value; private set => ownRecord.Value = value; }
+
+    static readonly Own<LoginManager?> instance = new();
 
     /// <summary>The one of this program; null in tests and galleries that sign in by themselves.</summary>
-    public static LoginManager? Instance { get; set; }
+    public static LoginManager? Instance { get => instance.Value; set => instance.Value = value; }
 
     public SignIn Device => device;
 

@@ -11,10 +11,12 @@ public static class PlayTime
     public const int MayPlay = 500, Leaves = 1000, Switches = 1001, MayNotPlay = 1030, TimeIsUp = 1050, HidesWhoHeIs = 9002;
     const int OldestChild = 7;
 
-    static App? app;
+    static readonly Own<App?> app = new();
+
+    static readonly Own<IPlayTimeKit> own = new(static () => new NoPlayTimeKit());
 
     /// <summary>A build for a store brings its own.</summary>
-    public static IPlayTimeKit Kit { get; set; } = new NoPlayTimeKit();
+    public static IPlayTimeKit Kit { get => own.Value; set => own.Value = value; }
 
     /// <summary>Builds for testers never ask.</summary>
     public static bool IsNeeded => Cloud.Edition is { UsePlatformSdk: true, IsRegionCN: true, IsTestUser: false };
@@ -24,14 +26,14 @@ public static class PlayTime
     public static void InitAntiAddiction(App app)
     {
         if (!IsNeeded) return;
-        PlayTime.app = app;
+        PlayTime.app.Value = app;
         Kit.Init(Cloud.Edition.Store, Hear);
     }
 
     /// <summary>The game ends.</summary>
     public static void OnApplicationQuit()
     {
-        if (!IsNeeded || app == null) return;
+        if (!IsNeeded || app.Value == null) return;
         Kit.LeaveGame();
         if (UserManager.Instance.CurrentUser != null) Kit.Exit();
     }
@@ -56,7 +58,7 @@ public static class PlayTime
                 break;
             case Switches:
                 Log.Message("切换账号");
-                _ = Cloud.Alone(() => Login.Logout(app!));
+                _ = Cloud.Alone(() => Login.Logout(app.Value!));
                 break;
             case MayNotPlay:
                 Log.Message("用户当前无法进行游戏");
@@ -74,7 +76,7 @@ public static class PlayTime
     }
 
     static void Ask(string title, string message) =>
-        PopUpUI.Of(app!.Scenes.All[^1]).ShowPopUp(title, message, "切换账号2", "退出游戏", () => _ = Cloud.Alone(() => Login.Logout(app)), () => _ = Cloud.Alone(Quit));
+        PopUpUI.Of(app.Value!.Scenes.All[^1]).ShowPopUp(title, message, "切换账号2", "退出游戏", () => _ = Cloud.Alone(() => Login.Logout(app.Value)), () => _ = Cloud.Alone(Quit));
 
     static async Task Quit()
     {
@@ -85,6 +87,6 @@ public static class PlayTime
     static void Close()
     {
         Kit.LeaveGame();
-        app!.Close();
+        app.Value!.Close();
     }
 }

@@ -16,10 +16,12 @@ public static class Publisher
 
     sealed record PlayerInfo(string? userId, string? token, string? nickname, string? headPortraitUrl);
 
-    static bool isLogged;
+    static readonly Own<bool> isLogged = new();
+
+    static readonly Own<Action<string, string[]>?> own = new();
 
     /// <summary>Calls the program; a build for a publisher sets it. What the program answers goes to <see cref="Hear"/>.</summary>
-    public static Action<string, string[]>? Bridge { get; set; }
+    public static Action<string, string[]>? Bridge { get => own.Value; set => own.Value = value; }
 
     static bool IsVesk => Cloud.Edition.Channel == "vesk";
     static bool IsOru => Cloud.Edition.Channel == "oru";
@@ -42,7 +44,7 @@ public static class Publisher
 
     public static void Init()
     {
-        isLogged = false;
+        isLogged.Value = false;
         if (IsVesk) Call("InitSdkVesk", "---:init VeskPlayer Sdk err：");
     }
 
@@ -51,16 +53,16 @@ public static class Publisher
     {
         if (IsVesk)
         {
-            isLogged = true;
+            isLogged.Value = true;
             Call("LoginVesk", "---:Login VeskPlayer Sdk err：");
         }
-        else if (Call("LoginOru", "---:Login talvent Sdk err：")) isLogged = true;
+        else if (Call("LoginOru", "---:Login talvent Sdk err：")) isLogged.Value = true;
     }
 
     public static void EnterMainMenu()
     {
         SyncPlayerInfoOru(News.InMenu);
-        if (IsVesk && !isLogged) Login();
+        if (IsVesk && !isLogged.Value) Login();
     }
 
     public static void Logout()

@@ -8,17 +8,27 @@ namespace Velmora.Client.Match;
 /// <summary>The coordinator of a match: who is the local hero, what the whole team is told, which panels are open.</summary>
 public sealed partial class GameManager : Component
 {
-    public static GameManager? Instance { get; private set; }
+    static readonly Own<GameManager?> instance = new();
+    public static GameManager? Instance { get => instance.Value; private set => instance.Value = value; }
+
+    sealed class Seen
+    {
+        public readonly List<EntityRef> Heroes = [], EnemyHeroes = [];
+
+        /// <summary>How many heroes had been made by then; one who is exchanged in practice counts again.</summary>
+        public int Made;
+    }
+
+    static readonly Own<Seen> seen = new(static () => new());
 
     /// <summary>All heroes in the frame's order, and those of the other side; filled once a match, and again when somebody comes late.</summary>
-    public static List<EntityRef> Heroes { get; private set; } = [];
-    public static List<EntityRef> EnemyHeroes { get; private set; } = [];
+    public static List<EntityRef> Heroes => seen.Value.Heroes;
+    public static List<EntityRef> EnemyHeroes => seen.Value.EnemyHeroes;
 
-    /// <summary>How many heroes had been made by then; one who is exchanged in practice counts again.</summary>
-    static int made;
+    static readonly Own<bool> ownIsManualDisconnect = new();
 
     /// <summary>The client has left a room or match itself: it doesn't come back to it.</summary>
-    public static bool isManualDisconnect;
+    public static bool isManualDisconnect { get => ownIsManualDisconnect.Value; set => ownIsManualDisconnect.Value = value; }
 
     /// <summary>The local hero is on the second team and sees everything from the other side.</summary>
     public bool isMirrorFlip => ((GameScene)Scene).World.IsMirrored;
@@ -32,7 +42,7 @@ public sealed partial class GameManager : Component
     {
         if (Instance != this) return;
         Instance = null;
-        (Heroes, EnemyHeroes, made) = ([], [], 0);
+        seen.Value = new();
     }
 
     /// <summary>Back to the start, by the player's own wish.</summary>
@@ -74,8 +84,8 @@ public sealed partial class GameManager : Component
 
     public static void InitHeroes()
     {
-        if (MatchSimulation.Verified is not { } frame || made == frame.Global.ActivePlayerCount) return;
-        made = frame.Global.ActivePlayerCount;
+        if (MatchSimulation.Verified is not { } frame || seen.Value.Made == frame.Global.ActivePlayerCount) return;
+        seen.Value.Made = frame.Global.ActivePlayerCount;
         Heroes.Clear();
         EnemyHeroes.Clear();
         int team = GetLocalEntityTeamID();

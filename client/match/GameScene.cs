@@ -11,8 +11,10 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class GameScene(Session session) : Scene
 {
+    static readonly Own<Func<Scene>> next = new(static () => static () => throw new InvalidOperationException("nobody has said what follows a match"));
+
     /// <summary>What a match leads to: whoever opens the game says it once.</summary>
-    public static Func<Scene> Next { get; set; } = static () => throw new InvalidOperationException("nobody has said what follows a match");
+    public static Func<Scene> Next { get => next.Value; set => next.Value = value; }
 
     /// <summary>The battlefield, below all panels.</summary>
     public World World { get; private set; } = null!;

@@ -4,7 +4,7 @@ namespace Velmora.Client.PetHome;
 sealed class PetCare
 {
     static readonly string[] answers = ["encourage", "cheers", "love", "Arrogant", "despise"];
-    static readonly CatState.Memory catMoneyStateRefreshTime = [];
+    static readonly Own<CatState.Memory> catMoneyStateRefreshTime = new(static () => []);
 
     readonly PetView view;
     readonly PetCatItem item;
@@ -53,7 +53,7 @@ sealed class PetCare
     }
 
     void ShowInfo() =>
-        view.ShowInfo(Tables.FindCatConfig(cat.id)!, cat.level + 1, CatState.Of(cat, Tables.FindFoodConfig(cat.foodInfo.id), catMoneyStateRefreshTime, DateTimeUtil.GetSecondsTimestamp(), Random.Shared));
+        view.ShowInfo(Tables.FindCatConfig(cat.id)!, cat.level + 1, CatState.Of(cat, Tables.FindFoodConfig(cat.foodInfo.id), catMoneyStateRefreshTime.Value, DateTimeUtil.GetSecondsTimestamp(), Random.Shared));
 
     /// <summary>A letter is there until it is opened, whatever the player looks at before.</summary>
     public void HideWishes()

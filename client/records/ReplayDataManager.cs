@@ -13,19 +13,22 @@ public static class ReplayDataManager
     public const string Replay = "replay", Db = "db", Checksum = "checksum", Extension = ".json";
 
     /// <summary>The matches that run now, each with a checksum for every second so far, by its tick.</summary>
-    static readonly ConditionalWeakTable<Session, SortedDictionary<int, ulong>> running = [];
+    static readonly Own<ConditionalWeakTable<Session, SortedDictionary<int, ulong>>> running = new(static () => []);
 
-    public static string folderPath { get; set; } = HomePath.Of("Replay");
+    static readonly Own<string> ownFolderPath = new(static () => HomePath.Of("Replay"));
+    public static string folderPath { get => ownFolderPath.Value; set => ownFolderPath.Value = value; }
+
+    static readonly Own<bool> ownSupportReplay = new();
 
     /// <summary>Without it nothing is kept.</summary>
-    public static bool supportReplay;
+    public static bool supportReplay { get => ownSupportReplay.Value; set => ownSupportReplay.Value = value; }
 
     /// <summary>A match begins here.</summary>
     public static void Watch(Session game)
     {
         if (!supportReplay || game is ReplaySession) return;
         var sums = new SortedDictionary<int, ulong>();
-        running.Add(game, sums);
+        running.Value.Add(game, sums);
         game.TickClosed += frame =>
         {
             if (frame.Tick % game.Setup.TickRate == 0) sums[frame.Tick] = frame.Checksum();
@@ -35,8 +38,8 @@ public static class ReplayDataManager
     /// <summary>The player leaves a match. Whoever says so twice has it once, and what never began isn't worth a film.</summary>
     public static void ExportDialogReplayAndDB(Session game, string extension = Extension)
     {
-        if (!supportReplay || game.Verified.Global.Status < GamePlayStatus.Game || !running.TryGetValue(game, out var sums)) return;
-        running.Remove(game);
+        if (!supportReplay || game.Verified.Global.Status < GamePlayStatus.Game || !running.Value.TryGetValue(game, out var sums)) return;
+        running.Value.Remove(game);
         string folder = Path.Combine(folderPath, DateTimeUtil.GetTimestamp().ToString(CultureInfo.InvariantCulture)), unfinished = folder + ".new";
         try
         {
@@ -52,6 +55,8 @@ public static class ReplayDataManager
         string FileOf(string name) => Path.Combine(unfinished, name + extension);
     }
 
+    static readonly Lazy<string> kept = new(static () => JsonSerializer.Serialize(GameData.Content.Pack()));
+
     /// <summary>The data of this version, as each replay keeps them: a later one may have others.</summary>
-    internal static string Kept => field ??= JsonSerializer.Serialize(GameData.Content.Pack());
+    internal static string Kept => kept.Value;
 }

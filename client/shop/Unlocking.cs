@@ -11,7 +11,7 @@ namespace Velmora.Client.Shop;
 public static class Unlocking
 {
     /// <summary>No second purchase starts while one is under way, whatever screens open and close meanwhile.</summary>
-    static bool isUnlockClickable = true;
+    static readonly Own<bool> isUnlockClickable = new(static () => true);
 
     static UserManager Player => UserManager.Instance;
 
@@ -55,14 +55,14 @@ public static class Unlocking
     /// <summary>Runs a purchase or a gift, unless one is under way.</summary>
     public static async Task Once(Scene scene, Func<Task> purchase)
     {
-        if (!isUnlockClickable)
+        if (!isUnlockClickable.Value)
         {
             Say(scene, "请勿重复点击");
             return;
         }
-        isUnlockClickable = false;
+        isUnlockClickable.Value = false;
         try { await purchase(); }
-        finally { isUnlockClickable = true; }
+        finally { isUnlockClickable.Value = true; }
     }
 
     static Task Buy(Scene scene, Offer offer, Action onUnlock, Func<Task<Payment>> pay, Func<Payment, string> failure) => Once(scene, async () =>

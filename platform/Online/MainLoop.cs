@@ -1,4 +1,5 @@
 using System.Collections.Concurrent;
+using Velmora.Running;
 
 namespace Velmora.Online;
 
@@ -8,11 +9,13 @@ namespace Velmora.Online;
 /// </summary>
 public sealed class MainLoop : SynchronizationContext
 {
-    readonly ConcurrentQueue<(SendOrPostCallback Call, object? State)> waiting = new();
+    static readonly Own<Action<Exception>?> own = new();
+
+    readonly ConcurrentQueue<(SendOrPostCallback Call, object? State, ExecutionContext? Flow)> waiting = new();
     readonly AutoResetEvent arrived = new(false);
 
     /// <summary>Writes down what an answer does wrong, and the others still arrive. Where nobody does, as in tests, it is thrown on.</summary>
-    public static Action<Exception>? Faulted { get; set; }
+    public static Action<Exception>? Faulted { get => own.Value; set => own.Value = value; }
 
     /// <summary>Makes this the way back for everything that the current thread asks.</summary>
     public static MainLoop Install()
@@ -22,9 +25,10 @@ public sealed class MainLoop : SynchronizationContext
         return loop;
     }
 
+    /// <summary>It runs in the game of whoever brings it, not of whoever turns the loop.</summary>
     public override void Post(SendOrPostCallback call, object? state)
     {
-        waiting.Enqueue((call, state));
+        waiting.Enqueue((call, state, ExecutionContext.Capture()));
         arrived.Set();
     }
 
@@ -34,7 +38,11 @@ public sealed class MainLoop : SynchronizationContext
     public void Update()
     {
         for (int n = waiting.Count; n > 0 && waiting.TryDequeue(out var next); n--)
-            try { next.Call(next.State); }
+            try
+            {
+                if (next.Flow == null) next.Call(next.State);
+                else ExecutionContext.Run(next.Flow, new(next.Call), next.State);
+            }
             catch (Exception fault) when (Faulted != null) { Faulted(fault); }
     }
 

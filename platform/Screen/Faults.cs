@@ -1,3 +1,5 @@
+using Velmora.Running;
+
 namespace Velmora.Screen;
 
 /// <summary>
@@ -6,17 +8,18 @@ namespace Velmora.Screen;
 /// </summary>
 public static class Faults
 {
-    static readonly HashSet<string> told = [];
+    static readonly Own<HashSet<string>> told = new(static () => []);
+    static readonly Own<Action<string>?> heard = new();
 
     /// <summary>Writes them down. Where nobody does, as in tests, a fault is thrown on.</summary>
-    public static Action<string>? Heard { get; set; }
+    public static Action<string>? Heard { get => heard.Value; set => heard.Value = value; }
 
     /// <summary>What goes wrong in every picture is told once.</summary>
     public static bool Bear(object part, Exception fault)
     {
         if (Heard == null) return false;
         string name = part as string ?? part.GetType().Name;
-        if (told.Add($"{name} {fault.GetType()} {fault.Message}")) Heard($"{name}: {fault}");
+        if (told.Value.Add($"{name} {fault.GetType()} {fault.Message}")) Heard($"{name}: {fault}");
         return true;
     }
 

@@ -1,9 +1,13 @@
+using Velmora.Running;
+
 namespace Velmora.Screen;
 
 /// <summary>What happens in the game, line by line, for scripted runs: <c>Trace.Line($"clip {name}")</c>. Silent otherwise.</summary>
 public static class Trace
 {
-    public static TextWriter? Out { get; set; }
+    static readonly Own<TextWriter?> own = new();
+
+    public static TextWriter? Out { get => own.Value; set => own.Value = value; }
     public static bool IsOn => Out != null;
     public static void Line(string text) => Out?.WriteLine(text);
 

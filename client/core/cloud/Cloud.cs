@@ -8,13 +8,13 @@ public static class Cloud
 {
     static readonly TimeSpan lastWait = TimeSpan.FromSeconds(2);
 
-    static Connection? connection;
-    static Task<VelmoraServer>? own;
+    static readonly Own<Connection?> connection = new();
+    static readonly Own<Task<VelmoraServer>?> own = new();
 
     public static Connection Connection
     {
-        get => connection ?? throw new InvalidOperationException("The way to the server isn't open yet: set Cloud.Connection.");
-        set => connection = value;
+        get => connection.Value ?? throw new InvalidOperationException("The way to the server isn't open yet: set Cloud.Connection.");
+        set => connection.Value = value;
     }
 
     /// <summary>
@@ -24,7 +24,7 @@ public static class Cloud
     /// <param name="quiet">when the processor has time for a server</param>
     public static void Open(Uri[]? servers, Task quiet)
     {
-        if (servers == null) own = StartOwn(quiet);
+        if (servers == null) own.Value = StartOwn(quiet);
         Connection = new(servers != null ? Task.FromResult(servers) : OwnAddress());
     }
 
@@ -41,25 +41,27 @@ public static class Cloud
         Task.Run(async () =>
         {
             await Connection.DisposeAsync();
-            if (own is { IsCompletedSuccessfully: true }) await own.Result.DisposeAsync();
+            if (own.Value is { IsCompletedSuccessfully: true }) await own.Value.Result.DisposeAsync();
         }).Wait();
     }
 
-    static async Task<Uri[]> OwnAddress() => [(await own!).Address];
+    static async Task<Uri[]> OwnAddress() => [(await own.Value!).Address];
 
     /// <summary>What was wrong with the file of our own server, told once.</summary>
     public static async Task<Damage?> Damage()
     {
-        if (own == null || isToldOfDamage) return null;
-        var damage = (await own).Damage;
-        isToldOfDamage = true;
+        if (own.Value == null || isToldOfDamage.Value) return null;
+        var damage = (await own.Value).Damage;
+        isToldOfDamage.Value = true;
         return damage;
     }
 
-    static bool isToldOfDamage;
+    static readonly Own<bool> isToldOfDamage = new();
+
+    static readonly Own<Edition> edition = new(static () => Edition.Read(DataPath.Root));
 
     /// <summary>Where and how this build is sold.</summary>
-    public static Edition Edition { get; set; } = Edition.Read(DataPath.Root);
+    public static Edition Edition { get => edition.Value; set => edition.Value = value; }
 
     /// <summary>Lets a change run that nobody waits for. Its failure goes to the log.</summary>
     public static async Task Alone(Func<Task> change)

@@ -8,7 +8,7 @@ public sealed class Secrets(string? file = null)
 {
     const int MostWindows = 100;
 
-    static FileStream? window;
+    static readonly Own<FileStream?> window = new();
 
     readonly string file = file ?? HomePath.Of("secrets.json");
     Dictionary<string, string>? values;
@@ -22,7 +22,7 @@ public sealed class Secrets(string? file = null)
         for (int number = 1; number <= MostWindows; number++)
             try
             {
-                window = File.Open(HomePath.Of($"window-{number}.lock"), FileMode.OpenOrCreate, FileAccess.ReadWrite, FileShare.None);
+                window.Value = File.Open(HomePath.Of($"window-{number}.lock"), FileMode.OpenOrCreate, FileAccess.ReadWrite, FileShare.None);
                 return new(number == 1 ? null : HomePath.Of($"secrets-{number}.json"));
             }
             catch (IOException) { }     // another window has it

@@ -7,13 +7,13 @@ public sealed partial class TapCloud
 {
     const int MatchesBeforeJudging = 6;
 
-    static TapCloud? instance;
+    static readonly Own<TapCloud> own = new(static () => new());
 
     /// <param name="code">0 done, 2 too few vouchers, anything else failed</param>
     /// <param name="rows">the player's rows that were changed with it</param>
     public readonly record struct VoucherResult(int code, int voucher, RowData?[]? rows = null);
 
-    public static TapCloud Instance => instance ??= new();
+    public static TapCloud Instance => own.Value;
 
     static UserManager Player => UserManager.Instance;
 

@@ -7,9 +7,9 @@ public sealed class TapLeaderboard
     public const int FirstScore = 400;
     const int Top = 200;
 
-    static TapLeaderboard? instance;
+    static readonly Own<TapLeaderboard> own = new(static () => new());
 
-    public static TapLeaderboard Instance => instance ??= new();
+    public static TapLeaderboard Instance => own.Value;
 
     static bool IsSignedIn => UserManager.Instance.ObjectId.Length > 0;
 

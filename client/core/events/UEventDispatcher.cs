@@ -3,7 +3,8 @@ namespace Velmora.Client.Core;
 /// <summary>The one bus by which parts of the client tell each other things.</summary>
 public static class ObjectEventDispatcher
 {
-    public static readonly UEventDispatcher dispatcher = new();
+    static readonly Own<UEventDispatcher> own = new(static () => new());
+    public static UEventDispatcher dispatcher => own.Value;
 }
 
 /// <summary>Something that happened. The payload's kind is fixed for each name, see <see cref="EventTypeName"/>.</summary>

@@ -6,7 +6,7 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class FeedbackPlayer(App app, params List<Feedback> feedbacks)
 {
-    static readonly Random chance = new();
+    static readonly Random chance = Random.Shared;
 
     /// <summary>A set that plays one sound.</summary>
     public static FeedbackPlayer OfSound(App app, params string[] clips) => new(app, new SoundFeedback { Clips = clips });

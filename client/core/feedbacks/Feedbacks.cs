@@ -6,7 +6,7 @@ namespace Velmora.Client.Core;
 /// <summary>Plays one of its clips.</summary>
 public sealed class SoundFeedback : Feedback
 {
-    static readonly Random choice = new();
+    static readonly Random choice = Random.Shared;
 
     AudioSource? playing;
 

@@ -7,7 +7,8 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class GUIFeedbacksManager : Component
 {
-    public static GUIFeedbacksManager? Instance { get; private set; }
+    static readonly Own<GUIFeedbacksManager?> own = new();
+    public static GUIFeedbacksManager? Instance { get => own.Value; private set => own.Value = value; }
 
     const float Leaving = .2f;
 

@@ -3,7 +3,8 @@ namespace Velmora.Client.Core;
 /// <summary>The sounds of the interface, one for each thing that a player does. A sound that the data lack is left out.</summary>
 public sealed class GUISoundManager : Component
 {
-    public static GUISoundManager? Instance { get; private set; }
+    static readonly Own<GUISoundManager?> own = new();
+    public static GUISoundManager? Instance { get => own.Value; private set => own.Value = value; }
 
     public FeedbackPlayer? CommonButtonClick, CardWoosh, OpenChestSound, HeroChoseClick, CountDown3sSound, ActivityEntranceSound, BackReturnSound,
         CancelMatchingSound, CountDownSound, EnterConfirmationSound, EnterEquipmentSound, EnterGameRoomSound, EnterHeroRoomSound,

@@ -11,7 +11,7 @@ public sealed class LoopPlaybackClip : Component
 {
     const float Loudest = .3f;
 
-    static readonly List<LoopPlaybackClip> all = [];
+    static readonly Own<List<LoopPlaybackClip>> all = new(static () => []);
 
     IReadOnlyList<string> clips = [];
     int playIndex, playAfter = -1;
@@ -26,7 +26,7 @@ public sealed class LoopPlaybackClip : Component
     {
         audioSource = new(App.Sound) { IsMusic = true, Volume = 0 };
         clips = LobbyBgmClips;
-        all.Add(this);
+        all.Value.Add(this);
         var bus = ObjectEventDispatcher.dispatcher;
         bus.AddEventListener(EventTypeName.MUSIC_VALUE_SLIDER, OnMusicValue);
         bus.AddEventListener(EventTypeName.MUSIC_BATTLE_TOGGLE, OnBattle);
@@ -35,7 +35,7 @@ public sealed class LoopPlaybackClip : Component
 
     protected override void OnDestroy()
     {
-        all.Remove(this);
+        all.Value.Remove(this);
         var bus = ObjectEventDispatcher.dispatcher;
         bus.RemoveEventListener(EventTypeName.MUSIC_VALUE_SLIDER, OnMusicValue);
         bus.RemoveEventListener(EventTypeName.MUSIC_BATTLE_TOGGLE, OnBattle);
@@ -61,7 +61,7 @@ public sealed class LoopPlaybackClip : Component
 
     void OnBattle(UEvent evt)
     {
-        if (all[^1] == this) (clips, playIndex, isBgmStop) = (BattleBgmClips, 0, false);
+        if (all.Value[^1] == this) (clips, playIndex, isBgmStop) = (BattleBgmClips, 0, false);
         else OnStop(evt);
     }
 

@@ -21,10 +21,9 @@ public static class EmoticonList
 {
     static readonly JsonSerializerOptions loose = new() { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
 
-    static EmoticonPack[]? packs;
+    static readonly Lazy<EmoticonPack[]> packs = new(static () => JsonSerializer.Deserialize<EmoticonPack[]>(File.ReadAllText(DataPath.Of("emoticons.json")), loose)!);
 
-    public static IReadOnlyList<EmoticonPack> emoticonPacks =>
-        packs ??= JsonSerializer.Deserialize<EmoticonPack[]>(File.ReadAllText(DataPath.Of("emoticons.json")), loose)!;
+    public static IReadOnlyList<EmoticonPack> emoticonPacks => packs.Value;
 
     public static EmoticonInfo? GetEmoticonInfo(int id)
     {

@@ -15,7 +15,8 @@ public sealed class AsyncImageDownload(HttpClient http, string folder)
     const string DefaultAvatar = "avatar/cat";
     const int LargestFile = 4 << 20;
 
-    static AsyncImageDownload? instance;
+    static readonly Own<AsyncImageDownload> own = new(static () => new(
+        new() { Timeout = TimeSpan.FromSeconds(8), MaxResponseContentBufferSize = LargestFile }, HomePath.Of("ImageCache")));
 
     readonly HashSet<string> loadFailUrls = [];
 
@@ -25,8 +26,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder)
     // A row of a list may show somebody else by the time his picture arrives: only what was asked last for it counts.
     readonly ConditionalWeakTable<Widget, string> wanted = [];
 
-    public static AsyncImageDownload Instance => instance ??= new(
-        new() { Timeout = TimeSpan.FromSeconds(8), MaxResponseContentBufferSize = LargestFile }, HomePath.Of("ImageCache"));
+    public static AsyncImageDownload Instance => own.Value;
 
     /// <summary>A row that isn't on the screen yet gets its picture once it is; one that has gone gets none.</summary>
     /// <param name="isLocal">the player's own picture</param>

@@ -7,13 +7,15 @@ public static class Faces
 {
     const string Nobody = "avatar/cat";
 
-    static readonly ConditionalWeakTable<Widget, string> faces = [], players = [], ranks = [];
+    static readonly Own<ConditionalWeakTable<Widget, string>> faces = new(static () => []);
+    static readonly Own<ConditionalWeakTable<Widget, string>> players = new(static () => []);
+    static readonly Own<ConditionalWeakTable<Widget, string>> ranks = new(static () => []);
 
     /// <param name="avatar">the address of his picture; without one he is a cat like any other</param>
     public static void ShowFace(this Widget image, string avatar)
     {
-        if (faces.TryGetValue(image, out var last) && last == avatar) return;
-        faces.AddOrUpdate(image, avatar);
+        if (faces.Value.TryGetValue(image, out var last) && last == avatar) return;
+        faces.Value.AddOrUpdate(image, avatar);
         image.Look = Nobody;
         AsyncImageDownload.Instance.SetAsyncImage(avatar, image);
     }
@@ -22,8 +24,8 @@ public static class Faces
     /// <param name="known">its address; "" when nobody knows</param>
     public static void ShowFaceOf(this Widget image, string player, string known)
     {
-        bool isSame = players.TryGetValue(image, out var last) && last == player;
-        players.AddOrUpdate(image, player);
+        bool isSame = players.Value.TryGetValue(image, out var last) && last == player;
+        players.Value.AddOrUpdate(image, player);
         if (known != "" || !isSame) image.ShowFace(known);
         if (known == "" && !isSame) _ = Cloud.Alone(() => LookUp(image, player));
     }
@@ -31,7 +33,7 @@ public static class Faces
     static async Task LookUp(Widget image, string player)
     {
         string found = (await TapDataStorage.Instance.GetUserData(userId: player))?.Text("userAvatar") ?? "";
-        if (!image.IsDestroyed && players.TryGetValue(image, out var last) && last == player) image.ShowFace(found);
+        if (!image.IsDestroyed && players.Value.TryGetValue(image, out var last) && last == player) image.ShowFace(found);
     }
 
     /// <param name="level">0: he has no rank</param>
@@ -50,12 +52,12 @@ public static class Faces
     public static async void ShowRankOf(this Widget badge, string player, Widget? beside = null)
     {
         int known = Known(player);
-        bool isSame = ranks.TryGetValue(badge, out var last) && last == player;
+        bool isSame = ranks.Value.TryGetValue(badge, out var last) && last == player;
         if (known > 0 || !isSame) badge.ShowRank(known, beside);
         if (isSame) return;
-        ranks.AddOrUpdate(badge, player);
+        ranks.Value.AddOrUpdate(badge, player);
         int level = await Rank(player);
-        if (!badge.IsDestroyed && ranks.TryGetValue(badge, out last) && last == player) badge.ShowRank(level, beside);
+        if (!badge.IsDestroyed && ranks.Value.TryGetValue(badge, out last) && last == player) badge.ShowRank(level, beside);
     }
 
     /// <summary>A row of friends: who he is, and what he does.</summary>

@@ -23,14 +23,24 @@ public static class PlayerLevel
         14000, 16000, 18000, 20000, 24000, 28000, 32000, 36000, 40000, 48000, 56000, 64000, 72000, 80000, 80000
     ];
 
-    static Preferences? device;
-    static string owner = "";
-    static int playerLevel, currentXP;
+    sealed class Known
+    {
+        public Preferences? device;
+        public string owner = "";
+        public int playerLevel, currentXP;
 
-    /// <summary>Gained before anybody knew the player's level.</summary>
-    static (string Player, int Xp) early = ("", 0);
+        /// <summary>Gained before anybody knew the player's level.</summary>
+        public (string Player, int Xp) early = ("", 0);
 
-    static event Action<LevelInfo>? OnXpChange;
+        public Action<LevelInfo>? OnXpChange;
+    }
+
+    static readonly Own<Known> own = new(static () => new());
+    static ref Preferences? device => ref own.Value.device;
+    static ref string owner => ref own.Value.owner;
+    static ref int playerLevel => ref own.Value.playerLevel;
+    static ref int currentXP => ref own.Value.currentXP;
+    static ref (string Player, int Xp) early => ref own.Value.early;
 
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -45,11 +55,11 @@ public static class PlayerLevel
     /// <summary>It hears the present state at once, if that is known, and every change until it is removed.</summary>
     public static void AddOnXpChangeListener(Action<LevelInfo> listener)
     {
-        OnXpChange += listener;
+        own.Value.OnXpChange += listener;
         if (IsKnown) listener(GetLevelInfo());
     }
 
-    public static void RemoveOnXpChangeListener(Action<LevelInfo> listener) => OnXpChange -= listener;
+    public static void RemoveOnXpChangeListener(Action<LevelInfo> listener) => own.Value.OnXpChange -= listener;
 
     /// <summary>Who is signed in has this level, as his row says; null: he has no row yet.</summary>
     public static async Task Begin(Row? row, Preferences preferences)
@@ -114,6 +124,6 @@ public static class PlayerLevel
     static void Tell(LevelInfo info)
     {
         (Player.PlayerLevel, Player.PlayerXP, Player.PlayerNextLevelXP) = (info.playerLevel, info.currentXp, info.nextLevelXP);
-        OnXpChange?.Invoke(info);
+        own.Value.OnXpChange?.Invoke(info);
     }
 }

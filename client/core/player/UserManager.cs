@@ -9,9 +9,9 @@ namespace Velmora.Client;
 /// </summary>
 public sealed partial class UserManager
 {
-    static UserManager? instance;
+    static readonly Own<UserManager> own = new(static () => new());
 
-    public static UserManager Instance => instance ??= new();
+    public static UserManager Instance => own.Value;
 
     // ---- who it is, and what edition this is: these stay when somebody else signs in
 

@@ -7,7 +7,7 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed partial class TapDataStorage
 {
-    static TapDataStorage? instance;
+    static readonly Own<TapDataStorage> own = new(static () => new());
 
     readonly HeldRows
         qualifyingData = new("QualifyingForm") { HoldsMissing = true }, userData = new("UserForm") { Changed = static row => Known(row) },
@@ -29,7 +29,7 @@ public sealed partial class TapDataStorage
         userCustomPermissions, chatBannedData, monthlyCardData, shareData, petData, battlePassData, inheritData
     ];
 
-    public static TapDataStorage Instance => instance ??= new();
+    public static TapDataStorage Instance => own.Value;
 
     static UserManager Player => UserManager.Instance;
     static bool IsSignedIn => Player.ObjectId.Length > 0;

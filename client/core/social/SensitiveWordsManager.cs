@@ -8,11 +8,12 @@ public sealed partial class SensitiveWordsManager : Component
 {
     sealed class Letter : Dictionary<char, Letter> { public bool IsEnd; }
 
-    static Letter? hashtable;
+    static readonly Own<Letter?> hashtable = new();
 
-    public static SensitiveWordsManager? Instance { get; private set; }
+    static readonly Own<SensitiveWordsManager?> own = new();
+    public static SensitiveWordsManager? Instance { get => own.Value; private set => own.Value = value; }
 
-    static Letter Words => hashtable ??= Read(File.ReadAllText(DataPath.Of("texts", "banned.txt")).Split(','));
+    static Letter Words => hashtable.Value ??= Read(File.ReadAllText(DataPath.Of("texts", "banned.txt")).Split(','));
 
     /// <summary>Banned words with commas between them; without it the game's own list holds.</summary>
     public string? sensitiveWords { get; set; }
@@ -26,7 +27,7 @@ public sealed partial class SensitiveWordsManager : Component
     }
 
     /// <summary>From now on these words are banned, everywhere.</summary>
-    public void InitFilter(string[] wordList) => hashtable = Read(wordList);
+    public void InitFilter(string[] wordList) => hashtable.Value = Read(wordList);
 
     static Letter Read(string[] words)
     {

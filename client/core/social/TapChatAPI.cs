@@ -9,13 +9,13 @@ public sealed class TapChatAPI
     const string WorldRoom = "comprehensiveChatRoom", World = "comprehensive";
     const int Page = 20;
 
-    static TapChatAPI? instance;
+    static readonly Own<TapChatAPI> own = new(static () => new());
 
     public delegate void MessageHandler(bool isComprehensive, FriendRecord sender, string text, long time);
     public delegate void HistoryHandler(FriendRecord sender, string text, long time, bool isFirstPage);
     public delegate void RecordHandler(string userId, FriendRecord sender, ChatMessage message, bool isUnread);
 
-    public static TapChatAPI Instance => instance ??= new();
+    public static TapChatAPI Instance => own.Value;
 
     /// <summary>Who wrote or was written to, the latest last.</summary>
     public readonly List<string> friendChatOrder = [];

@@ -5,11 +5,11 @@ public sealed partial class TapFriendsAPI
 {
     const int Most = 100;
 
-    static TapFriendsAPI? instance;
+    static readonly Own<TapFriendsAPI> own = new(static () => new());
 
     public enum ReplyType { Accept, Decline, Delete }
 
-    public static TapFriendsAPI Instance => instance ??= new();
+    public static TapFriendsAPI Instance => own.Value;
 
     static UserManager Player => UserManager.Instance;
     static bool IsSignedIn => Player.ObjectId.Length > 0;

@@ -12,8 +12,10 @@ public static class DateTimeUtil
     ];
     static readonly string[] extraWorkdays = ["2023-05-06", "2023-06-25", "2023-10-07", "2023-10-08"];
 
+    static readonly Own<TimeProvider> own = new(static () => TimeProvider.System);
+
     /// <summary>Where the time comes from: tests put a clock of their own here.</summary>
-    public static TimeProvider Clock { get; set; } = TimeProvider.System;
+    public static TimeProvider Clock { get => own.Value; set => own.Value = value; }
 
     public static long GetTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalMilliseconds);
     public static long GetSecondsTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalSeconds);

@@ -12,15 +12,26 @@ public sealed partial class TutorialController : Component
 
     // ---- for all controllers
 
-    public static State tutorialState { get; private set; }
+    sealed class Course
+    {
+        public State State;
+        public bool IsSkippable, AutoNext = true;
+        public float Delay;
+    }
+
+    static readonly Own<Course> course = new(static () => new());
+
+    public static State tutorialState { get => course.Value.State; private set => course.Value.State = value; }
 
     /// <summary>The teacher can be sent away.</summary>
-    public static bool isSkippable;
+    public static ref bool isSkippable => ref course.Value.IsSkippable;
 
     /// <summary>An unforced step leads on by itself, after <see cref="delay"/> seconds.</summary>
-    public static bool autoNext = true;
-    public static float delay;
-    public static TutorialController? instance { get; private set; }
+    public static ref bool autoNext => ref course.Value.AutoNext;
+    public static ref float delay => ref course.Value.Delay;
+
+    static readonly Own<TutorialController?> own = new();
+    public static TutorialController? instance { get => own.Value; private set => own.Value = value; }
 
     public static bool IsTutorialActive => tutorialState == State.Playing;
     public static bool IsTutorialComplete => tutorialState == State.Completed;

@@ -3,18 +3,25 @@ namespace Velmora.Client.Core;
 /// <summary>What the lessons tell: the game decides what is shown next.</summary>
 public static class TutorialEvents
 {
-    public static event Action? OnTutorialLoaded, OnTutorialReady, OnTutorialNext, OnTutorialComplete;
+    static readonly Own<Action?> loaded = new(), ready = new(), next = new(), complete = new();
+    static readonly Own<Action<int, int>?> progress = new();
+    static readonly Own<Action<string, Vector2>?> focus = new();
+
+    public static event Action? OnTutorialLoaded { add => loaded.Value += value; remove => loaded.Value -= value; }
+    public static event Action? OnTutorialReady { add => ready.Value += value; remove => ready.Value -= value; }
+    public static event Action? OnTutorialNext { add => next.Value += value; remove => next.Value -= value; }
+    public static event Action? OnTutorialComplete { add => complete.Value += value; remove => complete.Value -= value; }
 
     /// <summary>A step, and how many there are.</summary>
-    public static event Action<int, int>? OnTutorialProgress;
+    public static event Action<int, int>? OnTutorialProgress { add => progress.Value += value; remove => progress.Value -= value; }
 
     /// <summary>A target, and its middle on the canvas.</summary>
-    public static event Action<string, Vector2>? OnTutorialFocus;
+    public static event Action<string, Vector2>? OnTutorialFocus { add => focus.Value += value; remove => focus.Value -= value; }
 
-    internal static void Loaded() => OnTutorialLoaded?.Invoke();
-    internal static void Ready() => OnTutorialReady?.Invoke();
-    internal static void Next() => OnTutorialNext?.Invoke();
-    internal static void Complete() => OnTutorialComplete?.Invoke();
-    internal static void Progress(int step, int count) => OnTutorialProgress?.Invoke(step, count);
-    internal static void Focus(string target, Vector2 middle) => OnTutorialFocus?.Invoke(target, middle);
+    internal static void Loaded() => loaded.Value?.Invoke();
+    internal static void Ready() => ready.Value?.Invoke();
+    internal static void Next() => next.Value?.Invoke();
+    internal static void Complete() => complete.Value?.Invoke();
+    internal static void Progress(int step, int count) => progress.Value?.Invoke(step, count);
+    internal static void Focus(string target, Vector2 middle) => focus.Value?.Invoke(target, middle);
 }

@@ -3,7 +3,8 @@ namespace Velmora.Client.Core;
 /// <summary>Reads the script that the controller beside it shows.</summary>
 public class TutorialLoader : Component
 {
-    public static TutorialLoader? instance { get; private set; }
+    static readonly Own<TutorialLoader?> own = new();
+    public static TutorialLoader? instance { get => own.Value; private set => own.Value = value; }
 
     public bool tutorialLoaded { get; private set; }
     public Tutorial? currentTutorial { get; protected set; }

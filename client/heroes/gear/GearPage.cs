@@ -10,7 +10,7 @@ public static class GearPage
 {
     public const int Places = 9;
 
-    static readonly Dictionary<int, InheritInfoAsset> pieces = GameData.Content.Assets.All<InheritInfoAsset>().OrderBy(piece => piece.PieceId).ToDictionary(piece => piece.PieceId);
+    static readonly IReadOnlyDictionary<int, InheritInfoAsset> pieces = GameData.Content.Assets.All<InheritInfoAsset>().OrderBy(piece => piece.PieceId).ToDictionary(piece => piece.PieceId);
 
     static UserManager Player => UserManager.Instance;
 

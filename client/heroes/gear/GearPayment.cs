@@ -7,7 +7,7 @@ namespace Velmora.Client.Heroes;
 static class GearPayment
 {
     /// <summary>No second payment starts while one is under way.</summary>
-    static bool isPaying;
+    static readonly Own<bool> isPaying = new();
 
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -29,8 +29,8 @@ static class GearPayment
 
     static async Task<bool> Pay(Panel panel, Func<Change?> goods, Action apply, Func<Change, Task<Payment>> pay, string tooLittle)
     {
-        if (isPaying) return Say("请勿重复点击");
-        isPaying = true;
+        if (isPaying.Value) return Say("请勿重复点击");
+        isPaying.Value = true;
         try
         {
             string who = Player.ObjectId;
@@ -40,7 +40,7 @@ static class GearPayment
             apply();
             return true;
         }
-        finally { isPaying = false; }
+        finally { isPaying.Value = false; }
 
         // A chest may just have brought parts, or another device have been here.
         static async Task<bool> Know(string who)

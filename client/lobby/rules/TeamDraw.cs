@@ -28,7 +28,7 @@ public sealed class TeamDraw
     const int LadderWays = 8, Ways = 6;
 
     // The first team, by the ranks of the two friends in it.
-    static readonly Dictionary<(int, int), int[]> withPair = new()
+    static readonly IReadOnlyDictionary<(int, int), int[]> withPair = new Dictionary<(int, int), int[]>
     {
         [(1, 2)] = [1, 2, 6], [(1, 3)] = [1, 3, 6], [(1, 4)] = [1, 4, 6], [(1, 5)] = [1, 4, 5], [(1, 6)] = [1, 4, 6],
         [(2, 3)] = [2, 3, 6], [(2, 4)] = [2, 4, 5], [(2, 5)] = [2, 3, 5], [(2, 6)] = [2, 3, 6], [(3, 4)] = [3, 4, 5],

@@ -19,7 +19,8 @@ public sealed class Indicator : Component
 
     internal bool IsMissShown => missAlpha > 0;
 
-    public static Indicator? Instance { get; private set; }
+    static readonly Own<Indicator?> own = new();
+    public static Indicator? Instance { get => own.Value; private set => own.Value = value; }
 
     protected override void OnCreate()
     {

@@ -12,31 +12,49 @@ public sealed partial class InputManager : Component
     public const int Attack = 3, None = -1;
     const float WalkFrom = .02f, DragFrom = .1f;
 
-    public static InputManager? Instance { get; private set; }
+    static readonly Own<InputManager?> own = new();
+    public static InputManager? Instance { get => own.Value; private set => own.Value = value; }
 
     // ---- the current input
 
+    sealed class Pressed
+    {
+        public Vector2 inputUV, skillPos;
+        public int skillId = None, levelUpSkillId = None, pressedSkillId = None, cancelSkillId = None, portraitLockId = None;
+        public bool isBackToCity, isRecovery, isAttackMinion, isAttackTowerBase;
+
+        /// <summary>A tick casts once: what is pressed before the next one waits for its own.</summary>
+        public readonly Queue<(int Control, Vector2 Aim)> Waiting = [];
+    }
+
+    static readonly Own<Pressed> pressed = new(static () => new());
+
     /// <summary>x to the right, y up the screen.</summary>
-    public static Vector2 inputUV;
-    public static int skillId = None, levelUpSkillId = None, pressedSkillId = None, cancelSkillId = None, portraitLockId = None;
+    public static ref Vector2 inputUV => ref pressed.Value.inputUV;
 
     /// <summary>How far from the hero a released skill was aimed, in units of the ground as the screen shows it.</summary>
-    public static Vector2 skillPos;
-    public static bool isBackToCity, isRecovery, isAttackMinion, isAttackTowerBase;
+    public static ref Vector2 skillPos => ref pressed.Value.skillPos;
 
-    /// <summary>A tick casts once: what is pressed before the next one waits for its own.</summary>
-    static readonly Queue<(int Control, Vector2 Aim)> waiting = [];
+    public static ref int skillId => ref pressed.Value.skillId;
+    public static ref int levelUpSkillId => ref pressed.Value.levelUpSkillId;
+    public static ref int pressedSkillId => ref pressed.Value.pressedSkillId;
+    public static ref int cancelSkillId => ref pressed.Value.cancelSkillId;
+    public static ref int portraitLockId => ref pressed.Value.portraitLockId;
+    public static ref bool isBackToCity => ref pressed.Value.isBackToCity;
+    public static ref bool isRecovery => ref pressed.Value.isRecovery;
+    public static ref bool isAttackMinion => ref pressed.Value.isAttackMinion;
+    public static ref bool isAttackTowerBase => ref pressed.Value.isAttackTowerBase;
 
     public static void ResetInput()
     {
         pressedSkillId = cancelSkillId = portraitLockId = None;
-        (skillId, skillPos) = waiting.TryDequeue(out var next) ? next : (None, Vector2.Zero);
+        (skillId, skillPos) = pressed.Value.Waiting.TryDequeue(out var next) ? next : (None, Vector2.Zero);
     }
 
     static void Cast(int control, Vector2 aim = default)
     {
         if (skillId == None) (skillId, skillPos) = (control, aim);
-        else if (skillId != control && waiting.All(press => press.Control != control)) waiting.Enqueue((control, aim));
+        else if (skillId != control && pressed.Value.Waiting.All(press => press.Control != control)) pressed.Value.Waiting.Enqueue((control, aim));
     }
 
     // ---- the controls
@@ -62,7 +80,7 @@ public sealed partial class InputManager : Component
     protected override void OnCreate()
     {
         Instance = this;
-        waiting.Clear();
+        pressed.Value.Waiting.Clear();
         ResetInput();
         (inputUV, levelUpSkillId, isBackToCity, isRecovery, isAttackMinion, isAttackTowerBase) = (default, None, false, false, false, false);
         var bus = ObjectEventDispatcher.dispatcher;

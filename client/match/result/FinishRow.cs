@@ -67,7 +67,7 @@ public sealed class FinishItem : FinishRow
 {
     const int Places = 6, Longest = 12;
 
-    static readonly HashSet<string> known = [.. GameData.Goods.Select(static ware => Numbers.Of(ware.Index))];
+    static readonly IReadOnlySet<string> known = GameData.Goods.Select(static ware => Numbers.Of(ware.Index)).ToHashSet();
 
     readonly Widget kda;
     readonly Rows equipImgs;

@@ -3,8 +3,10 @@ namespace Velmora.Client.Match;
 /// <summary>Writes a finished match into the records: each client its player's row, the first of them the row of the match, too.</summary>
 public static class MatchRecord
 {
+    static readonly Own<Task> own = new(static () => Task.CompletedTask);
+
     /// <summary>The last match is no longer open, or nobody could say so: home asks for matches that were left before their end.</summary>
-    public static Task Closed { get; private set; } = Task.CompletedTask;
+    public static Task Closed { get => own.Value; private set => own.Value = value; }
 
     public static async Task Complete(MatchScores scores)
     {

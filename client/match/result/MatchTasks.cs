@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 public sealed partial class MatchEnd
 {
     /// <summary>The season's task for who plays heroes of a role.</summary>
-    static readonly Dictionary<HeroType, string> roles = new()
+    static readonly IReadOnlyDictionary<HeroType, string> roles = new Dictionary<HeroType, string>
     {
         [HeroType.Tank] = BattlePassTaskConst.TANK_5, [HeroType.Warriors] = BattlePassTaskConst.WARRIOR_5, [HeroType.Assassins] = BattlePassTaskConst.ASSASSIN_5,
         [HeroType.Mage] = BattlePassTaskConst.MAGE_5, [HeroType.Shooter] = BattlePassTaskConst.SHOOTER_5

@@ -13,7 +13,7 @@ public sealed unsafe partial class AnimationSystem
     /// <summary>Seconds until a tower has come down, and how far it throws up dust.</summary>
     const float Collapse = .75f, TowerFoot = 2.4f;
 
-    static readonly Random chance = new();
+    static readonly Random chance = Random.Shared;
 
     internal static void Hear(UnitEvents events)
     {

@@ -17,7 +17,8 @@ public abstract class EntityViews : Component
     readonly Stack<Shown> spare = [];
     int tick = -1, passed;
 
-    public static EntityViews? Instance { get; private set; }
+    static readonly Own<EntityViews?> own = new();
+    public static EntityViews? Instance { get => own.Value; private set => own.Value = value; }
 
     sealed class Shown
     {

@@ -9,7 +9,8 @@ public sealed class ForOfWar : Component
     public const int VisibleWidthNum = 86, VisibleHeightNum = 22;
     const int Reach = 7;
 
-    public static ForOfWar? Instance { get; private set; }
+    static readonly Own<ForOfWar?> own = new();
+    public static ForOfWar? Instance { get => own.Value; private set => own.Value = value; }
 
     public readonly bool[] Visible = new bool[VisibleWidthNum * VisibleHeightNum];
     public int teamID;

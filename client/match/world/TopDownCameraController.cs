@@ -11,7 +11,8 @@ public sealed class TopDownCameraController : Component
 {
     const float CornerCameraMoveScale = 120, ScreenCameraMoveScale = 30, CameraMoveInterpolationSpeed = 15, SlowInterpolationSpeed = 2;
 
-    public static TopDownCameraController? Instance { get; private set; }
+    static readonly Own<TopDownCameraController?> own = new();
+    public static TopDownCameraController? Instance { get => own.Value; private set => own.Value = value; }
 
     public float InterpolationSpeed = 6;
 

@@ -16,7 +16,7 @@ public sealed class TreasureChest(Random random)
     /// <summary>Small chests of each stage.</summary>
     public static readonly int[] treasureChestCounts = [2, 4, 8];
 
-    static Task? opening;
+    static readonly Own<Task?> opening = new();
 
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -30,7 +30,7 @@ public sealed class TreasureChest(Random random)
     /// <summary>The big chest at the end of a stage.</summary>
     public static TreasureChestType BigOf(int stage) => (TreasureChestType)(stage + 1);
 
-    public static bool IsBusy => opening is { IsCompleted: false };
+    public static bool IsBusy => opening.Value is { IsCompleted: false };
 
     /// <summary>All small ones that can be opened, or the big one of a full stage.</summary>
     /// <returns>what was in it; null: nothing was opened, and nothing is lost</returns>
@@ -38,7 +38,7 @@ public sealed class TreasureChest(Random random)
     {
         if (IsBusy) return null;
         var done = new TaskCompletionSource();
-        opening = done.Task;
+        opening.Value = done.Task;
         try { return await Store.ChangePieces(async () => await Know() ? await OpenNow() : null); }
         finally { done.SetResult(); }
     }

@@ -10,9 +10,9 @@ public sealed partial class BattlePassManager
 {
     public const int maxLevel = 120, maxExp = 2000, weeklyTaskExpValue = 2000, dailyTaskExpValue = 300, canGainedMaxExp = 16000;
 
-    static BattlePassManager? instance;
+    static readonly Own<BattlePassManager> own = new(static () => new());
 
-    public static BattlePassManager Instance => instance ??= new();
+    public static BattlePassManager Instance => own.Value;
 
     public int seasonId = 1, level = 1, exp, cycle = 1;
     public bool isBuyElite;

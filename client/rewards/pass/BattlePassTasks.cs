@@ -22,7 +22,7 @@ public static class BattlePassTasks
     /// <summary>In a drawn week one of the role tasks stands for it.</summary>
     const string AnyRole = "bpt005";
 
-    public static readonly List<BattlePassTaskConfigInfo> weeklyTasks =
+    public static readonly IReadOnlyList<BattlePassTaskConfigInfo> weeklyTasks =
     [
         new(BattlePassTaskConst.WIN_5, "胜利5场对战", 5), new(BattlePassTaskConst.KILL_ASSIST_100, "达成100次击杀或助攻", 100), new(BattlePassTaskConst.LOGIN_5, "累计登录5天", 5),
         new(BattlePassTaskConst.RANKED_LADDER_10, "参加10场排位或天梯赛", 10), new(AnyRole, "使用5次射手/法师/坦克/战士/刺客", 5)
@@ -42,7 +42,7 @@ public static class BattlePassTasks
     {
         var once = weeklyTasks.Concat(professionTasks).FirstOrDefault(task => task.id == id);
         isWeekly = once != null;
-        return once ?? residentTasks.Find(task => task.id == id);
+        return once ?? residentTasks.FirstOrDefault(task => task.id == id);
     }
 
     /// <summary>A new season: three tasks for each week, and the ones that never end.</summary>
@@ -55,7 +55,7 @@ public static class BattlePassTasks
         return new() { taskInfos = [.. drawn, .. GetRandomSelection(residentTasks, residentTasks.Count, random)] };
     }
 
-    static List<BattlePassTaskInfo> GetRandomSelection(List<BattlePassTaskConfigInfo> from, int count, Random random)
+    static List<BattlePassTaskInfo> GetRandomSelection(IEnumerable<BattlePassTaskConfigInfo> from, int count, Random random)
     {
         var all = from.ToArray();
         random.Shuffle(all);

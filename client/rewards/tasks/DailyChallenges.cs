@@ -11,8 +11,9 @@ public sealed class DailyChallenges
 {
     const string DayKey = "lastDayOfYear", SetKey = "last-taskSet";
 
-    static readonly List<(Component Owner, Action<DC> Tell)> OnTodaysChallengesFetch = [];
-    static readonly List<(Component Owner, Action<DailyChallenge, int> Tell)> OnChallengeActionDone = [], OnChallengeSkip = [];
+    static readonly Own<List<(Component Owner, Action<DC> Tell)>> OnTodaysChallengesFetch = new(static () => []);
+    static readonly Own<List<(Component Owner, Action<DailyChallenge, int> Tell)>> OnChallengeActionDone = new(static () => []);
+    static readonly Own<List<(Component Owner, Action<DailyChallenge, int> Tell)>> OnChallengeSkip = new(static () => []);
 
     readonly Retention host;
     readonly string folder;
@@ -33,10 +34,13 @@ public sealed class DailyChallenges
         });
     }
 
-    public static DailyChallenges? instance { get; private set; }
+    static readonly Own<DailyChallenges?> ownInstance = new();
+    public static DailyChallenges? instance { get => ownInstance.Value; private set => ownInstance.Value = value; }
+
+    static readonly Own<DC?> ownTodaysChallenges = new();
 
     /// <summary>The one set: who shows or claims tasks has this very object. Null until it has come.</summary>
-    public static DC? todaysChallenges { get; private set; }
+    public static DC? todaysChallenges { get => ownTodaysChallenges.Value; private set => ownTodaysChallenges.Value = value; }
 
     /// <summary>Tells this set from others, also from those of other devices.</summary>
     public string SetId => preferences.GetText(SetKey);
@@ -74,7 +78,7 @@ public sealed class DailyChallenges
     {
         todaysChallenges = fresh;
         Save();
-        Tell(OnTodaysChallengesFetch, tell => tell(fresh));
+        Tell(OnTodaysChallengesFetch.Value, tell => tell(fresh));
     }
 
     public void FetchChallengesOnline(Action<DC> onComplete)
@@ -123,7 +127,7 @@ public sealed class DailyChallenges
                 isNew = task.completed = true;
                 Simulation.Log.Message(actionId + " Challenge Completed");
             }
-            Tell(OnChallengeActionDone, tell => tell(task, index));
+            Tell(OnChallengeActionDone.Value, tell => tell(task, index));
         }
         if (isNew && today.challenges.TrueForAll(static task => task.completed)) Simulation.Log.Message("All today's challenges complete");
         Save();
@@ -140,7 +144,7 @@ public sealed class DailyChallenges
             Simulation.Log.Message(challengeId + (task.completed ? " Challenge already completed! Can't skip now" : task.skipped ? " Challenge aready skipped" : " Skipped Challenge"));
             if (task.completed || task.skipped) continue;
             isNew = task.skipped = true;
-            Tell(OnChallengeSkip, tell => tell(task, index));
+            Tell(OnChallengeSkip.Value, tell => tell(task, index));
         }
         if (isNew) Save();
     }
@@ -166,12 +170,12 @@ public sealed class DailyChallenges
 
     public static void AddOnTodaysChallengeFetchListener(Component owner, Action<DC> listener)
     {
-        Add(OnTodaysChallengesFetch, owner, listener);
-        if (todaysChallenges is { } today) Tell(OnTodaysChallengesFetch, tell => tell(today));
+        Add(OnTodaysChallengesFetch.Value, owner, listener);
+        if (todaysChallenges is { } today) Tell(OnTodaysChallengesFetch.Value, tell => tell(today));
     }
 
-    public static void AddOnChallengeActionDoneListener(Component owner, Action<DailyChallenge, int> listener) => Add(OnChallengeActionDone, owner, listener);
-    public static void AddOnChallengeSkipListener(Component owner, Action<DailyChallenge, int> listener) => Add(OnChallengeSkip, owner, listener);
+    public static void AddOnChallengeActionDoneListener(Component owner, Action<DailyChallenge, int> listener) => Add(OnChallengeActionDone.Value, owner, listener);
+    public static void AddOnChallengeSkipListener(Component owner, Action<DailyChallenge, int> listener) => Add(OnChallengeSkip.Value, owner, listener);
 
     static void Add<T>(List<(Component Owner, T)> listeners, Component owner, T listener)
     {

@@ -17,7 +17,7 @@ public static class TaskRewards
 
     static readonly TaskGain nothing = new(0, 0, 0, 0, 0);
 
-    static Task taking = Task.CompletedTask;
+    static readonly Own<Task> taking = new(static () => Task.CompletedTask);
 
     static UserManager Player => UserManager.Instance;
 
@@ -33,8 +33,8 @@ public static class TaskRewards
 
     public static Task<TaskGain> Take(params DailyChallenge[] tasks)
     {
-        var turn = TakeInTurn(taking, tasks);
-        taking = turn;
+        var turn = TakeInTurn(taking.Value, tasks);
+        taking.Value = turn;
         return turn;
     }
 

@@ -8,7 +8,8 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
     /// <summary>A browser that has to start first needs a while until it covers the game.</summary>
     const int Starting = 20, Glance = 200;
 
-    public static KestraneIAP Instance { get; } = new();
+    static readonly Own<KestraneIAP> own = new(static () => new());
+    public static KestraneIAP Instance => own.Value;
 
     public override IReadOnlyList<ProductInfo> Products => Online.Products.Kestrane;
     public override ProductInfo? Pack => null;

@@ -5,7 +5,8 @@ public sealed class NoPayment : PaymentChannel
 {
     const int VouchersForYuan = 10;
 
-    public static NoPayment Instance { get; } = new();
+    static readonly Own<NoPayment> own = new(static () => new());
+    public static NoPayment Instance => own.Value;
 
     public override IReadOnlyList<ProductInfo> Products { get; } = [.. RechargeView.Prices.Select(static yuan => new ProductInfo("", "", "", $"￥{yuan}", yuan, yuan * VouchersForYuan, 0))];
 

@@ -2,7 +2,8 @@ namespace Velmora.Client.Shop;
 
 public sealed class OruIAP() : PublisherIAP("Oru", settling: 1000, staysOpen: false)
 {
-    public static OruIAP Instance { get; } = new();
+    static readonly Own<OruIAP> own = new(static () => new());
+    public static OruIAP Instance => own.Value;
 
     public override IReadOnlyList<ProductInfo> Products => Online.Products.Oru;
 

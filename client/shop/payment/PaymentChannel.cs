@@ -17,10 +17,12 @@ public abstract class PaymentChannel
     const string NotBought = "购买失败";
 
     /// <summary>The payment that is under way: there is one at a time.</summary>
-    static object? open;
+    static readonly Own<object?> open = new();
+
+    static readonly Own<Func<int, Task>> own = new(static () => Task.Delay);
 
     /// <summary>Lets time pass; tests have less of it.</summary>
-    public static Func<int, Task> Wait { get; set; } = Task.Delay;
+    public static Func<int, Task> Wait { get => own.Value; set => own.Value = value; }
 
     /// <summary>What a player may have to wait for who has paid, in milliseconds: from one look to the next.</summary>
     protected static IReadOnlyList<int> Patience { get; } = [15000, 5000, 7500, 11250, 16875, 25312, 30000, 30000, 30000, 30000];
@@ -53,15 +55,15 @@ public abstract class PaymentChannel
     }
 
     /// <summary>Nobody waits any more for what was being paid: another player may pay now.</summary>
-    public static void Leave() => open = null;
+    public static void Leave() => open.Value = null;
 
     /// <summary>Asks the player for the money, and waits until he has what he paid for.</summary>
     /// <param name="title">what it was called on the screen</param>
     /// <returns>null: it is his; otherwise what he should be told</returns>
     public async Task<string?> Buy(ProductInfo product, string title)
     {
-        if (open != null) return Twice;
-        object mine = open = new();
+        if (open.Value != null) return Twice;
+        object mine = open.Value = new();
         string? failure;
         try { failure = await BuyProduct(product, title); }
         catch (Exception fault)                                 // whatever the other side does, the game goes on
@@ -71,7 +73,7 @@ public abstract class PaymentChannel
         }
         finally
         {
-            if (open == mine) open = null;
+            if (open.Value == mine) open.Value = null;
             Show();
         }
         return failure == Failed && product.amount == 0 ? NotBought : failure;

@@ -4,7 +4,8 @@ public sealed class VeskIAP() : PublisherIAP("Vesk", settling: 3000, staysOpen: 
 {
     const int Cents = 100;
 
-    public static VeskIAP Instance { get; } = new();
+    static readonly Own<VeskIAP> own = new(static () => new());
+    public static VeskIAP Instance => own.Value;
 
     public override IReadOnlyList<ProductInfo> Products => Online.Products.Vesk;
 

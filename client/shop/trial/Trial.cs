@@ -25,10 +25,13 @@ public static class Trial
 {
     const int Late = 20_000;
 
-    public static Manner Manner { get; set; } = Enum.TryParse(Environment.GetEnvironmentVariable("VELMORA_TRIAL"), ignoreCase: true, out Manner manner) ? manner : Manner.Prompt;
+    static readonly Own<Manner> ownManner = new(static () => Enum.TryParse(Environment.GetEnvironmentVariable("VELMORA_TRIAL"), ignoreCase: true, out Manner manner) ? manner : Manner.Prompt);
+    public static Manner Manner { get => ownManner.Value; set => ownManner.Value = value; }
+
+    static readonly Own<Func<ProductInfo, Task<bool>>> ask = new(static () => Question);
 
     /// <summary>Whether the player pays.</summary>
-    public static Func<ProductInfo, Task<bool>> Ask { get; set; } = Question;
+    public static Func<ProductInfo, Task<bool>> Ask { get => ask.Value; set => ask.Value = value; }
 
     /// <summary>A dialog over the menu.</summary>
     public static async Task<bool> Question(ProductInfo product)

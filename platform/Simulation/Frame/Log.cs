@@ -1,37 +1,48 @@
+using Velmora.Running;
+
 namespace Velmora.Simulation;
 
 /// <summary>Lines for the people who look after the game. Each text is written once, however often it happens.</summary>
 public static class Log
 {
-    static readonly HashSet<string> written = [];
+    sealed class Diary
+    {
+        public readonly HashSet<string> Written = [];
+        public bool IsForErrors;
+        public Action<LogKind, string>? Heard;
+        public int Errors;
+    }
+
+    static readonly Own<Diary> own = new(static () => new());
 
     /// <summary>Warnings stay away from the console: many players write into one.</summary>
-    public static bool IsForErrors { get; set; }
+    public static ref bool IsForErrors => ref own.Value.IsForErrors;
 
     /// <summary>Hears every line, as often as it is said, on the thread that says it.</summary>
-    public static event Action<LogKind, string>? Heard;
+    public static event Action<LogKind, string>? Heard { add => own.Value.Heard += value; remove => own.Value.Heard -= value; }
 
     /// <summary>Errors since the start, repeated ones too: tests and tools hold them against a match.</summary>
-    public static int Errors;
+    public static int Errors => own.Value.Errors;
 
     public static void Error(string text)
     {
-        Interlocked.Increment(ref Errors);
-        Heard?.Invoke(LogKind.Error, text);
+        Interlocked.Increment(ref own.Value.Errors);
+        own.Value.Heard?.Invoke(LogKind.Error, text);
         Once("error: " + text);
     }
 
     public static void Warning(string text)
     {
-        Heard?.Invoke(LogKind.Warning, text);
+        own.Value.Heard?.Invoke(LogKind.Warning, text);
         if (!IsForErrors) Once("warning: " + text);
     }
 
     /// <summary>Something worth knowing later: it goes to whoever hears, not to the console.</summary>
-    public static void Message(string text) => Heard?.Invoke(LogKind.Message, text);
+    public static void Message(string text) => own.Value.Heard?.Invoke(LogKind.Message, text);
 
     static void Once(string line)
     {
+        var written = own.Value.Written;
         lock (written)
             if (written.Count < 1000 && written.Add(line)) Console.Error.WriteLine(line);
     }

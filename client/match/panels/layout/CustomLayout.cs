@@ -24,8 +24,10 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
     LayoutElement? currentSelection;
     Vector2 grip, bodyGrip;
 
+    static readonly Own<bool> own = new();
+
     /// <summary>The editor is open: no control steers.</summary>
-    public static bool isCustomLayout { get; private set; }
+    public static bool isCustomLayout { get => own.Value; private set => own.Value = value; }
 
     Vector2 Window => App.Stage.Root.Size;
 

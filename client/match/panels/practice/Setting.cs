@@ -14,7 +14,8 @@ public sealed partial class Setting : Component
     Node panel = null!;
     SliderRow musicSlider = null!, soundSlider = null!;
 
-    public static Setting? Instance { get; private set; }
+    static readonly Own<Setting?> own = new();
+    public static Setting? Instance { get => own.Value; private set => own.Value = value; }
 
     protected override void OnCreate()
     {

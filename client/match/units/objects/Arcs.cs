@@ -48,7 +48,7 @@ public sealed class ItemBezierCurve : Component
 public unsafe class ItemGravity : LookComponent
 {
     const float Seen = .35f;
-    static readonly Random chance = new();
+    static readonly Random chance = Random.Shared;
 
     /// <summary>Seconds of the flight.</summary>
     public float time = .5f;

@@ -9,7 +9,8 @@ public sealed class CountdownUI : Component
     Widget ring = null!;
     float longest;
 
-    public static CountdownUI? Instance { get; private set; }
+    static readonly Own<CountdownUI?> own = new();
+    public static CountdownUI? Instance { get => own.Value; private set => own.Value = value; }
 
     protected override void OnCreate() => (Instance, ring) = (this, Node.Find<Widget>("wait"));
 

@@ -19,7 +19,7 @@ public sealed class FloatingNumbers : Component
     static readonly Vector2[] places =
         [Vector2.Zero, new(-1, 0), new(1, 0), new(0, -1), new(-1, -1), new(1, -1), new(0, 1), new(-1, 1), new(1, 1), new(-2, 0), new(2, 0), new(0, -2)];
 
-    static readonly Random chance = new();
+    static readonly Random chance = Random.Shared;
 
     readonly GameObjectPoolData feedbacksPool = new();
     readonly List<Flying> playing = [];
@@ -35,7 +35,8 @@ public sealed class FloatingNumbers : Component
         public float Age, Size;
     }
 
-    public static FloatingNumbers? Instance { get; private set; }
+    static readonly Own<FloatingNumbers?> own = new();
+    public static FloatingNumbers? Instance { get => own.Value; private set => own.Value = value; }
 
     protected override void OnCreate()
     {

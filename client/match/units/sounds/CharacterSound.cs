@@ -10,7 +10,7 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed unsafe class CharacterSound : Component
 {
-    static readonly Random chance = new();
+    static readonly Random chance = Random.Shared;
 
     SoundBehavior[] SoundBehaviors = [];
     readonly List<FeedbackPlayer> voiceOvers = [], allSfx = [];

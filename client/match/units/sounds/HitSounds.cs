@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 public sealed unsafe class HitSounds : Component
 {
     const float PitchSpread = .06f, Heavy = .08f;
-    static readonly Random chance = new();
+    static readonly Random chance = Random.Shared;
 
     bool isDead;
 
