@@ -30,12 +30,14 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
         }
 
         public Exception InitializationException => test.InitializationException;
+        /// <summary>Tests run beside each other, also those of one class.</summary>
+        public ITestMethod TestMethod { get; } = new TestMethod(new TestClass(new TestCollection(test.TestMethod.TestClass.TestCollection.TestAssembly, null, test.DisplayName), test.TestMethod.TestClass.Class), test.Method);
+
         public IMethodInfo Method => test.Method;
         int IXunitTestCase.Timeout => test.Timeout;
         public string DisplayName => test.DisplayName;
         public string SkipReason => test.SkipReason;
         public ISourceInformation SourceInformation { get => test.SourceInformation; set => test.SourceInformation = value; }
-        public ITestMethod TestMethod => test.TestMethod;
         public object[] TestMethodArguments => test.TestMethodArguments;
         public Dictionary<string, List<string>> Traits => test.Traits;
         public string UniqueID => test.UniqueID;

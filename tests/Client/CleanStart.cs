@@ -18,11 +18,11 @@ public sealed class CleanStart(IMessageSink sink) : Watched(sink)
     /// <summary>The running test's: brings the answers of what it has asked.</summary>
     public static MainLoop Loop => own.Value;
 
-    protected override Task<RunSummary> Run(Func<Task<RunSummary>> test) => Task.FromResult(MainLoop.Run(async () =>
+    protected override Task<RunSummary> Run(Func<Task<RunSummary>> test) => Task.Factory.StartNew(() => MainLoop.Run(async () =>
     {
         Game.Begin();
         _ = Loop;
         GameScene.Next = static () => new MainMenu();
         return await test();
-    }));
+    }), TaskCreationOptions.LongRunning);
 }

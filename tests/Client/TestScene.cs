@@ -1,8 +1,5 @@
 using Velmora.Screen.Storage;
 
-// The bus and the services that a scene offers to all are one for the whole program.
-[assembly: CollectionBehavior(DisableTestParallelization = true)]
-
 namespace Velmora.Client.Tests;
 
 /// <summary>An empty scene without a window, in which time passes when told.</summary>
