@@ -26,6 +26,12 @@ public sealed record ServerOptions
     /// <summary>The game's data: heroes with their prices, ranks, rewards.</summary>
     public string? Data { get; init; }
 
+    /// <summary>The same data, already read: the game has them for itself.</summary>
+    public Func<Task<Sim.Content>>? Content { get; init; }
+
+    /// <summary>Hears the name of each match that has ended, and the checksum of its last frame. On any thread.</summary>
+    public Action<string, ulong>? Judged { get; init; }
+
     public TimeProvider Clock { get; init; } = TimeProvider.System;
 
     /// <summary>How many seconds of a match pass in one: whoever lets a month pass in minutes can't wait for people to choose their heroes.</summary>

@@ -49,7 +49,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             });
         });
         var presences = new Presences();
-        var content = new Lazy<Task<Sim.Content>>(() => Task.Run(() => Sim.Content.Load(data)));
+        var content = new Lazy<Task<Sim.Content>>(options.Content ?? (() => Task.Run(() => Sim.Content.Load(data))));
         var (friendships, payments) = Open(options, database, records, desk, players, presences, relays, edition, content);
         var rooms = new Rooms(database, players, presences, options.Clock);
         rooms.Sought += () => _ = content.Value;
@@ -103,7 +103,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var payments = new Payments(records, receipts, new(records, ids, options.Clock), ids, options.Clock, options.HasStandIns);
         payments.Open(desk);
         new Functions(records, ids, options.Clock, edition, platforms("tap")).Open(desk);
-        new Matches(database, records, players.News, ids, options.Clock, relays, options.Host, content).Open(desk);
+        new Matches(database, records, players.News, ids, options.Clock, relays, content, options).Open(desk);
         return (friendships, payments);
     }
 

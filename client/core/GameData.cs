@@ -11,6 +11,9 @@ public static class GameData
     /// <exception cref="Simulation.DataException">Some of the data are broken.</exception>
     public static Content Content => content.Value.GetAwaiter().GetResult();
 
+    /// <summary>For who can wait.</summary>
+    public static Task<Content> Reading => content.Value;
+
     /// <summary>Begins to read, beside whatever else a start has to do.</summary>
     public static void Prepare() => _ = content.Value;
 

@@ -8,7 +8,7 @@ namespace Velmora.Server;
 /// Who plays which match, and where it runs: on the machine that was asked for it first. When that one is gone, the next
 /// machine that a player asks goes on with it.
 /// </summary>
-sealed class Matches(Database database, Records records, News news, Ids ids, TimeProvider clock, Relays relays, string host, Lazy<Task<Sim.Content>> content)
+sealed class Matches(Database database, Records records, News news, Ids ids, TimeProvider clock, Relays relays, Lazy<Task<Sim.Content>> content, ServerOptions options)
 {
     const string Match = "_Match";
     const int MostSeats = 10, KeyBytes = 32, LongestName = 200;
@@ -56,10 +56,10 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
         }
         if (!await database.IsRunning(work, match.Machine))
         {
-            match = match with { Machine = database.Machine, Host = host, Port = relays.Port, Moves = match.Moves + 1 };
+            match = match with { Machine = database.Machine, Host = options.Host, Port = relays.Port, Moves = match.Moves + 1 };
             await news.Say(work, new Moved(row.Id, match.Moves));
         }
-        if (match.Machine == database.Machine) Host(work, row.Id, match, isMoved: !isNew);
+        if (match.Machine == database.Machine) Host(work, row, match, isMoved: !isNew);
         await records.Replace(work, Match, row, Fields(match));
         return new(match.Machine == database.Machine ? "" : match.Host, match.Port, new Pass(row.Id, slot, (clock.GetUtcNow() + passServes).ToUnixTimeMilliseconds()).Write(match.Key), slot, match.Players, match.Config);
     }
@@ -71,14 +71,15 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
         var rules = await content.Value;
         try { rules.NewMatch(begun.Config); }
         catch (InvalidDataException fault) { throw new CloudException(Refused.BadRequest, fault.Message); }     // the next to come brings better ones
-        var match = new Running(database.Machine, host, relays.Port, RandomNumberGenerator.GetBytes(KeyBytes), begun.Config, begun.Players, begun.Wait, []);
+        var match = new Running(database.Machine, options.Host, relays.Port, RandomNumberGenerator.GetBytes(KeyBytes), begun.Config, begun.Players, begun.Wait, []);
         return await records.Insert(work, Match, ids.Next(), enter.Name, Fields(match), isOnly: true);
     }
 
-    void Host(Work work, string id, Running match, bool isMoved)
+    void Host(Work work, Stored row, Running match, bool isMoved)
     {
         double wait = isMoved ? 2 : Math.Clamp(match.Wait, 0, 120);
-        work.AfterCommit(() => relays.Host(new(id, match.Key, match.Players, (int)(wait * RelayPackets.TicksPerSecond), isMoved, relays.Do) { Moves = match.Moves }));
+        var referee = new Referee(() => content.Value.Result.NewMatch(match.Config), (frame, _) => options.Judged?.Invoke(row.Owner, frame.Checksum()), options.Log);
+        work.AfterCommit(() => relays.Host(new(row.Id, match.Key, match.Players, (int)(wait * RelayPackets.TicksPerSecond), isMoved, relays.Do) { Moves = match.Moves, Referee = referee }));
     }
 
     /// <summary>While the database was away, others may have taken matches for lost that run here.</summary>

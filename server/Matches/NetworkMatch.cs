@@ -37,6 +37,9 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// <summary>How often it had changed its machine when it came to this one.</summary>
     public int Moves { get; init; }
 
+    /// <summary>Null: nothing follows from how it ends.</summary>
+    public Referee? Referee { get; init; }
+
     /// <summary>All have left, or nobody has been here for long. Before it begins the others may still be on their way.</summary>
     public bool IsOver => guests.Count == 0 && (relay != null && expected.Count == 0 || lonely > LongestLonely);
 
@@ -61,8 +64,15 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         if (guests.Remove(guest) && isForGood) expected.Remove(guest.Slot);
     }
 
+    /// <summary>It is over here, and goes on nowhere else.</summary>
+    public void End()
+    {
+        if (relay != null) Referee?.Finish(ticks.Log);
+    }
+
     public void Close()
     {
+        Referee?.Leave();
         Guest[] all = [.. guests];
         guests.Clear();                             // whoever is sent away leaves at once
         foreach (var guest in all) guest.Peer.Disconnect();
@@ -79,6 +89,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         }
         relay.Close();
         ticks.Sign();
+        Referee?.Hear(ticks.Log);
         foreach (var guest in guests) Send(guest);
     }
 

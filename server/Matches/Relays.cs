@@ -130,7 +130,9 @@ sealed class Relays : IDisposable, INetLogger
                 log($"match {match.Id} ends by a fault: {fault}");
                 isOver = true;
             }
-            if (isOver && matches.Remove(match.Id)) Ended?.Invoke(match.Id);
+            if (!isOver || !matches.Remove(match.Id)) continue;
+            match.End();
+            Ended?.Invoke(match.Id);
         }
     }
 

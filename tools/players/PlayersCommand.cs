@@ -22,6 +22,9 @@ static class PlayersCommand
     static readonly ConcurrentDictionary<string, string> ends = [];
     static bool areApart;
 
+    /// <summary>So has the server, as it says itself.</summary>
+    static readonly ConcurrentDictionary<string, string> judged = [];
+
     /// <summary>What each player has said last that counts here: his choice, and that he plays.</summary>
     static readonly ConcurrentDictionary<int, string> heroes = [];
     static string killedAt = PlayerWithoutWindow.PlayMark;
@@ -50,7 +53,7 @@ static class PlayersCommand
         return MainLoop.Run(async () =>
         {
             var folder = Directory.CreateTempSubdirectory("velmora-players");
-            var setup = new ServerOptions { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true, Port = restarts ? FreePort() : 0 };
+            var setup = new ServerOptions { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true, Port = restarts ? FreePort() : 0, Judged = static (match, sum) => judged[match] = $"{sum:x16}" };
             var own = server == null ? await VelmoraServer.Start(setup) : null;
             string address = server ?? own!.Address.ToString();
             using var line = broken != null && !restarts ? new Line(ServerAddress.ReadAll(address)[0]) : null;
@@ -65,6 +68,7 @@ static class PlayersCommand
             foreach (var friends in Enumerable.Range(1, count).Chunk(team))
                 if (friends.DistinctBy(friend => played.GetValueOrDefault(friend)).Count() > 1) Complain(friends[0], "and his friends didn't play together");
             if (broken != null && cut != null) Complain(cut.Value.Number, "never came to where his line should have broken");
+            if (own != null) await Compare();
             if (own != null) await own.DisposeAsync();          // it writes there until its end
             folder.Delete(true);
 
@@ -77,6 +81,18 @@ static class PlayersCommand
             Console.WriteLine(failed == 0 ? $"all {count} have come home" : $"{failed} of {count} have not come home");
             return failed == 0 && !areApart ? 0 : 1;
         });
+    }
+
+    /// <summary>What the players have seen happened for the server, too.</summary>
+    static async Task Compare()
+    {
+        foreach (var (match, sum) in ends)
+        {
+            for (long start = Environment.TickCount64; !judged.ContainsKey("room/" + match) && Environment.TickCount64 - start < 20_000;) await Task.Delay(50);
+            string? seen = judged.GetValueOrDefault("room/" + match);
+            areApart |= seen != sum;
+            Console.WriteLine(seen == sum ? $"the server has seen the same end {sum}" : $"the server has seen {seen ?? "no end"}, the players {sum}");
+        }
     }
 
     static int FreePort()

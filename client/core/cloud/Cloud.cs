@@ -31,7 +31,7 @@ public static class Cloud
     static async Task<VelmoraServer> StartOwn(Task quiet)
     {
         await quiet;
-        return await Task.Run(() => VelmoraServer.Start(new() { Database = HomePath.Of("velmora.db"), HasStandIns = Edition.HasStandIns }));
+        return await Task.Run(() => VelmoraServer.Start(new() { Database = HomePath.Of("velmora.db"), HasStandIns = Edition.HasStandIns, Content = static () => GameData.Reading }));
     }
 
     /// <summary>The program ends. What was changed last still arrives, if it can; then nobody hears any more.</summary>

@@ -44,6 +44,19 @@ sealed unsafe class EventBuffer
     }
 
     public ReadOnlySpan<byte> Bytes => memory.AsSpan(0, used);
+
+    public bool Has<T>(out T e) where T : unmanaged, IFrameEvent
+    {
+        fixed (byte* all = memory)
+            for (byte* at = all; at < all + used; at += ((Head*)at)->Size)
+                if (((Head*)at)->Id == T.Id)
+                {
+                    e = *(T*)(at + sizeof(Head));
+                    return true;
+                }
+        e = default;
+        return false;
+    }
 }
 
 public sealed partial class Frame
@@ -53,4 +66,7 @@ public sealed partial class Frame
     {
         if (IsVerified || !T.IsSynced) Raised.Raise(e);
     }
+
+    /// <summary>Whether the last tick has told this, for who has no <see cref="EventDelivery"/>.</summary>
+    public bool HasRaised<T>(out T e) where T : unmanaged, IFrameEvent => Raised.Has(out e);
 }

@@ -30,12 +30,20 @@ public sealed unsafe partial class Frame : IDisposable
         systems = new(rules.CreateSystems());
         Working = rules.CreateScratch();
         block = (byte*)NativeMemory.AlignedAlloc((nuint)layout.Total, 4096);
-        NativeMemory.Clear(block, (nuint)layout.Heap);
         head = (FrameHead*)block;
+        ClearHeads();
         Heap = Heap.Format(block + layout.Heap, layout.HeapSize);
         Physics = new(this);
         Navigation = new(this);
         Raised = new();
+    }
+
+    /// <summary>The rest is cleared when it comes into use: pages that nobody touches take no memory.</summary>
+    void ClearHeads()
+    {
+        *head = default;
+        NativeMemory.Clear(block + layout.Globals, (nuint)Rules.GlobalsSize);
+        foreach (var kind in layout.Kinds) *Pool(kind) = default;
     }
 
     public GameRules Rules { get; }

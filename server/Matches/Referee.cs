@@ -1,0 +1,97 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// Plays a match along, from its closed ticks alone, and says how it has ended. It works beside the relays, a second of play at a
+/// time: on a busy machine the result comes later, and no tick does.
+/// </summary>
+/// <param name="setup">the match's beginning; made when there is something to play</param>
+/// <param name="ended">hears the last frame of play and who has won, once; the frame is gone afterwards</param>
+sealed class Referee(Func<MatchSetup> setup, Action<Frame, int> ended, Action<string> log)
+{
+    const int AtOnce = RelayPackets.TicksPerSecond, LongestRest = 60 * 60 * RelayPackets.TicksPerSecond;
+
+    /// <summary>All referees of this machine share half of its cores.</summary>
+    static readonly TaskScheduler judges = new ConcurrentExclusiveSchedulerPair(TaskScheduler.Default, Math.Max(1, Environment.ProcessorCount / 2)).ConcurrentScheduler;
+
+    readonly TickInput input = new();
+    Task last = Task.CompletedTask;
+    TickLog? reader;
+    Frame? frame;
+    int given;
+    volatile bool isOver;
+
+    /// <summary>Call it after each tick.</summary>
+    public void Hear(TickLog closed)
+    {
+        if (!isOver && closed.Count - given >= AtOnce) Take(closed);
+    }
+
+    /// <summary>All have left: what they have begun is played to its end by bots.</summary>
+    public void Finish(TickLog closed)
+    {
+        if (isOver) return;
+        Take(closed);
+        Then(PlayOut);
+    }
+
+    /// <summary>The match goes on elsewhere, with another referee.</summary>
+    public void Leave() => Then(Stop);
+
+    void Take(TickLog closed)
+    {
+        byte[] news = closed.Between(given, closed.Count).ToArray();        // the log grows meanwhile
+        given = closed.Count;
+        Then(() => Play(closed.Rules, news));
+    }
+
+    void Then(Action step) => last = last.ContinueWith(_ =>
+    {
+        try
+        {
+            if (!isOver) step();
+        }
+        catch (Exception fault)
+        {
+            log($"a match can't be judged: {fault}");
+            Stop();
+        }
+    }, judges);
+
+    void Play(GameRules rules, byte[] ticks)
+    {
+        reader ??= new(rules);
+        for (int at = 0; at < ticks.Length && !isOver;)
+        {
+            at += reader.Read(ticks.AsSpan(at), input);
+            Step();
+        }
+    }
+
+    void PlayOut()
+    {
+        for (int slot = 0; slot < Frame.MaxPlayers; slot++) input.Slots[slot] = new() { Flags = SlotTick.NotPresent };
+        for (int i = 0; i < LongestRest && !isOver && frame?.Global.Status != GamePlayStatus.ConfirmStartGame; i++) Step();
+        Stop();
+    }
+
+    void Step()
+    {
+        frame ??= setup().FirstFrame();
+        frame.Step(input, verified: true);
+        if (frame.Global.Status != GamePlayStatus.Finished) return;
+        isOver = true;
+        frame.HasRaised(out EventGameEnded end);
+        ended(frame, end.VictoriousTeam);
+        Stop();
+    }
+
+    void Stop()
+    {
+        isOver = true;
+        frame?.Dispose();
+        frame = null;
+    }
+}
