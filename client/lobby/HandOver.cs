@@ -97,7 +97,7 @@ public partial class MenuManager
         config.MatchModeType = modeType;
         config.IsFillAi = modeType != MatchModeType.CreateRoom || has.Get(InRoom.HasBots, isFillAi);
         config.IsClone = modeType == MatchModeType.CreateRoom && has.Get(InRoom.AreClones, isClone);
-        config.AiPlayerCount = IsTeamMode(modeType) ? room.MaxPlayers - GetPlayerCount() : 0;
+        config.AiPlayerCount = room.MaxPlayers - GetPlayerCount() + room.Players.Count(p => p.Properties.Get(InPlayer.Side) == ObserverTeamId);
         config.MatchLevel = modeType == MatchModeType.Matching ? has.Get(InRoom.Level) : 0;
         return config;
     }

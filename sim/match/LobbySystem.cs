@@ -53,13 +53,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
                 BanPick(frame);
             }
         }
-        for (int slot = 0; slot < frame.PlayerCount; slot++)
-            if (frame.GetPlayerCommand(slot) is StartImmediately)
-            {
-                LeaveSelection(frame);
-                return;
-            }
-        if (global.GameTime >= config.LobbyTime) LeaveSelection(frame);
+        if (global.GameTime >= config.LobbyTime || AreAllSure(frame)) EnterPrepare(frame);
         if (global.GameTime >= TutorialTime && frame.IsTutorial) SetUpTutorial(frame);
         if (config.IsClone && config.LobbyTime - global.GameTime is var left && left > 0 && left <= frame.DeltaTime) ConfirmCloneHeroes(frame);
         if (!config.IsFillAi || global.GameTime <= BotFillTime) return;
@@ -71,11 +65,28 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         }
     }
 
-    /// <summary>Whoever starts so early that the bots have no seats yet gets them now.</summary>
-    static void LeaveSelection(Frame frame)
+    /// <summary>
+    /// Nobody waits when all are sure: everybody for whom there is a seat, also who is still on his way, and every bot. With
+    /// clones the last moment decides.
+    /// </summary>
+    static bool AreAllSure(Frame frame)
     {
-        if (frame.Config.IsFillAi && frame.Global.GameTime <= BotFillTime + frame.DeltaTime) SetAiPlayer(frame);
-        EnterPrepare(frame);
+        var config = frame.Config;
+        if (config.IsClone || config.IsFillAi && frame.Global.GameTime <= BotFillTime + frame.DeltaTime) return false;
+        int people = 0;
+        for (int slot = 0; slot < frame.PlayerCount; slot++)
+        {
+            if (frame.GetPlayerData(slot) is not { } player) continue;
+            if (!player.Lock) return false;
+            people++;
+        }
+        return people > 0 && people + config.AiPlayerCount >= config.PlayersCount && AreSure(frame.Open(frame.Global.AIPlayersTeamA)) && AreSure(frame.Open(frame.Global.AIPlayersTeamB));
+
+        static bool AreSure(ListView<RuntimePlayerData> bots)
+        {
+            foreach (ref var bot in bots) if (!bot.Lock) return false;
+            return true;
+        }
     }
 
     static void EnterPrepare(Frame frame)

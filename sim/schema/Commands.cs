@@ -114,7 +114,7 @@ public sealed class PinnedMessage : IWire
     }
 }
 
-/// <summary>All have chosen: play may begin.</summary>
+/// <summary>A client believes that all have chosen. The match sees that by itself, so this changes nothing.</summary>
 public sealed class StartImmediately : IWire
 {
     public void Serialize(BitStream stream) { }

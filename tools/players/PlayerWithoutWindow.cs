@@ -151,8 +151,6 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         string match = Lobby.Memory.Room;
         if (IsWatching) Say("watches");
         else await Pick();
-        await Until(() => Status > GamePlayStatus.Lobby || CharacterSelectionManager.IsALLLock(session!.Verified), "the match to begin");
-        if (!IsWatching && Status == GamePlayStatus.Lobby) session!.SendCommand(Slot, new StartImmediately());         // when all are sure, nobody waits
         await Until(() => Status >= GamePlayStatus.Game, "the match to begin");
         TellHeroes();
         if (Substitute != null)

@@ -21,7 +21,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     string hint = "";
     int seconds = -1, seen;
     float tempTime;
-    bool hasBegun, hasOffered, isStartImmediately, isLeaving;
+    bool hasBegun, hasOffered, isLeaving;
 
     static MenuManager? Lobby => MenuManager.Instance;
 
@@ -69,7 +69,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
                 if (!hasBegun && CatchesUp(frame)) break;
                 if (!hasBegun) Begin(frame);
                 GetHeroSelectionIndexs(frame);
-                if (global.Status == GamePlayStatus.Lobby) Hasten(frame);
+                if (global is { Status: GamePlayStatus.Lobby, isBanPick: false } && !frame.Config.IsClone && global.GameTime >= frame.Config.LobbyTime - 1) HelpSelectionHero();
                 UpdateTime(frame, time);
                 break;
             case GamePlayStatus.Game when global.GameTime > (Fp)MomentOfPlay: SelfDisable(); break;
@@ -111,31 +111,6 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         Arrange(frame.Global.isBanPick);
         // Who comes back has the hero that he had.
         if (MenuManager.Room?.Properties.Get(InRoom.HeroOf(UserManager.Instance.ObjectId)) is >= 0 and var hero) ChoseHero(hero, isLock: true);
-    }
-
-    /// <summary>The last second chooses for whoever hasn't; and when all are sure, nobody waits.</summary>
-    void Hasten(Frame frame)
-    {
-        if (frame.Config.IsClone) return;
-        if (!frame.Global.isBanPick && frame.Global.GameTime >= frame.Config.LobbyTime - 1) HelpSelectionHero();
-        if (isStartImmediately || !isLock || !IsALLLock(frame)) return;
-        isStartImmediately = true;
-        MatchSimulation.Send(new StartImmediately());
-    }
-
-    /// <summary>People and bots are sure.</summary>
-    internal static bool IsALLLock(Frame frame)
-    {
-        if (MenuManager.Room is { } room)
-            foreach (var player in room.Players)
-                if (!player.Properties.Get(InPlayer.IsLocked)) return false;
-        return AreLocked(frame.Open(frame.Global.AIPlayersTeamA)) && AreLocked(frame.Open(frame.Global.AIPlayersTeamB));
-
-        static bool AreLocked(ListView<RuntimePlayerData> bots)
-        {
-            foreach (ref var bot in bots) if (!bot.Lock) return false;
-            return true;
-        }
     }
 
     void UpdateTime(Frame frame, float time)

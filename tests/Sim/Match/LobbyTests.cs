@@ -229,12 +229,32 @@ public class LobbyTests
         }
     }
 
+    /// <summary>Whatever a client says: one may have lost the others from sight, or want to play at once.</summary>
     [Fact]
-    public void Only_a_verified_tick_starts_play_and_an_early_start_still_fills_the_seats()
+    public void The_choice_ends_early_only_when_people_and_bots_are_sure()
     {
-        using var lobby = new Lobby(MatchModeType.CreateRoom, 6, c => c.IsFillAi = true);
-        lobby.Send(0, Player(0, 1)).Say(0, new StartImmediately()).Run(0.01);
-        Assert.Equal((GamePlayStatus.Prepare, 5), (lobby.Global.Status, lobby.BotHeroes.Count(hero => hero >= 0)));
+        using var lobby = new Lobby(MatchModeType.CreateRoom, 6, c => c.AiPlayerCount = 4);
+        lobby.Send(0, Player(0, 1, isLocked: true)).Say(0, new StartImmediately()).Run(5);
+        Assert.Equal(GamePlayStatus.Lobby, lobby.Global.Status);                        // the other one is still on his way
+        lobby.Send(1, Player(1, 1)).Run(5);
+        Assert.Equal(GamePlayStatus.Lobby, lobby.Global.Status);
+        lobby.Send(1, Player(1, 1, isLocked: true)).Run(0.01);
+        Assert.Equal(GamePlayStatus.Prepare, lobby.Global.Status);
+
+        using var withBots = new Lobby(MatchModeType.CreateRoom, 2, c => (c.TeamSize, c.AiPlayerCount, c.IsFillAi) = (1, 1, true));
+        withBots.Send(0, Player(0, 1, isLocked: true)).Run(1);
+        while (withBots.Global.Status == GamePlayStatus.Lobby && !AreSure()) withBots.Run(0.01);
+        Assert.Equal(GamePlayStatus.Lobby, withBots.Global.Status);
+        Assert.Equal(GamePlayStatus.Prepare, withBots.Run(0.01).Global.Status);
+
+        bool AreSure() => withBots.Seats(withBots.Global.AIPlayersTeamA).Concat(withBots.Seats(withBots.Global.AIPlayersTeamB)).All(bot => bot.Lock);
+    }
+
+    [Fact]
+    public void Only_a_verified_tick_starts_play()
+    {
+        using var lobby = new Lobby(MatchModeType.CreateRoom, 6, c => c.LobbyTime = 1);
+        lobby.Send(0, Player(0, 1)).Run(1.1);
         lobby.Run(6, verified: false);
         Assert.Equal(GamePlayStatus.Prepare, lobby.Global.Status);
         lobby.Run(0.01);
