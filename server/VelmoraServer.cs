@@ -19,9 +19,10 @@ public sealed class VelmoraServer : IAsyncDisposable
     readonly WebApplication web;
     readonly Database database;
     readonly Relays relays;
+    readonly Silo silo;
     readonly Task chores;
 
-    VelmoraServer(WebApplication web, Database database, Relays relays, Task chores) => (this.web, this.database, this.relays, this.chores) = (web, database, relays, chores);
+    VelmoraServer(WebApplication web, Database database, Relays relays, Silo silo, Task chores) => (this.web, this.database, this.relays, this.silo, this.chores) = (web, database, relays, silo, chores);
 
     /// <summary>Where this machine's players find it.</summary>
     public Uri Address { get; private set; } = null!;
@@ -51,7 +52,10 @@ public sealed class VelmoraServer : IAsyncDisposable
         var presences = new Presences();
         var content = new Lazy<Task<Sim.Content>>(options.Content ?? (() => Task.Run(() => Sim.Content.Load(data))));
         var (friendships, payments) = Open(options, database, records, desk, players, presences, relays, edition, content);
-        var rooms = new Rooms(database, players, presences, options.Clock);
+        var roomStore = new RoomStore(database, options.Clock);
+        var silo = new Silo(database, database.IsShared && options.Port > 0 ? options.Port + 1 : 0, options.Log, lend => lend.AddSingleton(players).AddSingleton(roomStore));
+        var joined = silo.Start(after: database.IsShared ? tables : Task.CompletedTask);
+        var rooms = new Rooms(silo, players, presences, options.Clock);
         rooms.Sought += () => _ = content.Value;
         rooms.Open(desk);
         var web = await building;
@@ -61,13 +65,14 @@ public sealed class VelmoraServer : IAsyncDisposable
             new Gateway(database, payments).Open(web);
         }
         await tables;
+        if (database.IsShared) await joined;            // others have something to tell its first player
         await web.StartAsync();
         await friendships.Arrive();
         if (database.Damage is { } damage) options.Log($"The database was damaged and lies at {damage.Aside}; " + (damage.From is { } from ? $"a copy from {from:g} serves." : "a new one serves."));
         var end = web.Lifetime.ApplicationStopping;
-        var chores = Task.WhenAll(rooms.Run(options.Log, end), Cleaning.Run(database, options.Clock, options.Log, end));
+        var chores = Task.WhenAll(roomStore.Run(end), Cleaning.Run(database, options.Clock, options.Log, end));
         var address = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First();
-        return new(web, database, relays, chores) { Address = new($"http://127.0.0.1:{new Uri(address.Replace("0.0.0.0", "127.0.0.1")).Port}") };
+        return new(web, database, relays, silo, chores) { Address = new($"http://127.0.0.1:{new Uri(address.Replace("0.0.0.0", "127.0.0.1")).Port}") };
     }
 
     static WebApplication Build(ServerOptions options, Desk desk, Players players)
@@ -113,6 +118,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         await Task.Run(() => web.StopAsync(new CancellationTokenSource(TimeSpan.FromSeconds(1)).Token));
         await web.DisposeAsync();
         relays.Dispose();
+        await silo.DisposeAsync();
         await Task.WhenAny(chores, Task.Delay(patience));               // one of them may be copying the database, or wait for one that is gone
         await database.DisposeAsync();
     }

@@ -15,7 +15,8 @@ static class Cleaning
             try
             {
                 await database.Change(async work => await work.Execute("delete from answer where at < @now", new { now })
-                    + await work.Execute("delete from record where class in ('_Session', '_Seat') and updated < @then", new { then }));
+                    + await work.Execute("delete from record where class in ('_Session', '_Seat') and updated < @then", new { then })
+                    + await RoomStore.Clean(work, now));
             }
             catch (DbException fault) { log("Old answers and sessions stay a while longer: " + fault.Message); }
             try { await database.Copy(); }

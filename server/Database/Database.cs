@@ -1,4 +1,5 @@
 using System.Data.Common;
+using System.Net;
 using System.Security.Cryptography;
 using Dapper;
 
@@ -12,6 +13,12 @@ abstract class Database : IAsyncDisposable
 
     /// <summary>This machine among those that share the database, from its start to its end.</summary>
     public string Machine { get; } = Convert.ToHexStringLower(RandomNumberGenerator.GetBytes(8));
+
+    /// <summary>Several machines may have it in common.</summary>
+    public virtual bool IsShared => false;
+
+    /// <summary>Where this machine is for the others: as the database sees it.</summary>
+    public virtual Task<IPAddress> Address() => Task.FromResult(IPAddress.Loopback);
 
     /// <summary>One of them has said something.</summary>
     public event Action<string>? Heard;

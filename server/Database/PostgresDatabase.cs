@@ -1,5 +1,6 @@
 using System.Data.Common;
 using System.Globalization;
+using System.Net;
 using System.Text;
 using System.Threading.Channels;
 using Dapper;
@@ -43,6 +44,11 @@ sealed class PostgresDatabase : Database
     }
 
     public override string Json(string parameter) => parameter + "::jsonb";
+
+    public override bool IsShared => true;
+
+    /// <summary>A socket file has no address: the database runs on the same machine.</summary>
+    public override async Task<IPAddress> Address() => await Read(c => c.ExecuteScalarAsync<string>("select host(inet_client_addr())")) is { } address ? IPAddress.Parse(address) : IPAddress.Loopback;
 
     public override async Task<DbConnection> Open() => await source.OpenConnectionAsync();
 

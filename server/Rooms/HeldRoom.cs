@@ -41,6 +41,9 @@ sealed class HeldRoom
     /// <summary>It isn't stored yet as it is now.</summary>
     [JsonIgnore] public bool IsChanged { get; set; }
 
+    /// <summary>Those who look for a room don't know it yet as it is now.</summary>
+    [JsonIgnore] public bool IsSeenAnew { get; set; }
+
     /// <summary>Members have heard of everything up to here.</summary>
     [JsonIgnore] public long Told { get; set; }
     [JsonIgnore] public string Key => KeyOf(Place, Name);
@@ -52,7 +55,9 @@ sealed class HeldRoom
     Properties? listed;
 
     [JsonIgnore] public IEnumerable<Member> Present => Members.Where(m => m.Away == 0);
-    [JsonIgnore] public bool IsOpen => IsVisible && Members.Exists(m => m.Away == 0);
+
+    public Sight See(bool isClosed = false) => new(Name, Number, isClosed, IsVisible, IsFiltered, Options.MaxPlayers, Listed,
+        [.. Members.Select(m => new Seat(m.User, m.Program, m.Run, m.Asked, m.Away != 0))], [.. Reserved.Keys]);
 
     public Member? Find(string user)
     {
@@ -77,6 +82,7 @@ sealed class HeldRoom
     {
         foreach (var friend in friends)
             if (Find(friend) == null) Reserved[friend] = by.Number;
+        IsSeenAnew = true;
     }
 
     public void Come(Member member)
@@ -89,6 +95,7 @@ sealed class HeldRoom
         }
         (member.Away, EmptySince) = (0, 0);
         Appoint();
+        IsSeenAnew = true;
         Add(new PlayerCame(Show(member), Master));
     }
 
@@ -96,6 +103,7 @@ sealed class HeldRoom
     {
         member.Away = now;
         Appoint();
+        IsSeenAnew = true;
         Add(new PlayerWent(member.Number, ComesBack: true, Master));
     }
 
@@ -105,6 +113,7 @@ sealed class HeldRoom
         foreach (var (friend, _) in Reserved.Where(r => r.Value == member.Number).ToArray()) Reserved.Remove(friend);
         if (Members.Count == 0) EmptySince = now;
         Appoint();
+        IsSeenAnew = true;
         Add(new PlayerWent(member.Number, ComesBack: false, Master));
     }
 
@@ -119,6 +128,7 @@ sealed class HeldRoom
         if (write.IsVisible is { } visible)
         {
             IsVisible = visible;
+            IsSeenAnew = true;
             Add(new RoomShown(visible));
         }
         if (write.Set is not { } set) return;
@@ -128,7 +138,7 @@ sealed class HeldRoom
         all.Take(set);
         if (set.Size > Properties.MostAtOnce || all.Size > Properties.Most) throw new CloudException(Refused.TooLarge, "this is too much for a room");
         properties.Take(set);
-        if (write.Player == 0) listed = null;
+        if (write.Player == 0 && set.Any(p => Options.LobbyProperties.Contains(p.Key))) (listed, IsSeenAnew) = (null, true);
         Add(new PropertiesWritten(write.Player, set, by.Number, write.Number));
     }
 
@@ -168,12 +178,15 @@ sealed class HeldRoom
 /// <summary>Somebody with a place in a room.</summary>
 sealed class Member
 {
+    /// <summary>Milliseconds. A client asks every five seconds. One whose connection has broken comes back at once, or not.</summary>
+    const long LongestSilence = 15_000, LongestBreak = 3000;
+
     public required string User { get; init; }
     public Properties Properties { get; init; } = [];
     public int Number { get; set; }
     public string NickName { get; set; } = "";
 
-    /// <summary>The client that he sits at, and the machine of ours that it asks.</summary>
+    /// <summary>The client that he sits at, and the address of the machine that it asks.</summary>
     public Guid Program { get; set; }
     public int Run { get; set; }
     public string Machine { get; set; } = "";
@@ -184,7 +197,21 @@ sealed class Member
     /// <summary>Since when he is away; 0: he is there.</summary>
     public long Away { get; set; }
 
+    long heard, lostUntil;
+
+    /// <summary>His connection has broken, and he may sit down at another client.</summary>
+    [JsonIgnore] public bool IsLost => lostUntil > 0;
+
     public bool Is(RoomGuest guest) => Program == guest.Program && Run == guest.Run;
 
     public void Sit(RoomGuest guest, string machine) => (NickName, Program, Run, Machine) = (guest.NickName, guest.Program, guest.Run, machine);
+
+    public void Hear(long now) => (heard, lostUntil) = (now, 0);
+
+    public void Lose(long now) => lostUntil = now + LongestBreak;
+
+    /// <summary>His machine or the room's is gone. He has yet to notice, and to find another.</summary>
+    public void Expect(long now) => (heard, lostUntil) = (now, now + LongestSilence);
+
+    public bool IsGone(long now) => now - heard > LongestSilence || (IsLost && now > lostUntil);
 }

@@ -49,13 +49,15 @@ sealed partial class RoomFilter
     }
 
     /// <summary>The first room that fits the first alternative that any fits.</summary>
-    public HeldRoom? Find(IEnumerable<HeldRoom> rooms)
+    public T? Find<T>(IEnumerable<T> rooms, Func<T, Properties> listed) where T : class
     {
         foreach (var alternative in alternatives)
             foreach (var room in rooms)
-                if (Array.TrueForAll(alternative, c => c.Holds(room.Listed))) return room;
+                if (Array.TrueForAll(alternative, c => c.Holds(listed(room)))) return room;
         return null;
     }
+
+    public bool Holds(Properties room) => alternatives.Exists(all => Array.TrueForAll(all, c => c.Holds(room)));
 
     Condition ReadCondition()
     {

@@ -1,177 +1,154 @@
-using System.Data.Common;
-using System.Text.Json;
-using System.Threading.Channels;
+using System.Collections.Concurrent;
+using Orleans;
+using Orleans.Concurrency;
+using Orleans.Runtime;
 
 namespace Velmora.Server;
 
-/// <summary>Rooms, in which players meet before and during a match: answers what they ask, and tells them what happens.</summary>
-sealed class Rooms
+/// <summary>Answers what this machine's players ask about rooms, wherever these are.</summary>
+sealed class Rooms(Silo silo, Players players, Presences presences, TimeProvider clock)
 {
-    const int LongestNews = 6000;
+    /// <summary>Milliseconds in which the list of rooms may change unseen.</summary>
+    const long Fresh = 250;
 
-    static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
+    const int MostTries = 10;
 
     /// <summary>The nearest first, where all are as near.</summary>
     static readonly string[] regions = ["asia", "eu", "us", "sa", "cn"];
 
-    /// <summary>What members hear who are connected to other machines.</summary>
-    sealed record Told(string From, string[] Players, RoomNotice Notice);
+    sealed record Seen(long At, Task<View> View);
 
-    readonly Database database;
-    readonly Players players;
-    readonly Presences presences;
-    readonly TimeProvider clock;
-    readonly Attendance attendance;
-    readonly RoomBook book;
-    readonly Showcase showcase;
-    readonly Doorkeeper door;
-    readonly Channel<IReadOnlyList<(Member[] To, RoomNotice Notice)>> news = Channel.CreateUnbounded<IReadOnlyList<(Member[], RoomNotice)>>();
+    readonly ConcurrentDictionary<string, Seen> views = [];
 
-    public Rooms(Database database, Players players, Presences presences, TimeProvider clock)
-    {
-        (this.database, this.players, this.presences, this.clock) = (database, players, presences, clock);
-        attendance = new(clock);
-        book = new(database, clock) { Tell = all => news.Writer.TryWrite(all) };
-        showcase = new(book);
-        door = new(book, attendance, database.Machine);
-    }
+    /// <summary>In which rooms the players here are.</summary>
+    readonly ConcurrentDictionary<string, (string Room, Visit Visit)> inside = [];
 
     /// <summary>Somebody looks for a room: soon he will want a match.</summary>
     public event Action? Sought;
 
     public void Open(Desk desk)
     {
-        players.Gone += attendance.Lose;
-        players.News.Hear<Told>(told =>
+        players.Gone += who =>
         {
-            if (told.From != database.Machine) players.TellHere(told.Players, told.Notice);
-        });
+            if (inside.TryRemove(who, out var left)) _ = Room(left.Room, room => room.Lose(left.Visit));
+        };
         desk.Opens<AskRegions, string[]>((_, _) => Task.FromResult(regions));
-        desk.Answers<HearRooms, RoomNews>((who, hear) => Ask(hear.Guest, place => Hear(who, place, hear)));
-        desk.Answers<SeekRoom, RoomState>((who, seek) =>
+        desk.Answers<HearRooms, RoomNews>(async (who, hear) =>
+        {
+            var visit = await Visit(who, hear.Guest);
+            string place = Place(hear.Guest);
+            var changes = hear.Room == null ? [] : (await Room(Stay(place, hear.Room, visit), room => room.Hear(visit, hear.After))).Value;
+            var view = await Look(place);
+            return new(view.Lobbies, changes, view.Number, hear.List == null || hear.List == view.Number ? null : view.Rooms);
+        });
+        desk.Answers<SeekRoom, RoomState>(async (who, seek) =>
         {
             Sought?.Invoke();
-            return Ask(seek.Guest, place => door.Seek(who, place, seek));
+            Check(seek);
+            return await Seek(await Visit(who, seek.Guest), Place(seek.Guest), seek);
         });
-        desk.Answers<LeaveRoom, bool>((who, leave) => Ask(leave.Guest, place =>
+        desk.Answers<LeaveRoom, bool>(async (who, leave) =>
         {
-            if (book.Find(place, leave.Room) is not { } room || room.Find(who) is not { } member || !member.Is(leave.Guest)) return false;
-            if (leave.ComesBack) door.Drop(room, member);
-            else door.Remove(room, member);
-            return true;
-        }));
-        desk.Answers<WriteRoom, bool>((who, write) => Ask(write.Guest, place =>
+            var visit = await Visit(who, leave.Guest);
+            inside.TryRemove(who, out _);
+            return await Room(HeldRoom.KeyOf(Place(leave.Guest), leave.Room), room => room.Leave(visit, leave.ComesBack));
+        });
+        desk.Answers<WriteRoom, bool>(async (who, write) =>
         {
-            var (room, member) = Own(who, place, write.Guest, write.Room);
-            foreach (var one in write.Writes.Take(Limits.Writes))
+            var visit = await Visit(who, write.Guest);
+            return await Room(Stay(Place(write.Guest), write.Room, visit), async room =>
             {
-                if (one.Number <= member.Asked) continue;
-                room.Write(member, one);
-                member.Asked = one.Number;
-            }
-            return true;
-        }));
-        desk.Answers<FindInRooms, FoundPlayer[]>((_, find) => Ask(find.Guest, place => (FoundPlayer[])
-        [
-            .. find.Players.Take(Limits.Sought).Select(player =>
-            {
-                var room = book.Of(player).FirstOrDefault(r => r.Place == place && r.Find(player)!.Away == 0);
-                return new FoundPlayer(player, room != null || presences.Of(player).IsOnline, room?.Name ?? "");
-            })
-        ]));
+                await room.Write(visit, [.. write.Writes.Take(Limits.Writes)]);
+                return true;
+            });
+        });
+        desk.Answers<FindInRooms, FoundPlayer[]>(async (_, find) =>
+        {
+            string[] sought = [.. find.Players.Take(Limits.Sought)];
+            string[] rooms = await Searches(Place(find.Guest), searches => searches.Find(sought));
+            return [.. sought.Zip(rooms, (player, room) => new FoundPlayer(player, room.Length > 0 || presences.Of(player).IsOnline, room))];
+        });
     }
 
-    Task<T> Ask<T>(RoomGuest guest, Func<string, T> answer)
+    static string Place(RoomGuest guest)
     {
         if (!regions.Contains(guest.Region)) throw new CloudException(Refused.NotFound, "there is no region " + guest.Region);
         Limits.Check(guest.Version, Limits.RoomKey, "a version");
         if (guest.NickName.Length > Limits.RoomKey) throw new CloudException(Refused.BadRequest, "nobody is called like that");
-        attendance.Hear(guest);
-        return book.Ask(() => answer(guest.Region + " " + guest.Version));
+        return guest.Region + " " + guest.Version;
     }
 
-    /// <summary>Where he is by himself: also when the others thought him gone.</summary>
-    (HeldRoom, Member) Own(string who, string place, RoomGuest guest, string name)
+    static void Check(SeekRoom seek)
     {
-        if (book.Find(place, name) is not { } room || room.Find(who) is not { } member || !member.Is(guest)) throw new CloudException(Refused.Gone, "this player isn't in the room any more");
-        if (member.Machine != database.Machine) (member.Machine, room.IsChanged) = (database.Machine, true);
-        if (member.Away != 0) room.Come(member);
-        return (room, member);
+        bool isRandom = seek.How is Seeking.JoinRandom or Seeking.JoinRandomOrCreate, makes = seek.How is Seeking.Create or Seeking.JoinOrCreate or Seeking.JoinRandomOrCreate;
+        if (isRandom && seek.Search == null) throw Wrong("a search is missing");
+        if (seek.Name == null ? seek.How is Seeking.Join or Seeking.Rejoin or Seeking.JoinOrCreate : isRandom) throw Wrong("it has to be said which room, or what kind of room");
+        if (seek.Name != null) Limits.Check(seek.Name, Limits.RoomKey, "a room's name");
+        if (!makes) return;
+        if (seek.Options is not { } options) throw Wrong("it isn't said what the room is to be like");
+        if (options.MaxPlayers is < 1 or > Limits.Players) throw Wrong($"a room has 1 to {Limits.Players} players");
+        if (options.Properties.Size > Properties.Most || options.LobbyProperties.Sum(p => p.Length) > Properties.MostAtOnce) throw Wrong("this is too much for a room");
     }
 
-    RoomNews Hear(string who, string place, HearRooms hear)
+    static CloudException Wrong(string why) => new((int)JoinFailure.InvalidOperation, why);
+
+    async ValueTask<Visit> Visit(string who, RoomGuest guest) => new(who, guest, await silo.Address());
+
+    string Stay(string place, string room, Visit visit)
     {
-        var view = showcase.Of(place);
-        RoomChange[] changes = [];
-        if (hear.Room != null)
+        string key = HeldRoom.KeyOf(place, room);
+        inside[visit.Who] = (key, visit);
+        return key;
+    }
+
+    async Task<RoomState> Seek(Visit visit, string place, SeekRoom seek)
+    {
+        for (string[] refused = []; ; )
         {
-            var (room, _) = Own(who, place, hear.Guest, hear.Room);
-            changes = room.After(hear.After) ?? throw new CloudException(Refused.Gone, "too much has happened in the room since then");
-        }
-        return new(view.Lobbies, changes, view.Number, hear.List == null || hear.List == view.Number ? null : view.Rooms);
-    }
-
-    public async Task Run(Action<string> log, CancellationToken end)
-    {
-        var telling = TellAll(end);
-        while (!end.IsCancellationRequested)
-        {
-            await Task.Delay(pause, clock, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
-            attendance.Forget();
-            if (end.IsCancellationRequested || book.Rooms.Count == 0) continue;
-            try { await book.Ask(Tidy); }
-            catch (DbException fault) { log("Nobody looks after the rooms for a moment: " + fault.Message); }
-        }
-        await telling;
-    }
-
-    /// <summary>Looks who has gone without a word, and whom or what nobody waits for any longer.</summary>
-    async Task<bool> Tidy(Work work)
-    {
-        var lost = new HashSet<string>();
-        foreach (var machine in book.Rooms.SelectMany(r => r.Present).Select(m => m.Machine).Distinct().ToArray())
-            try
+            var way = await Searches(place, searches => searches.Seek(visit.Who, seek, refused));
+            for (int i = 0; i < way.Left.Length; i++)
             {
-                if (!await database.IsRunning(work, machine)) lost.Add(machine);
+                bool isTooMuch = i <= way.Left.Length - Limits.Places;
+                await Room(HeldRoom.KeyOf(place, way.Left[i]), room => room.Yield(visit, isTooMuch));
             }
-            catch (CloudException) { }              // nobody can say yet
-        foreach (var room in book.Rooms.ToArray())
-        {
-            foreach (var member in room.Members.ToArray())
+            try { return (await Room(Stay(place, way.Room, visit), room => room.Enter(visit, seek, way.New))).Value; }
+            catch (CloudException changed) when (seek.Name == null && (JoinFailure)changed.Code is JoinFailure.GameFull or JoinFailure.GameClosed or JoinFailure.GameDoesNotExist && refused.Length < MostTries)
             {
-                if (lost.Contains(member.Machine) && member.Away == 0)
-                {
-                    attendance.Expect(member);
-                    (member.Machine, room.IsChanged) = (database.Machine, true);
-                }
-                if (member.Away == 0 && member.Machine == database.Machine && attendance.IsGone(member)) door.Drop(room, member);
-                else if (member.Away != 0 && book.Now - member.Away > room.Options.PlayerTtl) door.Remove(room, member, member.Away + room.Options.PlayerTtl);
+                refused = [.. refused, way.Room];           // the room has changed while he was on his way
             }
-            if (room.Members.Count == 0 && book.Now - room.EmptySince > room.Options.EmptyRoomTtl) book.Close(room);
         }
+    }
+
+    /// <summary>All who look see the same for a moment. While nobody can say what is new, it stays as it was.</summary>
+    async Task<View> Look(string place)
+    {
+        long now = (long)clock.GetElapsedTime(0).TotalMilliseconds;
+        var seen = views.GetValueOrDefault(place);
+        if (seen == null || (seen.View.IsCompleted && now - seen.At > Fresh))
+        {
+            var next = new Seen(now, Next(seen?.View));
+            if (views.Count > 100) views.Clear();
+            views[place] = next;
+            if (seen == null) seen = next;
+            else await Task.WhenAny(next.View, Task.Delay((int)Fresh));
+            if (next.View.IsCompleted) seen = next;
+        }
+        return await seen.View;
+
+        async Task<View> Next(Task<View>? before)
+        {
+            try { return await Searches(place, searches => searches.Look()); }
+            catch (CloudException) when (before is { IsCompletedSuccessfully: true }) { return await before; }
+        }
+    }
+
+    Task<T> Searches<T>(string place, Func<ISearches, Task<T>> ask) => silo.Ask(place, ask);
+
+    Task<T> Room<T>(string key, Func<IRoomHost, Task<T>> ask) => silo.Ask(key, ask);
+
+    Task Room(string key, Func<IRoomHost, Task> ask) => silo.Ask<IRoomHost, bool>(key, async room =>
+    {
+        await ask(room);
         return true;
-    }
-
-    async Task TellAll(CancellationToken end)
-    {
-        try
-        {
-            await foreach (var all in news.Reader.ReadAllAsync(end))
-                foreach (var (to, notice) in all)
-                {
-                    string[] users = [.. to.Select(m => m.User)];
-                    players.TellHere(users, notice);
-                    if (to.Any(m => m.Machine != database.Machine)) _ = Pass(new(database.Machine, users, notice));
-                }
-        }
-        catch (OperationCanceledException) { }
-    }
-
-    /// <summary>A large notice only says that there is something: then the clients ask.</summary>
-    async Task Pass(Told told)
-    {
-        if (JsonSerializer.SerializeToUtf8Bytes(told, CloudJson.Options).Length > LongestNews) told = told with { Notice = told.Notice with { Changes = [] } };
-        try { await players.News.Say(told); }
-        catch (DbException) { }                     // they ask by themselves, a little later
-    }
+    });
 }

@@ -73,7 +73,11 @@ sealed class Players
     public void TellHere<T>(string[] accounts, T what)
     {
         if (!accounts.Any(connections.ContainsKey)) return;
-        var notice = new Notice(typeof(T).Name, CloudJson.Write(what));
+        Tell(accounts, new(typeof(T).Name, CloudJson.Write(what)));
+    }
+
+    public void Tell(string[] accounts, Notice notice)
+    {
         foreach (var account in accounts) Tell(account, notice);
     }
 

@@ -19,14 +19,14 @@ sealed class TestServer : IAsyncDisposable
 
     /// <summary>
     /// Never the same twice, and none of those that the system gives to whoever wants any: a server that starts again finds its
-    /// own still free.
+    /// own still free, and the one behind it.
     /// </summary>
     public static int FreePort()
     {
         var system = IPGlobalProperties.GetIPGlobalProperties();
         var taken = system.GetActiveTcpListeners().Concat(system.GetActiveUdpListeners()).Select(place => place.Port).ToHashSet();
         int port;
-        do port = 20_000 + Interlocked.Increment(ref lastPort) % 10_000; while (taken.Contains(port));
+        do port = 20_000 + Interlocked.Add(ref lastPort, 2) % 10_000; while (taken.Contains(port) || taken.Contains(port + 1));
         return port;
     }
 

@@ -25,7 +25,7 @@ public sealed class RoomFilterTests
     [InlineData("hidden = 1", null)]
     [InlineData("C5 < 1", null)]
     [InlineData("", null)]
-    public void The_first_alternative_that_any_room_fits_counts(string filter, string? found) => Assert.Equal(found, new RoomFilter(filter).Find(rooms)?.Name);
+    public void The_first_alternative_that_any_room_fits_counts(string filter, string? found) => Assert.Equal(found, new RoomFilter(filter).Find(rooms, room => room.Listed)?.Name);
 
     [Theory, InlineData("C5"), InlineData("C5 ="), InlineData("C5 > 1"), InlineData("C5 = 1 OR 1 = 1"), InlineData("C5 = 1 AND"), InlineData("C5 BETWEEN 1"), InlineData("C3 = 'a"),
         InlineData("= 1"), InlineData("C5 = 1 C6 = 1"), InlineData("C5 < 'a'"), InlineData("C5 = 99999999999999999999"), InlineData("C5 = 1 -- and more")]

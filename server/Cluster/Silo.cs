@@ -1,0 +1,131 @@
+using System.Net;
+using System.Net.Sockets;
+using Microsoft.Extensions.DependencyInjection;
+using Microsoft.Extensions.Hosting;
+using Orleans;
+using Orleans.Configuration;
+using Orleans.Hosting;
+using Orleans.Runtime;
+using Orleans.Serialization;
+using Orleans.Serialization.Configuration;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// This machine's share of what all hold together. What needs one order for several players, as a room does, lives on one of the
+/// machines: whoever asks reaches it wherever it is, and when its machine is gone it goes on at another.
+/// </summary>
+/// <param name="port">where the other machines call; 0: any</param>
+/// <param name="lend">gives what lives here its tools</param>
+sealed class Silo(Database database, int port, Action<string> log, Action<IServiceCollection> lend) : IFatalErrorHandler, IAsyncDisposable
+{
+    /// <summary>A machine that says nothing for so long, twice, is given up.</summary>
+    static readonly TimeSpan silence = TimeSpan.FromSeconds(1);
+
+    /// <summary>Whoever asks for something on a machine that hangs is told to come back after so long.</summary>
+    static readonly TimeSpan patience = TimeSpan.FromSeconds(5);
+
+    static readonly TimeSpan farewell = TimeSpan.FromSeconds(1);
+
+    readonly SemaphoreSlim turn = new(1);
+    Task<IHost> running = Task.FromException<IHost>(new InvalidOperationException("it hasn't begun"));
+    volatile bool isOver;
+
+    /// <summary>The others have given this machine up while it stood still, and go on without what it held. It is back.</summary>
+    public event Action? Returned;
+
+    /// <param name="after">what it needs itself</param>
+    public Task Start(Task after) => running = Task.Run(async () =>
+    {
+        await after;
+        return await Begin();
+    });
+
+    /// <summary>While what is asked for is on its way to another machine, the caller is told to come back.</summary>
+    public async Task<TReply> Ask<T, TReply>(string key, Func<T, Task<TReply>> ask) where T : IGrainWithStringKey
+    {
+        try { return await ask((await running).Services.GetRequiredService<IGrainFactory>().GetGrain<T>(key)); }
+        catch (Exception fault) when (fault is OrleansException or TimeoutException or ObjectDisposedException) { throw new CloudException(Refused.Later, "another machine takes over: " + fault.Message); }
+    }
+
+    /// <summary>Where the others find this machine's players, until it is given up.</summary>
+    public async ValueTask<string> Address() => (await running).Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
+
+    async Task<IHost> Begin()
+    {
+        var address = await database.Address();
+        var builder = Host.CreateEmptyApplicationBuilder(new());
+        builder.UseOrleans(silo =>
+        {
+            silo.Configure<ClusterOptions>(o => o.ClusterId = o.ServiceId = "velmora");
+            silo.Configure<SiloOptions>(o => o.SiloName = database.Machine);
+            silo.ConfigureEndpoints(address, port == 0 ? FreePort(address) : port, 0);
+            silo.Configure<ClusterMembershipOptions>(o =>
+            {
+                (o.ProbeTimeout, o.NumMissedProbesLimit, o.NumVotesForDeathDeclaration) = (silence, 2, 1);
+                (o.IAmAliveTablePublishTimeout, o.NumMissedTableIAmAliveLimit, o.TableRefreshTimeout) = (2 * silence, 2, 5 * silence);
+            });
+            silo.Configure<SiloMessagingOptions>(o => o.ResponseTimeout = patience);
+            silo.Services.Configure<TypeManifestOptions>(static o => o.AddAllowedAssembly(typeof(CloudJson).Assembly));
+            silo.Services.AddSerializer(all => all.AddJsonSerializer(static type => type.Namespace == typeof(CloudJson).Namespace, CloudJson.Options));
+            silo.Services.AddSingleton<IMembershipTable>(new SiloTable(database)).AddSingleton<IFatalErrorHandler>(this).AddSingleton(this);
+            lend(silo.Services);
+        });
+        var host = builder.Build();
+        await host.StartAsync();
+        string here = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
+        await host.Services.GetRequiredService<IGrainFactory>().GetGrain<IPost>(here).Open();
+        return host;
+    }
+
+    static int FreePort(IPAddress address)
+    {
+        using var any = new TcpListener(address, 0);
+        any.Start();
+        return ((IPEndPoint)any.LocalEndpoint).Port;
+    }
+
+    bool IFatalErrorHandler.IsUnexpected(Exception fault) => !isOver;
+
+    void IFatalErrorHandler.OnFatalException(object? sender, string? context, Exception? fault) => _ = Restart(running);
+
+    async Task Restart(Task<IHost> lost)
+    {
+        await turn.WaitAsync();
+        try
+        {
+            if (isOver || running != lost) return;
+            log("The other machines have taken this one for lost. It joins them again.");
+            running = Task.Run(async () =>
+            {
+                await End(lost);
+                return await Begin();
+            });
+            await running;
+        }
+        finally { turn.Release(); }
+        Returned?.Invoke();
+    }
+
+    static async Task End(Task<IHost> lost)
+    {
+        using var host = await lost;
+        using var soon = new CancellationTokenSource(farewell);
+        await host.StopAsync(soon.Token).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+    }
+
+    public async ValueTask DisposeAsync()
+    {
+        isOver = true;
+        await turn.WaitAsync();
+        if (!running.IsFaulted) await End(running);
+        turn.Release();
+    }
+}
+
+static class Machines
+{
+    /// <summary>Whether the machine with this address hasn't been given up.</summary>
+    public static bool Has(this IClusterMembershipService all, string address) =>
+        all.CurrentSnapshot.GetSiloStatus(SiloAddress.FromParsableString(address)) is SiloStatus.Active or SiloStatus.Joining;
+}

@@ -1,0 +1,241 @@
+using System.Data.Common;
+using System.Text.Json;
+using Orleans;
+using Orleans.Concurrency;
+using Orleans.Runtime;
+
+namespace Velmora.Server;
+
+/// <summary>Who asks something of a room.</summary>
+/// <param name="Machine">The address of the one that he is connected to.</param>
+[GenerateSerializer, Immutable]
+readonly record struct Visit(string Who, RoomGuest Guest, string Machine);
+
+/// <summary>A room. Its key is its place and its name.</summary>
+interface IRoomHost : IGrainWithStringKey
+{
+    /// <param name="made">how the room is to be if there is none; null: then he doesn't get in</param>
+    Task<Immutable<RoomState>> Enter(Visit visit, [Immutable] SeekRoom seek, NewRoom? made);
+
+    /// <summary>He goes to another room: out of this one, or away for a while if he may come back.</summary>
+    /// <param name="isForGood">He has too many places.</param>
+    Task Yield(Visit visit, bool isForGood);
+
+    Task<bool> Leave(Visit visit, bool comesBack);
+
+    Task Write(Visit visit, [Immutable] RoomWrite[] writes);
+
+    /// <summary>What came after a number.</summary>
+    Task<Immutable<RoomChange[]>> Hear(Visit visit, long after);
+
+    /// <summary>His connection has broken.</summary>
+    [OneWay] Task Lose(Visit visit);
+}
+
+/// <summary>
+/// Holds a room: everything in it happens here, in one order. It is stored first, then those hear of it who are there. Whoever
+/// looks for a room knows it, too, before the answer is out.
+/// </summary>
+sealed class RoomHost(RoomStore store, IClusterMembershipService machines) : Grain, IRoomHost
+{
+    /// <summary>Milliseconds: a room in which somebody is gives a sign so often, be it only that it lives.</summary>
+    public const long Heartbeat = 30_000;
+
+    static readonly TimeSpan pause = TimeSpan.FromSeconds(1), longestNews = TimeSpan.FromSeconds(0.2);
+
+    HeldRoom? room;
+
+    /// <summary>When it was stored last. Null: nobody here knows, and it is read anew.</summary>
+    long? stored;
+
+    string Key => this.GetPrimaryKeyString();
+    string Place => Key[..Key.IndexOf('\n')];
+
+    public override Task OnActivateAsync(CancellationToken end)
+    {
+        this.RegisterGrainTimer(Tidy, new() { DueTime = pause, Period = pause, KeepAlive = true });
+        return Task.CompletedTask;
+    }
+
+    async Task Load()
+    {
+        if (stored != null) return;
+        var row = await store.Load(Key);
+        room = row?.Data == null ? null : JsonSerializer.Deserialize<HeldRoom>(row.Data, CloudJson.Options);
+        stored = row?.Changed ?? 0;
+        if (room == null) return;
+        room.Told = room.Number;
+        bool wasAlone = store.Now - stored > 2 * Heartbeat;         // no machine has run since then
+        foreach (var member in room.Present.ToArray())
+            if (wasAlone) room.Drop(member, stored.Value);
+            else member.Expect(store.Now);
+    }
+
+    async Task<T> Ask<T>(Func<T> answer)
+    {
+        try
+        {
+            await Load();
+            try { return answer(); }
+            finally { await Save(); }
+        }
+        catch (DbException) { throw new CloudException(Refused.Later, "nothing can be stored for a moment"); }
+    }
+
+    async Task Save()
+    {
+        if (room is not { IsChanged: true } held) return;
+        bool isClosed = held.Members.Count == 0 && (held.Options.EmptyRoomTtl == 0 || store.Now - held.EmptySince > held.Options.EmptyRoomTtl);
+        long? old = stored;
+        stored = null;
+        stored = await store.Save(Key, old!.Value, isClosed ? null : held.Write(store.Now)) ?? throw new CloudException(Refused.Later, "the room has gone on elsewhere");
+        held.IsChanged = false;
+        if (isClosed) room = null;
+        Tell(held);
+        if (held.IsSeenAnew) await Show(held, isClosed);
+    }
+
+    /// <summary>Whoever has heard his answer finds the room so. But nobody waits for long, should the list be away.</summary>
+    async Task Show(HeldRoom held, bool isClosed)
+    {
+        var searches = GrainFactory.GetGrain<ISearches>(Place);
+        var seen = searches.See(held.See(isClosed));
+        await Task.WhenAny(seen, Task.Delay(longestNews));
+        held.IsSeenAnew = !seen.IsCompletedSuccessfully;
+    }
+
+    void Tell(HeldRoom held)
+    {
+        if (held.Told == held.Number) return;
+        string notice = JsonSerializer.Serialize(new RoomNotice(held.Name, held.Number, held.After(held.Told) ?? []), CloudJson.Options);
+        held.Told = held.Number;
+        foreach (var there in held.Present.GroupBy(m => m.Machine))
+            _ = GrainFactory.GetGrain<IPost>(there.Key).Tell([.. there.Select(m => m.User)], nameof(RoomNotice), notice);
+    }
+
+    public async Task<Immutable<RoomState>> Enter(Visit visit, SeekRoom seek, NewRoom? made) => new(await Ask(() =>
+    {
+        if (room?.Find(visit.Who) is { Away: 0 } there && there.Is(visit.Guest))
+            return there.Asked >= seek.Number ? room.For(there, isNew: there.Number == 1)           // asked twice
+                : throw Refuse(JoinFailure.AlreadyJoined, "this client is in the room");
+        if (room == null && made == null) throw Refuse(JoinFailure.GameDoesNotExist, "there is no such room");
+        if (room != null && seek is { How: Seeking.Create }) throw Refuse(JoinFailure.GameIdAlreadyExists, "there is such a room already");
+        bool isNew = room == null;
+        return Join(room ?? Make(made!), visit, seek, isNew);
+    }));
+
+    HeldRoom Make(NewRoom made) => new()
+    {
+        Name = Key[(Place.Length + 1)..], Place = Place, IsFiltered = made.IsFiltered, IsVisible = made.Options.IsVisible, Properties = made.Options.Properties.Copy(),
+        Options = made.Options with
+        {
+            Properties = [], PlayerTtl = Math.Clamp(made.Options.PlayerTtl, 0, Limits.Wait), EmptyRoomTtl = Math.Clamp(made.Options.EmptyRoomTtl, 0, Limits.Wait)
+        }
+    };
+
+    RoomState Join(HeldRoom held, Visit visit, SeekRoom seek, bool isNew)
+    {
+        var (who, friends) = (visit.Who, seek.Search?.Friends(visit.Who) ?? []);
+        var member = held.Find(who);
+        if (member is { Away: 0 }) throw Refuse(JoinFailure.JoinFailedFoundActiveJoiner, "this player is still in the room");
+        if (member == null && seek.How == Seeking.Rejoin) throw Refuse(JoinFailure.JoinFailedWithRejoinerNotFound, "this player has no place in the room");
+        if (member != null && seek.How != Seeking.Rejoin) throw Refuse(JoinFailure.JoinFailedFoundInactiveJoiner, "this player has a place in the room, to which he can come back");
+        if (member == null && !held.HasSeats(who, friends)) throw Refuse(JoinFailure.GameFull, "the room is full");
+        // Somebody has taken it off the list while he was on his way.
+        if (!isNew && seek.How is Seeking.JoinRandom or Seeking.JoinRandomOrCreate && !(held.IsVisible && seek.Search!.Fits(held.Listed))) throw Refuse(JoinFailure.GameClosed, "the room isn't open any more");
+        member ??= new() { User = who };
+        member.Sit(visit.Guest, visit.Machine);
+        member.Hear(store.Now);
+        member.Asked = seek.Number;
+        held.Come(member);
+        held.Reserve(member, friends);
+        room = held;
+        return held.For(member, isNew);
+    }
+
+    public Task Yield(Visit visit, bool isForGood) => Ask(() =>
+    {
+        if (room?.Find(visit.Who) is not { } member) return false;
+        if (isForGood || (member.Away == 0 && member.Is(visit.Guest))) Remove(member);
+        else if (member.Away == 0 && (member.Program == visit.Guest.Program || IsLost(member))) Drop(member);
+        return true;
+    });
+
+    public Task<bool> Leave(Visit visit, bool comesBack) => Ask(() =>
+    {
+        if (room?.Find(visit.Who) is not { } member || !member.Is(visit.Guest)) return false;
+        if (comesBack) Drop(member);
+        else Remove(member);
+        return true;
+    });
+
+    public Task Write(Visit visit, RoomWrite[] writes) => Ask(() =>
+    {
+        var member = Own(visit);
+        foreach (var one in writes)
+        {
+            if (one.Number <= member.Asked) continue;
+            room!.Write(member, one);
+            member.Asked = one.Number;
+        }
+        return true;
+    });
+
+    public async Task<Immutable<RoomChange[]>> Hear(Visit visit, long after) => new(await Ask(() =>
+    {
+        Own(visit);
+        return room!.After(after) ?? throw new CloudException(Refused.Gone, "too much has happened in the room since then");
+    }));
+
+    public Task Lose(Visit visit)
+    {
+        if (room?.Find(visit.Who) is { } member && member.Machine == visit.Machine) member.Lose(store.Now);
+        return Task.CompletedTask;
+    }
+
+    /// <summary>Where he is by himself: also when the others thought him gone.</summary>
+    Member Own(Visit visit)
+    {
+        if (room?.Find(visit.Who) is not { } member || !member.Is(visit.Guest)) throw new CloudException(Refused.Gone, "this player isn't in the room any more");
+        member.Hear(store.Now);
+        if (member.Machine != visit.Machine) (member.Machine, room.IsChanged) = (visit.Machine, true);
+        if (member.Away != 0) room.Come(member);
+        return member;
+    }
+
+    /// <summary>A machine that is gone can't say who has hung up there.</summary>
+    bool IsLost(Member member) => member.IsLost || !machines.Has(member.Machine);
+
+    /// <summary>His place stays his for a while, if the room wants it so.</summary>
+    void Drop(Member member)
+    {
+        if (room!.Options.PlayerTtl == 0) Remove(member);
+        else if (member.Away == 0) room.Drop(member, store.Now);
+    }
+
+    void Remove(Member member) => room!.Remove(member, store.Now);
+
+    /// <summary>Looks who has gone without a word, and whom nobody waits for any longer.</summary>
+    async Task Tidy()
+    {
+        try
+        {
+            await Ask(() =>
+            {
+                if (room == null) return false;
+                long now = store.Now;
+                foreach (var member in room.Members.ToArray())
+                    if (member.Away == 0 && member.IsGone(now)) Drop(member);
+                    else if (member.Away != 0 && now - member.Away > room.Options.PlayerTtl) room.Remove(member, member.Away + room.Options.PlayerTtl);
+                if (room.Members.Count == 0 && now - room.EmptySince > room.Options.EmptyRoomTtl) room.IsChanged = true;
+                if (room.Present.Any() && now - stored > Heartbeat) room.IsChanged = room.IsSeenAnew = true;
+                return true;
+            });
+            if (room is { IsSeenAnew: true }) await Show(room, isClosed: false);
+        }
+        catch (CloudException) { }              // next time
+        if (room == null) DeactivateOnIdle();
+    }
+
+    static CloudException Refuse(JoinFailure why, string message) => new((int)why, message);
+}

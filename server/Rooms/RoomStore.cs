@@ -1,0 +1,95 @@
+using System.Data;
+using System.Text;
+using System.Threading.Channels;
+using Dapper;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// Where rooms are kept, so that they outlive the machine that holds them. What this machine's rooms have to store while the last
+/// rows are on their way goes together.
+/// </summary>
+sealed class RoomStore(Database database, TimeProvider clock)
+{
+    const int AtOnce = 100;
+
+    /// <summary>Milliseconds after which a room that nobody has touched is forgotten, and one that was closed.</summary>
+    const long Kept = 3 * Limits.Wait, Remembered = 300_000;
+
+    /// <param name="Old">when it was stored last</param>
+    /// <param name="Data">null: the room is closed</param>
+    sealed record Row(string Id, long Old, long Changed, string? Data)
+    {
+        public TaskCompletionSource<bool> Done { get; } = new(TaskCreationOptions.RunContinuationsAsynchronously);
+    }
+
+    public sealed record Stored(long Changed, string? Data);
+
+    readonly Channel<Row> waiting = Channel.CreateUnbounded<Row>(new() { SingleReader = true });
+
+    /// <summary>What the clock showed when time began. It may be set later, and nobody has been silent for that.</summary>
+    readonly long begun = (clock.GetUtcNow() - clock.GetElapsedTime(0)).ToUnixTimeMilliseconds();
+
+    /// <summary>In Unix milliseconds.</summary>
+    public long Now => begun + (long)clock.GetElapsedTime(0).TotalMilliseconds;
+
+    public Task<Stored?> Load(string id) => database.Read(c => c.QueryFirstOrDefaultAsync<Stored>("select changed, data from room where id = @id", new { id }));
+
+    /// <summary>All whose name begins so.</summary>
+    public async Task<Stored[]> LoadAll(string from) => [.. await database.Read(c => c.QueryAsync<Stored>("select changed, data from room where id > @from and id < @to and data is not null",
+        new { from, to = from[..^1] + (char)(from[^1] + 1) }))];
+
+    /// <returns>When it was stored; null: another machine has the room by now.</returns>
+    public async Task<long?> Save(string id, long old, string? data)
+    {
+        var row = new Row(id, old, Math.Max(old + 1, Now), data);
+        await waiting.Writer.WriteAsync(row);
+        return await row.Done.Task ? row.Changed : null;
+    }
+
+    public async Task Run(CancellationToken end)
+    {
+        var rows = new List<Row>();
+        try
+        {
+            while (await waiting.Reader.WaitToReadAsync(end))
+            {
+                rows.Clear();
+                while (rows.Count < AtOnce && waiting.Reader.TryRead(out var row)) rows.Add(row);
+                try
+                {
+                    var saved = (await database.Change(work => Save(work, rows))).ToHashSet();
+                    foreach (var row in rows) row.Done.SetResult(saved.Contains(row.Id));
+                }
+                catch (Exception fault)
+                {
+                    foreach (var row in rows) row.Done.SetException(fault);
+                }
+            }
+        }
+        catch (OperationCanceledException) { }
+    }
+
+    /// <summary>Who holds a room knows when it was stored last. Anybody else has lost it, though he may not have noticed.</summary>
+    static Task<string[]> Save(Work work, List<Row> rows)
+    {
+        var (text, values) = (new StringBuilder("with given (id, old, changed, data) as (values "), new DynamicParameters());
+        for (int i = 0; i < rows.Count; i++)
+        {
+            text.Append(i == 0 ? "" : ", ").Append($"(@i{i}, @o{i}, @c{i}, @d{i})");
+            values.Add("i" + i, rows[i].Id, DbType.String);
+            values.Add("o" + i, rows[i].Old, DbType.Int64);
+            values.Add("c" + i, rows[i].Changed, DbType.Int64);
+            values.Add("d" + i, rows[i].Data, DbType.String);
+        }
+        return work.All<string>(text.Append("""
+            ) insert into room (id, changed, data) select id, changed, data from given where true
+            on conflict (id) do update set changed = excluded.changed, data = excluded.data where room.changed = (select old from given where given.id = excluded.id)
+            returning id
+            """).ToString(), values);
+    }
+
+    /// <summary>Rooms whose players never came back.</summary>
+    public static Task<int> Clean(Work work, long now) =>
+        work.Execute("delete from room where changed < @kept or data is null and changed < @remembered", new { kept = now - Kept, remembered = now - Remembered });
+}

@@ -1,0 +1,215 @@
+using System.Text.Json;
+using Orleans;
+using Orleans.Concurrency;
+
+namespace Velmora.Server;
+
+/// <summary>What one knows of a room without being in it.</summary>
+/// <param name="Number">Of the room's last change: what is older isn't believed.</param>
+/// <param name="Awaited">Players whose seats are kept.</param>
+[GenerateSerializer, Immutable]
+sealed record Sight(string Name, long Number, bool IsClosed, bool IsVisible, bool IsFiltered, int MaxPlayers, Properties Listed, Seat[] Seats, string[] Awaited)
+{
+    public Seat? Of(string user) => Array.Find(Seats, s => s.User == user);
+}
+
+[GenerateSerializer, Immutable]
+sealed record Seat(string User, Guid Program, int Run, long Asked, bool IsAway);
+
+/// <summary>Where a player goes.</summary>
+/// <param name="Left">Rooms in which he has a place, the oldest first.</param>
+/// <param name="New">It isn't there yet: whoever comes first makes it like that.</param>
+[GenerateSerializer, Immutable]
+sealed record Way(string Room, string[] Left, NewRoom? New);
+
+[GenerateSerializer, Immutable]
+sealed record NewRoom(RoomOptions Options, bool IsFiltered)
+{
+    public static NewRoom By(SeekRoom seek) => new(seek.Options!, seek.Search?.Filter != null);
+}
+
+/// <param name="Number">Of the list; it stays while the list does.</param>
+[GenerateSerializer, Immutable]
+sealed record View(LobbyStatistics[] Lobbies, long Number, RoomEntry[] Rooms);
+
+/// <summary>Everybody who looks for a room from the same place, a region and a version of the game, which is its key.</summary>
+interface ISearches : IGrainWithStringKey
+{
+    /// <param name="refused">Rooms that didn't take him after all.</param>
+    Task<Way> Seek(string who, [Immutable] SeekRoom seek, [Immutable] string[] refused);
+
+    Task See(Sight room);
+
+    Task<View> Look();
+
+    /// <summary>The rooms in which players are, "" for none.</summary>
+    Task<string[]> Find([Immutable] string[] players);
+}
+
+/// <summary>
+/// Knows all rooms of its place as others see them. Two who search at once come one after the other here, and the second finds
+/// the room to which the first is still on his way.
+/// </summary>
+sealed class Searches(RoomStore store) : Grain, ISearches
+{
+    const int Most = 200;
+
+    static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
+
+    /// <summary>Milliseconds after which somebody who was shown a way has got lost on it, and after which a silent room isn't shown.</summary>
+    const long OnHisWay = 5000, Silence = 3 * RoomHost.Heartbeat;
+
+    sealed class Room(Sight sight)
+    {
+        public Sight Sight { get; set; } = sight;
+        public NewRoom? New { get; init; }
+        public long Heard { get; set; }
+
+        /// <summary>Who is on his way there.</summary>
+        public List<Walk> Coming { get; } = [];
+
+        public bool IsThere => Sight.Number > 0;
+
+        public bool HasSeats(string user, string[] friends)
+        {
+            if (Sight.Seats.Length == Sight.MaxPlayers) return false;
+            var awaited = Sight.Seats.Select(s => s.User).Concat(Sight.Awaited).Concat(Coming.SelectMany(w => w.All)).ToHashSet();
+            int before = awaited.Count;
+            awaited.Add(user);
+            awaited.UnionWith(friends);
+            return awaited.Count == before || awaited.Count <= Sight.MaxPlayers;
+        }
+    }
+
+    /// <param name="All">He and the friends who follow him.</param>
+    sealed record Walk(Room To, string[] All, Guid Program, int Run, long Asked, long Until);
+
+    readonly Dictionary<string, Room> rooms = [];
+    readonly Dictionary<string, List<Room>> seats = [];
+    readonly Dictionary<string, Walk> walks = [];
+    View view = new([], 0, []);
+    bool isSeenAnew = true;
+
+    string Place => this.GetPrimaryKeyString();
+
+    public override async Task OnActivateAsync(CancellationToken end)
+    {
+        foreach (var stored in await store.LoadAll(HeldRoom.KeyOf(Place, "")))
+            if (store.Now - stored.Changed < Silence) Take(JsonSerializer.Deserialize<HeldRoom>(stored.Data!, CloudJson.Options)!.See());
+        this.RegisterGrainTimer(Forget, new() { DueTime = pause, Period = pause });
+    }
+
+    public Task See(Sight room)
+    {
+        Take(room);
+        return Task.CompletedTask;
+    }
+
+    void Take(Sight sight)
+    {
+        var room = rooms.GetValueOrDefault(sight.Name);
+        if (room != null && sight.Number < room.Sight.Number) return;
+        isSeenAnew = true;
+        foreach (var seat in room?.Sight.Seats ?? [])
+            if (seats.TryGetValue(seat.User, out var own) && own.Remove(room!) && own.Count == 0) seats.Remove(seat.User);
+        if (sight.IsClosed)
+        {
+            rooms.Remove(sight.Name);
+            return;
+        }
+        if (room == null) rooms[sight.Name] = room = new(sight);
+        (room.Sight, room.Heard) = (sight, store.Now);
+        foreach (var seat in sight.Seats)
+        {
+            if (walks.TryGetValue(seat.User, out var walk) && walk.To == room) End(seat.User, walk);
+            if (!seats.TryGetValue(seat.User, out var own)) seats[seat.User] = own = [];
+            own.Add(room);
+        }
+    }
+
+    void End(string who, Walk walk)
+    {
+        walks.Remove(who);
+        walk.To.Coming.Remove(walk);
+        if (!walk.To.IsThere && walk.To.Coming.Count == 0) rooms.Remove(walk.To.Sight.Name);
+    }
+
+    Task Forget()
+    {
+        long now = store.Now;
+        foreach (var (who, walk) in walks.ToArray())
+            if (now > walk.Until) End(who, walk);
+        foreach (var room in rooms.Values.ToArray())
+            if (room.IsThere && now - room.Heard > Silence) Take(room.Sight with { IsClosed = true });
+        return Task.CompletedTask;
+    }
+
+    public Task<Way> Seek(string who, SeekRoom seek, string[] refused)
+    {
+        var own = seats.GetValueOrDefault(who) ?? [];
+        var room = AskedBefore(who, seek, own, refused);
+        if (room == null && seek is { Search: { } search, How: Seeking.JoinRandom or Seeking.JoinRandomOrCreate })
+        {
+            string[] friends = search.Friends(who);
+            room = Find(who, search, friends, refused);
+            if (room == null && seek.How == Seeking.JoinRandom) throw new CloudException((int)JoinFailure.GameDoesNotExist, "there is no such room");
+            Send(who, seek, room ??= Plan(seek), friends);
+        }
+        if (room == null && seek.Name == null) Send(who, seek, room = Plan(seek), []);
+        string name = room?.Sight.Name ?? seek.Name!;
+        var made = room is { IsThere: false } ? room.New : room == null && seek.Options != null ? NewRoom.By(seek) : null;
+        return Task.FromResult(new Way(name, [.. own.Select(r => r.Sight.Name).Where(other => other != name)], made));
+    }
+
+    /// <summary>Where the same question has led already.</summary>
+    Room? AskedBefore(string who, SeekRoom seek, List<Room> own, string[] refused)
+    {
+        var (program, run) = (seek.Guest.Program, seek.Guest.Run);
+        if (own.Find(r => r.Sight.Of(who) is { IsAway: false } seat && seat.Program == program && seat.Run == run && seat.Asked >= seek.Number) is { } there) return there;
+        if (!walks.TryGetValue(who, out var walk)) return null;
+        if (walk.Program == program && walk.Run == run && walk.Asked == seek.Number && !refused.Contains(walk.To.Sight.Name)) return walk.To;
+        End(who, walk);
+        return null;
+    }
+
+    void Send(string who, SeekRoom seek, Room to, string[] friends)
+    {
+        var walk = new Walk(to, [who, .. friends], seek.Guest.Program, seek.Guest.Run, seek.Number, store.Now + OnHisWay);
+        to.Coming.Add(walks[who] = walk);
+    }
+
+    /// <summary>Others who search find it at once, and may be there first. A room that its player opens himself waits for him.</summary>
+    Room Plan(SeekRoom seek)
+    {
+        var made = NewRoom.By(seek);
+        var (name, options) = (Guid.NewGuid().ToString(), made.Options);
+        return rooms[name] = new(new(name, 0, false, options.IsVisible && seek.How == Seeking.JoinRandomOrCreate, made.IsFiltered, options.MaxPlayers, options.Listed(options.Properties), [], [])) { New = made };
+    }
+
+    Room? Find(string who, RoomSearch search, string[] friends, string[] refused)
+    {
+        var filter = search.Filter == null ? null : new RoomFilter(search.Filter);
+        var open = rooms.Values.Where(r => r.Sight.IsVisible && r.Sight.IsFiltered == (filter != null) && (search.MaxPlayers == 0 || r.Sight.MaxPlayers == search.MaxPlayers)
+            && r.HasSeats(who, friends) && (r.Coming.Count > 0 || Array.Exists(r.Sight.Seats, s => !s.IsAway)) && r.Sight.Of(who) == null && !refused.Contains(r.Sight.Name));
+        return filter != null ? filter.Find(open, r => r.Sight.Listed) : open.FirstOrDefault(r => search.Fits(r.Sight.Listed));
+    }
+
+    public Task<View> Look()
+    {
+        if (!isSeenAnew) return Task.FromResult(view);
+        isSeenAnew = false;
+        var all = rooms.Values.Select(r => r.Sight).Where(r => r.Number > 0).ToArray();
+        RoomEntry[] list = [.. all.Where(r => r is { IsVisible: true, IsFiltered: false }).Take(Most).Select(r => new RoomEntry(r.Name, r.Seats.Length, r.MaxPlayers, false, r.Listed))];
+        bool isSame = view.Rooms.Length == list.Length && list.Zip(view.Rooms).All(both => both.First.IsSame(both.Second));
+        return Task.FromResult(view = new([Count("", isFiltered: false), Count("customSqlLobby", isFiltered: true)], isSame ? view.Number : Math.Max(view.Number + 1, store.Now), list));
+
+        LobbyStatistics Count(string lobby, bool isFiltered)
+        {
+            var own = Array.FindAll(all, r => r.IsFiltered == isFiltered);
+            return new(lobby, own.Sum(r => r.Seats.Count(s => !s.IsAway)), own.Length);
+        }
+    }
+
+    public Task<string[]> Find(string[] players) =>
+        Task.FromResult(Array.ConvertAll(players, p => seats.GetValueOrDefault(p)?.Find(r => !r.Sight.Of(p)!.IsAway)?.Sight.Name ?? ""));
+}
