@@ -18,11 +18,13 @@ public sealed class VelmoraServer : IAsyncDisposable
 
     readonly WebApplication web;
     readonly Database database;
+    readonly Records records;
     readonly Relays relays;
     readonly Silo silo;
     readonly Task chores;
 
-    VelmoraServer(WebApplication web, Database database, Relays relays, Silo silo, Task chores) => (this.web, this.database, this.relays, this.silo, this.chores) = (web, database, relays, silo, chores);
+    VelmoraServer(WebApplication web, Database database, Records records, Relays relays, Silo silo, Task chores) =>
+        (this.web, this.database, this.records, this.relays, this.silo, this.chores) = (web, database, records, relays, silo, chores);
 
     /// <summary>Where this machine's players find it.</summary>
     public Uri Address { get; private set; } = null!;
@@ -72,7 +74,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var end = web.Lifetime.ApplicationStopping;
         var chores = Task.WhenAll(roomStore.Run(end), Cleaning.Run(database, options.Clock, options.Log, end));
         var address = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First();
-        return new(web, database, relays, silo, chores) { Address = new($"http://127.0.0.1:{new Uri(address.Replace("0.0.0.0", "127.0.0.1")).Port}") };
+        return new(web, database, records, relays, silo, chores) { Address = new($"http://127.0.0.1:{new Uri(address.Replace("0.0.0.0", "127.0.0.1")).Port}") };
     }
 
     static WebApplication Build(ServerOptions options, Desk desk, Players players)
@@ -102,6 +104,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         new Accounts(database, records, ids, players, options.Clock, platforms).Open(desk);
         new Conversations(database, records, players, ids, options.Clock).Open(desk);
         new Leaderboard(database, records).Open(desk);
+        new Deeds(records, ids, options.Clock).Open(desk);
         new GiftCodes(records, options.Clock).Open(desk);
         var receipts = new Receipts(database, records, ids, options.Clock, options.HasStandIns);
         receipts.Open(desk);
@@ -111,6 +114,13 @@ public sealed class VelmoraServer : IAsyncDisposable
         new Matches(database, records, players.News, ids, options.Clock, relays, content, options).Open(desk);
         return (friendships, payments);
     }
+
+    /// <summary>
+    /// Makes a player rich, for samples and tests: writes fields of his row of a class past all rules. No player can ask for it, only
+    /// the program that has started this server.
+    /// </summary>
+    public Task Give(string account, string className, Fields fields) => database.Change(async work =>
+        await records.Keep(work, className, account, await records.Lock(work, className, null, account), fields));
 
     public async ValueTask DisposeAsync()
     {

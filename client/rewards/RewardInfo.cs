@@ -9,6 +9,15 @@ namespace Velmora.Client.Rewards;
 /// <param name="type">what it is: "goldCoins", "experience", "voucher", "heroChest", "hero", "skin", "cash", "inherit"</param>
 public record RewardInfo(string icon, int count, string name, string type)
 {
+    public static RewardInfo Of(Gift gift) => gift.Kind switch
+    {
+        GiftKind.Hero or GiftKind.Skin => RewardHeroInfo.Of(gift.Key)!,
+        GiftKind.Vouchers => Vouchers(gift.Count),
+        GiftKind.Tickets => Tickets(gift.Count),
+        GiftKind.Xp => Experience(gift.Count),
+        _ => Coins(gift.Count)
+    };
+
     public static RewardInfo Coins(int count) => new("coin", count, "金币", "goldCoins");
     public static RewardInfo Experience(int count) => new("xp", count, "经验", "experience");
     public static RewardInfo Vouchers(int count) => new("voucher", count, "点券", "voucher");

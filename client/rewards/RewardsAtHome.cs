@@ -50,7 +50,7 @@ public sealed class RewardsAtHome(Node home) : Component
     /// <summary>Shows today's present, unless he has it already. Who has begun something else before the answer came is asked after it.</summary>
     async Task Offer()
     {
-        if (await SignInDays.Read(isFresh: true) is not { IsClaimedToday: false } days || IsDestroyed) return;
+        if (await SignInView.Read(isFresh: true) is not { IsClaimedToday: false } days || IsDestroyed) return;
         if (IsFree) Panel.Of<SignInView>(Scene).Show(days);
         else isDue = true;
     }

@@ -52,9 +52,7 @@ public sealed class ShopView : Panel
     async Task Init()
     {
         if (!await LoginManager.Record) return;
-        int before = UserManager.Instance.Voucher;
-        if (await TapDataStorage.Instance.GetUserData() is not { } account || IsDestroyed) return;
-        if (UserManager.Instance.Voucher == before) UserManager.Instance.Voucher = account.Int("voucher");          // else he has paid meanwhile, and the answer is older
+        if (await TapDataStorage.Instance.GetUserData() == null || IsDestroyed) return;
         Fill();
     }
 

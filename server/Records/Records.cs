@@ -144,6 +144,19 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         returning id, owner, created, updated, data
         """, new { className, id, owner });
 
+    /// <summary>The row of a class that belongs to everybody.</summary>
+    public Task<Stored?> First(Work work, string className) =>
+        work.First<Stored>("select id, owner, created, updated, data from record where class = @className order by id limit 1", new { className });
+
+    /// <summary>Writes what the server itself has changed in a player's row, or makes that row.</summary>
+    public async Task<Stored> Keep(Work work, string className, string owner, Stored? row, IEnumerable<KeyValuePair<string, JsonElement>> set)
+    {
+        var fields = row?.Fields ?? new Values(Rights.Of(className).Defaults) { ["userId"] = CloudJson.Write(owner) };
+        foreach (var (name, value) in set) fields[name] = value;
+        if (row != null) return await Replace(work, className, row, fields);
+        return await Insert(work, className, ids.Next(), owner, fields, isOnly: true) ?? throw new CloudException(Refused.Later, "this row is just being made");
+    }
+
     /// <summary>Null when the owner has such a row already.</summary>
     async Task<Stored?> Insert(Work work, string className, string owner, Rights rights, Values given)
     {

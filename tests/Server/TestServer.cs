@@ -86,6 +86,9 @@ sealed class TestServer : IAsyncDisposable
     /// <summary>What who runs the server does by hand.</summary>
     public Task<string> Operate(params string[] words) => Operator.Run(words, Database);
 
+    /// <summary>Gives a player what he hasn't earned. His own game hears of it when it reads that row anew.</summary>
+    public Task Give(string account, string className, Fields fields) => server.Give(account, className, fields);
+
     /// <summary>Writes a row past the server.</summary>
     public async Task Grant(string className, string owner, object fields, string? id = null)
     {

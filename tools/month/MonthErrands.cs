@@ -5,6 +5,7 @@ using Velmora.Client.Rewards;
 using Velmora.Client.Shop;
 using Velmora.Client.Social;
 using Velmora.Online;
+using Velmora.Rules;
 
 namespace Velmora.Tools;
 
@@ -15,9 +16,12 @@ sealed partial class MonthPlayer
 
     async Task TakePresents()
     {
-        var (payment, _, got) = await SignInDays.Claim();
-        if (payment == Payment.Failed) await books.Look(Goods.Coins);
-        else if (got is { type: "goldCoins" }) Earn(got.count);
+        if (await SignInView.Read(isFresh: true) is { Next: { } day })
+        {
+            var (payment, got) = await Store.Do(new ClaimDay(day));
+            if (payment == Payment.Failed) await books.Look(Goods.Coins);
+            else if (got is { Kind: GiftKind.Coins }) Earn(got.Count);
+        }
         if (!DailyGift.IsReceived)
             if (await DailyGift.Claim() is { } coins) Earn(coins);
             else await books.Look(Goods.Coins);

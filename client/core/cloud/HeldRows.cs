@@ -58,6 +58,7 @@ sealed class HeldRows(string className)
         if (key == Own && known != changes && Mine is { } own && !(row?.UpdatedAt >= own.UpdatedAt)) return own;        // he has changed it meanwhile
         if (row == null && !HoldsMissing) rows.Remove(key);
         else if (isFresh || !KeepsFirst || !rows.ContainsKey(key)) rows[key] = row;
+        if (key == Own && row != null) Changed?.Invoke(row);
         return row;
     }
 

@@ -13,15 +13,8 @@ public readonly record struct LevelInfo(int currentXp, int playerLevel, int next
 /// </summary>
 public static class PlayerLevel
 {
-    public const int Highest = 99;
+    public const int Highest = Levels.Highest;
     const string Level = "PLAYER_LEVEL", Experience = "PLAYER_XP", Owner = "PLAYER_LEVEL-userId";
-
-    /// <summary>What each level needs; from the last one on all need the same.</summary>
-    static readonly int[] LevelTier =
-    [
-        100, 300, 500, 1000, 1500, 2000, 2500, 3000, 3500, 4000, 5000, 6000, 7000, 8000, 10000, 12000,
-        14000, 16000, 18000, 20000, 24000, 28000, 32000, 36000, 40000, 48000, 56000, 64000, 72000, 80000, 80000
-    ];
 
     sealed class Known
     {
@@ -48,7 +41,7 @@ public static class PlayerLevel
     /// <summary>The level of who is signed in has been read.</summary>
     public static bool IsKnown => owner.Length > 0 && owner == Player.ObjectId;
 
-    public static int Need(int level) => LevelTier[Math.Clamp(level, 1, LevelTier.Length) - 1];
+    public static int Need(int level) => Levels.Need(level);
 
     public static LevelInfo GetLevelInfo() => new(currentXP, playerLevel, Need(playerLevel), false, currentXP, 0);
 

@@ -13,11 +13,11 @@ public partial class TapDataStorage
         return await Cloud.OrNone(() => userData.InLine(async () =>
         {
             if (await userData.Read(isFresh: true) != null) return null;
-            return Known(await userData.Write(null, new()
+            return await userData.Write(null, new()
             {
                 ["coin"] = Player.isTestUsers ? 100000 : 0, ["voucher"] = 0, ["userName"] = Player.UserName, ["userAvatar"] = Player.Avatar,
                 ["userId"] = Player.ObjectId, ["recordId"] = "", ["receivedRewardIds"] = "", ["isCompletedNoviceGuidance"] = false
-            }));
+            });
         }));
     }
 
@@ -34,7 +34,7 @@ public partial class TapDataStorage
                 if (userId == "") userId = null;
                 bool isOwn = userId == Player.ObjectId, isFresh = objectId == null ? userId == null : objectId == Player.userDataObjectId;
                 row = isOwn && userData.Mine != null ? await userData.Read()
-                    : isOwn || isFresh ? Known(await userData.Read(isFresh: true))
+                    : isOwn || isFresh ? await userData.Read(isFresh: true)
                     : objectId != null ? await Find("UserForm", objectId) : await accounts.Find(userId!);
                 isRead = true;
             }
@@ -65,14 +65,24 @@ public partial class TapDataStorage
     public Task CompletedNoviceGuidance() => Tell(userData, new() { ["isCompletedNoviceGuidance"] = true });
     public Task SetReceivedRewardIds(string receivedRewardIds) => Set(userData, new() { ["receivedRewardIds"] = receivedRewardIds });
 
-    public async Task<int> GetVoucher() => Player.Voucher = Known(await userData.Read(isFresh: true))?.Int("voucher") ?? Player.Voucher;
+    public async Task<int> GetVoucher()
+    {
+        await userData.Read(isFresh: true);
+        return Player.Voucher;
+    }
 
     public async Task<bool> IsDuplicateName(string name) =>
         IsSignedIn && await Cloud.Connection.Ask(new CountRows(new Search("UserForm").Where("userName", name))) > 0;
 
-    static Row? Known(Row? row)
+    /// <summary>What the server says he has is what he has: nobody else writes these.</summary>
+    static void Known(Row row)
     {
-        if (row?.Class == "UserForm" && row.Text("userId") == Player.ObjectId) (Player.userData, Player.userDataObjectId) = (row, row.Id);
-        return row;
+        (Player.userData, Player.userDataObjectId) = (row, row.Id);
+        (Player.Coin, Player.Cash, Player.Voucher) = (row.Int("coin"), row.Int("cash"), row.Int("voucher"));
+        Player.unlockHero = row.As<Dictionary<string, bool>>("unlockHero") ?? Player.unlockHero;
+        Player.unlockSkin = row.As<Dictionary<string, bool>>("unlockSkins") ?? Player.unlockSkin;
+        Player.unlockEmoticon = row.As<Dictionary<string, bool>>("unlockEmoticon") ?? Player.unlockEmoticon;
+        MenuManager.Instance?.UpdateCoin(Player.Coin);
+        MenuManager.Instance?.UpdateVoucher();
     }
 }

@@ -78,25 +78,26 @@ public partial class TapDataStorage
         try
         {
             var saved = await Together(changes, async () => await Cloud.Connection.Ask(new SaveRows(changes)), rows => rows);
-            int sum = new Row(saved[0] ?? throw new CloudException(Refused.NotFound, "the account has no row yet")).Int(field);
-            if (balance == Balance.Cash) Player.Cash = sum;
-            else if (MenuManager.Instance is { } menu) menu.UpdateCoin(sum);
-            else Player.Coin = sum;
-            return Payment.Done;
+            return saved[0] != null ? Payment.Done : throw new CloudException(Refused.NotFound, "the account has no row yet");
         }
         catch (CloudException refusal)
         {
             Simulation.Log.Warning(warning + refusal.Message);
-            return refusal.Code switch { Refused.TooLittle => Payment.TooLittle, Refused.Already => Payment.Already, _ => Payment.Failed };
+            return Outcome(refusal);
         }
     }
 
     /// <summary>Saves rows of several classes in one call, each when its class has its turn, and keeps what they are then.</summary>
-    internal async Task<T> Together<T>(Change[] changes, Func<Task<T>> save, Func<T, RowData?[]?> rowsOf)
+    internal Task<T> Together<T>(Change[] changes, Func<Task<T>> save, Func<T, RowData?[]?> rowsOf)
     {
-        var (who, held) = (Player.ObjectId, all.Where(rows => changes.Any(change => change.Class == rows.Class)).ToArray());
-        if (held.FirstOrDefault(rows => rows.HasFailed && changes.Any(c => c.Class == rows.Class && c.Set != null)) is { } unknown)
+        if (all.FirstOrDefault(rows => rows.HasFailed && changes.Any(c => c.Class == rows.Class && c.Set != null)) is { } unknown)
             throw new CloudException(Refused.NoAnswer, $"{unknown.Class} couldn't be read, so nothing is written over it");
+        return Together([.. changes.Select(static change => change.Class)], save, rowsOf);
+    }
+
+    async Task<T> Together<T>(string[] classes, Func<Task<T>> save, Func<T, RowData?[]?> rowsOf)
+    {
+        var (who, held) = (Player.ObjectId, all.Where(rows => !rows.IsGlobal && classes.Contains(rows.Class)).ToArray());
         foreach (var rows in held)
         {
             var inner = save;
@@ -105,7 +106,7 @@ public partial class TapDataStorage
         var answer = await save();
         if (who == Player.ObjectId)
             foreach (var row in rowsOf(answer) ?? [])
-                if (row != null) held.FirstOrDefault(rows => rows.Class == row.Class)?.Hold(who, Known(new(row)));
+                if (row != null) held.FirstOrDefault(rows => rows.Class == row.Class)?.Hold(who, new(row));
         return answer;
     }
 }

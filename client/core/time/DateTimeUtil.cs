@@ -19,7 +19,7 @@ public static class DateTimeUtil
 
     public static long GetTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalMilliseconds);
     public static long GetSecondsTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalSeconds);
-    public static DateTime GetBeiJingTime() => GetWorldTime().AddHours(8);
+    public static DateTime GetBeiJingTime() => Beijing.Time(GetWorldTime());
     public static long GetBeiJingSecondsTimestamp() => (long)Math.Round(SinceStart(GetBeiJingTime()).TotalSeconds);
     public static DateTime GetWorldTime() => Clock.GetUtcNow().UtcDateTime;
 
@@ -27,7 +27,7 @@ public static class DateTimeUtil
     public static DateTime FormatTimestamp(long timestamp) => new DateTime(1970, 1, 1, 8, 0, 0).AddMilliseconds(timestamp);
 
     /// <summary>A day as records keep it, the same on every device.</summary>
-    public static string ShortDate(DateTime time) => time.ToString("yyyy/MM/dd", CultureInfo.InvariantCulture);
+    public static string ShortDate(DateTime time) => Beijing.Day(time);
 
     /// <summary>When something was, for who reads it now, both by his clock.</summary>
     public static string DayAndClock(DateTime time, DateTime now)

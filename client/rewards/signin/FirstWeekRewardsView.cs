@@ -1,3 +1,4 @@
+using System.Globalization;
 using Velmora.Screen.Drawing;
 
 namespace Velmora.Client.Rewards;
@@ -12,6 +13,7 @@ sealed class FirstWeekRewardsView
 
     readonly Node panel;
     SignInDays days = null!;
+    RewardInfo?[] gifts = [];
     (int Day, RewardHeroInfo Look)[] shown = [];
 
     public FirstWeekRewardsView(Node panel, Action close, Action<Widget> claim)
@@ -32,8 +34,9 @@ sealed class FirstWeekRewardsView
     public void Show(SignInDays days)
     {
         this.days = days;
-        shown = [.. Enumerable.Range(0, SignInDays.Length).Where(day => days.GiftOf(day) is RewardHeroInfo).Select(day => (day, (RewardHeroInfo)days.GiftOf(day)!))];
-        tipsTxt.Text = days.Period;
+        gifts = [.. Enumerable.Range(0, SignInDays.Length).Select(day => days.GiftOf(day) is { } gift ? RewardInfo.Of(gift) : null)];
+        shown = [.. gifts.Index().Where(static gift => gift.Item is RewardHeroInfo).Select(static gift => (gift.Index, (RewardHeroInfo)gift.Item!))];
+        tipsTxt.Text = days.Period is var (from, to) ? string.Format(CultureInfo.InvariantCulture, "{0}：{1:yyyy.MM.dd}~{2:yyyy.MM.dd}", MenuManager.Localization("活动时间"), from, to) : "";
         receiveBtn.Enabled = days.Next != null;
         (rewardsItems.Count, displayRewardsItems.Count) = (SignInDays.Length, shown.Length);
         rewardsItems.Refresh();
@@ -46,7 +49,7 @@ sealed class FirstWeekRewardsView
 
     void ShowGift(Node row, int day)
     {
-        var gift = days.GiftOf(day);
+        var gift = gifts[day];
         // Today's stands out: the one that waits, or the one that was taken.
         bool isClaimed = day < days.Claimed, isToday = day == (days.Next ?? days.Claimed - 1);
         (row.Find("checkMark").Visible, row.Find("lightObj").Visible) = (isClaimed, isToday);

@@ -6,7 +6,17 @@ public sealed class SignInView() : Panel("signin", "content", opens: static soun
     [Id] readonly Node content = null!;
     [Id] readonly Widget[] signInItems = null!;
     FirstWeekRewardsView firstWeek = null!;
+    SignInDays days = null!;
     bool isClaiming;
+
+    /// <summary>Null: nobody knows.</summary>
+    /// <param name="isFresh">asks the server, as another device may have been quicker</param>
+    public static async Task<SignInDays?> Read(bool isFresh)
+    {
+        var account = await TapDataStorage.Instance.GetUserData(userId: isFresh ? null : UserManager.Instance.ObjectId);
+        var rewards = UserManager.Instance.signInRewardsData ?? await Cloud.OrNone(TapDataStorage.Instance.GetSignInData);
+        return account == null || rewards == null ? null : new(account, rewards, DateTimeUtil.GetBeiJingTime());
+    }
 
     protected override void OnCreate()
     {
@@ -20,13 +30,14 @@ public sealed class SignInView() : Panel("signin", "content", opens: static soun
 
     public override void Open() => _ = Cloud.Alone(async () =>
     {
-        if (await SignInDays.Read(isFresh: false) is { } days) Show(days);
+        if (await Read(isFresh: false) is { } days) Show(days);
     });
 
     public void Show(SignInDays days)
     {
         // Whoever has to learn to play first gets no presents.
         if (IsDestroyed || !UserManager.Instance.isCompletedNoviceGuidance) return;
+        this.days = days;
         (content.Visible, firstWeek.IsShown) = (!days.IsFirstWeek, days.IsFirstWeek);
         if (days.IsFirstWeek) firstWeek.Show(days);
         else for (int i = 0; i < signInItems.Length; i++) ShowDay(signInItems[i], days, i);
@@ -36,7 +47,7 @@ public sealed class SignInView() : Panel("signin", "content", opens: static soun
     static void ShowDay(Widget tile, SignInDays days, int day)
     {
         bool isClaimed = day < days.Claimed, isToday = day == days.Next;
-        tile.Find<Widget>("valueTxt").Text = Numbers.Of(days.GiftOf(day)!.count);
+        tile.Find<Widget>("valueTxt").Text = Numbers.Of(days.GiftOf(day)!.Count);
         (tile.Find("mask").Visible, tile.Find("done").Visible, tile.Find("tips").Visible) = (isClaimed, isClaimed, isToday);
         tile.Find<Widget>("face").Look = isToday ? "row_own" : "row";
     }
@@ -44,11 +55,12 @@ public sealed class SignInView() : Panel("signin", "content", opens: static soun
     /// <param name="from">where the coins fly from</param>
     void Claim(Widget from) => _ = Cloud.Alone(async () =>
     {
-        if (isClaiming) return;
+        if (isClaiming || days.Next is not { } day) return;
         isClaiming = true;
         try
         {
-            var (payment, wanted, got) = await Waiting.For(Node, SignInDays.Claim());
+            var wanted = days.GiftOf(day);
+            var (payment, got) = await Waiting.For(Node, TapDataStorage.Instance.Do(new ClaimDay(day)));
             if (IsDestroyed) return;
             if (payment is not (Payment.Done or Payment.Already))
             {
@@ -57,7 +69,7 @@ public sealed class SignInView() : Panel("signin", "content", opens: static soun
             }
             Widgets.Visible = false;
             if (got == null) Say("已领取");
-            else Celebrate(from, wanted!, got);
+            else Celebrate(from, RewardInfo.Of(wanted!), RewardInfo.Of(got));
         }
         finally { isClaiming = false; }
     });

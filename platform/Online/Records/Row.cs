@@ -17,6 +17,8 @@ public sealed class Row
     }
 
     public string Class { get; }
+
+    /// <summary>Empty: there is no such row yet.</summary>
     public string Id { get; }
 
     /// <summary>World time.</summary>
@@ -53,9 +55,32 @@ public sealed class Row
 
     public void Set<T>(string field, T value) => fields[field] = changed[field] = CloudJson.Write(value);
 
+    /// <summary>Adds to a number.</summary>
+    public void Add(string field, long value) => Set(field, Long(field) + value);
+
+    /// <summary>Puts an entry into a map; what else stands there stays.</summary>
+    public void Put<T>(string map, string key, T value)
+    {
+        var entries = As<Dictionary<string, JsonElement>>(map) ?? [];
+        entries[key] = CloudJson.Write(value);
+        Set(map, entries);
+    }
+
+    /// <summary>An entry of a map.</summary>
+    public T? Entry<T>(string map, string key) =>
+        fields.TryGetValue(map, out var entries) && entries.ValueKind == JsonValueKind.Object && entries.TryGetProperty(key, out var value) ? CloudJson.Read<T>(value) : default;
+
+    /// <summary>To try something with: the row itself stays as it is.</summary>
+    public Row Copy() => new(new(Class, Id, Milliseconds(CreatedAt), Milliseconds(UpdatedAt), fields));
+
+    /// <summary>Of who has none yet.</summary>
+    public static Row Empty(string className) => new(new(className, "", 0, 0, []));
+
     public override string ToString() => $"{Class} {string.Join(", ", fields.OrderBy(static field => field.Key, StringComparer.Ordinal).Select(static field => $"{field.Key}: {field.Value}"))}";
 
     bool IsNumber(string field, out JsonElement value) => fields.TryGetValue(field, out value) && value.ValueKind == JsonValueKind.Number;
+
+    static long Milliseconds(DateTime time) => (long)(time - DateTime.UnixEpoch).TotalMilliseconds;
 
     static DateTime Time(long milliseconds) => DateTime.UnixEpoch.AddMilliseconds(milliseconds);
 }

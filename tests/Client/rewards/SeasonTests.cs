@@ -107,6 +107,7 @@ public sealed class SeasonTests
         Assert.Equal((true, 40), (Pass.isBuyElite, Pass.level));
 
         int season = Pass.seasonId;
+        device.ServerTime = TimeProvider.System;
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddMonths(7):yyyy-MM-dd}T00:00Z");
         await Again(device);
         Assert.Equal((true, 40, season), (Pass.isBuyElite, Pass.level, Pass.seasonId));

@@ -26,30 +26,32 @@ public sealed class SignInTests
         {
             Date(day + 1);
             Assert.Equal((day < 7, day % 7, day % 7), await Shown());
-            var presses = await Task.WhenAll(SignInDays.Claim(), SignInDays.Claim());
+            var presses = await Task.WhenAll(Store.Do(new ClaimDay(day % 7)), Store.Do(new ClaimDay(day % 7)));
             Assert.Equal([Payment.Done, Payment.Already], presses.Select(press => press.Payment).Order());
             // Whoever begins anew, here or elsewhere, finds the same.
             await device.SignIn.Out();
             Assert.True(await device.Enter());
-            Assert.Equal((had += coins[day], null), (Player.Coin, (await SignInDays.Read(isFresh: true))!.Next));
+            Assert.Equal((had += coins[day], null), (Player.Coin, (await SignInView.Read(isFresh: true))!.Next));
             if (day < 7 && gifts[day] is { } gift) Assert.True((gift.Contains('_') ? Player.unlockSkin : Player.unlockHero)[gift]);
         }
 
-        static async Task<(bool, int, int?)> Shown() => await SignInDays.Read(isFresh: true) is { } days ? (days.IsFirstWeek, days.Claimed, days.Next) : default;
+        static async Task<(bool, int, int?)> Shown() => await SignInView.Read(isFresh: true) is { } days ? (days.IsFirstWeek, days.Claimed, days.Next) : default;
     }, isBadRoad);
 
     [Fact]
-    public void What_one_has_already_pays_coins_and_without_a_server_a_day_stays_open() => Device.Play(async device =>
+    public void Without_a_server_a_day_stays_open_and_the_device_knows_beforehand_what_it_brings() => Device.Play(async device =>
     {
         Date(1);
-        Player.unlockHero["虎妞"] = true;
+        await Store.UpdateUnLockHero(new() { ["虎妞"] = true });
+        await Store.GetHeroPriceList();
+        Assert.Equal((Payment.Done, 500), (Store.Try(new ClaimDay(0)).Payment, Store.Try(new ClaimDay(0)).Got!.Count));
         device.IsCutOff = true;
-        Assert.Equal(Payment.Failed, (await SignInDays.Claim()).Payment);
+        Assert.Equal(Payment.Failed, (await Store.Do(new ClaimDay(0))).Payment);
         device.IsCutOff = false;
-        device.Loses = "signInTime";
-        Assert.Equal(Payment.Failed, (await SignInDays.Claim()).Payment);
-        var (payment, wanted, got) = await SignInDays.Claim();
-        Assert.Equal((Payment.Done, "英雄已存在，奖励500金币", 500), (payment, Present.Says(wanted!, got!), Player.Coin));
+        device.Loses = "Day";
+        Assert.Equal((Payment.Failed, 0), ((await Store.Do(new ClaimDay(0))).Payment, Player.Coin));
+        Assert.Equal((Payment.Done, 500), ((await Store.Do(new ClaimDay(0))).Payment, Player.Coin));
+        Assert.Equal(Payment.Already, Store.Try(new ClaimDay(0)).Payment);
     });
 
     [Fact]
@@ -97,7 +99,7 @@ public sealed class SignInTests
         Player.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         await device.Until(() => device.IsShown("receiveBtn"));
-        device.EndsAt = "signInTime";
+        device.EndsAt = nameof(ClaimDay.Day);
         device.Tap("receiveBtn");
         await device.Until(() => device.EndsAt == null);
 
@@ -117,7 +119,7 @@ public sealed class SignInTests
         for (int i = 0; i < 3; i++)
         {
             device.Screen.Run(.5f, .05f);
-            await SignInDays.Read(isFresh: true);
+            await SignInView.Read(isFresh: true);
         }
     }
 }

@@ -133,9 +133,25 @@ sealed class Device : IAsyncDisposable
 
     public bool IsShown(string id) => Screen.App.Scenes.All[^1].Root.Seek(id) is { IsShown: true };
 
+    /// <summary>The server's clock goes as the device's, so a test turns both, unless it gives the server one of its own.</summary>
+    public TimeProvider? ServerTime { get; set; }
+
+    sealed class TimeThere(Func<Device?> device) : TimeProvider
+    {
+        readonly ExecutionContext game = ExecutionContext.Capture()!;          // the server's own threads are in none
+
+        public override DateTimeOffset GetUtcNow()
+        {
+            var clock = device()?.ServerTime;
+            if (clock == null) ExecutionContext.Run(game, _ => clock = DateTimeUtil.Clock, null);
+            return clock!.GetUtcNow();
+        }
+    }
+
     static async Task<Device> Start(bool isBadRoad)
     {
-        var device = new Device { Server = await TestServer.Start() };
+        Device? device = null;
+        device = new() { Server = await TestServer.Start(new TimeThere(() => device)) };
         Cloud.Connection = new Connection(device.Server.Address)
         {
             Patience = patience,

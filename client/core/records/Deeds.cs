@@ -1,0 +1,49 @@
+namespace Velmora.Client.Core;
+
+/// <summary>What the player does with what he owns. The server decides; what he has then stands here and in <see cref="UserManager"/>.</summary>
+public partial class TapDataStorage
+{
+    /// <summary>
+    /// <code>
+    /// var (payment, gift) = await TapDataStorage.Instance.Do(new ClaimDay(3));
+    /// if (payment == Payment.Done) Show(RewardInfo.Of(gift!));
+    /// </code>
+    /// </summary>
+    /// <returns>what came of it; nothing unless it is done</returns>
+    public async Task<(Payment Payment, T? Got)> Do<T>(Deed<T> deed)
+    {
+        if (!IsSignedIn) return (Payment.Failed, default);
+        string[] classes = [Books.AccountClass, .. deed.Rows];
+        try
+        {
+            var done = await Together(classes, () => Cloud.Connection.Ask(deed), static done => done.Rows);
+            return (Payment.Done, done.Got);
+        }
+        catch (CloudException refusal)
+        {
+            Simulation.Log.Warning($"{deed} is refused: {refusal.Message}");
+            // He may have done it elsewhere, so his device looks anew.
+            if (refusal.Code != Refused.NoAnswer) await Cloud.OrNone(() => Task.WhenAll(all.Where(rows => classes.Contains(rows.Class)).Select(static rows => rows.InLine(() => rows.Read(isFresh: true)))));
+            return (Outcome(refusal), default);
+        }
+    }
+
+    /// <summary>
+    /// What a deed would cost and bring now, for buttons and prices. It asks nobody and changes nothing. What chance decides isn't
+    /// known before.
+    /// </summary>
+    public (Payment Payment, T? Got) Try<T>(Deed<T> deed)
+    {
+        var rows = new List<Row>();
+        foreach (string name in (string[])[Books.AccountClass, Books.Prices, .. deed.Rows])
+        {
+            var held = all.First(rows => rows.Class == name);
+            if (held.Mine == null && (held.IsGlobal || held.HasFailed || name == Books.AccountClass)) return (Payment.Failed, default);
+            rows.Add(held.Mine?.Copy() ?? Row.Empty(name));
+        }
+        try { return (Payment.Done, deed.Do(new(DateTimeUtil.GetWorldTime(), new Random(0), rows))); }
+        catch (CloudException refusal) { return (Outcome(refusal), default); }
+    }
+
+    static Payment Outcome(CloudException refusal) => refusal.Code switch { Refused.TooLittle => Payment.TooLittle, Refused.Already => Payment.Already, _ => Payment.Failed };
+}

@@ -1,0 +1,60 @@
+namespace Velmora.Rules;
+
+/// <summary>
+/// A player's rows for the time of one deed, the rows of everybody, and the server's time and chance. What is set in his rows
+/// is written when the deed is done: all of it, or nothing.
+/// </summary>
+/// <param name="now">world time</param>
+public sealed class Books(DateTime now, Random chance, IEnumerable<Row> rows)
+{
+    /// <summary>Which hero costs what, and which belong to everybody. Every deed has them.</summary>
+    public const string Prices = "HeroPriceList";
+
+    readonly Dictionary<string, Row> rows = rows.ToDictionary(static row => row.Class);
+
+    /// <summary>His balances, what is unlocked, which presents he has had.</summary>
+    public const string AccountClass = "UserForm";
+
+    public DateTime Now => now;
+
+    /// <summary>The wall clock of Beijing.</summary>
+    public DateTime Today => Beijing.Time(now);
+
+    public Random Chance => chance;
+
+    public Row Account => this[AccountClass];
+
+    /// <summary>A row of a class that the deed has named. One that he hasn't yet is empty, and made when something is set in it.</summary>
+    public Row this[string className] => rows[className];
+
+    public IEnumerable<Row> Changed => rows.Values.Where(static row => row.Changed.Count > 0);
+
+    /// <summary>Takes what something costs, as "coin", "voucher" or "cash".</summary>
+    public void Pay(string balance, int price)
+    {
+        if (price < 0) throw new ArgumentOutOfRangeException(nameof(price));
+        if (Account.Int(balance) < price) throw new CloudException(Refused.TooLittle, $"there is too little {balance}");
+        Account.Add(balance, -price);
+    }
+
+    /// <returns>what he has got: coins in place of a look that he had before</returns>
+    public Gift Give(Gift gift)
+    {
+        if (gift.IsLook && Owns(gift.Key)) gift = gift.InPlace;
+        switch (gift.Kind)
+        {
+            case GiftKind.Coins: Account.Add("coin", gift.Count); break;
+            case GiftKind.Vouchers: Account.Add("voucher", gift.Count); break;
+            case GiftKind.Tickets: Account.Add("cash", gift.Count); break;
+            case GiftKind.Xp: Levels.Gain(this[Levels.Class], gift.Count); break;
+            case GiftKind.Hero: Account.Put("unlockHero", gift.Key, true); break;
+            case GiftKind.Skin: Account.Put("unlockSkins", gift.Key, true); break;
+            default: throw new ArgumentOutOfRangeException(nameof(gift));
+        }
+        return gift;
+    }
+
+    /// <param name="look">as "圣女" or "圣女_1". Heroes without a price belong to everybody</param>
+    public bool Owns(string look) => look.Contains('_') ? Account.Entry<bool>("unlockSkins", look)
+        : Account.Entry<bool>("unlockHero", look) || this[Prices].As<Dictionary<string, int>>("heroPrice")?.ContainsKey(look) == false;
+}

@@ -1,0 +1,32 @@
+namespace Velmora.Rules;
+
+/// <summary>A player's level, from 1 to 99, and what each of them needs.</summary>
+public static class Levels
+{
+    public const string Class = "PlayerXpForm";
+    public const int Highest = 99;
+
+    /// <summary>From the last one on all need the same.</summary>
+    static readonly int[] needs =
+    [
+        100, 300, 500, 1000, 1500, 2000, 2500, 3000, 3500, 4000, 5000, 6000, 7000, 8000, 10000, 12000,
+        14000, 16000, 18000, 20000, 24000, 28000, 32000, 36000, 40000, 48000, 56000, 64000, 72000, 80000, 80000
+    ];
+
+    public static int Need(int level) => needs[Math.Clamp(level, 1, needs.Length) - 1];
+
+    /// <summary>One gain can lift him by several levels. What is left counts for the next one, and the last one is full at the most.</summary>
+    public static (int Level, int Xp) After(int level, int xp)
+    {
+        level = Math.Clamp(level, 1, Highest);
+        for (; xp >= Need(level) && level < Highest; level++) xp -= Need(level);
+        return (level, Math.Clamp(xp, 0, Need(level)));
+    }
+
+    public static void Gain(Row row, int xp)
+    {
+        var (level, rest) = After(row.Int("xpLevel", 1), row.Int("xpValue") + xp);
+        row.Set("xpLevel", level);
+        row.Set("xpValue", rest);
+    }
+}

@@ -1,0 +1,74 @@
+using System.Globalization;
+
+namespace Velmora.Rules;
+
+/// <summary>
+/// What coming back each day brings: seven special gifts first, and then coins, day after day, in rounds of seven. A day
+/// that was missed is still the next one. Days are those of Beijing.
+/// </summary>
+public sealed class SignInDays(Row account, Row rewards, DateTime today)
+{
+    public const string Class = "SignInData";
+    public const int Length = 7;
+
+    static readonly string[] days = ["dayOne", "dayTwo", "dayThree", "dayFourth", "dayFive", "daySix", "daySeven"];
+    static readonly DateTime firstEvent = new(2023, 9, 1);
+    static readonly TimeSpan eventLasts = TimeSpan.FromDays(15);
+
+    readonly string[] firstWeek = rewards.Text("firstWeekRewards").Split('&');
+
+    public bool IsFirstWeek => account.Flag("isfirstWeekRewards");
+
+    /// <summary>Something was claimed today, of either kind.</summary>
+    public bool IsClaimedToday => account.Text("signInTime") == Beijing.Day(today);
+
+    /// <summary>How many of the seven have been claimed.</summary>
+    public int Claimed => account.Int(IsFirstWeek ? "firstWeekRewardsSignInDay" : "signInDay");
+
+    /// <summary>The day that can be claimed now, from 0; null: not today. Who is new needn't wait for tomorrow.</summary>
+    public int? Next => !IsClaimedToday || IsFirstWeek && Claimed == 0 ? Claimed : null;
+
+    /// <summary>Null: the data say nothing that can be given.</summary>
+    public Gift? GiftOf(int day)
+    {
+        if (!IsFirstWeek) return new(GiftKind.Coins, rewards.Int(days[day]));
+        if (day >= firstWeek.Length || firstWeek[day].Split(':') is not [var kind, var value]) return null;
+        return kind != "金币" ? Gift.Look(value) : int.TryParse(value, NumberStyles.None, CultureInfo.InvariantCulture, out int coins) ? new(GiftKind.Coins, coins) : null;
+    }
+
+    /// <summary>When the first week's gifts are on; null once that is over. They can still be claimed then.</summary>
+    public (DateTime From, DateTime To)? Period
+    {
+        get
+        {
+            var begun = Beijing.Time(account.CreatedAt);
+            var start = begun > firstEvent ? begun : firstEvent;
+            return today > start + eventLasts ? null : (start, start + eventLasts);
+        }
+    }
+
+    internal void Mark(int claimed)
+    {
+        account.Set("signInTime", Beijing.Day(today));
+        if (!IsFirstWeek) account.Set("signInDay", claimed % Length);
+        else
+        {
+            account.Set("firstWeekRewardsSignInDay", claimed);
+            account.Set("isfirstWeekRewards", claimed < Length);
+        }
+    }
+}
+
+/// <summary>Takes the present of a day.</summary>
+/// <param name="Day">from 0</param>
+public sealed record ClaimDay(int Day) : Deed<Gift>(SignInDays.Class)
+{
+    public override Gift Do(Books books)
+    {
+        var days = new SignInDays(books.Account, books[SignInDays.Class], books.Today);
+        if (days.Next != Day) throw new CloudException(Refused.Already, "this day's present isn't to be had any more, or not yet");
+        var gift = days.GiftOf(Day) ?? throw new CloudException(Refused.NotAvailable, "the data have no present for this day");
+        days.Mark(Day + 1);
+        return books.Give(gift);
+    }
+}

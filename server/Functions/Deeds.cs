@@ -1,0 +1,44 @@
+using System.Reflection;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// Carries out what players do with what they own, see <see cref="Deed{T}"/>. Every deed of the rules is open to them by itself;
+/// what also needs others' rows looks there first, and then calls <see cref="Do"/> with a rule.
+/// </summary>
+sealed class Deeds(Records records, Ids ids, TimeProvider clock)
+{
+    public void Open(Desk desk)
+    {
+        var open = GetType().GetMethod(nameof(OpenOne), BindingFlags.NonPublic | BindingFlags.Instance)!;
+        foreach (var deed in typeof(Deed<>).Assembly.GetTypes())
+            if (deed.BaseType is { IsGenericType: true } kind && kind.GetGenericTypeDefinition() == typeof(Deed<>))
+                open.MakeGenericMethod(deed, kind.GenericTypeArguments[0]).Invoke(this, [desk]);
+    }
+
+    void OpenOne<TDeed, T>(Desk desk) where TDeed : Deed<T> =>
+        desk.Changes<TDeed, Done<T>>((who, deed, work) => Do(work, who, typeof(TDeed).Name, deed.Rows, deed.Do));
+
+    /// <summary>Lets a rule change a player's rows. His account is held first, so that all he does waits for each other.</summary>
+    /// <param name="why">stands beside what happens to his vouchers</param>
+    public async Task<Done<T>> Do<T>(Work work, string who, string why, IEnumerable<string> classes, Func<Books, T> rule)
+    {
+        var held = new Dictionary<string, Stored?>();
+        var rows = new List<Row>();
+        foreach (string name in classes.Append(Books.Prices).Distinct().Order(StringComparer.Ordinal).Prepend(Books.AccountClass))
+        {
+            bool isEverybodys = Rights.Of(name).IsGlobal;
+            var row = isEverybodys ? await records.First(work, name) : held[name] = await records.Lock(work, name, null, who);
+            if (row == null && (isEverybodys || name == Books.AccountClass)) throw new CloudException(Refused.NotFound, "there is no row of " + name);
+            rows.Add(row != null ? new(row.In(name)) : Row.Empty(name));
+        }
+        int vouchers = rows[0].Int("voucher");
+        var books = new Books(clock.GetUtcNow().UtcDateTime, Random.Shared, rows);
+        T got = rule(books);
+        var changed = new List<RowData>();
+        foreach (var row in books.Changed) changed.Add((await records.Keep(work, row.Class, who, held[row.Class], row.Changed)).In(row.Class));
+        if (rows[0].Int("voucher") is var now && now != vouchers)
+            await records.Insert(work, "_VoucherChange", ids.Next(), who, new Fields { ["key"] = why, ["content"] = "", ["amount"] = now - vouchers, ["voucher"] = now }, isOnly: false);
+        return new(got, [.. changed]);
+    }
+}

@@ -1,0 +1,44 @@
+using System.Text.Json;
+
+namespace Velmora.Rules.Tests;
+
+/// <summary>
+/// A player's books without a server. What he has, and what belongs to everybody, is given by class:
+/// <code>
+/// var player = new TestBooks { ["UserForm"] = new { coin = 500 } };
+/// Assert.Equal(200, player.Do(new TakeDailyGift()).Count);        // and player.Coins, or player["UserForm"].Int("coin")
+/// Assert.Equal(Refused.Already, player.Refuses(new TakeDailyGift()));
+/// </code>
+/// </summary>
+sealed class TestBooks
+{
+    readonly Dictionary<string, Row> rows = [];
+
+    public TestBooks()
+    {
+        this[Books.AccountClass] = new { };
+        this[Books.Prices] = new { heroPrice = new Dictionary<string, int> { ["虎妞"] = 888, ["悟空"] = 8888 } };
+    }
+
+    /// <summary>World time.</summary>
+    public DateTime Now { get; set; } = new(2027, 1, 1, 12, 0, 0);
+
+    public Random Chance { get; set; } = new(1);
+
+    public object this[string name] { set => rows[name] = new(new(name, name, 0, 0, CloudJson.Read<Dictionary<string, JsonElement>>(CloudJson.Write(value)))); }
+
+    public Row Row(string name) => rows.GetValueOrDefault(name) ?? Velmora.Online.Row.Empty(name);
+
+    public int Coins => Row(Books.AccountClass).Int("coin");
+
+    public T Do<T>(Deed<T> deed)
+    {
+        var books = new Books(Now, Chance, ((string[])[Books.AccountClass, Books.Prices, .. deed.Rows]).Distinct().Select(name => Row(name).Copy()));
+        var got = deed.Do(books);
+        foreach (var row in books.Changed) rows[row.Class] = row.Copy();
+        return got;
+    }
+
+    /// <returns>why; one of <see cref="Refused"/></returns>
+    public int Refuses<T>(Deed<T> deed) => Assert.Throws<CloudException>(() => Do(deed)).Code;
+}
