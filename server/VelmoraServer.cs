@@ -53,11 +53,11 @@ public sealed class VelmoraServer : IAsyncDisposable
         });
         var presences = new Presences();
         var content = new Lazy<Task<Sim.Content>>(options.Content ?? (() => Task.Run(() => Sim.Content.Load(data))));
-        var (friendships, payments) = Open(options, database, records, desk, players, presences, relays, edition, content);
         var roomStore = new RoomStore(database, options.Clock);
         var silo = new Silo(database, database.IsShared && options.Port > 0 ? options.Port + 1 : 0, options.Log, lend => lend.AddSingleton(players).AddSingleton(roomStore));
         var joined = silo.Start(after: database.IsShared ? tables : Task.CompletedTask);
         var rooms = new Rooms(silo, players, presences, options.Clock);
+        var (friendships, payments) = Open(options, database, records, desk, players, presences, relays, rooms, edition, content);
         rooms.Sought += () => _ = content.Value;
         rooms.Open(desk);
         var web = await building;
@@ -93,7 +93,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         return web;
     }
 
-    static (Friendships, Payments) Open(ServerOptions options, Database database, Records records, Desk desk, Players players, Presences presences, Relays relays, Edition edition, Lazy<Task<Sim.Content>> content)
+    static (Friendships, Payments) Open(ServerOptions options, Database database, Records records, Desk desk, Players players, Presences presences, Relays relays, Rooms rooms, Edition edition, Lazy<Task<Sim.Content>> content)
     {
         var ids = new Ids(options.Clock);
         Func<string, IPlatform?> platforms = _ => options.HasStandIns ? new LocalPlatform() : null;
@@ -111,7 +111,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var payments = new Payments(records, receipts, new(records, ids, options.Clock), ids, options.Clock, options.HasStandIns);
         payments.Open(desk);
         new Functions(records, ids, options.Clock, edition, platforms("tap")).Open(desk);
-        new Matches(database, records, players.News, ids, options.Clock, relays, content, options).Open(desk);
+        new Matches(database, records, players.News, ids, options.Clock, relays, rooms, content, options).Open(desk);
         return (friendships, payments);
     }
 

@@ -43,12 +43,10 @@ public partial class MenuManager
     async Task EnterMatch(Online.Room room, bool isRejoin, bool wasIn)
     {
         bool isFirst = IsMaster && !isRejoin;
-        var config = ConfigOf(room);
-        bool isAlone = GetPlayerCount() == 1 && room.MaxPlayers == 1;
         try
         {
-            var session = isAlone ? new LocalSession(GameData.Content.NewMatch(config), 0)
-                : await Knock(() => ServerMatch.Open("room/" + room.Name, config, room.MaxPlayers, Memory.IsWatching, isKnown: wasIn));
+            var session = MatchMode.Of(modeType).Seats == 1 ? LocalMatch.Practise(modeType, Player.totalField, App.Texts.Language)
+                : await Knock(() => ServerMatch.Open(Client!.Guest!, room.Name, App.Texts.Language, Memory.IsWatching));
             if (IsDestroyed)
             {
                 session.Dispose();
@@ -81,25 +79,6 @@ public partial class MenuManager
         for (int left = MostKnocks; ; left--)
             try { return await open(); }
             catch (CloudException refusal) when (refusal.Code == Refused.NoAnswer && left > 1 && !IsDestroyed) { Cloud.Log(refusal); }
-    }
-
-    /// <summary>The settings of the room's match. The first that reach the server hold for all.</summary>
-    RuntimeConfig ConfigOf(Online.Room room)
-    {
-        var (config, has) = (GameData.Content.NewConfig(), room.Properties);
-        config.LobbyTime = LocalMatch.ChoosingTime;
-        config.TeamSize = MatchMode.Of(modeType).TeamSize;
-        config.TotalField = Player.totalField;
-        config.Seed = has.Has(InRoom.Seed) ? has.Get(InRoom.Seed) : chance.Next(100);
-        config.GameNetMode = room.MaxPlayers == 1 ? GameNetMode.Local : GameNetMode.Multiplayer;
-        config.PlayersCount = room.MaxPlayers;
-        config.LanguagesCode = App.Texts.Language;
-        config.MatchModeType = modeType;
-        config.IsFillAi = modeType != MatchModeType.CreateRoom || has.Get(InRoom.HasBots, isFillAi);
-        config.IsClone = modeType == MatchModeType.CreateRoom && has.Get(InRoom.AreClones, isClone);
-        config.AiPlayerCount = room.MaxPlayers - GetPlayerCount() + room.Players.Count(p => p.Properties.Get(InPlayer.Side) == ObserverTeamId);
-        config.MatchLevel = modeType == MatchModeType.Matching ? has.Get(InRoom.Level) : 0;
-        return config;
     }
 
     /// <summary>The match lies over the menu from now on.</summary>

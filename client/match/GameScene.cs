@@ -46,7 +46,7 @@ public sealed class GameScene(Session session) : Scene
     protected override void OnUpdate(float time)
     {
         session.Update(time);
-        if (session.Lost is not { } why) return;
+        if (session.Lost is not { } why || session.Verified.Global.Status == GamePlayStatus.Finished) return;      // what is over can be looked at
         Log.Warning("The match goes on without this player: " + why);
         App.Scenes.Load(Next());
     }

@@ -6,8 +6,6 @@ namespace Velmora.Client.Match;
 /// <summary>Starts a match on this machine: one player, bots for everybody else.</summary>
 public static class LocalMatch
 {
-    public const int ChoosingTime = 30;
-
     public static void Play(App app, HeroInfo hero) => app.Scenes.Load(Make(hero, MatchModeType.AIMatching, 0, Random.Shared.Next(), app.Texts.Language));
 
     /// <summary>The first match of a player: alone against one.</summary>
@@ -26,11 +24,19 @@ public static class LocalMatch
         return new(session);
     }
 
+    /// <summary>Practice and the first lesson need nobody else, and no server.</summary>
+    public static Session Practise(MatchModeType mode, int played, string language)
+    {
+        var config = Settings(mode, 1, Random.Shared.Next(), language);
+        (config.GameNetMode, config.LobbyTime, config.TotalField, config.PlayersCount, config.AiPlayerCount) = (GameNetMode.Local, RuntimeConfig.ChoosingTime, played, 1, 0);
+        return new LocalSession(GameData.Content.NewMatch(config), 0);
+    }
+
     /// <summary>Alone with bots, and all the time to choose a hero.</summary>
     public static GameScene Choose(MatchModeType mode, int seed, string language = "zh-CN")
     {
         var config = Settings(mode, 1, seed, language);
-        (config.GameNetMode, config.LobbyTime) = (GameNetMode.Local, ChoosingTime);
+        (config.GameNetMode, config.LobbyTime) = (GameNetMode.Local, RuntimeConfig.ChoosingTime);
         return new(new LocalSession(GameData.Content.NewMatch(config), 0));
     }
 

@@ -5,7 +5,7 @@ namespace Velmora.Server;
 /// <summary>Takes away what nobody asks for any more, at the start and then every few minutes.</summary>
 static class Cleaning
 {
-    static readonly TimeSpan kept = TimeSpan.FromDays(30), pause = TimeSpan.FromMinutes(10);
+    static readonly TimeSpan kept = TimeSpan.FromDays(30), pause = TimeSpan.FromMinutes(10), longestMatch = TimeSpan.FromHours(3);
 
     public static async Task Run(Database database, TimeProvider clock, Action<string> log, CancellationToken end)
     {
@@ -16,6 +16,7 @@ static class Cleaning
             {
                 await database.Change(async work => await work.Execute("delete from answer where at < @now", new { now })
                     + await work.Execute("delete from record where class in ('_Session', '_Seat') and updated < @then", new { then })
+                    + await work.Execute("delete from record where class = '_Match' and created < @begun", new { begun = now - (long)longestMatch.TotalMilliseconds })
                     + await RoomStore.Clean(work, now));
             }
             catch (DbException fault) { log("Old answers and sessions stay a while longer: " + fault.Message); }

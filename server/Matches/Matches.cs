@@ -1,6 +1,7 @@
 using System.Security.Cryptography;
 using System.Text.Json;
 using Dapper;
+using Velmora.Sim;
 
 namespace Velmora.Server;
 
@@ -8,78 +9,127 @@ namespace Velmora.Server;
 /// Who plays which match, and where it runs: on the machine that was asked for it first. When that one is gone, the next
 /// machine that a player asks goes on with it.
 /// </summary>
-sealed class Matches(Database database, Records records, News news, Ids ids, TimeProvider clock, Relays relays, Lazy<Task<Sim.Content>> content, ServerOptions options)
+sealed class Matches(Database database, Records records, News news, Ids ids, TimeProvider clock, Relays relays, Rooms rooms, Lazy<Task<Sim.Content>> content, ServerOptions options)
 {
     const string Match = "_Match";
-    const int MostSeats = 10, KeyBytes = 32, LongestName = 200;
+    const int KeyBytes = 32;
 
-    static readonly TimeSpan passServes = TimeSpan.FromSeconds(30), longest = TimeSpan.FromHours(3);
+    /// <summary>The first tick waits so long for players who aren't there yet; on another machine they have to find there first.</summary>
+    const double Wait = .5, WaitAfterMove = 2;
 
-    /// <param name="Seats">The accounts by their slots.</param>
+    static readonly TimeSpan passServes = TimeSpan.FromSeconds(30);
+
+    /// <param name="Seats">the accounts by their slots</param>
+    /// <param name="Sides">of the seats</param>
     /// <param name="Moves">How often it has gone on elsewhere: who hears of it late knows what is newer.</param>
-    sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, int Players, double Wait, string[] Seats, int Moves = 0);
+    /// <param name="IsDecided">somebody has won; the players may still look at that</param>
+    /// <param name="IsOver">nobody is there any more</param>
+    sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, string[] Seats, int[] Sides, int Moves = 0, bool IsDecided = false, bool IsOver = false);
 
     /// <summary>A match goes on elsewhere.</summary>
     sealed record Moved(string Match, int Moves);
 
+    /// <summary>Somebody plays in another match now.</summary>
+    sealed record Gone(string Match, int Slot);
+
     public void Open(Desk desk)
     {
         news.Hear<Moved>(moved => relays.Leave(moved.Match, moved.Moves));
+        news.Hear<Gone>(gone => relays.Dismiss(gone.Match, gone.Slot));
         database.Missed += () => _ = LeaveLost();
-        relays.Ended += id => _ = database.Change(work => work.Execute("delete from record where class = '_Match' and id = @id and data->>'Machine' = @machine", new { id, machine = database.Machine }));
+        relays.Ended += id => _ = Change(id, match => match.Machine == database.Machine ? match with { IsOver = true } : match);
         desk.Answers<EnterMatch, MatchTicket>(async (who, enter) =>
         {
-            if (enter.New != null) await content.Value;     // the first time takes a moment, and the database doesn't wait for it
-            return await database.Change(work => Enter(work, who, enter));
+            string key = Rooms.KeyOf(enter.Guest, enter.Room);
+            if (!enter.Watches && await database.Change(async work => await records.Lock(work, Match, null, key) is { } row ? await Enter(work, row, who, enter) : null) is { } ticket) return ticket;
+            var room = await rooms.Find(enter.Guest, enter.Room) ?? throw new CloudException(Refused.NotFound, "there is no such match");
+            if (!room.Knows(who)) throw new CloudException(Refused.Forbidden, "this player isn't in the room");
+            if (room.Mode.Seats == 1) throw new CloudException(Refused.Forbidden, "this is played at home");        // its commands give whoever sends them what he likes
+            await content.Value;                            // the first time takes a moment, and the database doesn't wait for it
+            return await database.Change(async work => await Enter(work, await records.Lock(work, Match, null, key) ?? await Begin(work, room, enter.Language), who, enter));
         });
     }
 
-    async Task<MatchTicket> Enter(Work work, string who, EnterMatch enter)
+    async Task<MatchTicket> Enter(Work work, Stored row, string who, EnterMatch enter)
     {
-        if (enter.Name.Length is 0 or > LongestName) throw new CloudException(Refused.BadRequest, "this is no name for a match");
-        var row = await records.Lock(work, Match, null, enter.Name);
-        if (row != null && clock.GetUtcNow().ToUnixTimeMilliseconds() - row.Created > longest.TotalMilliseconds)
-        {
-            await work.Execute("delete from record where class = '_Match' and id = @Id", row);
-            row = null;
-        }
-        bool isNew = row == null;
-        row ??= await Begin(work, enter) ?? (await records.Lock(work, Match, null, enter.Name))!;
-        var match = JsonSerializer.Deserialize<Running>(row.Data, CloudJson.Options)!;
+        var match = Read(row);
+        if (match.IsOver || match.IsDecided && enter.Has == 0) throw new CloudException(Refused.NotFound, "this match is over");
         int slot = enter.Watches ? -1 : Array.IndexOf(match.Seats, who);
-        if (slot < 0 && !enter.Watches)
+        if (slot < 0 && !enter.Watches) throw new CloudException(Refused.Forbidden, "this player has no seat in the match");
+        if (slot >= 0) await Sit(work, row.Id, who);
+        bool isNew = match.Machine.Length == 0;
+        if (isNew || !await database.IsRunning(work, match.Machine))
         {
-            if (match.Seats.Length == match.Players) throw new CloudException(Refused.Forbidden, "this match is full");
-            slot = match.Seats.Length;
-            match = match with { Seats = [.. match.Seats, who] };
-            await Seats.Take(work, records, row.Id, who);
-        }
-        if (!await database.IsRunning(work, match.Machine))
-        {
-            match = match with { Machine = database.Machine, Host = options.Host, Port = relays.Port, Moves = match.Moves + 1 };
-            await news.Say(work, new Moved(row.Id, match.Moves));
+            match = match with { Machine = database.Machine, Host = options.Host, Port = relays.Port, Moves = isNew ? 0 : match.Moves + 1 };
+            if (!isNew) await news.Say(work, new Moved(row.Id, match.Moves));
         }
         if (match.Machine == database.Machine) Host(work, row, match, isMoved: !isNew);
         await records.Replace(work, Match, row, Fields(match));
-        return new(match.Machine == database.Machine ? "" : match.Host, match.Port, new Pass(row.Id, slot, (clock.GetUtcNow() + passServes).ToUnixTimeMilliseconds()).Write(match.Key), slot, match.Players, match.Config);
+        byte[] pass = new Pass(row.Id, slot, (clock.GetUtcNow() + passServes).ToUnixTimeMilliseconds()).Write(match.Key);
+        return new(row.Id, match.Machine == database.Machine ? "" : match.Host, match.Port, pass, slot, match.Config);
     }
 
-    async Task<Stored?> Begin(Work work, EnterMatch enter)
+    /// <summary>An account plays one match: bots go on with the one before, and there is no way back.</summary>
+    async Task Sit(Work work, string match, string who)
     {
-        if (enter.New is not { } begun) throw new CloudException(Refused.NotFound, "there is no such match");
-        if (begun.Players is < 1 or > MostSeats) throw new CloudException(Refused.BadRequest, $"a match has 1 to {MostSeats} players");
-        var rules = await content.Value;
-        try { rules.NewMatch(begun.Config); }
-        catch (InvalidDataException fault) { throw new CloudException(Refused.BadRequest, fault.Message); }     // the next to come brings better ones
-        var match = new Running(database.Machine, options.Host, relays.Port, RandomNumberGenerator.GetBytes(KeyBytes), begun.Config, begun.Players, begun.Wait, []);
-        return await records.Insert(work, Match, ids.Next(), enter.Name, Fields(match), isOnly: true);
+        if (await Seats.HasLeft(work, match, who) is { } hasLeft)
+        {
+            if (hasLeft) throw new CloudException(Refused.Forbidden, "this player has gone on to another match");
+            return;
+        }
+        foreach (string before in await Seats.Leave(work, records, who))
+            if (await records.Lock(work, Match, before, "") is { } row && Read(row) is { IsOver: false } left) await news.Say(work, new Gone(before, Array.IndexOf(left.Seats, who)));
+        await Seats.Take(work, records, match, who);
+    }
+
+    async Task<Stored> Begin(Work work, Gathering room, string language)
+    {
+        var seats = room.Seats();
+        var config = await Settings(work, room, seats.Length, language);
+        var match = new Running("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), [.. seats.Select(s => s.Player)], [.. seats.Select(s => s.Side)]);
+        return await records.Insert(work, Match, ids.Next(), room.Key, Fields(match), isOnly: true) ?? (await records.Lock(work, Match, null, room.Key))!;
+    }
+
+    /// <summary>How well bots play follows from what the player has behind him who leads the room.</summary>
+    async Task<RuntimeConfig> Settings(Work work, Gathering room, int people, string language)
+    {
+        var (config, type, mode) = (content.Value.Result.NewConfig(), room.Has.Get(InRoom.Mode), room.Mode);
+        var row = await work.First<Stored>("select id, owner, created, updated, data from record where class = 'BattleData' and owner = @leader and slot = ''", new { leader = room.People[0].Player });
+        var played = row == null ? [] : new Row(row.In("BattleData")).As<Dictionary<string, int>>("matchData") ?? [];
+        bool isOpened = type == MatchModeType.CreateRoom;
+        config.Seed = RandomNumberGenerator.GetInt32(int.MaxValue);
+        config.LobbyTime = RuntimeConfig.ChoosingTime;
+        (config.MatchModeType, config.TeamSize, config.PlayersCount, config.GameNetMode) = (type, mode.TeamSize, mode.Seats, GameNetMode.Multiplayer);
+        (config.IsFillAi, config.IsClone) = (!isOpened || room.Has.Get(InRoom.HasBots), isOpened && room.Has.Get(InRoom.AreClones));
+        config.AiPlayerCount = mode.Seats - people;
+        (config.TotalField, config.MatchLevel) = (played.GetValueOrDefault("totalField"), type == MatchModeType.Matching ? Math.Clamp(played.GetValueOrDefault("level", 1), 1, 4) : 0);
+        config.LanguagesCode = language.Length <= 10 ? language : "en";
+        return config;
     }
 
     void Host(Work work, Stored row, Running match, bool isMoved)
     {
-        double wait = isMoved ? 2 : Math.Clamp(match.Wait, 0, 120);
-        var referee = new Referee(() => content.Value.Result.NewMatch(match.Config), (frame, _) => options.Judged?.Invoke(row.Owner, frame.Checksum()), options.Log);
-        work.AfterCommit(() => relays.Host(new(row.Id, match.Key, match.Players, (int)(wait * RelayPackets.TicksPerSecond), isMoved, relays.Do) { Moves = match.Moves, Referee = referee }));
+        var referee = new Referee(() => content.Value.Result.NewMatch(match.Config), (frame, _) => Decide(row, frame.Checksum()), options.Log);
+        work.AfterCommit(() => relays.Host(new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? WaitAfterMove : Wait) * RelayPackets.TicksPerSecond), isMoved, relays.Do) { Moves = match.Moves, Referee = referee }));
+    }
+
+    void Decide(Stored row, ulong checksum)
+    {
+        options.Judged?.Invoke(row.Owner[(row.Owner.IndexOf('\n') + 1)..], checksum);
+        _ = Change(row.Id, match => match with { IsDecided = true });
+    }
+
+    async Task Change(string id, Func<Running, Running> change)
+    {
+        try
+        {
+            await database.Change(async work =>
+            {
+                if (await records.Lock(work, Match, id, "") is { } row) await records.Replace(work, Match, row, Fields(change(Read(row))));
+                return true;
+            });
+        }
+        catch (System.Data.Common.DbException fault) { options.Log($"match {id} seems to go on: {fault.Message}"); }
     }
 
     /// <summary>While the database was away, others may have taken matches for lost that run here.</summary>
@@ -94,5 +144,6 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
         catch (System.Data.Common.DbException) { }              // it is away again, and so comes back
     }
 
+    static Running Read(Stored row) => JsonSerializer.Deserialize<Running>(row.Data, CloudJson.Options)!;
     static Dictionary<string, JsonElement> Fields(Running match) => CloudJson.Write(match).EnumerateObject().ToDictionary(p => p.Name, p => p.Value);
 }

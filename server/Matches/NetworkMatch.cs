@@ -64,6 +64,14 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         if (guests.Remove(guest) && isForGood) expected.Remove(guest.Slot);
     }
 
+    public void Dismiss(int slot)
+    {
+        expected.Remove(slot);
+        if (guests.Find(g => g.Slot == slot) is not { } guest) return;
+        guests.Remove(guest);
+        guest.Peer.Disconnect();
+    }
+
     /// <summary>It is over here, and goes on nowhere else.</summary>
     public void End()
     {

@@ -78,6 +78,12 @@ sealed class Relays : IDisposable, INetLogger
         if (matches.TryGetValue(match, out var left) && left.Moves < moves && matches.Remove(match)) left.Close();
     });
 
+    /// <summary>A player has left this match for good, whatever his connection says.</summary>
+    public void Dismiss(string match, int slot) => Do(() =>
+    {
+        if (matches.TryGetValue(match, out var left)) left.Dismiss(slot);
+    });
+
     public Task<string[]> Running()
     {
         var running = new TaskCompletionSource<string[]>(TaskCreationOptions.RunContinuationsAsynchronously);

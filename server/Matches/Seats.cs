@@ -8,11 +8,26 @@ static class Seats
 {
     public const string Class = "_Seat";
 
+    const string Left = "left";
+
     /// <summary>A match's record is made while its players take their seats.</summary>
     const long Beginning = 120_000;
 
     public static Task Take(Work work, Records records, string match, string player) =>
         records.Insert(work, Class, match + ":" + player, player, new Fields { ["match"] = match }, isOnly: false);
+
+    /// <returns>null: he hasn't sat there yet</returns>
+    public static async Task<bool?> HasLeft(Work work, string match, string player) =>
+        await work.First<Stored>("select id, owner, created, updated, data from record where class = '_Seat' and id = @id", new { id = match + ":" + player }) is { } row ? row.Fields.ContainsKey(Left) : null;
+
+    /// <summary>He stands up from wherever he sits.</summary>
+    /// <returns>the matches</returns>
+    public static async Task<string[]> Leave(Work work, Records records, string player)
+    {
+        var rows = await work.All<Stored>("select id, owner, created, updated, data from record where class = '_Seat' and owner = @player and data->>'left' is null", new { player });
+        foreach (var row in rows) await records.Replace(work, Class, row, new(row.Fields) { [Left] = CloudJson.Write(true) });
+        return [.. rows.Select(row => row.Id[..row.Id.IndexOf(':')])];
+    }
 
     /// <summary>The match that a player entered last, and everybody who was in it.</summary>
     public static async Task<(string? Match, string[] Players)> Newest(Work work, string player)

@@ -134,6 +134,7 @@ sealed class HeldRoom
         if (write.Set is not { } set) return;
         var properties = write.Player == 0 ? Properties : Members.Find(m => m.Number == write.Player)?.Properties;
         if (properties == null) return;             // he has left meanwhile
+        if (write.Player == 0 && set.Has(InRoom.Mode) && set.Get(InRoom.Mode) != properties.Get(InRoom.Mode)) throw new CloudException(Refused.Forbidden, "a room stays what it was opened for");
         var all = properties.Copy();
         all.Take(set);
         if (set.Size > Properties.MostAtOnce || all.Size > Properties.Most) throw new CloudException(Refused.TooLarge, "this is too much for a room");

@@ -28,6 +28,9 @@ interface IRoomHost : IGrainWithStringKey
     /// <summary>What came after a number.</summary>
     Task<Immutable<RoomChange[]>> Hear(Visit visit, long after);
 
+    /// <summary>As a match begins from it; null: it hasn't begun.</summary>
+    Task<Gathering?> Gather();
+
     /// <summary>His connection has broken.</summary>
     [OneWay] Task Lose(Visit visit);
 }
@@ -186,6 +189,13 @@ sealed class RoomHost(RoomStore store, IClusterMembershipService machines) : Gra
         Own(visit);
         return room!.After(after) ?? throw new CloudException(Refused.Gone, "too much has happened in the room since then");
     }));
+
+    public Task<Gathering?> Gather() => Ask(() =>
+    {
+        if (room?.Properties.Get(InRoom.HasBegun) != true) return null;
+        var people = room.Members.OrderBy(m => m.Number != room.Master).Select(m => new Gathered(m.User, m.Properties.Copy()));
+        return new Gathering(Key, room.Properties.Copy(), [.. people, .. room.Reserved.Keys.Select(friend => new Gathered(friend, []))]);
+    });
 
     public Task Lose(Visit visit)
     {

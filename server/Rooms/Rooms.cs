@@ -70,6 +70,11 @@ sealed class Rooms(Silo silo, Players players, Presences presences, TimeProvider
         });
     }
 
+    /// <summary>A room whose match begins, or null. Matches ask nothing else of rooms.</summary>
+    public Task<Gathering?> Find(RoomGuest guest, string name) => Room(KeyOf(guest, name), static room => room.Gather());
+
+    public static string KeyOf(RoomGuest guest, string name) => HeldRoom.KeyOf(Place(guest), Limits.Check(name, Limits.RoomKey, "a room's name"));
+
     static string Place(RoomGuest guest)
     {
         if (!regions.Contains(guest.Region)) throw new CloudException(Refused.NotFound, "there is no region " + guest.Region);

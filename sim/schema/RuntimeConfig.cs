@@ -5,6 +5,9 @@ namespace Velmora.Sim;
 /// <summary>The settings of one match. Whoever starts it makes them; every client gets this one copy.</summary>
 public sealed class RuntimeConfig : IWire
 {
+    /// <summary>Seconds in which people choose their heroes.</summary>
+    public const int ChoosingTime = 30;
+
     public int Seed;
     public AssetRefMap Map;
     public long SimulationConfig;

@@ -2,6 +2,7 @@ using System.Collections.Concurrent;
 using System.Diagnostics;
 using Velmora.Sim;
 using Velmora.Simulation;
+using Velmora.Tools;
 
 namespace Velmora.Server.Tests;
 
@@ -24,11 +25,16 @@ public sealed class OutageTests
         public NetworkLink Link => link;
         public Connection Connection => connection;
 
-        public static async Task<Player> Enter(params Uri[] servers)
+        public static async Task<Connection> SignIn(params Uri[] servers)
         {
             var connection = new Connection(servers) { Patience = TimeSpan.FromMinutes(2), SilentAfter = TimeSpan.FromSeconds(1) };
             await connection.SignIn(DeviceKey.Make(), isNew: true);
-            var link = await NetworkLink.Enter(connection, new("outage", new(Sim.Content.Load().NewConfig().ToByteArray(), Players, Wait: 10)), new MatchRules());
+            return connection;
+        }
+
+        public static async Task<Player> Enter(Connection connection, EnterMatch seat)
+        {
+            var link = await NetworkLink.Enter(connection, seat, new MatchRules());
             var chat = new ChatClient(connection);
             await chat.Open();
             var player = new Player(connection, link, chat);
@@ -67,8 +73,10 @@ public sealed class OutageTests
         await using var running = await Machines.Start();
         var (machines, isShared) = (running.All, running.All.Length > 1);
 
+        var accounts = new List<Connection>();
+        for (int i = 0; i < Players; i++) accounts.Add(await Player.SignIn(running.From(i)));
         var players = new List<Player>();
-        for (int i = 0; i < Players; i++) players.Add(await Player.Enter(running.From(i)));
+        foreach (var (account, seat) in accounts.Zip(await Meeting.Of(accounts, MatchModeType.Matching))) players.Add(await Player.Enter(account, seat));
         bool goesOn = true;
         Player Friend(int i) => players[i ^ 1];
         var work = players.SelectMany((p, i) => (Task[])[p.Talk(Friend(i), () => goesOn), p.Spend(() => goesOn)]).ToArray();

@@ -25,7 +25,7 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
     static NewcomerMatch Play(Content content, MatchModeType mode, int seed, int played)
     {
         var config = MatchPlan.OfClients(content, seed, clients: 1, Seats, mode).Config;
-        (config.TotalField, config.MatchLevel, config.GameNetMode, config.LobbyTime) = (played, mode == MatchModeType.Matching ? 1 : 0, GameNetMode.Local, LocalMatch.ChoosingTime);
+        (config.TotalField, config.MatchLevel, config.GameNetMode, config.LobbyTime) = (played, mode == MatchModeType.Matching ? 1 : 0, GameNetMode.Local, RuntimeConfig.ChoosingTime);
         int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length).Where(LobbySystem.IsDrawn)];
         int chosen = heroes[seed % heroes.Length];
         using var frame = content.NewMatch(config).FirstFrame();

@@ -120,8 +120,12 @@ static class ServerBench
     static async Task<double> Carried(Process server, Uri address)
     {
         var players = await Enter(address, Matches * PlayersOfMatch);
-        var start = new NewMatch(Content.Load().NewConfig().ToByteArray(), PlayersOfMatch, Wait: 0);
-        var tickets = await Task.WhenAll(players.Select((player, i) => player.Ask(new EnterMatch("bench" + i / PlayersOfMatch, start))));
+        var tickets = new List<MatchTicket>();
+        foreach (var together in players.Chunk(PlayersOfMatch))
+        {
+            var seats = await Meeting.Of(together, MatchModeType.Matching);
+            for (int i = 0; i < seats.Length; i++) tickets.Add(await together[i].Ask(seats[i]));
+        }
         using var crowd = new RelayCrowd(address.Host, tickets);
         for (var watch = Stopwatch.StartNew(); !crowd.IsComplete; await Task.Delay(100))
             if (watch.Elapsed > patience) throw new TimeoutException("not all players get the ticks of their matches");

@@ -12,18 +12,19 @@ sealed class ServerMatch(Content content, MatchPlan plan, IPlayer[] players, Uri
 
     public int Run(int ticks, TextWriter to, string? record, string? dump) => MainLoop.Run(async () =>
     {
-        string name = "match-" + Guid.NewGuid().ToString("N");
         using var crowd = new Crowd(players.Length + 1, ticks, GamePlayStatus.Finished, to);
         var connections = new List<Connection>();
-        var start = new NewMatch(plan.Config.ToByteArray(), players.Length, Wait: 10);
         for (int i = 0; i <= players.Length; i++)
         {
-            var connection = new Connection(servers);
-            connections.Add(connection);
+            connections.Add(new(servers));
             using var key = DeviceKey.Make();
-            await connection.SignIn(key, isNew: true);
+            await connections[i].SignIn(key, isNew: true);
+        }
+        var seats = await Meeting.Of(connections, plan.Config.MatchModeType);
+        for (int i = 0; i <= players.Length; i++)
+        {
             bool isPlayer = i < players.Length;     // the last one only watches
-            var link = await NetworkLink.Enter(connection, new(name, start, Watches: !isPlayer), new MatchRules());
+            var link = await NetworkLink.Enter(connections[i], seats[i] with { Watches = !isPlayer }, new MatchRules());
             crowd.Join(i, content, link, link.Ticket.Slot, isPlayer ? players[i] : null);
         }
 

@@ -86,10 +86,10 @@ static class PlayersCommand
     /// <summary>What the players have seen happened for the server, too.</summary>
     static async Task Compare()
     {
-        foreach (var (match, sum) in ends)
+        foreach (var (match, sum) in ends.Where(end => end.Key != ""))          // practice has no room
         {
-            for (long start = Environment.TickCount64; !judged.ContainsKey("room/" + match) && Environment.TickCount64 - start < 20_000;) await Task.Delay(50);
-            string? seen = judged.GetValueOrDefault("room/" + match);
+            for (long start = Environment.TickCount64; !judged.ContainsKey(match) && Environment.TickCount64 - start < 20_000;) await Task.Delay(50);
+            string? seen = judged.GetValueOrDefault(match);
             areApart |= seen != sum;
             Console.WriteLine(seen == sum ? $"the server has seen the same end {sum}" : $"the server has seen {seen ?? "no end"}, the players {sum}");
         }

@@ -1,18 +1,17 @@
 namespace Velmora.Online;
 
 /// <summary>
-/// Takes a seat in the match of that name, or the same seat again. The first to come brings its settings; everybody gets
-/// those.
+/// The own seat in the match that a room has begun, or the same one again. All that it begins with the server knows: who plays,
+/// where, and by which settings.
 /// </summary>
-/// <param name="New">Null: the match must exist.</param>
+/// <param name="Language">of bots' names, if he is the first to come</param>
 /// <param name="Watches">Sees everything and does nothing.</param>
-public sealed record EnterMatch(string Name, NewMatch? New = null, bool Watches = false) : IRequest<MatchTicket>;
-
-/// <param name="Config">The settings that all players' programs start from. The server refuses those that no match can be played with.</param>
-/// <param name="Wait">The first tick waits so many seconds for players who aren't there yet.</param>
-public sealed record NewMatch(byte[] Config, int Players, double Wait);
+/// <param name="Has">ticks that he knows already: he may see the rest, also when all is decided</param>
+public sealed record EnterMatch(RoomGuest Guest, string Room, string Language = "en", bool Watches = false, int Has = 0) : IRequest<MatchTicket>;
 
 /// <summary>Where a match runs and what opens it. Good for one connection, and not for long.</summary>
+/// <param name="Match">its id, under which its result is found</param>
 /// <param name="Host">Empty: where the server is.</param>
 /// <param name="Slot">-1: only watches.</param>
-public sealed record MatchTicket(string Host, int Port, byte[] Pass, int Slot, int Players, byte[] Config);
+/// <param name="Config">The settings that all players' programs start from.</param>
+public sealed record MatchTicket(string Match, string Host, int Port, byte[] Pass, int Slot, byte[] Config);

@@ -77,7 +77,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         while (!isOver)
             try
             {
-                (Ticket, address) = (await server.Ask(match with { New = null }), await server.Address());
+                (Ticket, address) = (await server.Ask(match with { Has = Math.Max(Log.Count, 1) }), await server.Address());
                 if (isOver) return;
                 var broken = net;
                 _ = Task.Run(broken.Stop);          // its thread may take a new connection to the same place for the old one, and drop it

@@ -33,6 +33,9 @@ public sealed partial class RoomClient
 
     public RoomClientState State { get; private set; }
     public bool IsConnected => State is not (RoomClientState.Disconnected or RoomClientState.Connecting or RoomClientState.Disconnecting);
+    /// <summary>As the server knows this client; null while it is on its way there.</summary>
+    public RoomGuest? Guest => talk?.Guest;
+
     public bool InRoom => State == RoomClientState.InRoom;
     public bool InLobby => State == RoomClientState.InLobby;
 

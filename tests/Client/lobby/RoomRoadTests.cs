@@ -189,6 +189,7 @@ public sealed class RoomRoadTests
             var guest = Guest(host, "host", i + 1);
             if (!room.Has("C0")) room["C0"] = 0;
             await host.Ask(new SeekRoom(guest, 1, Seeking.Create, "room" + i, null, new(3) { Properties = room }));
+            if (room.Has("GAME_START_TIME")) await PlayOut(host, new(guest, "room" + i));
             if (isBack)
             {
                 Lobby.Memory.Room = "room" + i;
@@ -203,6 +204,24 @@ public sealed class RoomRoadTests
             await device.Until(IsHome);
         }
 
+        // All have left, and bots play the rest.
+        static async Task PlayOut(Connection who, EnterMatch match)
+        {
+            using (var link = await NetworkLink.Enter(who, match, new MatchRules()))
+                for (; link.Log.Count == 0; await Task.Delay(5))
+                {
+                    link.Update(0);
+                    link.Flush();
+                }
+            while (true)
+                try
+                {
+                    await who.Ask(match);
+                    await Task.Delay(100);
+                }
+                catch (CloudException over) when (over.Code == Refused.NotFound) { return; }
+        }
+
         static bool IsHome() => MenuManager.Room == null && Lobby.Page == MenuPage.Home && UIMain.Client is { State: RoomClientState.Disconnected };
     });
 
@@ -214,7 +233,7 @@ public sealed class RoomRoadTests
         var (host, _) = await device.Server.Enter();
         await host.Ask(new SeekRoom(Guest(host, "host", 1), 1, Seeking.Create, "begun", null, new(3) { Properties = new() { { "C0", 0 }, { "C4", 1 }, { "GAME_START_TIME", 0L } } }));
         Lobby.Memory.Room = "begun";
-        device.Loses = "room/begun";                                                   // and he asks again
+        device.Loses = "\"Language\"";                                                   // and he asks again
         _ = device.Enter();                                                            // the game starts anew
         device.Show(new MainMenu());
         Lobby.AIMatchPlay();                                                           // he forgets where he was

@@ -3,6 +3,7 @@ using System.Runtime.CompilerServices;
 using LiteNetLib;
 using Velmora.Sim;
 using Velmora.Simulation;
+using Velmora.Tools;
 
 namespace Velmora.Server.Tests.Matches;
 
@@ -41,11 +42,15 @@ public sealed class MatchTests
         public void Dispose() => link.Dispose();
     }
 
-    static readonly RuntimeConfig settings = Sim.Content.Load().NewConfig();
-    static readonly NewMatch start = new(settings.ToByteArray(), Players, Wait: 5);
+    static async Task<Player> Enter(Connection connection, EnterMatch seat) => new(await NetworkLink.Enter(connection, seat, new MatchRules()));
 
-    static async Task<Player> Enter(Connection connection, string name, bool watches = false) =>
-        new(await NetworkLink.Enter(connection, new(name, start, watches), new MatchRules()));
+    /// <summary>So many players whose room has begun, and what they enter its match with.</summary>
+    static async Task<(Connection Account, EnterMatch Seat)[]> Meet(TestServer server, int players, MatchModeType mode = MatchModeType.Matching)
+    {
+        var accounts = new List<Connection>();
+        for (int i = 0; i < players; i++) accounts.Add((await server.Enter()).Item1);
+        return [.. accounts.Zip(await Meeting.Of(accounts, mode))];
+    }
 
     static async Task Play(IEnumerable<Player> players, Func<bool> until, [CallerArgumentExpression(nameof(until))] string what = "")
     {
@@ -62,16 +67,11 @@ public sealed class MatchTests
     public Task All_have_the_same_ticks_also_when_the_match_moves() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var accounts = new List<Connection>();
+        var all = await Meet(server, Players + 1);
         var players = new List<Player>();
-        for (int i = 0; i <= Players; i++)
-        {
-            accounts.Add((await server.Enter()).Item1);
-            players.Add(await Enter(accounts[i], "garden", watches: i == Players));
-        }
+        foreach (var (account, seat) in all) players.Add(await Enter(account, seat with { Watches = players.Count == Players }));
         Assert.Equal([0, 1, 2, -1], players.Select(p => p.Link.Ticket.Slot));
-        Assert.All(players, p => Assert.Equal(start.Config, p.Link.Ticket.Config));
-        await Assert.ThrowsAsync<CloudException>(async () => await Enter((await server.Enter()).Item1, "garden"));
+        Assert.All(players, p => Assert.Equal(players[0].Link.Config, p.Link.Config));
         await Play(players, () => players.All(p => p.Link.Log.Count > 60));
 
         byte[] before = players[0].Link.Log.Between(0, 60).ToArray();
@@ -80,7 +80,7 @@ public sealed class MatchTests
 
         // Whoever starts his program anew comes back to his seat and catches up.
         players[1].Dispose();
-        players[1] = await Enter(accounts[1], "garden");
+        players[1] = await Enter(all[1].Account, all[1].Seat);
         Assert.Equal(1, players[1].Link.Ticket.Slot);
         int known = players[0].Link.Log.Count;
         await Play(players, () => players.All(p => p.Link.Log.Count > known + 60));
@@ -89,8 +89,8 @@ public sealed class MatchTests
         players[0].IsQuiet = true;
         await Play(players, () => Commands(players[0].Link.Log, 0).Count >= players[0].Sent);
         Assert.Equal(Enumerable.Range(1, players[0].Sent), Commands(players[0].Link.Log, 0));
-        int all = players.Min(p => p.Link.Log.Count);
-        Assert.All(players, p => Assert.True(players[0].Link.Log.Between(0, all).SequenceEqual(p.Link.Log.Between(0, all))));
+        int count = players.Min(p => p.Link.Log.Count);
+        Assert.All(players, p => Assert.True(players[0].Link.Log.Between(0, count).SequenceEqual(p.Link.Log.Between(0, count))));
         Assert.True(players[0].Link.Log.Between(0, 60).SequenceEqual(before));
         foreach (var player in players) player.Dispose();
     }));
@@ -99,46 +99,66 @@ public sealed class MatchTests
     public Task What_only_one_player_knew_is_said_again() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var (mimi, tom) = ((await server.Enter()).Item1, (await server.Enter()).Item1);
-        var open = new EnterMatch("garden", start with { Players = 2, Wait = 0 });
-        using var knows = new Player(await NetworkLink.Enter(mimi, open, new MatchRules()));
+        var all = await Meet(server, 2);
+        using var knows = await Enter(all[0].Account, all[0].Seat);
         await Play([knows], () => Commands(knows.Link.Log, 0).Count > 2);
         knows.IsQuiet = true;
         await Play([knows], () => Commands(knows.Link.Log, 0).Count >= knows.Sent);
         await server.Restart();
-        using var knowsNothing = new Player(await NetworkLink.Enter(tom, open, new MatchRules()));
+        using var knowsNothing = await Enter(all[1].Account, all[1].Seat);
         await Play([knowsNothing], () => knowsNothing.Link.Log.Count > 10);
         await Play([knows, knowsNothing], () => Commands(knowsNothing.Link.Log, 0).Count >= knows.Sent);
         Assert.Equal(Enumerable.Range(1, knows.Sent), Commands(knowsNothing.Link.Log, 0));
     }));
 
     [Fact]
-    public Task Whoever_brings_broken_settings_is_in_nobodys_way() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Only_who_was_in_the_room_has_a_seat_and_nobody_makes_the_rules() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var (mimi, tom) = ((await server.Enter()).Item1, (await server.Enter()).Item1);
-        var noMap = new RuntimeConfig { BotPrototypes = settings.BotPrototypes, BotName = settings.BotName };
-        foreach (byte[] broken in (byte[][])[[1, 2, 3], noMap.ToByteArray()])
-        {
-            var refusal = await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new EnterMatch("garden", start with { Config = broken })));
-            Assert.Equal(Refused.BadRequest, refusal.Code);
-        }
-        Assert.Equal(start.Config, (await tom.Ask(new EnterMatch("garden", start))).Config);
-        Assert.Equal(start.Config, (await mimi.Ask(new EnterMatch("garden", start with { Config = [] }))).Config);     // his don't count
+        var all = await Meet(server, 2, MatchModeType.Qualifying);
+        var (stranger, seat) = ((await server.Enter()).Item1, all[0].Seat);
+        async Task Refuses(int code, Connection who, EnterMatch enter) => Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Ask(enter))).Code);
+        await Refuses(Refused.Forbidden, stranger, seat);
+        await Refuses(Refused.NotFound, stranger, seat with { Guest = seat.Guest with { Region = "us" } });          // where he may open one of that name
+        var tickets = new List<MatchTicket>();
+        foreach (var (account, own) in all) tickets.Add(await account.Ask(own with { Language = "de" }));
+        await Refuses(Refused.Forbidden, stranger, seat);
+        await Refuses(Refused.Forbidden, stranger, seat with { Watches = true });
+        Assert.Equal([0, 1], tickets.Select(t => t.Slot));
+        var config = RuntimeConfig.FromByteArray(tickets[1].Config);
+        Assert.Equal((MatchModeType.Qualifying, 3, 6, 4, 0, "de"), (config.MatchModeType, config.TeamSize, (int)config.PlayersCount, (int)config.AiPlayerCount, config.MatchLevel, config.LanguagesCode));
+        await Refuses(Refused.Forbidden, stranger, (await Meeting.Of([stranger], MatchModeType.Practice))[0]);
+        var bots = (await Meeting.Of([stranger], MatchModeType.AIMatching))[0];
+        var ranked = new WriteRoom(bots.Guest, bots.Room, [new(long.MaxValue, 0, new() { { InRoom.Mode, MatchModeType.Qualifying } })]);
+        Assert.Equal(Refused.Forbidden, (await Assert.ThrowsAsync<CloudException>(() => stranger.Ask(ranked))).Code);
+    }));
+
+    [Fact]
+    public Task An_account_plays_one_match() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        var all = await Meet(server, 2);
+        using var left = await Enter(all[0].Account, all[0].Seat);
+        using var stays = await Enter(all[1].Account, all[1].Seat);
+        await Play([left, stays], () => stays.Link.Log.Count > 30);
+        var next = (await Meeting.Of([all[0].Account], MatchModeType.AIMatching))[0];
+        using var plays = await Enter(all[0].Account, next);
+        await Play([left, stays, plays], () => left.Link.Lost != null && plays.Link.Log.Count > 10);
+        int known = stays.Link.Log.Count;
+        await Play([stays, plays], () => stays.Link.Log.Count > known + 30);
     }));
 
     [Fact]
     public Task Who_leaves_before_it_begins_ends_it_for_nobody() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        using (var first = await Enter((await server.Enter()).Item1, "garden"))
+        var all = await Meet(server, 2);
+        using (var first = await Enter(all[0].Account, all[0].Seat))
         {
-            long connected = Environment.TickCount64 + 500;
+            long connected = Environment.TickCount64 + 200;
             await Play([first], () => Environment.TickCount64 > connected);
         }
-        await Task.Delay(500);              // the relay hears of it
-        using var next = new Player(await NetworkLink.Enter((await server.Enter()).Item1, new("garden", start with { Config = [] }), new MatchRules()));
-        Assert.Equal(start.Config, next.Link.Ticket.Config);
+        using var next = await Enter(all[1].Account, all[1].Seat);
         await Play([next], () => next.Link.Log.Count > 10);
     }));
 
@@ -146,9 +166,8 @@ public sealed class MatchTests
     public Task Packets_that_mean_nothing_stop_nobody() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var (mimi, tom) = ((await server.Enter()).Item1, (await server.Enter()).Item1);
-        var open = new EnterMatch("garden", start with { Players = 2, Wait = 0 });
-        using var player = new Player(await NetworkLink.Enter(mimi, open, new MatchRules()));
+        var all = await Meet(server, 2);
+        using var player = await Enter(all[0].Account, all[0].Seat);
         await Play([player], () => player.Link.Log.Count > 30);
 
         // Whoever knocks has no account, and his pass is noise.
@@ -165,7 +184,7 @@ public sealed class MatchTests
         byte[][] nonsense = [[0], [0, 1], [1], [1, 200], [2], [2, 0], [99], [1, 0, .. Noise(5000)], [2, 0, .. Noise(5000)]];
         foreach (var words in nonsense)
         {
-            var ticket = await tom.Ask(open);
+            var ticket = await all[1].Account.Ask(all[1].Seat);
             using var hostile = Knock([.. ticket.Pass, .. new byte[4 + RelayPackets.SignatureBytes]]);
             bool isGone = false;
             hostile.Listener.PeerDisconnectedEvent += (_, _) => isGone = true;

@@ -75,7 +75,8 @@ public sealed class RecordTests : IAsyncLifetime
         // Naming a match makes nobody one of its players; only a seat does.
         await Save(other, new("CompetitionRecordForm") { First = Fields(new { competitionInfoId = match.Id }) });
         await Assert.ThrowsAsync<CloudException>(() => Save(other, new("CompetitionInfoForm", match.Id) { Set = Fields(new { winTeam = 1 }) }));
-        foreach (var player in (Connection[])[mimi, other]) await player.Ask(new EnterMatch("garden", new(Sim.Content.Load().NewConfig().ToByteArray(), 2, 0)));
+        Connection[] players = [mimi, other];
+        foreach (var (player, seat) in players.Zip(await Tools.Meeting.Of(players, Sim.MatchModeType.Matching))) await player.Ask(seat);
         Assert.Equal(1, (await Save(other, new("CompetitionInfoForm", match.Id) { Set = Fields(new { winTeam = 1 }) })).Int("winTeam"));
     }
 

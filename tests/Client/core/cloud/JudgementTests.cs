@@ -15,7 +15,8 @@ public sealed class JudgementTests
         await device.SignIn.Anew();
         var (mate, user) = await device.Server.Enter();
         var (_, stranger) = await device.Server.Enter();
-        foreach (var player in (Connection[])[Cloud.Connection, mate]) await player.Ask(new EnterMatch("garden", new(Sim.Content.Load().NewConfig().ToByteArray(), 2, 0)));
+        Connection[] players = [Cloud.Connection, mate];
+        foreach (var (player, seat) in players.Zip(await Tools.Meeting.Of(players, Sim.MatchModeType.Matching))) await player.Ask(seat);
 
         Task Report(string whom) => TapCloud.Instance.AccusationDeductsCreditScore("room", "匹配模式", new() { userId = whom, nickname = "x" },
             [new() { content = "挂机", isDeductsCreditScore = true, singleAccusationScore = -6, multipleAccusationScores = -4 }]);
