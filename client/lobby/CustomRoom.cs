@@ -43,18 +43,10 @@ public partial class MenuManager
 
     public void SwitchObserver() => InitPlayerTeamId(ObserverTeamId, TeamSelectEntrance.SwitchTeam);
 
-    /// <summary>All members answer, each as it counts; the last answer holds.</summary>
-    void AnswerTeam(RoomPlayer player)
+    /// <summary>The room has answered his wish.</summary>
+    void TakeSide(RoomPlayer player)
     {
-        var has = player.Properties;
-        var entrance = has.Get(InPlayer.Entrance);
-        if (entrance == TeamSelectEntrance.SetTeam) return;
-        int in0 = Room!.Players.Count(p => p.Properties.Get(InPlayer.Side, ObserverTeamId) == 0), in1 = Room.Players.Count(p => p.Properties.Get(InPlayer.Side) == 1);
-        int wish = has.Get(InPlayer.WantedSide), now = has.Get(InPlayer.Side, ObserverTeamId);
-        int team = entrance != TeamSelectEntrance.SwitchTeam ? in0 < TeamSize ? 0 : in1 < TeamSize ? 1 : ObserverTeamId
-            : wish == ObserverTeamId || wish == 1 && in1 < TeamSize || wish == 0 && in0 < TeamSize ? wish : now;
-        if (player.IsLocal) Memory.Team = team;
-        player.SetProperties(new() { { InPlayer.Side, team }, { InPlayer.Entrance, TeamSelectEntrance.SetTeam }, { InPlayer.Message, "RoomSetTeam" } });
+        if (player.IsLocal) Memory.Team = player.Properties.Get(InPlayer.Side);
     }
 
     public void ChangeFillAiState() => Flip(ref isFillAi, InRoom.HasBots, ref isClone, InRoom.AreClones);

@@ -42,7 +42,7 @@ public partial class MenuManager
     {
         switch (changed.Get(InPlayer.Message))
         {
-            case "RoomSetTeam": AnswerTeam(player); break;
+            case "RoomSetTeam": TakeSide(player); break;
             case "SetLocalTeamId" when player.IsLocal && player.Properties.Has(InPlayer.Side): Memory.Team = player.Properties.Get(InPlayer.Side); break;
             case "MatchCancel": CancelledBy(player); break;
             case "StartMatching":

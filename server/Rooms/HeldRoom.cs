@@ -57,7 +57,7 @@ sealed class HeldRoom
     [JsonIgnore] public IEnumerable<Member> Present => Members.Where(m => m.Away == 0);
 
     public Sight See(bool isClosed = false) => new(Name, Number, isClosed, IsVisible, IsFiltered, Options.MaxPlayers, Listed,
-        [.. Members.Select(m => new Seat(m.User, m.Program, m.Run, m.Asked, m.Away != 0))], [.. Reserved.Keys]);
+        [.. Members.Select(m => new Seat(m.User, m.Program, m.Run, m.Asked, m.Away != 0))], [.. Reserved.Select(r => new KeptSeat(r.Key, Members.Find(m => m.Number == r.Value)?.User ?? ""))]);
 
     public Member? Find(string user)
     {
@@ -97,6 +97,7 @@ sealed class HeldRoom
         Appoint();
         IsSeenAnew = true;
         Add(new PlayerCame(Show(member), Master));
+        GiveSeats();
     }
 
     public void Drop(Member member, long now)
@@ -115,6 +116,14 @@ sealed class HeldRoom
         Appoint();
         IsSeenAnew = true;
         Add(new PlayerWent(member.Number, ComesBack: false, Master));
+        GiveSeats();
+    }
+
+    void GiveSeats()
+    {
+        if (Places.Seat(this) is not { } seats) return;
+        Properties.Take(seats);
+        Add(new PropertiesWritten(0, seats, By: 0, Write: 0));
     }
 
     /// <summary>The master is always somebody who is there, if there is anybody.</summary>
@@ -132,9 +141,11 @@ sealed class HeldRoom
             Add(new RoomShown(visible));
         }
         if (write.Set is not { } set) return;
-        var properties = write.Player == 0 ? Properties : Members.Find(m => m.Number == write.Player)?.Properties;
-        if (properties == null) return;             // he has left meanwhile
-        if (write.Player == 0 && set.Has(InRoom.Mode) && set.Get(InRoom.Mode) != properties.Get(InRoom.Mode)) throw new CloudException(Refused.Forbidden, "a room stays what it was opened for");
+        var about = Members.Find(m => m.Number == write.Player);
+        if (write.Player != 0 && about == null) return;             // he has left meanwhile
+        set = about == null ? Places.Answer(this, set) : Places.Answer(this, about, set);
+        var properties = about?.Properties ?? Properties;
+        if (about == null && set.Has(InRoom.Mode) && set.Get(InRoom.Mode) != properties.Get(InRoom.Mode)) throw new CloudException(Refused.Forbidden, "a room stays what it was opened for");
         var all = properties.Copy();
         all.Take(set);
         if (set.Size > Properties.MostAtOnce || all.Size > Properties.Most) throw new CloudException(Refused.TooLarge, "this is too much for a room");

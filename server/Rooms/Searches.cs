@@ -6,15 +6,18 @@ namespace Velmora.Server;
 
 /// <summary>What one knows of a room without being in it.</summary>
 /// <param name="Number">Of the room's last change: what is older isn't believed.</param>
-/// <param name="Awaited">Players whose seats are kept.</param>
 [GenerateSerializer, Immutable]
-sealed record Sight(string Name, long Number, bool IsClosed, bool IsVisible, bool IsFiltered, int MaxPlayers, Properties Listed, Seat[] Seats, string[] Awaited)
+sealed record Sight(string Name, long Number, bool IsClosed, bool IsVisible, bool IsFiltered, int MaxPlayers, Properties Listed, Seat[] Seats, KeptSeat[] Kept)
 {
     public Seat? Of(string user) => Array.Find(Seats, s => s.User == user);
 }
 
 [GenerateSerializer, Immutable]
 sealed record Seat(string User, Guid Program, int Run, long Asked, bool IsAway);
+
+/// <summary>A seat for a friend who hasn't come yet.</summary>
+[GenerateSerializer, Immutable]
+sealed record KeptSeat(string For, string By);
 
 /// <summary>Where a player goes.</summary>
 /// <param name="Left">Rooms in which he has a place, the oldest first.</param>
@@ -73,7 +76,7 @@ sealed class Searches(RoomStore store) : Grain, ISearches
         public bool HasSeats(string user, string[] friends)
         {
             if (Sight.Seats.Length == Sight.MaxPlayers) return false;
-            var awaited = Sight.Seats.Select(s => s.User).Concat(Sight.Awaited).Concat(Coming.SelectMany(w => w.All)).ToHashSet();
+            var awaited = Sight.Seats.Select(s => s.User).Concat(Sight.Kept.Select(k => k.For)).Concat(Coming.SelectMany(w => w.All)).ToHashSet();
             int before = awaited.Count;
             awaited.Add(user);
             awaited.UnionWith(friends);
@@ -188,6 +191,12 @@ sealed class Searches(RoomStore store) : Grain, ISearches
 
     Room? Find(string who, RoomSearch search, string[] friends, string[] refused)
     {
+        // Friends ask alike, and whoever is first keeps seats for the others: also where all others are shut out by now.
+        foreach (string friend in friends)
+        {
+            if (walks.TryGetValue(friend, out var walk) && walk.All.Contains(who) && !refused.Contains(walk.To.Sight.Name)) return walk.To;
+            if (seats.GetValueOrDefault(friend)?.Find(r => r.Sight.Kept.Contains(new(who, friend)) && !refused.Contains(r.Sight.Name)) is { } kept) return kept;
+        }
         var filter = search.Filter == null ? null : new RoomFilter(search.Filter);
         var open = rooms.Values.Where(r => r.Sight.IsVisible && r.Sight.IsFiltered == (filter != null) && (search.MaxPlayers == 0 || r.Sight.MaxPlayers == search.MaxPlayers)
             && r.HasSeats(who, friends) && (r.Coming.Count > 0 || Array.Exists(r.Sight.Seats, s => !s.IsAway)) && r.Sight.Of(who) == null && !refused.Contains(r.Sight.Name));

@@ -51,19 +51,6 @@ public sealed class RoomRoadTests
         Assert.Empty(Lobby.RoomTalk);
     });
 
-    [Fact]
-    public void Two_who_come_in_the_same_moment_both_get_a_seat() => Device.Play(async device =>
-    {
-        await Open(device);
-        Lobby.PlayGame((int)MatchModeType.Matching);
-        await device.Until(() => Lobby.Team.CanStart && Lobby.Team.Seats[0] != null);
-        var (mate, other) = await device.Server.Enter();
-        var (guest, room) = (Guest(mate, "mate", 1), MenuManager.Room!.Name);
-        await mate.Ask(new SeekRoom(guest, 1, Seeking.Join, room));
-        await mate.Ask(new WriteRoom(guest, room, [new(2, 0, new() { { "player1", other.Id } })]));
-        await device.Until(() => Lobby.Team.Seats[0]?.UserId == other.Id && Lobby.Team.Seats.Any(seat => seat?.UserId == Own.ObjectId));
-    });
-
     [Theory]
     [InlineData(MatchModeType.CreateRoom)]
     [InlineData(MatchModeType.Solo)]

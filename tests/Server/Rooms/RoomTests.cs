@@ -1,3 +1,5 @@
+using Velmora.Sim;
+
 namespace Velmora.Server.Tests;
 
 public sealed class RoomTests
@@ -43,6 +45,64 @@ public sealed class RoomTests
         await cats.Until(() => all.All(c => c.Client.InRoom));
         Assert.Equal([1, 5, 6], all.GroupBy(c => c.Room.Name).Select(r => r.Count()).Order());
         Assert.Single(all, c => c.Room.Name == all[0].Room.Name);
+    }
+
+    /// <summary>By then the room that the first has found takes nobody else, and the last of them is still on his way.</summary>
+    [Fact]
+    public async Task Friends_who_ask_alike_get_into_the_same_room()
+    {
+        await using var server = await TestServer.Start();
+        await using var cats = new RoomCats();
+        var friends = await Task.WhenAll(Enumerable.Range(0, 3).Select(i => cats.Enter("cat" + i, server.Address)));
+        foreach (var cat in friends) cat.Connect();
+        await cats.Until(() => friends.All(c => c.Client.IsConnected));
+        foreach (var cat in friends)
+        {
+            string[] others = [.. friends.Where(c => c != cat).Select(c => c.Id)];
+            cat.Client.JoinRandomOrCreateRoom(new(6, "C7 = 0", ExpectedUsers: others), new(6) { Properties = new() { { "C7", 0 } }, LobbyProperties = ["C7"] });
+            if (cat == friends[1]) continue;
+            await cats.Until(() => cat.Client.InRoom);
+            cat.Room.SetProperties(new() { { "C7", 1 } });
+            cat.Room.Show(false);
+        }
+        await cats.Until(() => friends.All(c => c.Client.InRoom && c.Room.PlayerCount == 3));
+        Assert.Single(friends.Select(c => c.Room.Name).Distinct());
+    }
+
+    [Fact]
+    public async Task No_side_and_no_seat_is_given_twice_however_many_ask_at_once()
+    {
+        await using var server = await TestServer.Start();
+        await using var cats = new RoomCats();
+        var all = await Task.WhenAll(Enumerable.Range(0, 5).Select(i => cats.Enter("cat" + i, server.Address)));
+        foreach (var cat in all) cat.Connect();
+        await cats.Until(() => all.All(c => c.Client.IsConnected));
+        foreach (var cat in all) cat.Client.JoinOrCreateRoom("duel", new(5) { Properties = new() { { InRoom.Mode, MatchModeType.Solo } } });
+        await cats.Until(() => all.All(c => c.Client.InRoom));
+        var random = new Random(7);
+        for (int i = 0; i < 40; i++)
+        {
+            int round = i;
+            foreach (var cat in all)
+                cat.Client.LocalPlayer.SetProperties(new() { { InPlayer.WantedSide, random.Next(3) }, { InPlayer.Entrance, i == 0 ? TeamSelectEntrance.OnJoin : TeamSelectEntrance.SwitchTeam }, { "round", i } });
+            await cats.Until(() => all.All(c => c.Room.Players.All(p => p.Properties.Int("round", -1) == round && p.Properties.Get(InPlayer.Entrance) == TeamSelectEntrance.SetTeam)));
+            int[] sides = [.. all[0].Room.Players.Select(p => p.Properties.Get(InPlayer.Side))];
+            Assert.True(sides.Count(s => s == 0) <= 1 && sides.Count(s => s == 1) <= 1, string.Join(' ', sides));
+            if (i == 0) Assert.Equal([0, 1, 2, 2, 2], sides.Order());
+        }
+
+        foreach (var cat in all) cat.Client.LeaveRoom();
+        await cats.Until(() => all.All(c => c.Room == null));
+        var friends = all[..3];
+        foreach (var cat in friends) cat.Client.JoinOrCreateRoom("team", new(3) { Properties = new() { { InRoom.Kind, InRoom.OfFriends } } });
+        await cats.Until(() => friends.All(c => c.Client.InRoom && Seats(c).Order().SequenceEqual(friends.Select(f => f.Id).Order())));
+        string[] before = Seats(friends[0]);
+        friends[2].Room.SetProperties(new() { { InRoom.Seats[0], friends[2].Id }, { InRoom.Seats[1], friends[2].Id } });
+        friends[1].Client.LeaveRoom();
+        await cats.Until(() => Seats(friends[0]).Contains("") && Seats(friends[2]).Contains(""));
+        Assert.Equal(before.Select(id => id == friends[1].Id ? "" : id), Seats(friends[2]));
+
+        static string[] Seats(RoomCat cat) => [.. InRoom.Seats.Select(cat.Room.Properties.Get)];
     }
 
     [Fact]
