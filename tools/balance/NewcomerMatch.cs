@@ -10,16 +10,19 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
 {
     const int MostMinutes = 45, Seats = 6;
 
-    public static int PrintAll(Content content, int count, int seed, int played)
+    /// <summary>Ranked matches after how many, and at which rank.</summary>
+    static readonly (int Played, int Rank)[] Steps = [(5, 1), (20, 1), (30, 4), (40, 7), (60, 11), (100, 15), (200, 20), (300, 25)];
+
+    public static bool PrintAll(Content content, int count, int seed)
     {
-        foreach (var mode in (MatchModeType[])[MatchModeType.Matching, MatchModeType.Qualifying])
+        foreach (var (played, rank) in Steps)
         {
-            var matches = Enumerable.Range(seed, count).AsParallel().AsOrdered().Select(i => Play(content, mode, i, played)).ToArray();
+            var matches = Enumerable.Range(seed, count).AsParallel().AsOrdered().Select(i => Play(content, MatchModeType.Qualifying, i, played)).ToArray();
             Console.WriteLine(string.Create(CultureInfo.InvariantCulture, $"""
-                {mode,-10} after {played}: wins {100 * matches.Average(m => m.IsWon ? 1 : 0):0} %, {matches.Average(m => m.Minutes):0.0} minutes, his side {matches.Average(m => m.TeamKills):0.0} : {matches.Average(m => m.FoeKills):0.0}, he {matches.Average(m => m.Kills):0.0} kills and {matches.Average(m => m.Deaths):0.0} deaths, {matches.Average(m => m.Coins):0} coins
+                ranked after {played} at rank {rank}: wins {100 * matches.Average(m => m.IsWon ? 1 : 0):0} %, {matches.Average(m => m.Minutes):0.0} minutes, his side {matches.Average(m => m.TeamKills):0.0} : {matches.Average(m => m.FoeKills):0.0}, he {matches.Average(m => m.Kills):0.0} kills and {matches.Average(m => m.Deaths):0.0} deaths, {matches.Average(m => m.Coins):0} coins
                 """));
         }
-        return 0;
+        return true;
     }
 
     static NewcomerMatch Play(Content content, MatchModeType mode, int seed, int played)

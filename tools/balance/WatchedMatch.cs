@@ -14,6 +14,7 @@ sealed class WatchedMatch
     /// <summary>Seconds in which the fallen palace lost the last nine tenths of its health: whoever defends it has no more.</summary>
     public double Siege { get; private set; }
     public List<WatchedHero> Heroes { get; } = [];
+    public MatchStory Story { get; } = new();
 
     /// <summary>How good both sides were, as players read it after a match. Prizes and ranks count on these numbers.</summary>
     public IReadOnlyList<float> Winners => winners;
@@ -25,13 +26,14 @@ sealed class WatchedMatch
     /// <summary>What plays it again.</summary>
     public required string Command { get; init; }
 
-    public static WatchedMatch Play(Content content, int seed, int[] heroes, int mostMinutes)
+    /// <param name="level">of the match, see <see cref="AIBlackboardInitializer"/>: it says how well the bots play</param>
+    public static WatchedMatch Play(Content content, int seed, int[] heroes, int mostMinutes, MatchModeType mode = MatchModeType.CreateRoom, int level = 0)
     {
-        var plan = MatchPlan.OfBots(content, seed, heroes.Length, MatchModeType.CreateRoom, 0, heroes);
+        var plan = MatchPlan.OfBots(content, seed, heroes.Length, mode, level, heroes);
         using var frame = plan.Setup(content).FirstFrame();
         var input = new TickInput();
         for (int slot = 0; slot < plan.Players; slot++) input.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
-        var match = new WatchedMatch { Command = $"velmora match --seed {seed} --heroes {string.Join(',', heroes)}" };
+        var match = new WatchedMatch { Command = $"velmora match --seed {seed} --heroes {string.Join(',', heroes)} --mode {mode} --level {level}" };
         while (frame.Global.Status != GamePlayStatus.Finished && frame.Tick < mostMinutes * 60 * MatchPlan.TickRate)
         {
             frame.Step(input, verified: true);
@@ -41,6 +43,7 @@ sealed class WatchedMatch
                 foreach (var entity in frame.With<PlayerData, CharacterData, Score>())
                     match.Heroes.Add(new(entity, heroes[frame.Get<PlayerData>(entity).Player.Slot], frame.Get<CharacterData>(entity).TeamID));
             foreach (var hero in match.Heroes) hero.Watch(frame);
+            match.Story.Watch(frame);
             match.WatchPalaces(frame);
         }
         match.End(frame);
@@ -92,6 +95,9 @@ sealed class WatchedHero(EntityRef entity, int index, int team)
     public double Coins { get; private set; }
     public int Pieces { get; private set; }
 
+    /// <summary>When his build was complete, in seconds; never is far away.</summary>
+    public double LastPiece { get; private set; } = double.PositiveInfinity;
+
     public bool Plays => Level > 0 && Pieces > 0 && Recalls > 0 && Score.TotalDamage > 0;
 
     public void Watch(Frame frame)
@@ -104,6 +110,16 @@ sealed class WatchedHero(EntityRef entity, int index, int team)
         if (isHome || unit.IsDead || Math.Max(unit.AttackingFrame, unit.InjuredFrame) == frame.Tick || FpVec2.Distance(now, place) > Step)
             (place, since) = (now, frame.Tick);
         Idle = Math.Max(Idle, (frame.Tick - since) / (double)MatchPlan.TickRate);
+        if (frame.Tick % MatchPlan.TickRate == 0 && double.IsInfinity(LastPiece) && HasAll(frame)) LastPiece = frame.Global.GameTime.ToDouble();
+    }
+
+    bool HasAll(Frame frame)
+    {
+        ref var inventory = ref frame.Get<Inventory>(entity);
+        var items = frame.Open(inventory.Items);
+        foreach (int piece in frame.Open(inventory.Preset))
+            if (InventorySystem.IndexOf(items, piece) < 0) return false;
+        return true;
     }
 
     public void End(Frame frame)

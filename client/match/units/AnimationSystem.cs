@@ -42,9 +42,9 @@ public sealed unsafe partial class AnimationSystem : Component
         var bus = ObjectEventDispatcher.dispatcher;
         var type = View.Get<CharacterData>().Type;
         isMortal = type is UnitType.Minion or UnitType.NPC;
-        if (type == UnitType.Minion)
+        if (isMortal)
         {
-            // He is taken away soon after he has died: his picture still fades.
+            // It is taken away soon after it has died: its picture still fades.
             View.IsKept = true;
             View.Gone += () => isGone = true;
         }

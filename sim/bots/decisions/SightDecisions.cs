@@ -38,20 +38,46 @@ public sealed unsafe class HasEnemyInSight : BotDecision
     }
 }
 
+/// <summary>More foes are near than friends, himself among them.</summary>
+public sealed unsafe class IsOutnumbered : BotDecision
+{
+    public Fp Range = 9;
+
+    public override bool Decide(Frame frame, EntityRef entity)
+    {
+        var unit = frame.Find<CharacterData>(entity);
+        if (unit == null || AIUtils.IsHelpless(*unit)) return false;
+        int lead = 0;
+        foreach (ref readonly var hit in Ability.Around(frame, entity, Range))
+            if (frame.Has<PlayerData>(hit.Entity) && frame.Find<CharacterData>(hit.Entity) is var other && other != null && !other->IsDead && !other->Invisible.IsInvisible)
+                lead += other->TeamID == unit->TeamID ? 1 : -1;
+        return lead < 0;
+    }
+}
+
 /// <summary>The foes near are worth much more than the friends near.</summary>
 public sealed unsafe class HasDanger : BotDecision
 {
-    static readonly Fp Weight = Fp.FromRaw(19880), Ratio = Fp.FromRaw(39321);
+    static readonly Fp Ratio = Fp.FromRaw(39321);
 
     public Fp Range = 7;
 
     public override bool Decide(Frame frame, EntityRef entity)
     {
-        if (!frame.Has<CharacterData>(entity) || !frame.Has<AiConfig>(entity)) return false;
+        Weigh(frame, entity, Range, out Fp friends, out Fp foes);
+        return friends < foes * Ratio;
+    }
+
+    static readonly Fp Weight = Fp.FromRaw(19880);
+
+    /// <summary>What the heroes near could do in a short fight, the bot's side and the other. Nothing for a bot who is helpless.</summary>
+    internal static void Weigh(Frame frame, EntityRef entity, Fp range, out Fp friends, out Fp foes)
+    {
+        friends = foes = 0;
+        if (!frame.Has<CharacterData>(entity) || !frame.Has<AiConfig>(entity)) return;
         ref var unit = ref frame.Get<CharacterData>(entity);
-        if (AIUtils.IsHelpless(unit) || frame.Assets.Find(frame.Get<AiConfig>(entity).AiHeroConfig) is not { } table) return false;
-        Fp friends = 0, foes = 0;
-        foreach (ref readonly var hit in Ability.Around(frame, entity, Range))
+        if (AIUtils.IsHelpless(unit) || frame.Assets.Find(frame.Get<AiConfig>(entity).AiHeroConfig) is not { } table) return;
+        foreach (ref readonly var hit in Ability.Around(frame, entity, range))
         {
             var other = frame.Find<CharacterData>(hit.Entity);
             if (other == null || other->IsDead || other->Invisible.IsInvisible || !frame.Has<PlayerData>(hit.Entity)) continue;
@@ -60,6 +86,41 @@ public sealed unsafe class HasDanger : BotDecision
             if (other->TeamID == unit.TeamID) friends += worth;
             else foes += worth;
         }
-        return friends < foes * Ratio;
+    }
+}
+
+/// <summary>A hostile hero near is worth a chase: the friends near are a match for the foes, and no tower covers him. Remembers whom.</summary>
+public sealed unsafe class HasPrey : BotDecision
+{
+    public Fp Range = 9;
+
+    /// <summary>How strong the own side has to be for each strength of theirs.</summary>
+    public Fp Odds = 1;
+
+    public override bool Decide(Frame frame, EntityRef entity)
+    {
+        HasDanger.Weigh(frame, entity, Range, out Fp friends, out Fp foes);
+        if (foes == 0 || friends < foes * Odds) return false;
+        EntityRef prey = default;
+        Fp lowest = Fp.Max;
+        foreach (ref readonly var hit in Ability.Around(frame, entity, Range))
+        {
+            if (!AIUtils.IsVisibleFoe(frame, entity, hit.Entity, out var foe) || foe->Type != UnitType.Hero || foe->BaseStats.Health.Value >= lowest) continue;
+            if (IsCovered(frame, foe->TeamID, frame.Get<Transform2D>(hit.Entity).Position)) continue;
+            (prey, lowest) = (hit.Entity, foe->BaseStats.Health.Value);
+        }
+        if (prey.IsNone) return false;
+        BotBrain.SetTarget(frame, entity, prey);
+        return true;
+    }
+
+    static bool IsCovered(Frame frame, int team, FpVec2 place)
+    {
+        foreach (var tower in frame.With<Transform2D, CharacterData, TowerData>())
+        {
+            ref var unit = ref frame.Get<CharacterData>(tower);
+            if (unit.TeamID == team && !unit.IsDead && FpVec2.Distance(place, frame.Get<Transform2D>(tower).Position) < AIUtils.TowerRange(frame, tower) + 1) return true;
+        }
+        return false;
     }
 }

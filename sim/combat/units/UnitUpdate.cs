@@ -87,7 +87,7 @@ public unsafe partial struct CharacterData
         IsSecondForm = false;
         if (Cooldown > 0) return true;
         if (Type == UnitType.Hero) SpawnHero(frame, entity);
-        if (Type != UnitType.Minion) return true;
+        if (Type is not (UnitType.Minion or UnitType.NPC)) return true;
         frame.Destroy(entity);
         return false;
     }

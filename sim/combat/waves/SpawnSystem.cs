@@ -2,7 +2,7 @@ using Velmora.Simulation;
 
 namespace Velmora.Sim;
 
-/// <summary>Runs the spawners of both sides, and changes the lane that goes without tanks whenever all have been through their waves.</summary>
+/// <summary>Runs the spawners, and changes the lane that goes without tanks whenever both sides' have been through their waves.</summary>
 public sealed class SpawnSystem : GameSystem
 {
     public override void Update(Frame frame)
@@ -12,7 +12,7 @@ public sealed class SpawnSystem : GameSystem
         {
             ref var spawner = ref frame.Get<Spawner>(entity);
             spawner.Update(frame, entity);
-            isComplete &= spawner.IsCompleteSpawn;
+            isComplete &= spawner.IsCompleteSpawn || spawner.IsWild;
         }
         if (!isComplete) return;
 

@@ -2,12 +2,15 @@ using Velmora.Simulation;
 
 namespace Velmora.Sim;
 
-/// <summary>Sends one team's minions down one lane, wave after wave.</summary>
+/// <summary>Sends one team's minions down one lane, wave after wave, or the garden's own creatures to their place.</summary>
 public unsafe partial struct Spawner
 {
     const int EarlyGame = 240, FastFrom = 540, FasterFrom = 960;
     static readonly Fp TimeToVanish = Fp.FromRaw(87381);   // of a fallen minion
     static readonly Fp Fast = Fp.FromRaw(6553), Faster = Fp.FromRaw(13107);
+
+    /// <summary>Of no side: its waves count for no lane.</summary>
+    public readonly bool IsWild => TeamID < 0;
 
     public void Update(Frame frame, EntityRef entity)
     {
