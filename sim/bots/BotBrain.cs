@@ -9,7 +9,10 @@ public sealed partial class AIBlackboardInitializer
     public required AssetRef<BotGraph> Normal { get; init; }
     public required AssetRef<BotGraph> Strong { get; init; }
 
-    const int FirstMatches = 3, FirstRanked = 10;
+    /// <summary>In ranked play, from the lowest level to the highest.</summary>
+    public required (AssetRef<BotGraph> Foe, AssetRef<BotGraph> Friend)[] Ranked { get; init; }
+
+    const int FirstMatches = 3;
 
     /// <param name="isFoe">he plays for a side without people</param>
     public AssetRef<BotGraph> For(RuntimeConfig config, bool isFoe) => config.Mode.Bots switch
@@ -17,13 +20,13 @@ public sealed partial class AIBlackboardInitializer
         Minds.Gentle => Gentle,
         _ when IsForNewcomer(config) => isFoe ? Gentle : Normal,
         Minds.Strong => Strong,
+        Minds.ByRank => Ranked[Math.Clamp(config.MatchLevel, 1, Ranked.Length) - 1] is var step && isFoe ? step.Foe : step.Friend,
         _ => config.MatchLevel is 3 or 4 ? Strong : Normal,
     };
 
     /// <summary>He has hardly played; or not long, and has never won three times in a row, which lifts him a level.</summary>
     static bool IsForNewcomer(RuntimeConfig config) => config.TotalField < FirstMatches
-        || config.MatchModeType == MatchModeType.Matching && config.MatchLevel == 1
-        || config.MatchModeType == MatchModeType.Qualifying && config.TotalField < FirstRanked;
+        || config.MatchModeType == MatchModeType.Matching && config.MatchLevel == 1;
 }
 
 /// <summary>A hero's mind and what stands on its blackboard.</summary>

@@ -21,6 +21,7 @@ sealed class BotReader(DataFolder data)
             data.Assets.Add(NameFor(role), new AIBlackboardInitializer
             {
                 Gentle = graphs["gentle"], Normal = graphs["normal"], Strong = graphs["strong"],
+                Ranked = [.. file["ranked"]!.Items.Select(step => (graphs[step["foes"]!.Text], graphs[step["friends"]!.Text]))],
             });
         }
     }

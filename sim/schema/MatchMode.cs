@@ -22,6 +22,9 @@ public enum Minds
 
     /// <summary>The match's level says it.</summary>
     ByLevel,
+
+    /// <summary>So it does here, and it grows with the rank of who plays.</summary>
+    ByRank,
     Strong
 }
 
@@ -60,11 +63,15 @@ public sealed record MatchMode(int TeamSize, int Seats, Foes Foes, bool HasTeamR
 
     public static MatchMode Of(MatchModeType mode) => all[(int)mode];
 
+    /// <summary>The level of a match whose bots grow with the players' rank, a step for each metal; 0 where rank means nothing.</summary>
+    /// <param name="rank">from 1 on, as its picture counts</param>
+    public int LevelAt(int rank) => Bots != ByRank ? 0 : rank switch { < 4 => 1, < 7 => 2, < 11 => 3, < 15 => 4, < 20 => 5, _ => 6 };
+
 #pragma warning disable CS8524        // numbers without a name are no modes; a mode without its line doesn't compile
     static MatchMode Make(MatchModeType mode) => mode switch
     {
         MatchModeType.Matching => new(3, 6, Strangers, HasTeamRoom: true, ByLevel, Open, Credit: 60),
-        MatchModeType.Qualifying => new(3, 6, Strangers, HasTeamRoom: true, Strong, Open | Tickets, Credit: 80),
+        MatchModeType.Qualifying => new(3, 6, Strangers, HasTeamRoom: true, ByRank, Open | Tickets, Credit: 80),
         MatchModeType.LadderMatching => new(3, 6, Strangers, HasTeamRoom: false, Strong, Open | Stakes, Credit: 95),
         MatchModeType.AIMatching => new(3, 3, Foes.Bots, HasTeamRoom: false, ByLevel, Match | Trust, Credit: 0),
         MatchModeType.CreateRoom => new(3, 10, Guests, HasTeamRoom: false, ByLevel, Match, Credit: 0),

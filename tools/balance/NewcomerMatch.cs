@@ -1,7 +1,7 @@
-using System.Globalization;
 using Velmora.Client.Match;
 using Velmora.Sim;
 using Velmora.Simulation;
+using static Velmora.Tools.Goal;
 
 namespace Velmora.Tools;
 
@@ -10,25 +10,31 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
 {
     const int MostMinutes = 45, Seats = 6;
 
-    /// <summary>Ranked matches after how many, and at which rank.</summary>
-    static readonly (int Played, int Rank)[] Steps = [(5, 1), (20, 1), (30, 4), (40, 7), (60, 11), (100, 15), (200, 20), (300, 25)];
+    /// <summary>The first rank of each metal.</summary>
+    static readonly int[] Ranks = [1, 4, 7, 11, 15, 20];
+
+    const int Played = 20, MostLost = 25, LeastAtFirst = 33;
 
     public static bool PrintAll(Content content, int count, int seed)
     {
-        foreach (var (played, rank) in Steps)
+        double first = 0, before = 0, worst = 0;
+        foreach (int rank in Ranks)
         {
-            var matches = Enumerable.Range(seed, count).AsParallel().AsOrdered().Select(i => Play(content, MatchModeType.Qualifying, i, played)).ToArray();
-            Console.WriteLine(string.Create(CultureInfo.InvariantCulture, $"""
-                ranked after {played} at rank {rank}: wins {100 * matches.Average(m => m.IsWon ? 1 : 0):0} %, {matches.Average(m => m.Minutes):0.0} minutes, his side {matches.Average(m => m.TeamKills):0.0} : {matches.Average(m => m.FoeKills):0.0}, he {matches.Average(m => m.Kills):0.0} kills and {matches.Average(m => m.Deaths):0.0} deaths, {matches.Average(m => m.Coins):0} coins
-                """));
+            var matches = Enumerable.Range(seed, count).AsParallel().AsOrdered().Select(i => Play(content, i, rank)).ToArray();
+            double wins = matches.Percent(m => m.IsWon);
+            Line($"a newcomer at rank {rank,2}: wins {wins:0} %, {matches.Average(m => m.Minutes):0.0} minutes, his side {matches.Average(m => m.TeamKills):0.0} : {matches.Average(m => m.FoeKills):0.0}, he {matches.Average(m => m.Kills):0.0} kills and {matches.Average(m => m.Deaths):0.0} deaths, {matches.Average(m => m.Coins):0} coins");
+            if (rank == Ranks[0]) first = wins;
+            else worst = Math.Max(worst, before - wins);
+            before = wins;
         }
-        return true;
+        return Print(first >= LeastAtFirst, $"ranked play: a newcomer wins one match in three at the lowest rank: {first:0} %")
+            & Print(worst <= MostLost, $"ranked play: no step costs him more than {MostLost} points: {worst:0}");
     }
 
-    static NewcomerMatch Play(Content content, MatchModeType mode, int seed, int played)
+    static NewcomerMatch Play(Content content, int seed, int rank)
     {
-        var config = MatchPlan.OfClients(content, seed, clients: 1, Seats, mode).Config;
-        (config.TotalField, config.MatchLevel, config.GameNetMode, config.LobbyTime) = (played, mode == MatchModeType.Matching ? 1 : 0, GameNetMode.Local, RuntimeConfig.ChoosingTime);
+        var config = MatchPlan.OfClients(content, seed, clients: 1, Seats, MatchModeType.Qualifying).Config;
+        (config.TotalField, config.MatchLevel, config.GameNetMode, config.LobbyTime) = (Played, config.Mode.LevelAt(rank), GameNetMode.Local, RuntimeConfig.ChoosingTime);
         int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length).Where(LobbySystem.IsDrawn)];
         int chosen = heroes[seed % heroes.Length];
         using var frame = content.NewMatch(config).FirstFrame();

@@ -38,21 +38,10 @@ public sealed unsafe class HasEnemyInSight : BotDecision
     }
 }
 
-/// <summary>More foes are near than friends, himself among them.</summary>
-public sealed unsafe class IsOutnumbered : BotDecision
+/// <summary>One against one: nobody else comes to help, and giving way only puts it off.</summary>
+public sealed class IsDuel : BotDecision
 {
-    public Fp Range = 9;
-
-    public override bool Decide(Frame frame, EntityRef entity)
-    {
-        var unit = frame.Find<CharacterData>(entity);
-        if (unit == null || AIUtils.IsHelpless(*unit)) return false;
-        int lead = 0;
-        foreach (ref readonly var hit in Ability.Around(frame, entity, Range))
-            if (frame.Has<PlayerData>(hit.Entity) && frame.Find<CharacterData>(hit.Entity) is var other && other != null && !other->IsDead && !other->Invisible.IsInvisible)
-                lead += other->TeamID == unit->TeamID ? 1 : -1;
-        return lead < 0;
-    }
+    public override bool Decide(Frame frame, EntityRef entity) => frame.Config.TeamSize == 1;
 }
 
 /// <summary>The foes near are worth much more than the friends near.</summary>
