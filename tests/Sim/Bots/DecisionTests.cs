@@ -66,6 +66,22 @@ public sealed class DecisionTests : Minds
     }
 
     [Fact]
+    public void Prey_is_the_weakest_foe_whom_no_tower_covers()
+    {
+        EntityRef hero = Hero(0), strong = Hero(1, 3), weak = Hero(3, 5);
+        Arena.Unit(weak).BaseStats.Health.Value = 100;
+        Arena.Run();
+        Assert.False(new HasPrey().Decide(Frame, hero));        // both together are too much for him
+        Assert.True(new HasPrey { Odds = Fp.Half }.Decide(Frame, hero));
+        Assert.Equal(weak, BotBrain.Target(Frame, hero));
+        var tower = Arena.Tower(1, 9);
+        Frame.Add<TowerData>(tower);
+        Frame.Open(Frame.Get<Abilities>(tower).Abilitys)[0].Data.AutoAbility.Range = 4;
+        Assert.True(new HasPrey { Odds = Fp.Half }.Decide(Frame, hero));
+        Assert.Equal(strong, BotBrain.Target(Frame, hero));
+    }
+
+    [Fact]
     public void A_tower_lies_open_when_three_minions_stand_there_alone()
     {
         var hero = Hero(0);

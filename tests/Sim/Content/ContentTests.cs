@@ -14,7 +14,8 @@ public class ContentTests
         using var frame = NewFrame();
         var all = new List<(FpVec2 Position, int Team)>();
         foreach (var entity in frame.With<Transform2D, CharacterData>()) all.Add((frame.Get<Transform2D>(entity).Position, frame.Get<CharacterData>(entity).TeamID));
-        Assert.Equal(11, all.Count);
+        foreach (var entity in frame.With<Transform2D, Spawner>()) all.Add((frame.Get<Transform2D>(entity).Position, frame.Get<Spawner>(entity).TeamID));
+        Assert.Equal(3 + 3 + 4 + 5, all.Count);     // buildings, and where mice and creatures come from
         Assert.All(all, unit => Assert.Contains((new FpVec2(-22 - unit.Position.X, unit.Position.Y), unit.Team < 0 ? -1 : 1 - unit.Team), all));
 
         var nests = new List<(int, LaneType, FpVec2)>();

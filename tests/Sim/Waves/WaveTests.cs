@@ -59,4 +59,29 @@ public sealed class WaveTests
         Assert.Contains(births, birth => birth.Type == MinionType.SuperSoldier);
         Assert.All(births.Where(birth => birth.Type == MinionType.SuperSoldier), birth => Assert.Equal(winner, birth.Team));
     }
+
+    [Fact]
+    public void A_creature_comes_back_a_while_after_it_has_fallen()
+    {
+        var content = Content.Load();
+        var config = content.NewConfig();
+        (config.MatchModeType, config.LobbyTime) = (MatchModeType.CreateRoom, 0);
+        using var session = new LocalSession(new(new MatchRules(), content.Assets, config, Players: 1, Seed: 1), 0);
+        var frame = session.Verified;
+        while (frame.Global.Status != GamePlayStatus.Game) session.RunTick();
+
+        var births = new List<(EntityRef Hedgehog, Fp At)>();
+        Fp fell = 0;
+        while (births.Count < 2 && frame.Global.GameTime < 180)
+        {
+            session.RunTick();
+            foreach (var entity in frame.With<CharacterData, Transform2D>())
+                if (frame.Get<CharacterData>(entity).Type == UnitType.NPC && frame.Get<Transform2D>(entity).Position == new FpVec2(-32, 5) && births.All(b => b.Hedgehog != entity))
+                    births.Add((entity, frame.Global.GameTime));
+            if (fell > 0 || frame.Global.GameTime < 60) continue;
+            Assert.Single(births);      // the one who lives keeps the place
+            (frame.Get<CharacterData>(births[0].Hedgehog).BaseStats.Health.Value, fell) = (0, frame.Global.GameTime);
+        }
+        Assert.InRange((births[1].At - fell).ToDouble(), 60, 90);
+    }
 }
