@@ -110,6 +110,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         {
             ref var unit = ref frame.Get<CharacterData>(entity);
             unit.BaseStats.Health.Value = unit.BaseStats.Health.MaxValue = unit.TeamID == 0 ? 1_000_000 : 1000;
+            unit.BaseStats.PhysicalResistance.Value = unit.BaseStats.MagicResistance.Value = 900;      // new ones are harder, and he has all to himself
         }
     }
 
