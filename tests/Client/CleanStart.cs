@@ -13,7 +13,7 @@ namespace Velmora.Client.Tests;
 /// </summary>
 public sealed class CleanStart(IMessageSink sink) : Watched(sink)
 {
-    static readonly Own<MainLoop> own = new(MainLoop.Install);
+    static readonly Own<MainLoop> own = new(static () => new());
 
     /// <summary>The running test's: brings the answers of what it has asked.</summary>
     public static MainLoop Loop => own.Value;
@@ -21,7 +21,7 @@ public sealed class CleanStart(IMessageSink sink) : Watched(sink)
     protected override Task<RunSummary> Run(Func<Task<RunSummary>> test) => Task.Factory.StartNew(() => MainLoop.Run(async () =>
     {
         Game.Begin();
-        _ = Loop;
+        own.Value = MainLoop.Install();
         GameScene.Next = static () => new MainMenu();
         return await test();
     }), TaskCreationOptions.LongRunning);

@@ -1,5 +1,6 @@
 using System.Collections.Concurrent;
 using System.Diagnostics;
+using Velmora.Running;
 using Velmora.Screen.Window;
 using Velmora.Server.Tests;
 
@@ -78,9 +79,19 @@ sealed class Device : IAsyncDisposable
 
     public static void Run(Func<Device, Task> play, bool isBadRoad = false) => MainLoop.Run(async () =>
     {
-        await using var device = await Start(isBadRoad);
-        await play(device);
+        Device? device = null;
+        await using var server = await TestServer.Start(new TimeThere(() => device));
+        await using (device = Start(server, isBadRoad)) await play(device);
     });
+
+    /// <summary>Somebody else plays at the same server, in a game of his own beside this one.</summary>
+    public async Task Beside(Func<Device, Task> play)
+    {
+        Game.Begin();
+        await using var device = Start(Server);
+        Assert.True(await device.Enter());
+        await play(device);
+    }
 
     public static void Play(Func<Device, Task> play, bool isBadRoad = false) => Run(async device =>
     {
@@ -113,6 +124,14 @@ sealed class Device : IAsyncDisposable
     }
 
     public void Tap(string id) => Screen.App.Stage.Tap(id);
+
+    /// <summary>Taps what has this name, once it is there.</summary>
+    public async Task Press(string id)
+    {
+        Node? button = null;
+        await Until(() => (button = Screen.App.Scenes.All[^1].Root.FindAll<Node>(id).FindLast(static node => node.IsShown)) != null);
+        Screen.App.Stage.Tap(button!);
+    }
 
     public void Press(Key key)
     {
@@ -148,10 +167,9 @@ sealed class Device : IAsyncDisposable
         }
     }
 
-    static async Task<Device> Start(bool isBadRoad)
+    static Device Start(TestServer server, bool isBadRoad = false)
     {
-        Device? device = null;
-        device = new() { Server = await TestServer.Start(new TimeThere(() => device)) };
+        var device = new Device { Server = server };
         Cloud.Connection = new Connection(device.Server.Address)
         {
             Patience = patience,
@@ -219,7 +237,6 @@ sealed class Device : IAsyncDisposable
     {
         screen?.Dispose();
         await Cloud.Connection.DisposeAsync();
-        await Server.DisposeAsync();
         folder.Delete(true);
     }
 }

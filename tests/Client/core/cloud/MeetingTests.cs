@@ -1,5 +1,3 @@
-using System.Diagnostics;
-
 namespace Velmora.Client.Tests.Core;
 
 [Trait("Needs", "server")]
@@ -10,36 +8,61 @@ public sealed class MeetingTests
     static TapChatAPI Chat => TapChatAPI.Instance;
 
     [Fact]
-    public void Two_players_meet_talk_and_part() => Device.Run(async device =>
+    public void Two_players_meet_talk_and_part() => Device.Play(async device =>
     {
         using var scene = new TestScene();
         scene.Root.Attach(new MenuManager());
-        await device.SignIn.Anew();
-        using var peer = Process.Start(new ProcessStartInfo("dotnet", [typeof(Peer).Assembly.Location, device.Server.Address.ToString()]) { RedirectStandardOutput = true })!;
-        try
-        {
-            string code = (await peer.StandardOutput.ReadLineAsync().WaitAsync(TimeSpan.FromMinutes(1)))!;
-            var live = new List<(bool IsWorld, string Text)>();
-            await Chat.AddListener((isWorld, _, text, _) => live.Add((isWorld, text)));
-            await Chat.JoinComprehensiveChatRoom((_, _, _, _) => { });
-            Friends.AddFriendStatusChangedDelegate(() => { }, (_, _) => { });
+        var code = new TaskCompletionSource<string>();
+        var other = device.Beside(other => Welcome(other, code));
 
-            await Friends.AddFriendByShortCode(code);
-            await device.Until(() => Player.friendInfos.Exists(friend => friend.RichPresence?.GetValueOrDefault("status") == "房间中"));
-            string id = Player.friendInfos.Single(friend => friend.Online).User.Id;
-            await Friends.SetRichPresence("inviteable", $"garden/{id}/4");
-            await device.Until(() => live.Contains((false, "I come to garden")));
-            Assert.True(Chat.isUnreadMessages[id]);
-            await Chat.OnRead(id);
-            Assert.False(Chat.isUnreadMessages[id]);
-            await Chat.SendChat("comprehensive", "hello");
-            await device.Until(() => live.Contains((true, "hello " + Player.UserName)));
+        var live = new List<(bool IsWorld, string Text)>();
+        await Chat.AddListener((isWorld, _, text, _) => live.Add((isWorld, text)));
+        await Chat.JoinComprehensiveChatRoom((_, _, _, _) => { });
+        Friends.AddFriendStatusChangedDelegate(() => { }, (_, _) => { });
 
-            await Friends.SetRichPresenceAwait("delete", id);
-            await peer.WaitForExitAsync().WaitAsync(TimeSpan.FromMinutes(1));
-            Assert.Equal(0, peer.ExitCode);
-            Assert.Empty((await Friends.QueryFriendList())!);
-        }
-        finally { if (!peer.HasExited) peer.Kill(); }
+        await Friends.AddFriendByShortCode(await code.Task);
+        await device.Until(() => Player.friendInfos.Exists(friend => friend.RichPresence?.GetValueOrDefault("status") == "房间中"));
+        string id = Player.friendInfos.Single(friend => friend.Online).User.Id;
+        await Friends.SetRichPresence("inviteable", $"garden/{id}/4");
+        await device.Until(() => live.Contains((false, "I come to garden")));
+        Assert.True(Chat.isUnreadMessages[id]);
+        await Chat.OnRead(id);
+        Assert.False(Chat.isUnreadMessages[id]);
+        await Chat.SendChat("comprehensive", "hello");
+        await device.Until(() => live.Contains((true, "hello " + Player.UserName)));
+
+        await Friends.SetRichPresenceAwait("delete", id);
+        await other;
+        Assert.Empty((await Friends.QueryFriendList())!);
     });
+
+    /// <summary>He accepts whoever asks to be his friend, comes when he is invited, greets back in the world room, and goes when a friend leaves him.</summary>
+    static async Task Welcome(Device device, TaskCompletionSource<string> code)
+    {
+        var (player, friends, chat) = (Player, Friends, Chat);
+        device.Screen.Root.Attach(new MenuManager());
+        bool isLeft = false;
+        friends.AddFriendStatusChangedDelegate(async () =>
+        {
+            foreach (var request in await friends.QueryFriendRequestList() ?? []) await friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
+            await friends.SetRichPresence("status", "房间中");
+        }, async (friend, keys) =>
+        {
+            if (!keys.TryGetValue("opType", out string? latest)) return;               // nothing new: his connection was broken
+            string value = keys[latest];
+            if (latest == "inviteable" && value.Split('/') is [var room, var who, _] && who == player.ObjectId) await chat.SendChat(friend!.User.Id, "I come to " + room);
+            if (latest != "delete" || value != player.ObjectId) return;
+            MenuManager.Instance!.needUpdateFriendList = true;
+            await friends.DeleteFriend(friend!.User.Id);
+            isLeft = true;
+        });
+        await chat.AddListener(async (isWorld, sender, text, _) =>
+        {
+            if (isWorld) await chat.SendChat("comprehensive", text + " " + sender.User.Nickname);
+        });
+        await chat.JoinComprehensiveChatRoom((_, _, _, _) => { });
+        code.SetResult(player.ShortId);
+        await device.Until(() => isLeft);
+        Assert.Empty(player.friendInfos);
+    }
 }

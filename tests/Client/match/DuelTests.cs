@@ -1,0 +1,57 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Tests.Core;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Match;
+
+/// <summary>Two players with their games in one process.</summary>
+[Trait("Needs", "server")]
+public sealed class DuelTests
+{
+    [Fact]
+    public void Each_walks_with_his_own_keys_and_when_one_gives_up_both_see_the_same_end() => Device.Play(async host =>
+    {
+        var (room, ends) = (new TaskCompletionSource<string>(), new HashSet<ulong>());
+        var other = host.Beside(async guest =>
+        {
+            await room.Task;
+            await Enter(guest);
+            await guest.Until(() => guest.IsShown("WinLogo"));
+        });
+        var match = await Enter(host);
+        int own = match.LocalSlots[0];
+        var (from, still) = (Place(own), Place(1 - own));
+        host.Screen.App.Keys.Down(Key.Up);
+        await host.Until(() => FpVec2.Distance(from, Place(own)) > 3);
+        Assert.Equal(still, Place(1 - own));
+        foreach (var button in (string[])["settingBtn", "surrenderBtn", "confirmLabel"]) await host.Press(button);
+        await host.Until(() => host.IsShown("DefeatLogo"));
+        await other;
+        Assert.Single(ends);
+
+        FpVec2 Place(int slot) => match.Verified.Get<Transform2D>(HeroMovementSystem.GetHeroEntity(match.Verified, slot)).Position;
+
+        async Task<Session> Enter(Device device)
+        {
+            device.Show(new MainMenu());
+            MenuManager.Instance!.PlayGame((int)MatchModeType.Solo);
+            await device.Until(static () => MenuManager.Room != null);
+            room.TrySetResult(MenuManager.Room!.Name);
+            Assert.Equal(await room.Task, MenuManager.Room.Name);
+            await device.Until(static () => MenuManager.Room.Players.Count(static player => player.Properties.Get(InPlayer.Side, MenuManager.ObserverTeamId) < 2) == 2);
+            if (device == host) device.Tap("start");
+            await device.Until(() => device.IsShown("HeroesContainer"));
+            var match = RunningMatches.Current!;
+            ulong end = 0;
+            match.TickClosed += frame =>
+            {
+                if (end == 0 && frame.Global.Status == GamePlayStatus.Finished) ends.Add(end = frame.Checksum());
+            };
+            device.Screen.App.Stage.Tap(device.Screen.App.Scenes.All[^1].Root.Find("HeroesContainer").Kids[0]);
+            await device.Press("LockInButton");
+            await device.Until(() => match.Verified.Global.Status >= GamePlayStatus.Game);
+            return match;
+        }
+    });
+}
