@@ -34,6 +34,9 @@ static class Limits
         [nameof(WriteRoom)] = new(10, 100),
     };
 
+    /// <summary>Of rooms, from one address: nobody finds one by trying.</summary>
+    public static readonly Rate Keys = new(0.1, 50);
+
     /// <summary>How long a change's answer is kept for who asks again. A player who has paid may ask much later.</summary>
     public static readonly TimeSpan AnswersKept = TimeSpan.FromHours(1), PaidAnswersKept = TimeSpan.FromDays(30);
 

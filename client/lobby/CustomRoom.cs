@@ -15,7 +15,7 @@ public partial class MenuManager
     public bool isFillAi, isClone;
 
     /// <summary>Of a private room; empty: all may enter.</summary>
-    public string GetRoomKey() => Room?.Properties.Get(InRoom.Lock) is { Length: KeyLength } key ? key : "";
+    public string GetRoomKey() => Room is { } room && InRoom.IsLocked(room.Properties) ? room.Properties.Get(InRoom.Lock) : "";
 
     /// <summary>The settings of the match, by whoever leads the room.</summary>
     public void SendRoomProperties()

@@ -24,6 +24,15 @@ public partial class MenuManager
 
     public void JoinRoom(string name) => Client!.JoinRoom(name);
 
+    /// <summary>What is said when no room has the key that the player has typed.</summary>
+    string? wrongKey;
+
+    public void JoinByKey(string key, string wrong)
+    {
+        wrongKey = wrong;
+        JoinRoom(InRoom.NameBy(key));
+    }
+
     void JoinOrRejoin(string name, bool rejoin)
     {
         string how = rejoin ? "rejoin" : "join";
@@ -40,14 +49,18 @@ public partial class MenuManager
     });
 
     public void OnCreatedRoom() => Log.Message("Created room");
-    public void OnCreateRoomFailed(int code, string message) => Log.Message("Create room failed");
+    public void OnCreateRoomFailed(int code, string message)
+    {
+        Log.Message("Create room failed");
+        if (code == (int)JoinFailure.GameIdAlreadyExists) Toast("该密钥已存在，请重试");
+    }
 
     public void OnJoinedRoom()
     {
         var room = Room!;
         var has = room.Properties;
         Log.Message("OnJoinedRoom:" + room.Name);
-        _recoverIterations = 0;
+        (_recoverIterations, wrongKey) = (0, null);
         Block(IsConnecting, rejoining: false);
         if (gameHasStarted) return;                   // the match has gone on without the room
         bool isStarted = has.Get(InRoom.HasBegun);
@@ -241,8 +254,13 @@ public partial class MenuManager
     {
         Log.Message($"OnJoinRoomFailed:{(int)code}---{message}");
         Block(IsConnecting, rejoining: false);
+        string? wrong = wrongKey;
+        wrongKey = null;
         switch (code)
         {
+            case JoinFailure.GameDoesNotExist when wrong != null:
+                Toast(wrong);
+                break;
             case JoinFailure.JoinFailedFoundActiveJoiner when ++_rejoinIterations <= MostTries:
                 Block(IsConnecting, rejoining: true);
                 Log.Message($"Rejoining failed, player is still marked active in the room. Trying again ({_rejoinIterations}/{MostTries})");

@@ -14,7 +14,6 @@ public sealed class RoomListView() : Panel("rooms")
     List<Door> doors = [];
     KeyDialog privateRoomView = null!, joinPrivateRoomView = null!;
     MenuManager lobby = null!;
-    Door wanted;
     float wait;
 
     protected override void OnCreate()
@@ -24,7 +23,7 @@ public sealed class RoomListView() : Panel("rooms")
         joinPrivateRoomView = Inside("joinPrivateRoomView", new KeyDialog("joinPrivateRoomInputField"));
         privateRoomView.On("onCreatePrivateRoom", OnCreatePrivateRoom);
         privateRoomView.On("onJoinPrivateRoom", OnJoinPrivateRoom);
-        joinPrivateRoomView.On("joinPrivateRoomBtn", key => key == wanted.Key ? Enter(wanted.Room) : "密钥错误，请重试");
+        joinPrivateRoomView.On("joinPrivateRoomBtn", key => Enter(key, "密钥错误，请重试"));
         privateRoom.Clicked += privateRoomView.Open;
         quickJoin.Clicked += () => { if (lobby.IsInLobby) lobby.OnQuicklyJoinRoomClick(); };
         createRoom.Clicked += () => { if (lobby.IsInLobby) lobby.OnCreateRoomClick(); };
@@ -63,7 +62,7 @@ public sealed class RoomListView() : Panel("rooms")
         var door = doors[i];
         row.Alpha = door.IsRunning ? .5f : 1;
         row.Find<Widget>("roomName").Text = door.Name == null ? MenuManager.Localization("房间 ") + door.Number : RichText.Plain(door.Name);
-        row.Find("lockObj").Visible = door.Key != "";
+        row.Find("lockObj").Visible = door.IsLocked;
         row.Find<Widget>("playerCount").Text = door.IsRunning ? MenuManager.Localization("游戏中") : $"{door.Players}/{door.MaxPlayers}";
         row.Find("joinRoom").Visible = !door.IsRunning;
         var playTime = row.Find<Widget>("playTime");
@@ -74,25 +73,24 @@ public sealed class RoomListView() : Panel("rooms")
     void Join(Door door)
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        wanted = door;
-        if (door.Key == "") Enter(door.Room);
-        else joinPrivateRoomView.Open();
+        if (door.IsLocked) joinPrivateRoomView.Open();
+        else if (lobby.IsInLobby) lobby.JoinRoom(door.Room);
     }
 
-    string? Enter(string room)
+    /// <param name="wrong">what is said when no room has this key</param>
+    string? Enter(string key, string wrong)
     {
-        if (lobby.IsInLobby) lobby.JoinRoom(room);
+        if (lobby.IsInLobby) lobby.JoinByKey(key, wrong);
         return null;
     }
 
     string? OnCreatePrivateRoom(string key)
     {
-        if (Door.GetRoomName(lobby.OpenRooms, key) != "") return "该密钥已存在，请重试";
         if (lobby.IsInLobby) lobby.CreateRoom(key);
         return null;
     }
 
-    string? OnJoinPrivateRoom(string key) => Door.GetRoomName(lobby.OpenRooms, key) is { Length: > 0 } room ? Enter(room) : "该私密房间不存在";
+    string? OnJoinPrivateRoom(string key) => Enter(key, "该私密房间不存在");
 }
 
 /// <summary>Asks for the six digits of a room's key.</summary>
@@ -102,7 +100,7 @@ public sealed class KeyDialog(string input) : Panel("")
 
     protected override void OnCreate()
     {
-        field = new(Widgets.Find<Widget>(input), Door.KeyLength);
+        field = new(Widgets.Find<Widget>(input), InRoom.KeyLength);
         field.Changed += text => { if (!text.All(char.IsAsciiDigit)) field.Set(string.Concat(text.Where(char.IsAsciiDigit))); };
     }
 

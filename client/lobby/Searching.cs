@@ -229,7 +229,7 @@ public partial class MenuManager
         }
         var options = new RoomOptions(MatchMode.Of(modeType).Seats) { PublishUserId = false, PlayerTtl = RoomSettings.PlayerTtl, Properties = NewRoom(roomKey), LobbyProperties = InRoom.ShownInList };
         Log.Message("Starting random matchmaking");
-        if (Client!.CreateRoom(null, options)) return;
+        if (Client!.CreateRoom(Door.IsKey(roomKey) ? InRoom.NameBy(roomKey) : null, options)) return;
         Drop();
         Log.Error("Failed to send create room operation");
     }

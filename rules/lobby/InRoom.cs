@@ -12,8 +12,10 @@ public static class InRoom
     public static readonly Key<MatchModeType> Mode = Key.One<MatchModeType>("C0");
     /// <summary>Of the build.</summary>
     public static readonly Key<int> Channel = Key.Number("C1");
-    /// <summary>Six digits; anything else: all may enter.</summary>
+    /// <summary>Six digits; anything else: all may enter. Only who is inside sees them.</summary>
     public static readonly Key<string> Lock = Key.Text("C2");
+    public const int KeyLength = 6;
+    const string Locked = "key ";
     /// <summary>Of the game: players of different ones never share a match.</summary>
     public static readonly Key<string> Version = Key.Text("C3");
     public static readonly Key<bool> HasBegun = Key.Bit("C4");
@@ -49,6 +51,11 @@ public static class InRoom
     /// <summary>What others see before they enter.</summary>
     public static readonly string[] ShownInList = [Mode.Name, Channel.Name, Title.Name, Lock.Name, Version.Name, Begun.Name, HasBegun.Name];
     public static readonly string[] SearchedBy = [.. ShownInList, Level.Name, Openness.Name, Teams.Name, IsForTrios.Name, HasStreamer.Name];
+
+    /// <summary>A room with a key is called after it: whoever has the key finds it, and nobody else.</summary>
+    public static string NameBy(string key) => Locked + key;
+    public static bool IsNamedByKey(string room) => room.StartsWith(Locked, StringComparison.Ordinal);
+    public static bool IsLocked(Properties room) => room.Get(Lock).Length == KeyLength;
 
     public static Key<int> SideOf(string player) => Key.Number(player + "_team", missing: -1);
     public static Key<int> HeroOf(string player) => Key.Number("bp-" + player, missing: -1);

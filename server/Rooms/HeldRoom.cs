@@ -50,13 +50,18 @@ sealed class HeldRoom
 
     public static string KeyOf(string place, string name) => place + "\n" + name;
 
-    /// <summary>What others see of it before they enter.</summary>
-    [JsonIgnore] public Properties Listed => listed ??= [.. Properties.Where(p => Options.LobbyProperties.Contains(p.Key))];
+    [JsonIgnore] public Properties Listed => listed ??= Options.Listed(Properties);
     Properties? listed;
+
+    [JsonIgnore] public bool IsLocked => InRoom.IsLocked(Properties);
+
+    /// <summary>What others call it. The name of a locked one would open it.</summary>
+    string Sign => IsLocked ? $"{Outside}" : Name;
+    public Guid Outside { get; init; } = Guid.NewGuid();
 
     [JsonIgnore] public IEnumerable<Member> Present => Members.Where(m => m.Away == 0);
 
-    public Sight See(bool isClosed = false) => new(Name, Number, isClosed, IsVisible, IsFiltered, Options.MaxPlayers, Listed,
+    public Sight See(bool isClosed = false) => new(Name, Sign, Number, isClosed, IsVisible, IsFiltered, Options.MaxPlayers, Listed,
         [.. Members.Select(m => new Seat(m.User, m.Program, m.Run, m.Asked, m.Away != 0))], [.. Reserved.Select(r => new KeptSeat(r.Key, Members.Find(m => m.Number == r.Value)?.User ?? ""))]);
 
     public Member? Find(string user)

@@ -145,7 +145,7 @@ sealed class RoomHost(RoomStore store, IClusterMembershipService machines) : Gra
         if (member != null && seek.How != Seeking.Rejoin) throw Refuse(JoinFailure.JoinFailedFoundInactiveJoiner, "this player has a place in the room, to which he can come back");
         if (member == null && !held.HasSeats(who, friends)) throw Refuse(JoinFailure.GameFull, "the room is full");
         // Somebody has taken it off the list while he was on his way.
-        if (!isNew && !held.Reserved.ContainsKey(who) && seek is { How: Seeking.JoinRandom or Seeking.JoinRandomOrCreate } && !(held.IsVisible && seek.Search!.Fits(held.Listed))) throw Refuse(JoinFailure.GameClosed, "the room isn't open any more");
+        if (!isNew && !held.Reserved.ContainsKey(who) && seek is { How: Seeking.JoinRandom or Seeking.JoinRandomOrCreate } && !(held is { IsVisible: true, IsLocked: false } && seek.Search!.Fits(held.Listed))) throw Refuse(JoinFailure.GameClosed, "the room isn't open any more");
         member ??= new() { User = who };
         member.Sit(visit.Guest, visit.Machine);
         member.Hear(store.Now);

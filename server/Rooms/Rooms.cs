@@ -19,6 +19,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, TimeProvider
     sealed record Seen(long At, Task<View> View);
 
     readonly ConcurrentDictionary<string, Seen> views = [];
+    readonly Pace keys = new(Limits.Keys, clock);
 
     /// <summary>In which rooms the players here are.</summary>
     readonly ConcurrentDictionary<string, (string Room, Visit Visit)> inside = [];
@@ -45,6 +46,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, TimeProvider
         {
             Sought?.Invoke();
             Check(seek);
+            if (seek is { How: not Seeking.Rejoin, Name: { } name } && InRoom.IsNamedByKey(name)) keys.Wait(players.PlaceOf(who));
             return await Seek(await Visit(who, seek.Guest), Place(seek.Guest), seek);
         });
         desk.Answers<LeaveRoom, bool>(async (who, leave) =>

@@ -5,10 +5,13 @@ using Orleans.Concurrency;
 namespace Velmora.Server;
 
 /// <summary>What one knows of a room without being in it.</summary>
+/// <param name="Sign">What strangers call it; another than its name, if that is its key.</param>
 /// <param name="Number">Of the room's last change: what is older isn't believed.</param>
 [GenerateSerializer, Immutable]
-sealed record Sight(string Name, long Number, bool IsClosed, bool IsVisible, bool IsFiltered, int MaxPlayers, Properties Listed, Seat[] Seats, KeptSeat[] Kept)
+sealed record Sight(string Name, string Sign, long Number, bool IsClosed, bool IsVisible, bool IsFiltered, int MaxPlayers, Properties Listed, Seat[] Seats, KeptSeat[] Kept)
 {
+    public bool IsLocked => Sign != Name;
+
     public Seat? Of(string user) => Array.Find(Seats, s => s.User == user);
 }
 
@@ -45,7 +48,7 @@ interface ISearches : IGrainWithStringKey
 
     Task<View> Look();
 
-    /// <summary>The rooms in which players are, "" for none.</summary>
+    /// <summary>The rooms in which players are, "" for none, and for one that has a key.</summary>
     Task<string[]> Find([Immutable] string[] players);
 }
 
@@ -186,7 +189,7 @@ sealed class Searches(RoomStore store) : Grain, ISearches
     {
         var made = NewRoom.By(seek);
         var (name, options) = (Guid.NewGuid().ToString(), made.Options);
-        return rooms[name] = new(new(name, 0, false, options.IsVisible && seek.How == Seeking.JoinRandomOrCreate, made.IsFiltered, options.MaxPlayers, options.Listed(options.Properties), [], [])) { New = made };
+        return rooms[name] = new(new(name, name, 0, false, options.IsVisible && seek.How == Seeking.JoinRandomOrCreate, made.IsFiltered, options.MaxPlayers, options.Listed(options.Properties), [], [])) { New = made };
     }
 
     Room? Find(string who, RoomSearch search, string[] friends, string[] refused)
@@ -198,7 +201,7 @@ sealed class Searches(RoomStore store) : Grain, ISearches
             if (seats.GetValueOrDefault(friend)?.Find(r => r.Sight.Kept.Contains(new(who, friend)) && !refused.Contains(r.Sight.Name)) is { } kept) return kept;
         }
         var filter = search.Filter == null ? null : new RoomFilter(search.Filter);
-        var open = rooms.Values.Where(r => r.Sight.IsVisible && r.Sight.IsFiltered == (filter != null) && (search.MaxPlayers == 0 || r.Sight.MaxPlayers == search.MaxPlayers)
+        var open = rooms.Values.Where(r => r.Sight is { IsVisible: true, IsLocked: false } && r.Sight.IsFiltered == (filter != null) && (search.MaxPlayers == 0 || r.Sight.MaxPlayers == search.MaxPlayers)
             && r.HasSeats(who, friends) && (r.Coming.Count > 0 || Array.Exists(r.Sight.Seats, s => !s.IsAway)) && r.Sight.Of(who) == null && !refused.Contains(r.Sight.Name));
         return filter != null ? filter.Find(open, r => r.Sight.Listed) : open.FirstOrDefault(r => search.Fits(r.Sight.Listed));
     }
@@ -208,7 +211,7 @@ sealed class Searches(RoomStore store) : Grain, ISearches
         if (!isSeenAnew) return Task.FromResult(view);
         isSeenAnew = false;
         var all = rooms.Values.Select(r => r.Sight).Where(r => r.Number > 0).ToArray();
-        RoomEntry[] list = [.. all.Where(r => r is { IsVisible: true, IsFiltered: false }).Take(Most).Select(r => new RoomEntry(r.Name, r.Seats.Length, r.MaxPlayers, false, r.Listed))];
+        RoomEntry[] list = [.. all.Where(r => r is { IsVisible: true, IsFiltered: false }).Take(Most).Select(r => new RoomEntry(r.Sign, r.Seats.Length, r.MaxPlayers, false, r.Listed))];
         bool isSame = view.Rooms.Length == list.Length && list.Zip(view.Rooms).All(both => both.First.IsSame(both.Second));
         return Task.FromResult(view = new([Count("", isFiltered: false), Count("customSqlLobby", isFiltered: true)], isSame ? view.Number : Math.Max(view.Number + 1, store.Now), list));
 
@@ -220,5 +223,5 @@ sealed class Searches(RoomStore store) : Grain, ISearches
     }
 
     public Task<string[]> Find(string[] players) =>
-        Task.FromResult(Array.ConvertAll(players, p => seats.GetValueOrDefault(p)?.Find(r => !r.Sight.Of(p)!.IsAway)?.Sight.Name ?? ""));
+        Task.FromResult(Array.ConvertAll(players, p => seats.GetValueOrDefault(p)?.Find(r => !r.Sight.Of(p)!.IsAway)?.Sight is { IsLocked: false } sight ? sight.Name : ""));
 }

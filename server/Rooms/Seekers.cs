@@ -9,6 +9,9 @@ static class Seekers
     public static bool Fits(this RoomSearch search, Properties listed) =>
         search.Filter != null ? new RoomFilter(search.Filter).Holds(listed) : search.Expected is not { } expected || expected.All(e => Equals(listed[e.Key], e.Value));
 
-    /// <summary>What others see of a room before they enter.</summary>
-    public static Properties Listed(this RoomOptions options, Properties properties) => [.. properties.Where(p => options.LobbyProperties.Contains(p.Key))];
+    static readonly string hidden = new('*', InRoom.KeyLength);
+
+    /// <summary>What others see of a room before they enter: that it has a key, but not which.</summary>
+    public static Properties Listed(this RoomOptions options, Properties properties) =>
+        [.. properties.Where(p => options.LobbyProperties.Contains(p.Key)).Select(p => p.Key == InRoom.Lock.Name && InRoom.IsLocked(properties) ? new(p.Key, hidden) : p)];
 }

@@ -30,6 +30,9 @@ sealed class Players
     /// <summary>An account's last connection has gone. Whoever comes back at that moment enters after it.</summary>
     public event Action<string>? Gone;
 
+    /// <summary>The address from which a player comes.</summary>
+    public string PlaceOf(string account) => connections.GetValueOrDefault(account)?.Values.FirstOrDefault()?.From ?? account;
+
     public bool IsHere(string account) => connections.ContainsKey(account);
 
     public void Entered(Visitor visitor, string account, string session)

@@ -4,11 +4,11 @@ namespace Velmora.Client.Lobby;
 
 /// <summary>A custom room as the list shows it.</summary>
 /// <param name="Name">null: its master gave it none</param>
-/// <param name="Key">six digits; empty: anybody may enter</param>
+/// <param name="IsLocked">only who has its key may enter</param>
 /// <param name="Since">when its match began, in Unix milliseconds; 0: it waits for players</param>
-public readonly record struct Door(string Room, int Number, string? Name, string Key, long Since, int Players, int MaxPlayers)
+public readonly record struct Door(string Room, int Number, string? Name, bool IsLocked, long Since, int Players, int MaxPlayers)
 {
-    public const int KeyLength = 6, Most = 31;
+    public const int Most = 31;
 
     public bool IsRunning => Since > 0;
 
@@ -20,18 +20,13 @@ public readonly record struct Door(string Room, int Number, string? Name, string
         foreach (var room in rooms.Take(Most))
         {
             var has = room.Properties;
-            var door = new Door(room.Name, ++number, has.Has(InRoom.Title) ? has.Get(InRoom.Title) : null, KeyOf(room), has.Get(InRoom.Begun), room.PlayerCount, room.MaxPlayers);
+            var door = new Door(room.Name, ++number, has.Has(InRoom.Title) ? has.Get(InRoom.Title) : null, InRoom.IsLocked(has), has.Get(InRoom.Begun), room.PlayerCount, room.MaxPlayers);
             if (door.IsRunning) doors.Add(door);
             else doors.Insert(0, door);
         }
         return doors;
     }
 
-    /// <summary>The room with this key; empty when there is none.</summary>
-    public static string GetRoomName(IEnumerable<RoomEntry> rooms, string key) => rooms.FirstOrDefault(room => KeyOf(room) == key)?.Name ?? "";
-
-    static string KeyOf(RoomEntry room) => room.Properties.Get(InRoom.Lock) is { Length: KeyLength } key ? key : "";
-
     /// <summary>Keys are six digits, nothing else.</summary>
-    public static bool IsKey(string text) => text.Length == KeyLength && text.All(char.IsAsciiDigit);
+    public static bool IsKey(string text) => text.Length == InRoom.KeyLength && text.All(char.IsAsciiDigit);
 }

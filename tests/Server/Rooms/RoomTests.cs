@@ -106,6 +106,36 @@ public sealed class RoomTests
     }
 
     [Fact]
+    public async Task A_locked_room_opens_by_its_key_alone()
+    {
+        const string key = "271828";
+        await using var server = await TestServer.Start();
+        await using var cats = new RoomCats();
+        var (mimi, tom) = (await cats.Enter("Mimi", server.Address), await cats.Enter("Tom", server.Address));
+        mimi.Connect();
+        tom.Connect();
+        await cats.Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
+        mimi.Client.CreateRoom(InRoom.NameBy(key), new(10) { Properties = new() { { InRoom.Lock, key } }, LobbyProperties = InRoom.ShownInList });
+        await cats.Until(() => mimi.Client.InRoom);
+        tom.Client.JoinLobby();
+        await cats.Until(() => tom.Listed.Count > 0);
+        tom.Client.FindFriends(mimi.Id);
+        await cats.Until(() => tom.Found.Count > 0);
+        var listed = tom.Listed[0];
+        Assert.True(InRoom.IsLocked(listed.Properties));
+        Assert.DoesNotContain(key, CloudJson.Write(tom.Found).GetRawText() + CloudJson.Write(listed).GetRawText());
+
+        tom.Client.JoinRandomRoom(new(0, Expected: listed.Properties));
+        await cats.Until(() => cats.Log.Contains("Tom: finds no room, GameDoesNotExist"));
+        tom.Client.JoinRoom(listed.Name);
+        await cats.Until(() => cats.Log.Contains("Tom: can't join, GameDoesNotExist"));
+        tom.Client.CreateRoom(InRoom.NameBy(key), new(10));
+        await cats.Until(() => cats.Log.Contains("Tom: can't make the room, GameIdAlreadyExists"));
+        tom.Client.JoinRoom(InRoom.NameBy(key));
+        await cats.Until(() => tom.Client.InRoom && mimi.Room.PlayerCount == 2);
+    }
+
+    [Fact]
     public async Task Rooms_are_seen_from_outside()
     {
         await using var server = await TestServer.Start();
