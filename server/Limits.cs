@@ -1,3 +1,6 @@
+using System.Runtime.InteropServices;
+using System.Text.Json;
+
 namespace Velmora.Server;
 
 /// <param name="AtOnce">so often without waiting, for who has been quiet before</param>
@@ -15,8 +18,21 @@ static class Limits
     /// <summary>Of an account, over all its connections to a machine.</summary>
     public static readonly Rate Calls = new(30, 300);
 
-    /// <summary>From one address, by those who aren't signed in; a whole school may come from there.</summary>
-    public static readonly Rate StrangersCalls = new(100, 3000);
+    /// <summary>From one address; a whole school may come from there.</summary>
+    public static readonly Rate CallsOfHouse = new(1000, 10_000), StrangersCalls = new(100, 3000);
+
+    /// <summary>Bytes of a call and its answer: longer ones count for several.</summary>
+    public const int SizeOfCall = 16 << 10;
+
+    /// <summary>Kilobytes that are written to the disk, of an account and from an address: 2 GB in an evening.</summary>
+    public static readonly Rate Stored = new(16, 4 << 10), StoredOfHouse = new(100, 100 << 10);
+
+    /// <summary>Connections at a time.</summary>
+    public const int ConnectionsOfAccount = 10, ConnectionsOfHouse = 1000;
+
+    /// <summary>Bytes that wait until a player takes them, and all at one address; and how long each waits.</summary>
+    public const int Undelivered = 4 << 20, UndeliveredToHouse = 32 << 20;
+    public static readonly TimeSpan LongestDelivery = TimeSpan.FromSeconds(30);
 
     /// <summary>From one address.</summary>
     public static readonly Rate NewAccounts = new(0.1, 300, LongestWait: 0);
@@ -25,6 +41,7 @@ static class Limits
     public static readonly Dictionary<string, Rate> Slower = new()
     {
         [nameof(SendMessage)] = new(2, 50),
+        [nameof(AskFriendship)] = new(0.2, 50),
         [nameof(SetPresence)] = new(5, 30),
         [nameof(AddStatistics)] = new(1 / 60.0, 10, LongestWait: 0),        // one for each match
         [nameof(EnterMatch)] = new(2, 30),
@@ -33,6 +50,9 @@ static class Limits
         [nameof(SeekRoom)] = new(5, 30),
         [nameof(WriteRoom)] = new(10, 100),
     };
+
+    /// <summary>Lines in a conversation that is open to all; and how often a machine hands one to somebody, over all of them.</summary>
+    public static readonly Rate Spoken = new(30, 300), Heard = new(20_000, 100_000);
 
     /// <summary>Of rooms, from one address: nobody finds one by trying.</summary>
     public static readonly Rate Keys = new(0.1, 50);
@@ -48,13 +68,16 @@ static class Limits
     public const int LargestCall = 256 << 10;
 
     /// <summary>Characters of all rows that one search gives.</summary>
-    public const int LargestAnswer = 8 << 20;
+    public const int LargestAnswer = 2 << 20;
 
     /// <summary>Of rows in one call.</summary>
     public const int Changes = 30;
 
     /// <summary>Conditions and orders of a search, and values in a list of one.</summary>
     public const int Conditions = 10, Listed = 500;
+
+    /// <summary>Rows that a search may pass over.</summary>
+    public const int Skipped = 10_000;
 
     // ---- rooms; how much they hold stands in Properties
 
@@ -70,6 +93,8 @@ static class Limits
 
     public const int Nickname = 31, Avatar = 500, Message = 1000, RoomName = 60;
     public const int PresenceKeys = 10, PresenceText = 200;
+
+    public static int SizeOf(JsonElement json) => json.ValueKind == JsonValueKind.Undefined ? 0 : JsonMarshal.GetRawUtf8Value(json).Length;
 
     /// <summary>A text that others see: neither longer nor empty, and without characters that break lines or can't be stored.</summary>
     public static string Check(string text, int longest, string what) =>

@@ -35,6 +35,8 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// <summary>Tables, web and answers get ready beside each other: the game waits for them.</summary>
     public static async Task<VelmoraServer> Start(ServerOptions options)
     {
+        var write = options.Log;
+        options = options with { Log = text => write(LogLine.Of(text)) };
         var database = Database.At(options.Database);
         var (desk, players) = (new Desk(database, options.Clock, options.Log), new Players(new(database), database));
         var building = Task.Run(() => Build(options, desk, players));
@@ -84,7 +86,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         builder.Services.AddRoutingCore();
         builder.Services.AddSignalR(o => (o.MaximumReceiveMessageSize, o.MaximumParallelInvocationsPerClient) = (Limits.LargestCall, 10))
             .AddJsonProtocol(o => CloudJson.Set(o.PayloadSerializerOptions));
-        builder.Services.AddSingleton(desk).AddSingleton(players).AddSingleton<IHostLifetime, Lifetime>();
+        builder.Services.AddSingleton(desk).AddSingleton(players).AddSingleton(players.Deliveries).AddSingleton<IHostLifetime, Lifetime>();
         var web = builder.Build();
         web.UseForwardedHeaders(new() { ForwardedHeaders = ForwardedHeaders.XForwardedFor });        // believed of a program on this machine only
         web.UseRouting();
@@ -100,9 +102,10 @@ public sealed class VelmoraServer : IAsyncDisposable
         var friendships = new Friendships(database, records, players, presences, platforms);
         friendships.Open(desk);
         records.Open(desk);
-        records.Checks["BattlePassForm"] = new Seasons(options.Clock).Check;
+        records.Demand("UserForm", Names.Check);
+        records.Demand("BattlePassForm", new Seasons(options.Clock).Check);
         new Accounts(database, records, ids, players, options.Clock, platforms).Open(desk);
-        new Conversations(database, records, players, ids, options.Clock).Open(desk);
+        new Conversations(database, records, players, ids, options.Clock).Open(desk, friendships);
         new Leaderboard(database, records).Open(desk);
         new Deeds(records, ids, options.Clock).Open(desk);
         new GiftCodes(records, options.Clock).Open(desk);

@@ -111,6 +111,7 @@ public partial class MenuManager
     {
         Changed?.Invoke();
         if (!IsMaster) return;
+        calm = Calm;
         var (room, has) = (Room!, Room!.Properties);
         (isFillAi, isClone) = (has.Get(InRoom.HasBots), has.Get(InRoom.AreClones));          // what the last one has chosen
         if (!IsTeamMode(modeType)) return;

@@ -11,8 +11,13 @@ public partial class MenuManager
 
     public float matchTime = 1;
     int maxMatchingTime = 100, expectMatchingTime, quickStartCount, quickMatchMode = -1;
+
     float gameStartTimeout = LadderGrace;
     int shownSecond = -1;
+
+    /// <summary>Seconds in which a new master hears what the last one has still said, and after which nobody waits for who hasn't said who he is.</summary>
+    const float Calm = 1, Introduced = 3;
+    float calm, silence, due = float.MaxValue;
 
     void Wait(float time)
     {
@@ -29,7 +34,12 @@ public partial class MenuManager
             shownSecond = (int)matchTime;
             PopUp.UpdateContent(modeType == MatchModeType.AIMatching ? BotSearchText(shownSecond) : SearchText(shownSecond, players), matchTime);
         }
-        if (Room != null && IsTeamMode(modeType)) WaitForOthers(players);
+        silence = Room == null || CheckPlayerPropertiesReady() ? 0 : silence + time;
+        calm -= time;
+        if (Room != null && IsTeamMode(modeType))
+        {
+            if (calm <= 0) WaitForOthers(players);
+        }
         else if (modeType == MatchModeType.AIMatching && matchTime > maxMatchingTime) StartGame();
         else if (modeType == MatchModeType.LadderMatching && players >= Full)
         {
@@ -47,12 +57,12 @@ public partial class MenuManager
         }
         var has = Room!.Properties;
         int level = has.Get(InRoom.Level, 1), open = has.Get(InRoom.Openness);
-        bool isOver = matchTime > maxMatchingTime;
-        if (players >= Full && CheckPlayerPropertiesReady()) StartGame();
+        bool isOver = matchTime > maxMatchingTime, areKnown = silence is 0 or > Introduced;
+        if (players >= Full && areKnown) StartGame();
         else if (level <= 2)
         {
             if (players == 5 && isOver) OpenRoom(1);
-            else if (isOver && open != 1 && (level == 1 || players == 4) && CheckPlayerPropertiesReady()) StartGame();
+            else if (isOver && open != 1 && (level == 1 || players == 4) && areKnown) StartGame();
             else if (players == 3 && open == 0) OpenRoom(2);
         }
         if (matchTime <= quickStartCount || !isMatching) return;
@@ -81,6 +91,7 @@ public partial class MenuManager
     public void StartGame(bool playSound = false)
     {
         if (playSound) GUISoundManager.Instance?.PlayCommonButtonClick();
+        if (!IsMaster) Lead();
         if (!IsMaster || Room!.Properties.Get(InRoom.HasBegun)) return;
         if (modeType == MatchModeType.CreateRoom && (CountTeam(0) != TeamSize || CountTeam(1) != TeamSize))
         {
@@ -99,6 +110,16 @@ public partial class MenuManager
         Begin();
     }
 
+    /// <summary>It is time to begin, and the master doesn't: then another has to.</summary>
+    void Lead()
+    {
+        if (!isMatching || !IsTeamMode(modeType) || Room == null) return;
+        due = Math.Min(due, matchTime + Introduced);
+        if (matchTime < due) return;
+        due = float.MaxValue;
+        Client!.Lead();
+    }
+
     /// <summary>A custom room isn't full: its master is asked whether to begin all the same, which the given call does.</summary>
     public event Action<Action>? Unbalanced;
 
@@ -114,7 +135,7 @@ public partial class MenuManager
     /// <summary>Few players are about: bots take the empty seats after a while.</summary>
     public void QuickStartGame()
     {
-        if (lobbyPlayerCount > FewInLobby || !IsMaster) return;
+        if (lobbyPlayerCount > FewInLobby) return;
         int players = GetPlayerCount(), played = Player.totalField, level = Player.qualifyingLevel;
         bool isTrio = Room!.Players.LastOrDefault(LeadsTeam)?.Properties.Get(InPlayer.Friends).Length == 2;
         var quick = new QuickStart(Player.quickMatchConfig, chance);
@@ -122,6 +143,11 @@ public partial class MenuManager
         if (quickMatchMode is < 0 or > 2) return;
         int wait = quick.Time(quickMatchMode, played, level, players, isTrio);
         if (players == 4 ? modeType == MatchModeType.Matching && isTrio || matchTime <= wait : matchTime < wait) return;
+        if (!IsMaster)
+        {
+            Lead();
+            return;
+        }
         (Player.quickMatchMode, Player.quickMatchNumber) = (quickMatchMode, Player.quickMatchMode == quickMatchMode ? Player.quickMatchNumber + 1 : 0);
         StartGame();
     }

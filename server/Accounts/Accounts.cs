@@ -55,7 +55,7 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         desk.Changes<SaveUser, User>(async (who, change, work) =>
         {
             var set = new Dictionary<string, JsonElement>();
-            if (change.Nickname != null) set["nickname"] = CloudJson.Write(Limits.Check(change.Nickname, Limits.Nickname, "a name"));
+            if (change.Nickname != null) set["nickname"] = CloudJson.Write(Names.Check(change.Nickname));
             if (change.Avatar is { Length: > 0 }) Limits.Check(change.Avatar, Limits.Avatar, "a picture's address");
             if (change.Avatar != null) set["avatar"] = CloudJson.Write(change.Avatar);
             var row = await records.Lock(work, Users, who, who);

@@ -14,20 +14,32 @@ sealed class Conversations(Database database, Records records, Players players, 
     const int Most = 100, KeptInRooms = 1000;
 
     readonly ConcurrentDictionary<string, ConcurrentDictionary<string, bool>> rooms = [];
-    readonly ConcurrentDictionary<string, bool> listening = [];
+
+    /// <summary>Who listens, with those whom he has blocked.</summary>
+    readonly ConcurrentDictionary<string, HashSet<string>> listening = [];
+
+    /// <summary>Thousands say more than anybody reads. What they don't hear stands in the list.</summary>
+    readonly Pace spoken = new(Limits.Spoken, clock), heard = new(Limits.Heard, clock);
 
     /// <param name="Members">Of a conversation that isn't open to all.</param>
     sealed record Said(ChatMessage Message, string[] Members);
 
     sealed record Numbered(string Id, long Revision, string Data);
 
-    public void Open(Desk desk)
+    public void Open(Desk desk, Friendships friendships)
     {
+        friendships.Blocked += (who, other, isBlocked) =>
+        {
+            if (!listening.TryGetValue(who, out var blocked)) return;
+            lock (blocked)
+                if (isBlocked) blocked.Add(other);
+                else blocked.Remove(other);
+        };
         players.Gone += Close;
         players.News.Hear<Said>(Pass);
         desk.Answers<OpenChat, ConversationState[]>(async (who, _) =>
         {
-            listening[who] = true;
+            listening[who] = [.. await friendships.BlockedBy(who)];
             var rows = await database.Read(c => c.QueryAsync<Numbered>("""
                 select talk.id, talk.revision, member.data from record member join record talk on talk.class = '_Conversation' and talk.id = member.data->>'conversation'
                 where member.class = '_Member' and member.owner = @who
@@ -110,6 +122,9 @@ sealed class Conversations(Database database, Records records, Players players, 
         string[] members = isTransient ? [] : await work.All<string>("select owner from record where class = '_Member' and id > @from and id < @to",
             new { from = talk.Id + ":", to = talk.Id + ";" });
         if (!isTransient && !members.Contains(who)) throw NotHere();
+        if (isTransient && !spoken.IsOn(talk.Id)) throw new CloudException(Refused.TooOften, "too many speak at once");
+        foreach (string other in members)
+            if (other != who && await Friendships.HasBlocked(work, other, who)) throw new CloudException(Refused.Forbidden, "this player doesn't want to hear that");
         long number = talk.Revision - 1;
         var conversation = new Conversation(talk.Id, known["name"].GetString()!, isTransient);
         var row = (await records.Insert(work, Message, Name(talk.Id, number), talk.Id, new Fields { ["from"] = who, ["text"] = send.Text }, isOnly: false))!;
@@ -129,9 +144,15 @@ sealed class Conversations(Database database, Records records, Players players, 
     /// <summary>Each machine knows who of its players is in a room.</summary>
     void Pass(Said said)
     {
-        var message = said.Message;
-        foreach (var player in message.Conversation.IsTransient ? rooms.GetValueOrDefault(message.Conversation.Id)?.Keys ?? [] : said.Members)
-            if (player != message.From && listening.ContainsKey(player)) players.TellHere(player, new MessageNotice(message));
+        var (message, isOpen) = (said.Message, said.Message.Conversation.IsTransient);
+        string[] to = [.. (isOpen ? rooms.GetValueOrDefault(message.Conversation.Id)?.Keys ?? [] : said.Members).Where(player => player != message.From && Hears(player, message.From))];
+        if (to.Length > 0 && (!isOpen || heard.IsOn("", to.Length))) players.TellHere(to, new MessageNotice(message));
+    }
+
+    bool Hears(string who, string other)
+    {
+        if (!listening.TryGetValue(who, out var blocked)) return false;
+        lock (blocked) return !blocked.Contains(other);
     }
 
     async Task<ChatMessage[]> List(string who, ListMessages list)

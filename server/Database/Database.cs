@@ -59,6 +59,12 @@ abstract class Database : IAsyncDisposable
     /// <summary>How a parameter that holds JSON is written in a statement.</summary>
     public abstract string Json(string parameter);
 
+    /// <summary>A field's number; null for what is none.</summary>
+    public abstract string Number(string field);
+
+    /// <summary>This fault is over sometime: whoever asks again then gets what he asked for.</summary>
+    public virtual bool Passes(Exception fault) => fault is DbException { IsTransient: true };
+
     public abstract Task<DbConnection> Open();
 
     public async Task<T> Read<T>(Func<DbConnection, Task<T>> work)
@@ -119,6 +125,9 @@ sealed class Work(DbConnection connection, DbTransaction transaction, Database d
     readonly List<Action> after = [];
 
     public string Json(string parameter) => database.Json(parameter);
+
+    /// <summary>Characters that players have written to the disk with it.</summary>
+    public int Written { get; set; }
 
     public Task<int> Execute(string sql, object? values = null) => connection.ExecuteAsync(sql, values, transaction);
 

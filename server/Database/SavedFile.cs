@@ -43,15 +43,25 @@ sealed class SavedFile(string file, string place)
         catch (SqliteException fault) when (fault.SqliteErrorCode is Corrupt or NoDatabase) { return false; }
     }
 
-    /// <summary>A copy that breaks off leaves the earlier one.</summary>
+    /// <summary>Bytes that a copy leaves free: players write on.</summary>
+    const long Spare = 256 << 20;
+
+    /// <summary>A copy that doesn't fit, or breaks off, leaves the earlier one and nothing else.</summary>
     public async Task Copy()
     {
         if (File.Exists(Copied) && DateTime.UtcNow - File.GetLastWriteTimeUtc(Copied) < copyAfter) return;
         string next = Copied + ".next";
         File.Delete(next);
+        long size = new[] { file, file + "-wal" }.Where(File.Exists).Sum(part => new FileInfo(part).Length), free = new DriveInfo(Path.GetDirectoryName(file)!).AvailableFreeSpace;
+        if (free < size + Spare) throw new IOException($"it needs {size >> 20} MB, and of {free >> 20} MB that are free {Spare >> 20} MB stay so");
         await using var connection = new SqliteConnection(place);
         await connection.OpenAsync();
-        await connection.ExecuteAsync("vacuum into @next", new { next });
+        try { await connection.ExecuteAsync("vacuum into @next", new { next }); }
+        catch (SqliteException)                     // others have filled the disk meanwhile
+        {
+            File.Delete(next);
+            throw;
+        }
         File.Move(next, Copied, overwrite: true);
     }
 }

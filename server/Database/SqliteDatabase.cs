@@ -23,6 +23,13 @@ sealed class SqliteDatabase : Database
 
     public override string Json(string parameter) => parameter;
 
+    public override string Number(string field) => $"case when json_type(data, '$.{field}') in ('integer', 'real') then data->>'{field}' end";
+
+    /// <summary>Also a disk that is full, or that can't be read for a moment.</summary>
+    public override bool Passes(Exception fault) => fault is SqliteException { SqliteErrorCode: Busy or Locked or Unreadable or Full } || base.Passes(fault);
+
+    const int Busy = 5, Locked = 6, Unreadable = 10, Full = 13;
+
     public override async Task<DbConnection> Open()
     {
         ObjectDisposedException.ThrowIf(isClosed, this);

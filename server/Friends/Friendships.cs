@@ -16,6 +16,13 @@ sealed class Friendships(Database database, Records records, Players players, Pr
     sealed record PresenceChange(string Machine, string Player, SetPresence Change, bool IsKnown = false);
     sealed record Arrival(string Machine);
 
+    /// <summary>Somebody doesn't want to hear another any more, or does again.</summary>
+    public event Action<string, string, bool>? Blocked;
+
+    public static Task<bool> HasBlocked(Work work, string who, string other) => Has(work, Block, who, other);
+
+    public Task<string[]> BlockedBy(string who) => database.Read(async c => (await c.QueryAsync<string>("select data->>'other' from record where class = '_Block' and owner = @who", new { who })).ToArray());
+
     public void Open(Desk desk)
     {
         desk.Answers<ListFriends, FriendRecord[]>((who, list) => Linked(Friend, who, list.From, list.Limit));
@@ -62,6 +69,7 @@ sealed class Friendships(Database database, Records records, Players players, Pr
         desk.Changes<EndFriendship, bool>((who, end, work) => End(work, who, end.Friend));
         desk.Changes<BlockPlayer, bool>(async (who, block, work) =>
         {
+            work.AfterCommit(() => Blocked?.Invoke(who, block.Player, block.IsBlocked));
             if (!block.IsBlocked) return await Unlink(work, Block, who, block.Player);
             await Unlink(work, Wish, who, block.Player);
             await End(work, who, block.Player);
@@ -134,13 +142,18 @@ sealed class Friendships(Database database, Records records, Players players, Pr
         finally { telling.Release(); }
     }
 
-    Task<FriendRecord[]> Linked(string kind, string who, int from, int limit) => Users("""
-        id in (select data->>'other' from record where class = @kind and owner = @who order by created, id limit @limit offset @from)
-        """, new { kind, who, from = Math.Max(from, 0), limit = Math.Clamp(limit, 0, Most), Most });
+    /// <summary>The oldest first; but whoever hasn't played lately stands behind those who have, however many have come only to ask.</summary>
+    Task<FriendRecord[]> Linked(string kind, string who, int from, int limit) => Read($"""
+        select other.id, other.owner, other.created, other.updated, other.data from record link join record other on other.class = '_User' and other.id = link.data->>'other'
+        where link.class = @kind and link.owner = @who
+        order by {(kind == Wish ? "exists (select 1 from record seat where seat.class = '_Seat' and seat.owner = other.id) desc, " : "")}link.created, link.id limit @limit offset @from
+        """, new { kind, who, from = Math.Max(from, 0), limit = Math.Clamp(limit, 0, Most) });
 
-    Task<FriendRecord[]> Users(string which, object values) => database.Read(async connection =>
+    Task<FriendRecord[]> Users(string which, object values) => Read($"select id, owner, created, updated, data from record where class = '_User' and {which} limit @Most", values);
+
+    Task<FriendRecord[]> Read(string query, object values) => database.Read(async connection =>
     {
-        var rows = await connection.QueryAsync<Stored>($"select id, owner, created, updated, data from record where class = '_User' and {which} limit @Most", values);
+        var rows = await connection.QueryAsync<Stored>(query, values);
         return rows.Select(row =>
         {
             var (isOnline, keys) = presences.Of(row.Id);

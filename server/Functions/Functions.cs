@@ -10,7 +10,7 @@ sealed class Functions(Records records, Ids ids, TimeProvider clock, Edition edi
     public void Open(Desk desk)
     {
         var credit = new CreditScores(records, ids, clock);
-        records.Checks["CreditScoreForm"] = credit.Check;
+        records.Demand("CreditScoreForm", credit.Check);
         var functions = new Dictionary<string, Function>
         {
             ["changeVoucher"] = new Vouchers(records, ids, clock).Change,

@@ -26,17 +26,17 @@ sealed class Receipts(Database database, Records records, Ids ids, TimeProvider 
         });
         desk.Answers<ListPaid, string[]>((who, _) => database.Read(async c =>
             (await c.QueryAsync<string>("select data->>'key' from record where class = '_Receipt' and owner = @who order by created, id", new { who })).ToArray()));
-        records.Checks["MonthlyCardForm"] = async (work, owner, before, after) =>
+        records.Demand("MonthlyCardForm", async (work, owner, before, after) =>
         {
             DateTime old = End(before), end = End(after), now = clock.GetUtcNow().UtcDateTime + Beijing;
             if (end <= old) return;
             if (end > (old > now ? old : now) + LongestCard) throw new CloudException(Refused.Forbidden, "a card runs for 30 days");
             if (!await Use(work, owner, Products.MonthlyCard)) throw new CloudException(Refused.Forbidden, "nobody has paid for this card");
-        };
-        records.Checks["UserForm"] = async (work, owner, before, after) =>
+        });
+        records.Demand("UserForm", async (work, owner, before, after) =>
         {
             if (HasPack(after) && !HasPack(before) && !await Use(work, owner, Products.NoviceGiftPack)) throw new CloudException(Refused.Forbidden, "nobody has paid for this pack");
-        };
+        });
     }
 
     /// <summary>For the payment side: a payment that it reports twice counts once.</summary>

@@ -52,11 +52,8 @@ sealed class Relays : IDisposable, INetLogger
 
     public int Port => net.LocalPort;
 
-    /// <summary>The first line says it, the others are a list of calls. Before the thread runs the caller hears what is wrong.</summary>
-    void INetLogger.WriteNet(NetLogLevel level, string text, params object[] parts)
-    {
-        if (thread != null) log(string.Format(text, parts).Split('\n')[0]);
-    }
+    /// <summary>It speaks of packets that it doesn't understand, and anybody may send those. That a port is taken the caller hears.</summary>
+    void INetLogger.WriteNet(NetLogLevel level, string text, params object[] parts) { }
 
     public void Do(Action action)
     {

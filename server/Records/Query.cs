@@ -10,11 +10,14 @@ sealed partial class Query
     const int Page = 1000;
     const string Owner = "userId";
 
+    readonly Database database;
+    readonly Rights rights;
     readonly string where, order;
 
-    public Query(Search search, string who)
+    public Query(Database database, Search search, string who)
     {
-        var rights = Rights.Of(search.Class);
+        this.database = database;
+        rights = Rights.Of(search.Class);
         if (search.Conditions.Count > Limits.Conditions || search.Orders.Count > Limits.Conditions) throw Bad("these are too many conditions");
         if (!IsQuick(search, rights)) throw Bad($"every player has rows of {search.Class}: a search says whose userId it means");
         // It is one of our own names. As a parameter it would hide from the database which indexes fit.
@@ -29,7 +32,7 @@ sealed partial class Query
         order = string.Concat(search.Orders.Select(o => $"{Number(o.Field)} {(o.Descending ? "desc nulls last" : "asc nulls last")}, "));
         if (order.Length == 0) order = "created, ";         // with the id alone a database may go through the whole class in its order
         Values.Add("limit", Math.Clamp(search.Limit ?? Page, 0, Page));
-        Values.Add("skip", Math.Max(search.Skip, 0));
+        Values.Add("skip", Math.Clamp(search.Skip, 0, Limits.Skipped));
     }
 
     public DynamicParameters Values { get; } = new();
@@ -51,15 +54,19 @@ sealed partial class Query
             string[] all = CloudJson.Read<string[]>(value);
             return all.Length <= Limits.Listed ? $"{Column(condition.Field)} in {List(Values, name, all)}" : throw Bad("this list is too long");
         }
+        if (value.ValueKind is JsonValueKind.True or JsonValueKind.False)
+        {
+            Values.Add(name, value.GetRawText());
+            return Column(condition.Field).StartsWith("data") ? $"data->'{condition.Field}' = {database.Json("@" + name)}" : throw Bad("this is neither true nor false");
+        }
         object given = value.ValueKind switch
         {
             JsonValueKind.String => value.GetString()!,
-            JsonValueKind.True or JsonValueKind.False => value.GetBoolean(),
             JsonValueKind.Number => value.TryGetInt64(out long whole) ? whole : value.GetDouble(),
             _ => throw Bad("this can't be compared")
         };
         Values.Add(name, given);
-        string field = given switch { string => Column(condition.Field), bool => $"cast({Column(condition.Field)} as boolean)", _ => Number(condition.Field) };
+        string field = given is string ? Column(condition.Field) : Number(condition.Field);
         return $"{field} {(condition.How == Compare.AtLeast ? ">=" : "=")} @{name}";
     }
 
@@ -75,10 +82,11 @@ sealed partial class Query
         return $"({string.Join(", ", names)})";
     }
 
-    static string Number(string field)
+    /// <summary>In a ladder there are only numbers, and its index knows them by these words.</summary>
+    string Number(string field)
     {
         string column = Column(field);
-        return column.StartsWith("data") ? $"cast({column} as numeric)" : column;
+        return !column.StartsWith("data") ? column : rights.Ladder?.Contains(field) == true ? $"cast({column} as numeric)" : database.Number(field);
     }
 
     static string Column(string field) => field switch

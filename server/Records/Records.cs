@@ -16,8 +16,14 @@ sealed record Stored(string Id, string Owner, long Created, long Updated, string
 /// <summary>The players' records: reads them, and writes them within everybody's rights.</summary>
 sealed class Records(Database database, Ids ids, TimeProvider clock)
 {
+    readonly Dictionary<string, List<Func<Work, string, Values, Values, Task>>> checks = [];
+
     /// <summary>What else has to hold for a change of a class, asked with the row before and after it.</summary>
-    public Dictionary<string, Func<Work, string, Values, Values, Task>> Checks { get; } = [];
+    public void Demand(string className, Func<Work, string, Values, Values, Task> check)
+    {
+        if (!checks.TryGetValue(className, out var all)) checks[className] = all = [];
+        all.Add(check);
+    }
 
     long Now => clock.GetUtcNow().ToUnixTimeMilliseconds();
 
@@ -25,7 +31,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
     {
         desk.Answers<FindRows, RowData[]>(async (who, find) =>
         {
-            var query = new Query(find.Search, who);
+            var query = new Query(database, find.Search, who);
             return await database.Read(async connection =>
             {
                 var (rows, size) = (new List<RowData>(), 0);
@@ -39,7 +45,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         });
         desk.Answers<CountRows, int>((who, count) =>
         {
-            var query = new Query(count.Search, who);
+            var query = new Query(database, count.Search, who);
             return database.Read(c => c.ExecuteScalarAsync<int>(query.Count, query.Values));
         });
         desk.Changes<SaveRows, RowData?[]>((who, save, work) => Save(work, who, save.Changes, isPaid: save.Changes.Any(change => change.Add != null)));
@@ -114,7 +120,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
     {
         Values before = row.Fields, after = Merge(before, set, add);
         if (before.TryGetValue("userId", out var whose)) after["userId"] = whose;          // others take its word for whose row it is
-        if (Checks.TryGetValue(className, out var check)) await check(work, row.Owner, before, after);
+        foreach (var check in checks.GetValueOrDefault(className) ?? []) await check(work, row.Owner, before, after);
         return await Replace(work, className, row, after);
     }
 
@@ -133,6 +139,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
     public async Task<Stored> Replace(Work work, string className, Stored row, Values fields)
     {
         row = row with { Data = Text(className, fields), Updated = Math.Max(Now, row.Updated + 1) };
+        work.Written += row.Data.Length;
         await work.Execute($"update record set data = {work.Json("@Data")}, updated = @Updated where class = @className and id = @Id",
             new { row.Data, row.Updated, className, row.Id });
         return row;
@@ -164,7 +171,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         var fields = new Values(rights.Defaults);
         foreach (var (name, value) in given) fields[name] = value;
         if (className != "CompetitionInfoForm") fields["userId"] = CloudJson.Write(owner);
-        if (Checks.TryGetValue(className, out var check)) await check(work, owner, [], fields);
+        foreach (var check in checks.GetValueOrDefault(className) ?? []) await check(work, owner, [], fields);
         if (rights.Rows == Rows.Many && await work.First<int>("select count(*) from record where class = @className and owner = @owner", new { className, owner }) >= rights.Most)
             throw new CloudException(Refused.TooLarge, $"a player has {rights.Most} rows of {className} at most");
         return await Insert(work, className, ids.Next(), owner, fields, rights.Rows == Rows.OneEach);
@@ -174,6 +181,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
     {
         long now = Now;
         var row = new Stored(id, owner, now, now, Text(className, fields));
+        work.Written += row.Data.Length;
         int made = await work.Execute($"""
             insert into record (class, id, owner, slot, revision, created, updated, data)
             values (@className, @Id, @Owner, @slot, 1, @Created, @Created, {work.Json("@Data")}) on conflict do nothing
@@ -188,7 +196,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         bool may = rights.Writers switch
         {
             Writers.Owner => owner == who,
-            Writers.Team => change.Id == null || await Seats.Had(work, who, change.Id),
+            Writers.Team => change.Id == null ? owner == who : await Seats.Had(work, who, change.Id),
             Writers.Administrators => await IsAdministrator(work, who),
             _ => false
         };

@@ -72,7 +72,8 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
         foreach (var (name, value) in fields)
         {
             bool isOpen = Open == null ? !Fixed.Contains(name) || (isNew && Defaults.TryGetValue(name, out var first) && JsonElement.DeepEquals(value, first)) : !isNew && Open.Contains(name);
-            if (!isOpen) throw new CloudException(Refused.Forbidden, $"players don't write {name}");
+            if (!isOpen) throw new CloudException(Refused.Forbidden, "players don't write this field");
+            if (Ladder?.Contains(name) == true && value.ValueKind is not (JsonValueKind.Number or JsonValueKind.Undefined)) throw new CloudException(Refused.BadRequest, "a place on the ladder is a number");
         }
     }
 

@@ -9,6 +9,9 @@ sealed class HeldRoom
     /// <summary>Somebody whose connection was broken may still ask for changes: of so many characters, and for so many milliseconds.</summary>
     const int Kept = 60_000, KeptFor = 20_000;
 
+    /// <summary>Milliseconds in which a master can show that he does something.</summary>
+    const int Turn = 2500;
+
     public required string Name { get; init; }
 
     /// <summary>Only those who come from there see it: a region and a version of the game.</summary>
@@ -131,6 +134,9 @@ sealed class HeldRoom
         Add(new PropertiesWritten(0, seats, By: 0, Write: 0));
     }
 
+    /// <summary>Where strangers look for a match its master begins it. If he doesn't, whoever says so takes his place.</summary>
+    long masterSince = Environment.TickCount64;
+
     /// <summary>The master is always somebody who is there, if there is anybody.</summary>
     void Appoint()
     {
@@ -144,6 +150,11 @@ sealed class HeldRoom
             IsVisible = visible;
             IsSeenAnew = true;
             Add(new RoomShown(visible));
+        }
+        if (write.IsLead && IsFiltered && !Properties.Get(InRoom.HasBegun) && Environment.TickCount64 - masterSince > Turn && Master != by.Number)
+        {
+            (Master, masterSince) = (by.Number, Environment.TickCount64);
+            Add(new MasterMoved(Master));
         }
         if (write.Set is not { } set) return;
         var about = Members.Find(m => m.Number == write.Player);

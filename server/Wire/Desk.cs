@@ -10,6 +10,7 @@ sealed class Desk(Database database, TimeProvider clock, Action<string> log)
 
     readonly Dictionary<string, Replier> replies = [];
     readonly Pace calls = new(Limits.Calls, clock), strangersCalls = new(Limits.StrangersCalls, clock);
+    readonly Pace callsOfHouse = new(Limits.CallsOfHouse, clock), stored = new(Limits.Stored, clock), storedOfHouse = new(Limits.StoredOfHouse, clock);
     readonly Dictionary<string, Pace> slower = Limits.Slower.ToDictionary(s => s.Key, s => new Pace(s.Value, clock));
 
     /// <summary>What anybody may ask, signed in or not. Asked again on the same connection, it gets the same answer.</summary>
@@ -24,12 +25,13 @@ sealed class Desk(Database database, TimeProvider clock, Action<string> log)
     /// answer is given again and nothing is changed.
     /// </summary>
     public void Changes<TRequest, TReply>(Func<string, TRequest, Work, Task<TReply>> change) where TRequest : IChange<TReply> =>
-        replies[typeof(TRequest).Name] = (visitor, envelope) =>
+        replies[typeof(TRequest).Name] = async (visitor, envelope) =>
         {
+            var wait = TimeSpan.Zero;
             var request = Read<TRequest>(envelope);
             var kept = Limits.Paid.Contains(envelope.Name) ? Limits.PaidAnswersKept : Limits.AnswersKept;
             var key = new { account = SignedIn(visitor, envelope), request = envelope.Number.ToString("N"), until = (clock.GetUtcNow() + kept).ToUnixTimeMilliseconds() };
-            return database.Change(async work =>
+            var given = await database.Change(async work =>
             {
                 if (await work.Execute("insert into answer (account, request, at) values (@account, @request, @until) on conflict do nothing", key) == 0)
                     return JsonSerializer.Deserialize<Answer>((await work.First<string>("select reply from answer where account = @account and request = @request", key))!, CloudJson.Options)!;
@@ -42,10 +44,14 @@ sealed class Desk(Database database, TimeProvider clock, Action<string> log)
                     work.Forget();
                     answer = Refusal(refusal);
                 }
-                await work.Execute("update answer set reply = @reply where account = @account and request = @request",
-                    new { key.account, key.request, reply = JsonSerializer.Serialize(answer, CloudJson.Options) });
+                string reply = JsonSerializer.Serialize(answer, CloudJson.Options);
+                await work.Execute("update answer set reply = @reply where account = @account and request = @request", new { key.account, key.request, reply });
+                double size = (work.Written + reply.Length) / 1024.0;
+                wait = Longer(stored.Wait(key.account, size), storedOfHouse.Wait(visitor.From, size));
                 return answer;
             });
+            await Task.Delay(wait);
+            return given;
         };
 
     public Task<Answer> Call(Visitor visitor, Envelope envelope) => visitor.Join(envelope.Number, () => Reply(visitor, envelope));
@@ -55,25 +61,41 @@ sealed class Desk(Database database, TimeProvider clock, Action<string> log)
         long start = Stopwatch.GetTimestamp();
         try
         {
+            if (!replies.TryGetValue(envelope.Name, out var reply)) throw new CloudException(Refused.NotFound, "this server doesn't know this question");
             if (Wait(visitor, envelope.Name) is { Ticks: > 0 } wait) await Task.Delay(wait);
-            return replies.TryGetValue(envelope.Name, out var reply) ? await reply(visitor, envelope)
-                : throw new CloudException(Refused.NotFound, "this server doesn't know " + envelope.Name);
+            var answer = await reply(visitor, envelope);
+            Weigh(visitor, Limits.SizeOf(envelope.Body) + Limits.SizeOf(answer.Result));
+            return answer;
         }
         catch (CloudException refusal) { return Refusal(refusal); }
         catch (Exception fault)
         {
             log($"{envelope.Name} of {visitor.Account ?? "nobody"} failed after {Stopwatch.GetElapsedTime(start).TotalMilliseconds:0} ms: {fault.GetType().Name} {fault.Message}");
-            bool passes = fault is System.Data.Common.DbException { IsTransient: true };
-            return Refusal(new(passes ? Refused.Later : Refused.Fault, "the server has failed"));
+            return Refusal(new(database.Passes(fault) ? Refused.Later : Refused.Fault, "the server has failed"));
         }
     }
 
     TimeSpan Wait(Visitor visitor, string name)
     {
         if (visitor.Account is not { } account) return strangersCalls.Wait(visitor.From);
-        var wait = calls.Wait(account);
-        return slower.TryGetValue(name, out var pace) && pace.Wait(account) is var longer && longer > wait ? longer : wait;
+        var wait = Longer(calls.Wait(account), callsOfHouse.Wait(visitor.From));
+        return slower.TryGetValue(name, out var pace) ? Longer(wait, pace.Wait(account)) : wait;
     }
+
+    /// <summary>Long questions and answers count for several.</summary>
+    void Weigh(Visitor visitor, int size)
+    {
+        if (size < Limits.SizeOfCall) return;
+        double more = (double)size / Limits.SizeOfCall;
+        if (visitor.Account is { } account)
+        {
+            calls.Add(account, more);
+            callsOfHouse.Add(visitor.From, more);
+        }
+        else strangersCalls.Add(visitor.From, more);
+    }
+
+    static TimeSpan Longer(TimeSpan one, TimeSpan other) => one > other ? one : other;
 
     static string SignedIn(Visitor visitor, Envelope envelope) =>
         visitor.Account is { } account && account == envelope.Account ? account : throw new CloudException(Refused.NotSignedIn, "this player isn't signed in");

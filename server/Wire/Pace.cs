@@ -11,14 +11,23 @@ sealed class Pace(Rate rate, TimeProvider clock)
     long forgotten;
 
     /// <summary>How long he has to wait for his turn, because he came so often before. Refused, he hasn't come.</summary>
-    public TimeSpan Wait(string who)
+    /// <param name="weight">for how many it counts</param>
+    public TimeSpan Wait(string who, double weight = 1) => Take(who, weight, longest) ?? throw new CloudException(Refused.TooOften, "this comes too often");
+
+    /// <summary>Whether it is his turn. If it isn't, he hasn't come.</summary>
+    public bool IsOn(string who, double weight = 1) => Take(who, weight, 0) != null;
+
+    /// <summary>What he has got was more than usual: his next turn comes later.</summary>
+    public void Add(string who, double weight) => Take(who, weight, long.MaxValue);
+
+    TimeSpan? Take(string who, double weight, long longest)
     {
         long now = clock.GetElapsedTime(0).Ticks, quiet = now - each * rate.AtOnce;
         lock (turns)
         {
             if (forgotten < quiet) Forget(now, quiet);
-            long turn = (turns.TryGetValue(who, out long last) && last > quiet ? last : quiet) + each;
-            if (turn - now > longest) throw new CloudException(Refused.TooOften, "this comes too often");
+            long turn = (turns.TryGetValue(who, out long last) && last > quiet ? last : quiet) + (long)(each * weight);
+            if (turn - now > longest) return null;
             turns[who] = turn;
             return TimeSpan.FromTicks(Math.Max(turn - now, 0));
         }

@@ -5,7 +5,7 @@ using Microsoft.AspNetCore.SignalR;
 namespace Velmora.Server;
 
 /// <summary>Where the players' connections end.</summary>
-sealed class PlayerHub(Desk desk, Players players) : Hub
+sealed class PlayerHub(Desk desk, Players players, Deliveries deliveries) : Hub
 {
     const string Key = "visitor";
 
@@ -14,7 +14,9 @@ sealed class PlayerHub(Desk desk, Players players) : Hub
     public override Task OnConnectedAsync()
     {
         var http = Context.GetHttpContext()!;
-        Context.Items[Key] = new Visitor(Context.ConnectionId, http.Request.Host.Value ?? "", Place(http.Connection.RemoteIpAddress), Context.Abort);
+        var visitor = new Visitor(Context.ConnectionId, http.Request.Host.Value ?? "", Place(http.Connection.RemoteIpAddress), Context.Abort);
+        Context.Items[Key] = visitor;
+        players.Came(visitor);
         return Task.CompletedTask;
     }
 
@@ -22,7 +24,13 @@ sealed class PlayerHub(Desk desk, Players players) : Hub
     static string Place(IPAddress? address) => address is { AddressFamily: AddressFamily.InterNetworkV6, IsIPv4MappedToIPv6: false }
         ? Convert.ToHexString(address.GetAddressBytes().AsSpan(0, 8)) : $"{address?.MapToIPv4()}";
 
-    public Task<Answer> Call(Envelope envelope) => desk.Call(Visitor, envelope);
+    /// <summary>Is over when he has the answer: of those that nobody takes there are never many.</summary>
+    public async Task Call(Envelope envelope)
+    {
+        var (visitor, caller) = (Visitor, Clients.Caller);
+        var answer = await desk.Call(visitor, envelope);
+        await deliveries.Follow(visitor, caller.SendAsync("Answer", envelope.Number, answer), Limits.SizeOf(answer.Result));
+    }
 
     public override Task OnDisconnectedAsync(Exception? why)
     {

@@ -10,6 +10,9 @@ sealed class Players
 
     readonly ConcurrentDictionary<string, ConcurrentDictionary<string, Visitor>> connections = [];
 
+    /// <summary>How many connections come from each address.</summary>
+    readonly ConcurrentDictionary<string, int> houses = [];
+
     public Players(News news, Database database)
     {
         News = news;
@@ -20,6 +23,8 @@ sealed class Players
             foreach (var visitor in connections.Values.SelectMany(all => all.Values)) visitor.Close();
         };
     }
+
+    public Deliveries Deliveries { get; } = new();
 
     /// <summary>The players' connections, once there are any.</summary>
     public IHubContext<PlayerHub>? Hub { get; set; }
@@ -35,6 +40,12 @@ sealed class Players
 
     public bool IsHere(string account) => connections.ContainsKey(account);
 
+    /// <summary>Somebody has connected, whoever he may be.</summary>
+    public void Came(Visitor visitor)
+    {
+        if (houses.AddOrUpdate(visitor.From, 1, static (_, count) => count + 1) > Limits.ConnectionsOfHouse) visitor.Close();
+    }
+
     public void Entered(Visitor visitor, string account, string session)
     {
         lock (connections)
@@ -42,7 +53,9 @@ sealed class Players
             Left(visitor);
             if (visitor.HasGone) return;
             (visitor.Account, visitor.Session) = (account, session);
-            connections.GetOrAdd(account, _ => [])[visitor.Connection] = visitor;
+            var all = connections.GetOrAdd(account, _ => []);
+            all[visitor.Connection] = visitor;
+            if (all.Count > Limits.ConnectionsOfAccount) all.Values.First(other => other != visitor).Close();
         }
     }
 
@@ -64,6 +77,7 @@ sealed class Players
         {
             visitor.HasGone = true;
             Left(visitor);
+            if (houses.AddOrUpdate(visitor.From, 0, static (_, count) => count - 1) == 0) houses.TryRemove(new(visitor.From, 0));
         }
     }
 
@@ -87,6 +101,6 @@ sealed class Players
     void Tell(string account, Notice notice)
     {
         if (!connections.TryGetValue(account, out var all)) return;
-        foreach (var connection in all.Keys) _ = Hub!.Clients.Client(connection).SendAsync("Tell", notice);
+        foreach (var (connection, visitor) in all) _ = Deliveries.Follow(visitor, Hub!.Clients.Client(connection).SendAsync("Tell", notice), Limits.SizeOf(notice.Body));
     }
 }

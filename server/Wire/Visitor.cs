@@ -21,6 +21,9 @@ sealed class Visitor(string connection, string address, string from, Action clos
     /// <summary>The connection has ended, though somebody may still be answering him.</summary>
     public bool HasGone { get; set; }
 
+    /// <summary>Bytes that he hasn't taken yet.</summary>
+    public long Waiting { get; set; }
+
     public string? Account { get; set; }
     public string? Session { get; set; }
     public string? Challenge { get; set; }

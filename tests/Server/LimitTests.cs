@@ -28,13 +28,52 @@ public sealed class LimitTests
 
         foreach (var change in (Dictionary<string, double>[])[new() { ["score"] = 1e300, ["win"] = 1 }, new() { ["score"] = 7 }, new() { ["score"] = 7, ["fail"] = 1 }, new() { ["score"] = 3, ["win"] = 1, ["fail"] = 1 }])
             await Refuses(mimi, Refused.BadRequest, new AddStatistics(change));
-        foreach (string name in (string[])["", " ", "a\nb", new('a', 32)]) await Refuses(mimi, Refused.BadRequest, new SaveUser(name, null));
+        foreach (string name in (string[])["", " ", "a\nb", new('a', 32), "\u3164", "Mimi\u200B", "\u202Eimim", "e\u0301\u0301\u0301"])
+        {
+            await Refuses(mimi, Refused.BadRequest, new SaveUser(name, null));
+            if (name.Trim() != "") await Refuses(mimi, Refused.BadRequest, new SaveRows(new Change("UserForm") { First = [], Set = new Fields { ["userName"] = name } }));
+        }
+        foreach (string name in (string[])["Señor Çat", "猫🐈\u200D⬛", "חתול", user.Nickname]) await mimi.Ask(new SaveUser(name, null));
         await Refuses(mimi, Refused.BadRequest, new SaveUser(null, new('a', 1000)));
         await Refuses(mimi, Refused.TooLarge, new SetPresence(true, new() { ["status"] = new('a', 1000) }));
         await Refuses(mimi, Refused.NotFound, new JoinRoom("no such room"));
         await Refuses(mimi, Refused.NotFound, new MakeConversation("nobody"));
         await Refuses(mimi, Refused.BadRequest, new FindRows(new Search("CompetitionRecordForm").By("score")));
         Assert.Equal(user, await mimi.Ask(new SaveUser(null, null)));
+    }
+
+    [Fact]
+    public async Task One_player_fills_no_disk()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, _) = await server.Enter();
+        int written = 0;
+        var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
+        {
+            for (; written < 200; written++) await mimi.Ask(new SaveRows(new Change("CustomForm") { First = [], Set = new Fields { ["text"] = new string((char)('a' + written % 26), 60_000) } }));
+        });
+        Assert.Equal(Refused.TooOften, refusal.Code);
+        Assert.InRange(written, 10, 100);
+        Assert.Equal(0, await mimi.Ask(new CountRows(new("MailForm"))));
+    }
+
+    [Fact]
+    public async Task Who_takes_no_answers_is_cut_off_before_his_neighbours()
+    {
+        var (deliveries, closed, endless) = (new Deliveries(), new List<string>(), new TaskCompletionSource());
+        Visitor Visit(string name, string house) => new(name, "", house, () => closed.Add(name));
+        Visitor deaf = Visit("deaf", "a"), slow = Visit("slow", "a"), other = Visit("other", "b");
+        var waiting = deliveries.Follow(slow, endless.Task, Limits.Undelivered);
+        Assert.Empty(closed);
+        _ = deliveries.Follow(deaf, endless.Task, Limits.Undelivered / 2);
+        _ = deliveries.Follow(deaf, endless.Task, Limits.Undelivered / 2 + 1);
+        Assert.Equal(["deaf"], closed);
+        _ = deliveries.Follow(other, endless.Task, Limits.Undelivered);
+        for (int i = 0; i < Limits.UndeliveredToHouse / Limits.Undelivered; i++) _ = deliveries.Follow(Visit("crowd" + i, "a"), endless.Task, Limits.Undelivered);
+        Assert.Equal(["deaf", "slow", "deaf", "deaf"], closed);                 // those of that house who have waited longest
+        endless.SetResult();
+        await waiting;
+        Assert.Equal((0, 0), (deaf.Waiting, other.Waiting));
     }
 
     [Fact]

@@ -53,13 +53,12 @@ static partial class ScreenBench
         foreach (var (table, what) in busiest)
             yield return new($"pictures a second {what} at 1280 x 720", runs.Max(said => Number(Regex.Match(said, $@"^in {table}\n(\d+)", RegexOptions.Multiline).Groups[1])), 60, "", IsLeast: true);
         yield return new("from the last blow of a match to the team room", Enumerable.Range(0, Math.Min(Runs, most)).Min(_ => Number(Return().Match(Play(program, Match)).Groups[1])), 5, " s");
-        string rounds = string.Concat(Enumerable.Range(1, Late).Select(static round => Round(isWatched: false) + (IsWeighed(round) ? "+0 memory\n" : "")));
+        int late = most < Runs ? Early + 2 * Weighed : Late;
+        string rounds = string.Concat(Enumerable.Range(1, late).Select(round => Round(isWatched: false) + (round is >= Early and < Early + Weighed || round > late - Weighed ? "+0 memory\n" : "")));
+        // The driver holds now more, now less: of some rounds in a row the least counts.
         var memory = Memory().Matches(Play(program, rounds + "+0 end")).Select(static found => Number(found.Groups[1])).Chunk(Weighed).Select(static found => found.Min()).ToArray();
-        yield return new($"memory after {Late} rounds through all screens, times that after {Early}", memory[1] / memory[0], 1.05, "x");
+        yield return new($"memory after {late} rounds through all screens, times that after {Early}", memory[1] / memory[0], 1.05, "x");
     }
-
-    /// <summary>The driver holds now more, now less: of some rounds in a row the least counts.</summary>
-    static bool IsWeighed(int round) => round is >= Early and < Early + Weighed or > Late - Weighed;
 
     static string Play(string program, string script) => WindowBench.Play(program, script, "--gallery", "home").Said;
 

@@ -82,9 +82,9 @@ sealed partial class PlayerWithoutWindow
         if (mode == MatchModeType.CreateRoom)
         {
             await Until(() => Lobby.IsInLobby && (!Follows || Lobby.OpenRooms.Count > 0), "the list of rooms");
-            if (Door.GetRoomName(Lobby.OpenRooms, "999999") != "") throw new InvalidOperationException("a wrong key opens the room");
             if (!Follows) Lobby.CreateRoom(Key);
-            else Lobby.JoinRoom(Key == "0" ? Lobby.OpenRooms.First().Name : Door.GetRoomName(Lobby.OpenRooms, Key));
+            else if (Key == "0") Lobby.JoinRoom(Lobby.OpenRooms.First().Name);
+            else Lobby.JoinByKey(Key, "no room has this key");
         }
         await Until(() => MenuManager.Room != null, "the way in");
         if (!MenuManager.IsMaster) return;

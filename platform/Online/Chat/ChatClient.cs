@@ -130,10 +130,10 @@ public sealed class ChatClient
         var inbox = Box(message.Conversation, Before(message));
         inbox.Newest = Math.Max(inbox.Newest, message.Number);
         if (inbox.IsAsking || message.Number <= inbox.Heard) return;
-        if (message.Number > inbox.Heard + 1) await CatchUp(inbox);
-        else
+        if (message.Number > inbox.Heard + 1 && !message.Conversation.IsTransient) await CatchUp(inbox);
+        else                                // of what a large crowd says everybody hears a part
         {
-            inbox.Heard++;
+            inbox.Heard = message.Number;
             await OnMessage(message);
             inbox.Taken = Math.Max(inbox.Taken, message.Number);
         }

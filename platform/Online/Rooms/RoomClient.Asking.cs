@@ -85,6 +85,12 @@ public sealed partial class RoomClient
         return true;
     }
 
+    /// <summary>Where a match is searched: it is time to begin, and its master doesn't.</summary>
+    public void Lead()
+    {
+        if (State == RoomClientState.InRoom) Send(new(++asked, 0, null, IsLead: true));
+    }
+
     void Send(RoomWrite write) => talk!.Write(CurrentRoom!.Name, write, (lost, refusal) =>
     {
         if (IsLost(refusal)) End(Cause(refusal, DisconnectCause.ClientTimeout));

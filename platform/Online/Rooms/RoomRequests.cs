@@ -29,7 +29,8 @@ public sealed record LeaveRoom(RoomGuest Guest, string Room, bool ComesBack) : I
 public sealed record WriteRoom(RoomGuest Guest, string Room, RoomWrite[] Writes) : IRequest<bool>;
 
 /// <param name="Player">0: the room's own properties.</param>
-public sealed record RoomWrite(long Number, int Player, Properties? Set, bool? IsVisible = null);
+/// <param name="IsLead">The master of this search does nothing, and he would.</param>
+public sealed record RoomWrite(long Number, int Player, Properties? Set, bool? IsVisible = null, bool IsLead = false);
 
 /// <summary>In which rooms players are.</summary>
 public sealed record FindInRooms(RoomGuest Guest, string[] Players) : IRequest<FoundPlayer[]>;
@@ -42,7 +43,7 @@ public sealed record RoomMember(int Number, string UserId, string NickName, bool
 
 /// <summary>Something has happened in a room. All members hear all of it, in the order of the numbers.</summary>
 [JsonDerivedType(typeof(PlayerCame), "came"), JsonDerivedType(typeof(PlayerWent), "went")]
-[JsonDerivedType(typeof(PropertiesWritten), "set"), JsonDerivedType(typeof(RoomShown), "shown")]
+[JsonDerivedType(typeof(PropertiesWritten), "set"), JsonDerivedType(typeof(RoomShown), "shown"), JsonDerivedType(typeof(MasterMoved), "master")]
 public abstract record RoomChange
 {
     public long Number { get; init; }
@@ -55,6 +56,7 @@ public sealed record PlayerWent(int Player, bool ComesBack, int Master) : RoomCh
 /// <param name="By">Who has written it, with his number of it.</param>
 public sealed record PropertiesWritten(int Player, Properties Set, int By, long Write) : RoomChange;
 public sealed record RoomShown(bool IsVisible) : RoomChange;
+public sealed record MasterMoved(int Master) : RoomChange;
 
 /// <param name="Newest">There may be more than the message could take.</param>
 public sealed record RoomNotice(string Room, long Newest, RoomChange[] Changes);

@@ -1,8 +1,6 @@
 using System.Collections.Concurrent;
 using System.Net;
 using System.Text.Json;
-using Microsoft.AspNetCore.SignalR.Client;
-using Microsoft.Extensions.DependencyInjection;
 
 namespace Velmora.Online;
 
@@ -24,7 +22,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     readonly ConcurrentDictionary<string, SemaphoreSlim> turns = [];
     readonly SemaphoreSlim opening = new(1);
     readonly CancellationTokenSource end = new();
-    HubConnection? hub;
+    Line? line;
     TimeSpan heard;
 
     int current;
@@ -127,27 +125,26 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     {
         var open = await Open().ConfigureAwait(false);
         errand.SetOut();
-        return await open.InvokeAsync<Answer>("Call", errand.Envelope, end.Token).ConfigureAwait(false);
+        return await open.Call(errand.Envelope, end.Token).ConfigureAwait(false);
     }
 
     /// <summary>A server that says nothing may still hold the connection.</summary>
     async Task LeaveSilent()
     {
-        if ((await servers.ConfigureAwait(false)).Length == 1 || hub is not { State: HubConnectionState.Connected } silent) return;
+        if ((await servers.ConfigureAwait(false)).Length == 1 || line is not { IsOpen: true } silent) return;
         current++;
-        _ = silent.StopAsync();
+        _ = silent.Close();
     }
 
-    async Task<HubConnection> Open()
+    async Task<Line> Open()
     {
-        if (hub is { State: HubConnectionState.Connected } open) return open;
+        if (line is { IsOpen: true } open) return open;
         await opening.WaitAsync(end.Token).ConfigureAwait(false);
         try
         {
-            if (hub is { State: HubConnectionState.Connected } meanwhile) return meanwhile;
-            if (hub != null) await hub.DisposeAsync().ConfigureAwait(false);
-            var made = Build(await Address().ConfigureAwait(false));
-            made.On<Notice>("Tell", notice =>
+            if (line is { IsOpen: true } meanwhile) return meanwhile;
+            if (line != null) await line.DisposeAsync().ConfigureAwait(false);
+            var made = new Line(await Address().ConfigureAwait(false), From, notice =>
             {
                 if (listeners.TryGetValue(notice.Name, out var listener)) listener(notice.Body);
             });
@@ -155,10 +152,10 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             if ((await servers.ConfigureAwait(false)).Length > 1) patience.CancelAfter(silence);
             try
             {
-                await made.StartAsync(patience.Token).ConfigureAwait(false);
+                await made.Open(patience.Token).ConfigureAwait(false);
                 if (SignedIn is { } signed) await TakeUp(signed, made).ConfigureAwait(false);
-                made.Closed += _ => KeepOpen();
-                if (made.State != HubConnectionState.Connected) throw new IOException("it has broken before anybody looked after it");
+                made.Broken += () => _ = KeepOpen();
+                if (!made.IsOpen) throw new IOException("it has broken before anybody looked after it");
             }
             catch (Exception)
             {
@@ -166,13 +163,13 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                 await made.DisposeAsync().ConfigureAwait(false);
                 throw;
             }
-            return hub = made;
+            return line = made;
         }
         finally { opening.Release(); }
     }
 
     /// <summary>A connection only stands once the server knows again who is signed in. Perhaps another server is better off.</summary>
-    async Task TakeUp(SignedIn signed, HubConnection made)
+    async Task TakeUp(SignedIn signed, Line made)
     {
         var answer = await Call(new ResumeSession(signed.Session)).ConfigureAwait(false);
         if (answer.Code == Refused.NotSignedIn && Key is { } key)
@@ -186,17 +183,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         if (!isDecided) throw new IOException("the server can't take up the session now: " + answer.Message);
 
         Task<Answer> Call<T>(T request) =>
-            made.InvokeAsync<Answer>("Call", new Envelope(typeof(T).Name, Guid.NewGuid(), null, CloudJson.Write(request)), end.Token).WaitAsync(Patience);
+            made.Call(new(typeof(T).Name, Guid.NewGuid(), null, CloudJson.Write(request)), end.Token).WaitAsync(Patience);
     }
-
-    HubConnection Build(Uri address) => new HubConnectionBuilder()
-        .WithUrl(new Uri(address, "players"), o =>
-        {
-            o.SkipNegotiation = true;
-            if (From != null) o.Headers["X-Forwarded-For"] = From.ToString();
-            o.Transports = Microsoft.AspNetCore.Http.Connections.HttpTransportType.WebSockets;
-        })
-        .AddJsonProtocol(o => CloudJson.Set(o.PayloadSerializerOptions)).Build();
 
     /// <summary>Who is signed in wants to hear from the server, also when he asks nothing.</summary>
     async Task KeepOpen()
@@ -226,7 +214,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     {
         SignedIn = null;
         await end.CancelAsync().ConfigureAwait(false);
-        if (hub != null) await hub.DisposeAsync().ConfigureAwait(false);
+        if (line != null) await line.DisposeAsync().ConfigureAwait(false);
         Key?.Dispose();
     }
 }

@@ -14,10 +14,10 @@ public sealed class RoomRoadTests
     static MenuManager Lobby => MenuManager.Instance!;
 
     /// <summary>Home, for somebody who may meet others. However long he searches, no bots come.</summary>
-    static async Task Open(Device device)
+    static async Task Open(Device device, int level = MatchLevel.Highest)
     {
         (Own.isCompletedNoviceGuidance, Own.quickMatchConfig) = (true, null);
-        await TapDataStorage.Instance.SetBattleData(PlayedBefore, Own.matchData = new() { ["totalField"] = PlayedBefore, ["level"] = MatchLevel.Highest });
+        await TapDataStorage.Instance.SetBattleData(PlayedBefore, Own.matchData = new() { ["totalField"] = PlayedBefore, ["level"] = level });
         Own.totalField = PlayedBefore;
         device.Show(new MainMenu());
     }
@@ -49,6 +49,22 @@ public sealed class RoomRoadTests
         await mate.Ask(new WriteRoom(Guest(mate, "mate", 1), room, [new(2, place.You, no)]));
         await device.Until(() => MenuManager.Room?.Name == home && Lobby.Team.CanStart && !Lobby.isMatching);
         Assert.Empty(Lobby.RoomTalk);
+    });
+
+    /// <summary>He has opened a room that a newcomer's search finds, and does nothing more.</summary>
+    [Fact]
+    public void An_idle_master_keeps_nobody_from_his_match() => Device.Play(async device =>
+    {
+        await Open(device, level: 1);
+        var (idler, _) = await device.Server.Enter();
+        var search = new RoomSearch(6, RoomFilters.Of(new(MatchModeType.Matching, 1, IsTeam: false, IsTrio: false, 1)));
+        var has = new Properties { { InRoom.Mode, MatchModeType.Matching }, { InRoom.Version, MenuManager.matchVersion }, { InRoom.HasBegun, false }, { InRoom.Level, 1 }, { InRoom.Openness, 0 }, { InRoom.Teams, 0 }, { InRoom.IsForTrios, "false" } };
+        string trap = (await idler.Ask(new SeekRoom(Guest(idler, "idler", 1), 1, Seeking.JoinRandomOrCreate, null, search, new(6) { Properties = has, LobbyProperties = InRoom.SearchedBy }))).Name;
+        Lobby.PlayGame((int)MatchModeType.Matching);
+        await device.Until(static () => Lobby.Team.CanStart);
+        Lobby.Team.OnStartMatching();
+        await device.Until(() => MenuManager.Room?.Name == trap);
+        await device.Until(static () => MenuManager.Room!.Properties.Get(InRoom.HasBegun));
     });
 
     [Theory]

@@ -54,7 +54,7 @@ public sealed class ChatTests
         await Friends.BlockFriend(user.Id);
         await device.Until(() => chat.Widgets.Find("emptyFriends").Visible);
         Assert.Empty(await other.Ask(new ListFriends(0, 9)));
-        await Write(other, "hello?");
+        await Assert.ThrowsAsync<CloudException>(() => Write(other, "hello?"));
         test.Run(.2f);
         Assert.False(dot.Visible);
 

@@ -61,6 +61,8 @@ public sealed class RecordTests : IAsyncLifetime
             new("UserForm", Of: user.Id) { Set = Fields(new { coin = 1 }) },
             new("MailForm", mail.Id) { Set = Fields(new { type = 1 }) },
             new("CompetitionInfoForm", match.Id) { Set = Fields(new { winTeam = 1 }) },
+            new("CompetitionInfoForm", Of: user.Id) { First = Fields(new { winTeam = 0 }) },
+            new("CompetitionRecordForm", Of: user.Id) { First = Fields(new { isFinish = true }) },
             new("ChatBannedForm", Of: user.Id) { First = Fields(new { endTime = DateTime.MaxValue }) },
             new("RankData", 0.ToString("x24")) { Set = Fields(new { maxStars = 0 }) },
             new("RewardsPersonalForm") { First = Fields(new { rewardType = 1 }) },
@@ -85,6 +87,7 @@ public sealed class RecordTests : IAsyncLifetime
     {
         for (int i = 0; i < 12; i++)
             await Save(mimi, new("CompetitionRecordForm") { First = Fields(new { number = i, isFinish = i % 2 == 0, score = i / 2f, kda = "1/2/" + i }) });
+        await Save(mimi, new("CompetitionRecordForm") { First = Fields(new { number = 12, isFinish = "yes", score = "five" }) });           // no number, and no error either
         Search All() => new Search("CompetitionRecordForm").Where("userId", user.Id);
         async Task<int[]> Find(Search search) => [.. (await mimi.Ask(new FindRows(search))).Select(r => new Row(r).Int("number"))];
 

@@ -1,0 +1,52 @@
+using System.Collections.Concurrent;
+using System.Net;
+using Microsoft.AspNetCore.SignalR.Client;
+using Microsoft.Extensions.DependencyInjection;
+
+namespace Velmora.Online;
+
+/// <summary>One line to one server, until it breaks.</summary>
+sealed class Line : IAsyncDisposable
+{
+    readonly HubConnection hub;
+    readonly ConcurrentDictionary<Guid, TaskCompletionSource<Answer>> asked = [];
+
+    /// <param name="from">see <see cref="Connection.From"/></param>
+    public Line(Uri server, IPAddress? from, Action<Notice> hear)
+    {
+        hub = new HubConnectionBuilder().WithUrl(new Uri(server, "players"), o =>
+        {
+            o.SkipNegotiation = true;
+            if (from != null) o.Headers["X-Forwarded-For"] = from.ToString();
+            o.Transports = Microsoft.AspNetCore.Http.Connections.HttpTransportType.WebSockets;
+        }).AddJsonProtocol(o => CloudJson.Set(o.PayloadSerializerOptions)).Build();
+        hub.On("Tell", hear);
+        hub.On<Guid, Answer>("Answer", (number, answer) =>
+        {
+            if (asked.TryRemove(number, out var waiting)) waiting.TrySetResult(answer);
+        });
+        hub.Closed += _ =>
+        {
+            foreach (var (_, waiting) in asked) waiting.TrySetException(new IOException("the line has broken"));
+            Broken?.Invoke();
+            return Task.CompletedTask;
+        };
+    }
+
+    public event Action? Broken;
+
+    public bool IsOpen => hub.State == HubConnectionState.Connected;
+
+    public Task Open(CancellationToken end) => hub.StartAsync(end);
+
+    public async Task<Answer> Call(Envelope envelope, CancellationToken end)
+    {
+        var answer = asked.GetOrAdd(envelope.Number, _ => new(TaskCreationOptions.RunContinuationsAsynchronously));
+        await hub.SendAsync("Call", envelope, end).ConfigureAwait(false);
+        return await answer.Task.WaitAsync(end).ConfigureAwait(false);
+    }
+
+    public Task Close() => hub.StopAsync();
+
+    public ValueTask DisposeAsync() => hub.DisposeAsync();
+}

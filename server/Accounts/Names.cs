@@ -1,0 +1,41 @@
+using System.Globalization;
+using System.Text;
+using System.Text.Json;
+
+namespace Velmora.Server;
+
+/// <summary>Names are seen as they are written: no letter in them is invisible, turns others around or buries them.</summary>
+static class Names
+{
+    const int MostMarks = 2;
+    const int Joiner = 0x200D;
+
+    /// <summary>Letters that show nothing, though they count as some.</summary>
+    static readonly int[] empty = [0x115F, 0x1160, 0x17B4, 0x17B5, 0x2800, 0x3164, 0xFFA0];
+
+    /// <summary>A player's row may only get a new name that is one.</summary>
+    public static Task Check(Work work, string owner, Dictionary<string, JsonElement> before, Dictionary<string, JsonElement> after)
+    {
+        if (after.TryGetValue("userName", out var name) && !(before.TryGetValue("userName", out var old) && JsonElement.DeepEquals(name, old)) && name.ToString() is { Length: > 0 } text) Check(text);
+        return Task.CompletedTask;
+    }
+
+    public static string Check(string name)
+    {
+        Limits.Check(name, Limits.Nickname, "a name");
+        Rune[] all = [.. name.EnumerateRunes()];
+        int marks = 0;
+        for (int i = 0; i < all.Length; i++)
+        {
+            var kind = Rune.GetUnicodeCategory(all[i]);
+            bool isMark = kind is UnicodeCategory.NonSpacingMark or UnicodeCategory.EnclosingMark;
+            marks = isMark ? marks + 1 : 0;
+            bool isSeen = all[i].Value == Joiner ? i > 0 && i + 1 < all.Length && Rune.GetUnicodeCategory(all[i + 1]) == UnicodeCategory.OtherSymbol         // a black cat is a cat joined to black
+                : isMark ? i > 0 && marks <= MostMarks
+                : kind is UnicodeCategory.SpaceSeparator ? all[i].Value == ' '
+                : kind is not (UnicodeCategory.Format or UnicodeCategory.PrivateUse or UnicodeCategory.OtherNotAssigned or UnicodeCategory.Surrogate) && !empty.Contains(all[i].Value);
+            if (!isSeen) throw new CloudException(Refused.BadRequest, "a name has only letters that are seen");
+        }
+        return name;
+    }
+}

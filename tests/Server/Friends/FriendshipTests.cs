@@ -1,0 +1,41 @@
+using System.Collections.Concurrent;
+
+namespace Velmora.Server.Tests.Friends;
+
+public sealed class FriendshipTests
+{
+    [Fact]
+    public async Task Whom_a_player_has_blocked_he_doesnt_hear()
+    {
+        await using var server = await TestServer.Start();
+        var ((mimi, her), (tom, him)) = (await server.Enter(), await server.Enter());
+        var (pair, garden) = (await tom.Ask(new MakeConversation(her.Id)), await tom.Ask(new MakeRoom("garden")));
+        var heard = new ConcurrentQueue<string>();
+        mimi.Hear<MessageNotice>(notice => heard.Enqueue(notice.Message.Text));
+        await mimi.Ask(new OpenChat());
+        await mimi.Ask(new JoinRoom(garden.Id));
+        await mimi.Ask(new BlockPlayer(him.Id, true));
+        Assert.Equal(Refused.Forbidden, (await Assert.ThrowsAsync<CloudException>(() => tom.Ask(new SendMessage(pair.Id, "hey")))).Code);
+        await tom.Ask(new SendMessage(garden.Id, "hey"));
+        await mimi.Ask(new BlockPlayer(him.Id, false));
+        await tom.Ask(new SendMessage(garden.Id, "miau"));
+        while (heard.IsEmpty) await Task.Delay(10);
+        Assert.Equal(["miau"], heard);
+    }
+
+    [Fact]
+    public async Task A_request_of_somebody_who_plays_stands_before_those_of_strangers()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, her) = await server.Enter();
+        string last = "";
+        for (int i = 0; i < 5; i++)
+        {
+            var (other, user) = await server.Enter();
+            await other.Ask(new AskFriendship(her.Id));
+            last = user.Id;
+        }
+        await server.Grant("_Seat", last, new { match = "garden" });
+        Assert.Equal(last, (await mimi.Ask(new ListFriendRequests(0, 1))).Single().From.Id);
+    }
+}
