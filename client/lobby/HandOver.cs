@@ -52,6 +52,7 @@ public partial class MenuManager
                 session.Dispose();
                 return;
             }
+            if (session.LocalSlots.Count == 0) Memory.Team = ObserverTeamId;          // both sides were full
             Records = new(this, session, App.Preferences);
             // Whoever comes back has said it before: the match knows him as soon as it has caught up.
             if (!Memory.IsWatching) App.Calls.After(Node, isRejoin ? CatchUpTime : 0, Records.SendFirst);

@@ -96,7 +96,7 @@ public sealed class PlayerRecords(MenuManager? lobby, Session session, Preferenc
     {
         List<AttributeInfo> totals = [];
         if (Player.inheritPageInfos.Count > 0) GearPage.GetInheritPageInfo(Player.inheritPageInfos[PageOf(hero)].ids, out totals);
-        return GearPage.Wear(player, totals);
+        return Heirlooms.Wear(player, totals);
     }
 
     void Send(int slot, RuntimePlayer player)

@@ -12,6 +12,8 @@ namespace Velmora.Server;
 sealed class Matches(Database database, Records records, News news, Ids ids, TimeProvider clock, Relays relays, Rooms rooms, Lazy<Task<Sim.Content>> content, ServerOptions options)
 {
     const string Match = "_Match";
+    readonly Entrants entrants = new(database, content, options.Log);
+
     const int KeyBytes = 32;
 
     /// <summary>The first tick waits so long for players who aren't there yet; on another machine they have to find there first.</summary>
@@ -41,21 +43,23 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
         desk.Answers<EnterMatch, MatchTicket>(async (who, enter) =>
         {
             string key = Rooms.KeyOf(enter.Guest, enter.Room);
-            if (!enter.Watches && await database.Change(async work => await records.Lock(work, Match, null, key) is { } row ? await Enter(work, row, who, enter) : null) is { } ticket) return ticket;
+            if (!enter.Watches && await database.Change(async work => await records.Lock(work, Match, null, key) is { } row ? await Enter(work, row, who, enter, mayWatch: false) : null) is { } ticket) return ticket;
             var room = await rooms.Find(enter.Guest, enter.Room) ?? throw new CloudException(Refused.NotFound, "there is no such match");
             if (!room.Knows(who)) throw new CloudException(Refused.Forbidden, "this player isn't in the room");
             if (room.Mode.Seats == 1) throw new CloudException(Refused.Forbidden, "this is played at home");        // its commands give whoever sends them what he likes
             await content.Value;                            // the first time takes a moment, and the database doesn't wait for it
-            return await database.Change(async work => await Enter(work, await records.Lock(work, Match, null, key) ?? await Begin(work, room, enter.Language), who, enter));
+            return await database.Change(async work => await Enter(work, await records.Lock(work, Match, null, key) ?? await Begin(work, room, enter.Language), who, enter, mayWatch: enter.Watches || room.Mode.Foes == Foes.Guests))
+                ?? throw new CloudException(Refused.Forbidden, "this player has no seat in the match");
         });
     }
 
-    async Task<MatchTicket> Enter(Work work, Stored row, string who, EnterMatch enter)
+    /// <returns>null: he has no seat there</returns>
+    async Task<MatchTicket?> Enter(Work work, Stored row, string who, EnterMatch enter, bool mayWatch)
     {
         var match = Read(row);
         if (match.IsOver || match.IsDecided && enter.Has == 0) throw new CloudException(Refused.NotFound, "this match is over");
         int slot = enter.Watches ? -1 : Array.IndexOf(match.Seats, who);
-        if (slot < 0 && !enter.Watches) throw new CloudException(Refused.Forbidden, "this player has no seat in the match");
+        if (slot < 0 && !mayWatch) return null;
         if (slot >= 0) await Sit(work, row.Id, who);
         bool isNew = match.Machine.Length == 0;
         if (isNew || !await database.IsRunning(work, match.Machine))
@@ -94,23 +98,30 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
     async Task<RuntimeConfig> Settings(Work work, Gathering room, int people, string language)
     {
         var (config, type, mode) = (content.Value.Result.NewConfig(), room.Has.Get(InRoom.Mode), room.Mode);
-        var row = await work.First<Stored>("select id, owner, created, updated, data from record where class = 'BattleData' and owner = @leader and slot = ''", new { leader = room.People[0].Player });
-        var played = row == null ? [] : new Row(row.In("BattleData")).As<Dictionary<string, int>>("matchData") ?? [];
+        var played = (await Of("BattleData"))?.As<Dictionary<string, int>>("matchData") ?? [];
         bool isOpened = type == MatchModeType.CreateRoom;
         config.Seed = RandomNumberGenerator.GetInt32(int.MaxValue);
         config.LobbyTime = RuntimeConfig.ChoosingTime;
         (config.MatchModeType, config.TeamSize, config.PlayersCount, config.GameNetMode) = (type, mode.TeamSize, mode.Seats, GameNetMode.Multiplayer);
         (config.IsFillAi, config.IsClone) = (!isOpened || room.Has.Get(InRoom.HasBots), isOpened && room.Has.Get(InRoom.AreClones));
         config.AiPlayerCount = mode.Seats - people;
-        (config.TotalField, config.MatchLevel) = (played.GetValueOrDefault("totalField"), type == MatchModeType.Matching ? Math.Clamp(played.GetValueOrDefault("level", 1), 1, 4) : 0);
+        config.TotalField = played.GetValueOrDefault("totalField");
+        config.MatchLevel = type == MatchModeType.Matching ? Math.Clamp(played.GetValueOrDefault("level", 1), 1, 4) : mode.LevelAt((await Of("QualifyingForm"))?.Int("level", 1) ?? 1);
         config.LanguagesCode = language.Length <= 10 ? language : "en";
         return config;
+
+        async Task<Row?> Of(string kind) =>
+            await work.First<Stored>("select id, owner, created, updated, data from record where class = @kind and owner = @leader and slot = ''", new { kind, leader = room.People[0].Player }) is { } row ? new(row.In(kind)) : null;
     }
 
     void Host(Work work, Stored row, Running match, bool isMoved)
     {
         var referee = new Referee(() => content.Value.Result.NewMatch(match.Config), (frame, _) => Decide(row, frame.Checksum()), options.Log);
-        work.AfterCommit(() => relays.Host(new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? WaitAfterMove : Wait) * RelayPackets.TicksPerSecond), isMoved, relays.Do) { Moves = match.Moves, Referee = referee }));
+        var mode = RuntimeConfig.FromByteArray(match.Config).MatchModeType;
+        work.AfterCommit(() => relays.Host(new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? WaitAfterMove : Wait) * RelayPackets.TicksPerSecond), isMoved, relays.Do)
+        {
+            Moves = match.Moves, Referee = referee, Admit = (slot, said) => entrants.Admit(match.Seats[slot], match.Sides[slot], mode, said, referee.Of(slot))
+        }));
     }
 
     void Decide(Stored row, ulong checksum)

@@ -19,6 +19,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     const int LongestAnswer = 15 * Second;      // a long match is a megabyte, and goes up a thin line
     const int InputBytes = 4 + 16;
     const int Piece = 2000;     // ticks, for those who come late
+    const int MostSaying = 20;
     const int LargestCommand = 160, LargestRecord = 2048;       // bytes: a message of 31 characters; a player with all heroes and his picture's address
 
     static readonly MatchRules rules = new();
@@ -39,6 +40,9 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     /// <summary>Null: nothing follows from how it ends.</summary>
     public Referee? Referee { get; init; }
+
+    /// <summary>Makes of what the player of a slot says of himself what is true.</summary>
+    public Func<int, RuntimePlayer, Task<RuntimePlayer>> Admit { get; init; } = static (_, said) => Task.FromResult(said);
 
     /// <summary>All have left, or nobody has been here for long. Before it begins the others may still be on their way.</summary>
     public bool IsOver => guests.Count == 0 && (relay != null && expected.Count == 0 || lonely > LongestLonely);
@@ -179,7 +183,26 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         if (kind == ToRelay.Inputs) TakeInputs(guest, packet);
         else if (guest.Slot < 0) return;
         else if (kind == ToRelay.Command) relay.Command(guest.Slot, Read(packet, rules.Commands[Next(packet)](), LargestCommand));
-        else if (kind == ToRelay.Record && Next(packet) == 0) relay.Record(guest.Slot, Read(packet, rules.NewRecord(), LargestRecord));
+        else if (kind == ToRelay.Record && Next(packet) == 0) TakeRecord(guest, (RuntimePlayer)Read(packet, rules.NewRecord(), LargestRecord));
+    }
+
+    /// <summary>One after the other, so that the last one holds. Who says more than anybody has to say isn't heard.</summary>
+    void TakeRecord(Guest guest, RuntimePlayer said)
+    {
+        if (guest.Saying == MostSaying) return;
+        guest.Saying++;
+        guest.Said = Next(guest.Said);
+
+        async Task Next(Task before)
+        {
+            await before;
+            var right = await Admit(guest.Slot, said);
+            onThread(() =>
+            {
+                guest.Saying--;
+                if (guests.Contains(guest)) relay!.Record(guest.Slot, right);         // else he says it again when he is back
+            });
+        }
     }
 
     void TakeInputs(Guest guest, NetDataReader packet)
@@ -218,6 +241,10 @@ sealed class Guest(NetworkMatch match, LiteNetPeer peer, int slot)
 
     /// <summary>He has told what happened on the machine before.</summary>
     public bool HasSpoken;
+
+    /// <summary>What he says of himself is looked up: how much of it waits, and the last of it.</summary>
+    public int Saying;
+    public Task Said = Task.CompletedTask;
 
     /// <summary>How many ticks he has, and how many once a piece arrives that can't get lost.</summary>
     public int Confirmed, Promised;

@@ -23,6 +23,11 @@ sealed class Referee(Func<MatchSetup> setup, Action<Frame, int> ended, Action<st
     int given;
     volatile bool isOver;
 
+    readonly RuntimePlayer?[] players = new RuntimePlayer?[Frame.MaxPlayers];
+
+    /// <summary>What the match knew of a player a moment ago.</summary>
+    public RuntimePlayer? Of(int slot) => Volatile.Read(ref players[slot]);
+
     /// <summary>Call it after each tick.</summary>
     public void Hear(TickLog closed)
     {
@@ -68,6 +73,7 @@ sealed class Referee(Func<MatchSetup> setup, Action<Frame, int> ended, Action<st
             at += reader.Read(ticks.AsSpan(at), input);
             Step();
         }
+        for (int slot = 0; slot < players.Length && frame != null; slot++) Volatile.Write(ref players[slot], frame.GetPlayerData(slot));
     }
 
     void PlayOut()

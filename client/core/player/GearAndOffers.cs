@@ -2,19 +2,6 @@ namespace Velmora.Client.Core;
 
 // Records that the cloud keeps by these very names.
 
-/// <summary>A piece of inherited gear that the player has.</summary>
-public sealed class InheritInfo
-{
-    public int id, level, debris;
-}
-
-/// <summary>A set of nine pieces; 0 is an empty place.</summary>
-public sealed class InheritPage
-{
-    public string name = "";
-    public List<int> ids = [];
-}
-
 /// <summary>A hero on offer for vouchers.</summary>
 public sealed class Discount
 {

@@ -126,7 +126,7 @@ public sealed class MatchTests
         await Refuses(Refused.Forbidden, stranger, seat with { Watches = true });
         Assert.Equal([0, 1], tickets.Select(t => t.Slot));
         var config = RuntimeConfig.FromByteArray(tickets[1].Config);
-        Assert.Equal((MatchModeType.Qualifying, 3, 6, 4, 0, "de"), (config.MatchModeType, config.TeamSize, (int)config.PlayersCount, (int)config.AiPlayerCount, config.MatchLevel, config.LanguagesCode));
+        Assert.Equal((MatchModeType.Qualifying, 3, 6, 4, 1, "de"), (config.MatchModeType, config.TeamSize, (int)config.PlayersCount, (int)config.AiPlayerCount, config.MatchLevel, config.LanguagesCode));
         await Refuses(Refused.Forbidden, stranger, (await Meeting.Of([stranger], MatchModeType.Practice))[0]);
         var bots = (await Meeting.Of([stranger], MatchModeType.AIMatching))[0];
         var ranked = new WriteRoom(bots.Guest, bots.Room, [new(long.MaxValue, 0, new() { { InRoom.Mode, MatchModeType.Qualifying } })]);

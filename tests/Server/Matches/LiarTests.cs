@@ -1,0 +1,63 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+using Velmora.Tools;
+
+namespace Velmora.Server.Tests.Matches;
+
+/// <summary>A program of a few lines that says what it likes. What others trained and paid for doesn't hang on it, nor what it has itself.</summary>
+public sealed class LiarTests
+{
+    static readonly Sim.Content content = Sim.Content.Load();
+
+    static HeroInfo Free => content.Heroes.First(hero => hero.Price == null);
+    static HeroInfo Sold => content.Heroes.First(hero => hero.Price != null && hero.Skins.Length > 0);
+
+    [Fact]
+    public Task What_he_says_of_himself_comes_into_the_match_as_his_account_has_it() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        var (liar, user) = await server.Enter();
+        var piece = content.Assets.All<InheritInfoAsset>().First();
+        await liar.Ask(new SaveRows(
+            new Change("UserForm") { First = new Fields { ["userName"] = "mimi", ["unlockHero"] = new Fields { [Sold.HeroName] = true } } },
+            new Change("InheritForm") { First = new Fields { ["infos"] = new InheritInfo[] { new() { id = piece.PieceId, level = 2 } }, ["inheritPageInfos"] = new InheritPage[] { new(), new() { ids = [piece.PieceId] } } } }));
+        var seat = (await Meeting.Of([liar], MatchModeType.AIMatching))[0];
+        using var link = await NetworkLink.Enter(liar, seat, new MatchRules());
+        var tick = new TickInput();
+
+        var honest = new RuntimePlayer { UserId = user.Id, Nickname = "mimi", HeroIndex = Sold.Index, HeroName = Sold.HeroName, HeroPrototype = Sold.Prototype, Lock = true };
+        Heirlooms.Sum([piece.PieceId], [new() { id = piece.PieceId, level = 2 }], new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
+        var dressed = Heirlooms.Wear(honest, worn);
+        (RuntimePlayer Said, RuntimePlayer Right)[] records =
+        [
+            (dressed, dressed),
+            (dressed with { MaxHealth = 100_000 }, honest),                                                         // stronger than all that he has
+            (honest with { UserId = "another", Nickname = "Tom", TeamID = 1, AI = true, AvatrUrl = "x" }, honest),
+            (honest with { HeroPrototype = Sold.Skins[0].Prototype }, honest),                                      // never bought
+            (honest with { HeroPrototype = content.Heroes[^1].Prototype, HeroName = "x" }, honest),                 // another hero's body
+            (honest with { HeroIndex = 5000 }, honest with { HeroIndex = -1, HeroName = null, HeroPrototype = default, Lock = false }),
+        ];
+        foreach (var (said, right) in records)
+        {
+            link.SendRecord(0, said);
+            var heard = await Next();
+            Assert.Contains(Sold.Index, heard.UnLockHero!);
+            Assert.Equal(right with { UnLockHero = null, AvatrUrl = "" }, heard with { UnLockHero = null });
+        }
+        var rare = content.Heroes.Last(hero => hero.Price != null && hero != Sold);
+        link.SendRecord(0, honest with { HeroIndex = rare.Index, HeroPrototype = rare.Prototype });
+        Assert.Equal(-1, (await Next()).HeroIndex);
+
+        async Task<RuntimePlayer> Next()
+        {
+            while (true)
+            {
+                link.Update(0);
+                while (link.Receive(tick))
+                    if (tick.Slots[0].Record is RuntimePlayer record) return record;
+                link.Flush();
+                await Task.Delay(4);
+            }
+        }
+    }));
+}
