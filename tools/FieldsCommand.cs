@@ -28,7 +28,7 @@ static class FieldsCommand
     {
         IWire New() => (IWire)Activator.CreateInstance(type)!;
         byte[] plain = BitStream.Write(New());
-        return type.GetFields().OrderBy(field =>
+        return type.GetFields().Where(static field => !field.IsLiteral).OrderBy(field =>
         {
             var changed = New();
             field.SetValue(changed, Other(field.GetValue(changed), field.FieldType));
