@@ -10,7 +10,7 @@ public sealed class Books(DateTime now, Random chance, IEnumerable<Row> rows)
     /// <summary>Which hero costs what, and which belong to everybody. Every deed has them.</summary>
     public const string Prices = "HeroPriceList";
 
-    readonly Dictionary<string, Row> rows = rows.ToDictionary(static row => row.Class);
+    readonly ILookup<string, Row> rows = rows.ToLookup(static row => row.Class);
 
     /// <summary>His balances, what is unlocked, which presents he has had.</summary>
     public const string AccountClass = "UserForm";
@@ -25,9 +25,12 @@ public sealed class Books(DateTime now, Random chance, IEnumerable<Row> rows)
     public Row Account => this[AccountClass];
 
     /// <summary>A row of a class that the deed has named. One that he hasn't yet is empty, and made when something is set in it.</summary>
-    public Row this[string className] => rows[className];
+    public Row this[string className] => rows[className].First();
 
-    public IEnumerable<Row> Changed => rows.Values.Where(static row => row.Changed.Count > 0);
+    /// <summary>The rows of a class that belongs to everybody, when there are several.</summary>
+    public IEnumerable<Row> All(string className) => rows[className];
+
+    public IEnumerable<Row> Changed => rows.SelectMany(static rows => rows).Where(static row => row.Changed.Count > 0);
 
     /// <summary>Takes what something costs, as "coin", "voucher" or "cash".</summary>
     public void Pay(string balance, int price)

@@ -107,7 +107,9 @@ public sealed class VelmoraServer : IAsyncDisposable
         new Accounts(database, records, ids, players, options.Clock, platforms).Open(desk);
         new Conversations(database, records, players, ids, options.Clock).Open(desk, friendships);
         new Leaderboard(database, records).Open(desk);
-        new Deeds(records, ids, options.Clock).Open(desk);
+        var deeds = new Deeds(records, ids, options.Clock);
+        deeds.Open(desk);
+        new Arrivals(database, records, deeds, ids, options.Clock, edition).Open(desk);
         new GiftCodes(records, options.Clock).Open(desk);
         var receipts = new Receipts(database, records, ids, options.Clock, options.HasStandIns);
         receipts.Open(desk);

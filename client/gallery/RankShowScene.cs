@@ -25,7 +25,7 @@ sealed class RankShowScene : Scene
     void Show()
     {
         var (rank, isWin, points) = matches[next++ % matches.Length];
-        var change = RankRules.AfterMatch(rank, Tier.Of(rank.Level)!, isWin, _ => points);
+        var change = RankRules.AfterMatch(rank, Qualifying.TierOf(rank.Level)!, isWin, _ => points);
         QualifyingFinishView? show = null;
         show = Panel.AddTo(this, new QualifyingFinishView(() => Task.FromResult<RankChange?>(change), () =>
         {

@@ -94,9 +94,9 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
             await Cloud.Connection.Address();                      // a server of our own may need a while
             await signIn();
             PendingPurchase.Begin(preferences);
-            await InitData(await Insist("UserForm", async () => await Store.GetUserData() ?? await Store.InitUserData(), isNeeded: true));
+            await ReadRecords();
             if (visit != visits) return;
-            isThere = Player.userData != null;
+            isThere = true;
             await TapCloud.Instance.CollectPaid();
             PaymentChannel.Init(preferences);
             await EnterMainMenu();

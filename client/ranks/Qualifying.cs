@@ -10,6 +10,9 @@ public static class Qualifying
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
+    /// <summary>What a level asks for. Null: nobody knows this level.</summary>
+    public static Tier? TierOf(int level) => Tier.Of(Player.qualifyingConfigData, level);
+
     /// <summary>The player's rank; a newcomer gets his first one. Null: nobody can say.</summary>
     public static async Task<Rank?> Load()
     {
@@ -38,7 +41,7 @@ public static class Qualifying
     {
         if (!await KnowTiers() || await Store.GetQualifyingData() is not { } row) return null;
         var rank = Rank.Of(row);
-        if (Tier.Of(rank.Level) is not { } tier) return null;
+        if (TierOf(rank.Level) is not { } tier) return null;
         var change = RankRules.AfterMatch(rank, tier, scores.IsWin, wins => RankRules.GetIntegral(scores, wins));
         _ = Save(change.After, change.After.Integral);
         return change;
@@ -48,7 +51,7 @@ public static class Qualifying
     public static async Task UpdateQualifyingData(bool isWon)
     {
         if (await Load() is not { } rank) return;
-        var now = RankRules.AfterRestart(rank, isWon, Tier.Of);
+        var now = RankRules.AfterRestart(rank, isWon, TierOf);
         if (now != rank) await Save(now, integral: -1);
     }
 

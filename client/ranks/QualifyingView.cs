@@ -46,7 +46,7 @@ public sealed class QualifyingView() : Panel("ranked", opens: static sounds => s
         Rank? rank = null;
         await Cloud.Alone(async () => rank = await Waiting.For(Widgets, Qualifying.Load()));
         if (rank != null && !IsDestroyed) Rankings.Of(Scene).HasRank();
-        if (!IsOpen || rank == null || Tier.Of(rank.Level) is not { } tier) return;
+        if (!IsOpen || rank == null || Qualifying.TierOf(rank.Level) is not { } tier) return;
         ShowLadder();
         picture.Badge.Visible = playBtn.Visible = true;
         picture.ShowBadge(rank.Level);

@@ -16,9 +16,9 @@ public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, 
 
     public Seat? SeatOf(string player) => Array.Find(Seats, seat => seat.Player == player);
 
-    /// <summary>As this player sees it.</summary>
+    /// <summary>As this player sees it. What was paid counts in the pot, and not what somebody's ticks say.</summary>
     public MatchScores ScoresOf(string player) =>
-        new(Heroes, Winner, Array.Find(Heroes, hero => hero.UserId == player)?.Hero ?? default) { GameTime = GameTime, Kills = Kills, Mode = Mode, TeamSize = MatchMode.Of(Mode).TeamSize };
+        new(Heroes.Select(hero => hero with { Raise = SeatOf(hero.UserId)?.Raised ?? 0 }), Winner, Array.Find(Heroes, hero => hero.UserId == player)?.Hero ?? default) { GameTime = GameTime, Kills = Kills, Mode = Mode, TeamSize = MatchMode.Of(Mode).TeamSize };
 
     public static MatchResult Of(Frame frame, string match, int winner, Seat[] seats)
     {

@@ -51,6 +51,15 @@ public static class Prizes
         return (50 + 10 * tier) / (isWin ? 1 : 2);
     }
 
+    /// <summary>What a ladder match adds to the score. The best of a team gets one more, if he was good.</summary>
+    public static int LadderScore(float score, bool isBest, bool isWin)
+    {
+        int change = isWin
+            ? score switch { < 9 => 3, < 11 => 4, < 13 => 5, _ => 6 }
+            : score switch { < 7 => -5, < 9 => -4, < 11 => -3, _ => -2 };
+        return isBest && score >= (isWin ? 8 : 6) ? change + 1 : change;
+    }
+
     /// <summary>Halves go to the even neighbour.</summary>
     static int Round(float number) => (int)Math.Round((double)number);
 }

@@ -27,9 +27,13 @@ sealed class Deeds(Records records, Ids ids, TimeProvider clock)
         var rows = new List<Row>();
         foreach (string name in classes.Append(Books.Prices).Distinct().Order(StringComparer.Ordinal).Prepend(Books.AccountClass))
         {
-            bool isEverybodys = Rights.Of(name).IsGlobal;
-            var row = isEverybodys ? await records.First(work, name) : held[name] = await records.Lock(work, name, null, who);
-            if (row == null && (isEverybodys || name == Books.AccountClass)) throw new CloudException(Refused.NotFound, "there is no row of " + name);
+            if (Rights.Find(name)?.IsGlobal == true)
+            {
+                rows.AddRange((await records.Everybodys(work, name)).Select(row => new Row(row.In(name))));
+                continue;
+            }
+            var row = held[name] = await records.Lock(work, name, null, who);
+            if (row == null && name == Books.AccountClass) throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
             rows.Add(row != null ? new(row.In(name)) : Row.Empty(name));
         }
         int vouchers = rows[0].Int("voucher");

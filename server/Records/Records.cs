@@ -151,9 +151,9 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         returning id, owner, created, updated, data
         """, new { className, id, owner });
 
-    /// <summary>The row of a class that belongs to everybody.</summary>
-    public Task<Stored?> First(Work work, string className) =>
-        work.First<Stored>("select id, owner, created, updated, data from record where class = @className order by id limit 1", new { className });
+    /// <summary>The rows of a class that belongs to everybody.</summary>
+    public Task<Stored[]> Everybodys(Work work, string className) =>
+        work.All<Stored>("select id, owner, created, updated, data from record where class = @className and owner = '' order by id", new { className });
 
     /// <summary>Writes what the server itself has changed in a player's row, or makes that row.</summary>
     public async Task<Stored> Keep(Work work, string className, string owner, Stored? row, IEnumerable<KeyValuePair<string, JsonElement>> set)

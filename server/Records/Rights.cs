@@ -54,11 +54,14 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
         ["CompetitionInfoForm"] = new(Rows.Many, Writers.Team) { Size = 16 << 10, Most = 30_000 }, ["CompetitionRecordForm"] = new(Rows.Many) { Most = 30_000 },
         ["MailForm"] = new(Rows.Many, IsPrivate: true) { Defaults = Values(new { type = 0, isReceive = false }) },
         ["RechargeOrderForm"] = new(Rows.Many, IsPrivate: true),
-        ["RewardsPersonalForm"] = new(Rows.Many, IsPrivate: true) { Open = ["isReceive"] },
+        ["RewardsPersonalForm"] = new(Rows.Many, Writers.Nobody, IsPrivate: true),
         ["ChatBannedForm"] = new(Rows.OneEach, Writers.Administrators),
         ["RankData"] = global, ["SignInData"] = global, ["HeroPriceList"] = global, ["TestUserForm"] = global, ["ChatManageForm"] = global,
         ["RewardsEveryoneForm"] = global
     };
+
+    /// <summary>Classes of which a player has one row.</summary>
+    public static IEnumerable<string> OneEach => all.Where(static rights => rights.Value.Rows == Rows.OneEach).Select(static rights => rights.Key);
 
     /// <summary>Null for what the server keeps for itself.</summary>
     public static Rights? Find(string className) => all.GetValueOrDefault(className);

@@ -12,7 +12,7 @@ namespace Velmora.Rules.Tests;
 /// </summary>
 sealed class TestBooks
 {
-    readonly Dictionary<string, Row> rows = [];
+    readonly Dictionary<string, Row[]> rows = [];
 
     public TestBooks()
     {
@@ -25,17 +25,23 @@ sealed class TestBooks
 
     public Random Chance { get; set; } = new(1);
 
-    public object this[string name] { set => rows[name] = new(new(name, name, 0, 0, CloudJson.Read<Dictionary<string, JsonElement>>(CloudJson.Write(value)))); }
+    public object this[string name] { set => SetAll(name, [value]); }
 
-    public Row Row(string name) => rows.GetValueOrDefault(name) ?? Velmora.Online.Row.Empty(name);
+    public void SetAll(string name, IEnumerable<object> all) =>
+        rows[name] = [.. all.Select((value, i) => new Row(new(name, $"{i}", 0, 0, CloudJson.Read<Dictionary<string, JsonElement>>(CloudJson.Write(value)))))];
+
+    public Row Row(string name) => rows.GetValueOrDefault(name)?[0] ?? Velmora.Online.Row.Empty(name);
 
     public int Coins => Row(Books.AccountClass).Int("coin");
 
-    public T Do<T>(Deed<T> deed)
+    public T Do<T>(Deed<T> deed) => Do(deed.Rows, deed.Do);
+
+    /// <summary>For rules that the server calls by itself.</summary>
+    public T Do<T>(string[] classes, Func<Books, T> rule)
     {
-        var books = new Books(Now, Chance, ((string[])[Books.AccountClass, Books.Prices, .. deed.Rows]).Distinct().Select(name => Row(name).Copy()));
-        var got = deed.Do(books);
-        foreach (var row in books.Changed) rows[row.Class] = row.Copy();
+        var books = new Books(Now, Chance, ((string[])[Books.AccountClass, Books.Prices, .. classes]).Distinct().SelectMany(name => (rows.GetValueOrDefault(name) ?? [Row(name)]).Select(row => row.Copy())));
+        var got = rule(books);
+        foreach (var row in books.Changed) rows[row.Class] = [row.Copy()];
         return got;
     }
 

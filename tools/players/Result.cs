@@ -29,7 +29,7 @@ sealed partial class PlayerWithoutWindow
         Say($"after {scores.Seconds} s, {scores.KillScore}: " + string.Join(", ", scores.Heroes.OrderByDescending(hero => (hero.Team == scores.WinTeam, hero.Score)).Select(hero =>
             string.Create(CultureInfo.InvariantCulture, $"{hero.Nickname} {hero.Score:0.00}") + (scores.Mode == MatchModeType.LadderMatching ? $" gets {scores.GetCashIncome(hero) + hero.Stake}" : ""))));
         // As soon as the player looks at the numbers.
-        if (scores.Mode == MatchModeType.Qualifying && !IsWatching && await Qualifying.Settle(scores) is { After: var rank } change) Say($"rank {rank.Level} with {rank.Stars} stars and {rank.Integral} points: {change.Content}");
+        if (scores.Mode == MatchModeType.Qualifying && !IsWatching && await Qualifying.Settle(scores) is { After: var rank } change) Say($"rank {rank.Level} with {rank.Stars} stars and {rank.Integral} points: {change.Kind}");
         var store = TapDataStorage.Instance;
         await MatchRecord.Closed;
         await store.Settled();

@@ -101,6 +101,16 @@ sealed class HeldRows(string className)
         return row;
     }
 
+    /// <summary>The server has told it by itself, or that there is none. What was changed meanwhile is newer.</summary>
+    public void Take(Row? row)
+    {
+        (HasFailed, wasRead) = (false, true);
+        if (Mine is { } own && !(row?.UpdatedAt >= own.UpdatedAt)) return;
+        if (row == null && !HoldsMissing) rows.Remove(Own);
+        else rows[Own] = row;
+        if (row != null) Changed?.Invoke(row);
+    }
+
     public void Hold(string player, Row? row)
     {
         rows[player] = row;

@@ -20,6 +20,4 @@ public partial class TapDataStorage
             }
             catch (CloudException) { }
     }
-
-    public Task<Row?> GetTestUsers() => If(() => Find("TestUserForm", Cloud.Edition.TestUsers));
 }

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Mails, and the rewards that operators give.</summary>
+/// <summary>Mails.</summary>
 public partial class TapDataStorage
 {
     public const int NewMail = 0, OpenedMail = 1, DeletedMail = -2;
@@ -20,12 +20,4 @@ public partial class TapDataStorage
     {
         First = new Fields { ["title"] = title, ["content"] = content, ["rewardType"] = rewardType, ["rewardContent"] = rewardContent, ["userId"] = Player.ObjectId }
     })) != null;
-
-    public Task<List<Row>?> GetRewardsEveryoneForm() => If(() => Find(new Search("RewardsEveryoneForm")));
-
-    public Task<List<Row>?> GetRewardsPersonalForm() =>
-        If(() => Find(new Search("RewardsPersonalForm").Where("userId", Player.ObjectId).Where("isReceive", false)));
-
-    public async Task<bool> ReceiveRewardsPersonal(string objectId) =>
-        await If(() => Add(new("RewardsPersonalForm", objectId) { Set = new Fields { ["isReceive"] = true } })) != null;
 }

@@ -9,7 +9,6 @@ public partial class TapDataStorage
     public Task<Row?> GetUserCustomPermissions(string userId) => Get(userCustomPermissions, userId);
     public Task SetUserCustomPermissions(bool hideRecord) => Tell(userCustomPermissions, new() { ["hideRecord"] = hideRecord });
 
-    public Task<Row?> GetChatManage() => If(() => Find("ChatManageForm", Cloud.Edition.ChatManagers));
     /// <param name="isFresh">asks again: somebody may have muted him meanwhile</param>
     public Task<Row?> GetChatBanned(string userId, bool isFresh = false) => If(() => chatBannedData.Read(userId, isFresh));
 

@@ -18,7 +18,8 @@ public sealed partial class TapDataStorage
         userCustomPermissions = new("UserCustomPermissions") { HoldsMissing = true, KeepsFirst = true },
         chatBannedData = new("ChatBannedForm") { HoldsMissing = true, KeepsFirst = true },
         monthlyCardData = new("MonthlyCardForm"), shareData = new("ShareForm"), petData = new("PetForm"),
-        battlePassData = new("BattlePassForm"), inheritData = new("InheritForm");
+        battlePassData = new("BattlePassForm"), inheritData = new("InheritForm"),
+        ladder = new("_User") { Changed = static row => Player.LadderScore = TapLeaderboard.FirstScore + row.Int("score") };
 
     readonly HeldRows[] all;
     List<Row>? qualifyingConfigData;
@@ -26,7 +27,7 @@ public sealed partial class TapDataStorage
     TapDataStorage() => all =
     [
         qualifyingData, userData, signInData, heroPriceList, customData, battleData, matchingForm, suspensionForm, creditScoreData, playerXp,
-        userCustomPermissions, chatBannedData, monthlyCardData, shareData, petData, battlePassData, inheritData
+        userCustomPermissions, chatBannedData, monthlyCardData, shareData, petData, battlePassData, inheritData, ladder
     ];
 
     public static TapDataStorage Instance => own.Value;

@@ -12,16 +12,29 @@ public static class DateTimeUtil
     ];
     static readonly string[] extraWorkdays = ["2023-05-06", "2023-06-25", "2023-10-07", "2023-10-08"];
 
+    /// <summary>So much may two clocks differ.</summary>
+    static readonly TimeSpan trust = TimeSpan.FromSeconds(10);
+
     static readonly Own<TimeProvider> own = new(static () => TimeProvider.System);
 
     /// <summary>Where the time comes from: tests put a clock of their own here.</summary>
     public static TimeProvider Clock { get => own.Value; set => own.Value = value; }
 
+    static readonly Own<TimeSpan> ahead = new();
+
+    /// <summary>The server's clock counts, whatever this device's is set to.</summary>
+    /// <param name="asked">when this device has asked for it</param>
+    public static void Follow(DateTime now, DateTimeOffset asked)
+    {
+        var here = Clock.GetUtcNow().UtcDateTime;
+        ahead.Value = now > asked.UtcDateTime - trust && now < here + trust ? TimeSpan.Zero : now - here;
+    }
+
     public static long GetTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalMilliseconds);
     public static long GetSecondsTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalSeconds);
     public static DateTime GetBeiJingTime() => Beijing.Time(GetWorldTime());
     public static long GetBeiJingSecondsTimestamp() => (long)Math.Round(SinceStart(GetBeiJingTime()).TotalSeconds);
-    public static DateTime GetWorldTime() => Clock.GetUtcNow().UtcDateTime;
+    public static DateTime GetWorldTime() => Clock.GetUtcNow().UtcDateTime + ahead.Value;
 
     /// <summary>Beijing's wall clock at a Unix time in milliseconds.</summary>
     public static DateTime FormatTimestamp(long timestamp) => new DateTime(1970, 1, 1, 8, 0, 0).AddMilliseconds(timestamp);

@@ -43,7 +43,7 @@ public sealed class QualifyingFinishView(Func<Task<RankChange?>> settling, Actio
     void Play(RankChange settled)
     {
         change = settled;
-        var (before, tier) = (change.Before, Tier.Of(change.Before.Level)!);
+        var (before, tier) = (change.Before, Qualifying.TierOf(change.Before.Level)!);
         (stage.Visible, skipBtn.Visible) = (true, true);
         maxIntegralTxt.Text = Numbers.Of(tier.MaxIntegral);
         protectIntegralTxt.Text = Numbers.Of(tier.ProtectIntegral) + Say("分=1次保星");
@@ -82,9 +82,19 @@ public sealed class QualifyingFinishView(Func<Task<RankChange?>> settling, Actio
     {
         (skipBtn.Visible, continueBtn.Visible) = (false, true);
         picture.ShowName(change.After.Level);
-        contentTxt.Text = change.Content;
+        contentTxt.Text = Words(change);
         firstStarTxt.Visible = change.Earned == null;
     }
+
+    static string Words(RankChange change) => (change.Kind, change.After.Stars - change.Before.Stars) switch
+    {
+        (QualifyingAnimType.UpgradeTheAnim, _) => Say("段位") + " +1 ",
+        (QualifyingAnimType.DemoteAnim, _) => Say("段位") + " -1",
+        (_, > 1) => $"{Say("星星")} +2 {Say("积分奖励 星星 +1")}",
+        (_, 1) => Say("星星") + " +1",
+        (_, -1) => Say("星星") + " -1",
+        _ => change.Earned == null ? "" : Say("积分保护")
+    };
 
     /// <summary>The old badge drops in, breaks, and the new one takes its place.</summary>
     void ChangeBadge()
@@ -98,7 +108,7 @@ public sealed class QualifyingFinishView(Func<Task<RankChange?>> settling, Actio
             After(BadgeBreaks, () => Enter(change.After.Level));
             After(NewStars, () =>
             {
-                int max = Tier.Of(change.After.Level)?.MaxStars ?? 0;
+                int max = Qualifying.TierOf(change.After.Level)?.MaxStars ?? 0;
                 picture.ShowStars(change.After.Level, change.Kind == QualifyingAnimType.UpgradeTheAnim ? 0 : max, max);
                 After(.1f, () => ShowNewStars(change.After.Level));
             });
@@ -108,7 +118,7 @@ public sealed class QualifyingFinishView(Func<Task<RankChange?>> settling, Actio
     void ShowNewStars(int level)
     {
         picture.ChangeStars(level, change.After.Stars);
-        picture.ShowPoints(change.After.Integral, Tier.Of(change.Before.Level)!.MaxIntegral);
+        picture.ShowPoints(change.After.Integral, Qualifying.TierOf(change.Before.Level)!.MaxIntegral);
     }
 
     /// <summary>To the end of the show.</summary>
@@ -118,8 +128,8 @@ public sealed class QualifyingFinishView(Func<Task<RankChange?>> settling, Actio
         App.Tweens.Kill(picture.Badge);
         (picture.Badge.At.Y, picture.Badge.Scale, picture.Badge.Alpha) = (badgeHeight, 1, 1);
         picture.ShowBadge(change.After.Level);
-        picture.ShowStars(change.After.Level, change.After.Stars, Tier.Of(change.After.Level)?.MaxStars ?? 0);
-        picture.ShowPoints(change.After.Integral, Tier.Of(change.Before.Level)!.MaxIntegral);
+        picture.ShowStars(change.After.Level, change.After.Stars, Qualifying.TierOf(change.After.Level)?.MaxStars ?? 0);
+        picture.ShowPoints(change.After.Integral, Qualifying.TierOf(change.Before.Level)!.MaxIntegral);
         Settle();
     }
 }

@@ -87,20 +87,18 @@ public sealed class LoginTests
         Assert.Equal(Enumerable.Range(1, 3000), Player.petInfo.meowFriendCircles.Select(static story => (int)story.timeStamp));
     });
 
-    [Theory]
-    [InlineData("UserForm")]
-    [InlineData("InheritForm")]
-    [InlineData("PlayerXpForm")]
-    public void What_he_owns_is_asked_for_until_it_comes(string lost) => Device.Play(async device =>
+    [Fact]
+    public void What_he_owns_is_asked_for_until_it_comes() => Device.Play(async device =>
     {
         await TapDataStorage.Instance.UpdateInheritData([], [new() { id = 7, level = 3 }]);
         await TapDataStorage.Instance.UpdateUnLockHero(new() { ["圣女"] = true });
         PlayerLevel.AddXP(450);
         await device.SignIn.Out();
-        device.Loses = lost;
+        device.Loses = nameof(ComeIn);
         Assert.True(await device.Enter());
         Assert.Null(device.Loses);
         Assert.Equal((3, "圣女", 3, 50), (Player.inheritInfos.Single().level, Player.unlockHero.Keys.Single(), Player.PlayerLevel, Player.PlayerXP));
+        Assert.NotEmpty(Player.herosPrice);
     });
 
     [Fact]
@@ -127,8 +125,7 @@ public sealed class LoginTests
 
     [Theory]
     [InlineData(nameof(SignInWithKey))]
-    [InlineData("UserForm")]
-    [InlineData(nameof(ReadPlace))]
+    [InlineData(nameof(ComeIn))]
     public void Whoever_signs_out_while_the_server_is_slow_is_out_and_the_next_one_is_himself(string slow) => Device.Run(async device =>
     {
         var (isAsked, late) = (false, new TaskCompletionSource());

@@ -189,7 +189,7 @@ sealed class Device : IAsyncDisposable
         int number = Interlocked.Increment(ref sent);
         asked[envelope.Number] = true;
         await Delay(envelope);
-        bool isLost = Loses != null && envelope.Body.GetRawText().Contains(Loses);
+        bool isLost = Loses != null && (envelope.Name + envelope.Body.GetRawText()).Contains(Loses);
         if (isLost) Loses = null;
         if (IsCutOff || isLost || envelope.Name == IsDeafTo) throw new CloudException(Refused.NoAnswer, "there is no way");
         bool? end;

@@ -1,15 +1,12 @@
-using Velmora.Client.Match;
 using Velmora.Simulation;
 
-namespace Velmora.Client.Ranks;
+namespace Velmora.Rules;
 
 /// <summary>How matches move a player among the ranks.</summary>
 public static class RankRules
 {
     const int FirstFrom = 120;
     const long IdleShare = 21846;
-
-    static string Say(string term) => MenuManager.Localization(term);
 
     /// <summary>Brave points of a match. Whoever stood around gets none.</summary>
     /// <param name="consecutiveWins">with this one; 0 after a loss</param>
@@ -33,24 +30,19 @@ public static class RankRules
         var now = rank with { Stars = rank.Stars + 1, ConsecutiveWins = rank.ConsecutiveWins + 1 };
         int earned = getIntegral(now.ConsecutiveWins);
         now = now with { Integral = rank.Integral + earned };
-        string content = Say("星星") + " +1";
-        if (now.Integral > tier.MaxIntegral)
-        {
-            now = now with { Integral = now.Integral - tier.MaxIntegral, Stars = now.Stars + 1 };
-            content = $"{Say("星星")} +2 {Say("积分奖励 星星 +1")}";
-        }
-        return now.Stars <= tier.MaxStars ? new(rank, now, QualifyingAnimType.AddStarAnim, content, earned)
-            : new(rank, now.With(rank.Level + 1, stars: 1), QualifyingAnimType.UpgradeTheAnim, Say("段位") + " +1 ", earned);
+        if (now.Integral > tier.MaxIntegral) now = now with { Integral = now.Integral - tier.MaxIntegral, Stars = now.Stars + 1 };
+        return now.Stars <= tier.MaxStars ? new(rank, now, QualifyingAnimType.AddStarAnim, earned)
+            : new(rank, now.With(rank.Level + 1, stars: 1), QualifyingAnimType.UpgradeTheAnim, earned);
     }
 
     static RankChange Lose(Rank rank, Tier tier, Func<int, int> getIntegral)
     {
-        if (rank is { Level: <= 1, Stars: <= 1 }) return new(rank, rank, QualifyingAnimType.AddStarAnim, "", null);
+        if (rank is { Level: <= 1, Stars: <= 1 }) return new(rank, rank, QualifyingAnimType.AddStarAnim, null);
         int earned = getIntegral(0), points = rank.Integral + earned;
         var now = rank with { Integral = points, ConsecutiveWins = 0 };
-        if (points > tier.ProtectIntegral) return new(rank, now with { Integral = points - tier.ProtectIntegral }, QualifyingAnimType.AddStarAnim, Say("积分保护"), earned);
-        if (rank.Stars > 0) return new(rank, now with { Stars = rank.Stars - 1 }, QualifyingAnimType.StarReductionAnim, Say("星星") + " -1", earned);
-        return new(rank, now.With(rank.Level - 1, rank.Level switch { < 8 => 2, < 16 => 3, _ => 4 }), QualifyingAnimType.DemoteAnim, Say("段位") + " -1", earned);
+        if (points > tier.ProtectIntegral) return new(rank, now with { Integral = points - tier.ProtectIntegral }, QualifyingAnimType.AddStarAnim, earned);
+        if (rank.Stars > 0) return new(rank, now with { Stars = rank.Stars - 1 }, QualifyingAnimType.StarReductionAnim, earned);
+        return new(rank, now.With(rank.Level - 1, rank.Level switch { < 8 => 2, < 16 => 3, _ => 4 }), QualifyingAnimType.DemoteAnim, earned);
     }
 
     /// <summary>A match that he left before its end moves stars alone: nobody saw how brave he was.</summary>

@@ -1,4 +1,4 @@
-namespace Velmora.Client.Lobby;
+namespace Velmora.Rules;
 
 /// <summary>How far a player has come, from 1 to 4: players of like experience meet. It never falls.</summary>
 public static class MatchLevel

@@ -1,4 +1,4 @@
-namespace Velmora.Client.Ranks;
+namespace Velmora.Rules;
 
 /// <summary>Where a player stands among the ranks.</summary>
 /// <param name="Level">from 1 to 25</param>
@@ -10,6 +10,7 @@ public sealed record Rank(int Level, int Stars, int Integral, int ConsecutiveWin
 {
     /// <summary>Its players have a number of stars in place of a row of them.</summary>
     public const int Highest = 25;
+    public const string Season = "第一赛季";
 
     public static readonly Rank First = new(1, 1, 0, 0, 1);
 
@@ -26,14 +27,14 @@ public sealed record Rank(int Level, int Stars, int Integral, int ConsecutiveWin
 /// <param name="ProtectIntegral">more points than these save one</param>
 public sealed record Tier(int MaxStars, int MaxIntegral, int ProtectIntegral)
 {
-    /// <summary>Null: nobody knows this level.</summary>
-    public static Tier? Of(int level) => UserManager.Instance.qualifyingConfigData.ElementAtOrDefault(level - 1) is { } row ? new(row.Int("maxStars"), row.Int("maxIntegral"), row.Int("protectIntegral")) : null;
+    /// <returns>null: nobody knows this level</returns>
+    /// <param name="ranks">rows of RankData, the lowest first</param>
+    public static Tier? Of(IEnumerable<Row> ranks, int level) => ranks.ElementAtOrDefault(level - 1) is { } row ? new(row.Int("maxStars"), row.Int("maxIntegral"), row.Int("protectIntegral")) : null;
 }
 
 /// <summary>What of a rank moves on the screen.</summary>
 public enum QualifyingAnimType { AddStarAnim, StarReductionAnim, UpgradeTheAnim, DemoteAnim }
 
 /// <summary>What a match has made of a rank.</summary>
-/// <param name="Content">in a line, for the player</param>
 /// <param name="Earned">brave points; null: nothing changes</param>
-public sealed record RankChange(Rank Before, Rank After, QualifyingAnimType Kind, string Content, int? Earned);
+public sealed record RankChange(Rank Before, Rank After, QualifyingAnimType Kind, int? Earned);

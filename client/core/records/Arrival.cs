@@ -1,0 +1,26 @@
+namespace Velmora.Client.Core;
+
+/// <summary>The player has come in: the server has made his rows, and tells all of them at once, with what belongs to everybody.</summary>
+public partial class TapDataStorage
+{
+    List<Row> everybodys = [];
+
+    /// <returns>false: there was no answer, or somebody else is here by now</returns>
+    public async Task<bool> ComeIn()
+    {
+        string who = Player.ObjectId;
+        var (asked, user) = (DateTimeUtil.Clock.GetUtcNow(), Player.CurrentUser);
+        if (await If(() => Cloud.Connection.Ask(new ComeIn())) is not { } here || who != Player.ObjectId || !ReferenceEquals(user, Player.CurrentUser)) return false;
+        DateTimeUtil.Follow(here.Now, asked);
+        everybodys = [.. here.Everybodys.Select(static row => new Row(row))];
+        foreach (var rows in all) rows.Take((rows.IsGlobal ? here.Everybodys : here.Own).FirstOrDefault(row => row.Class == rows.Class) is { } row ? new(row) : null);
+        qualifyingConfigData = [.. Everybodys("RankData").OrderBy(static rank => rank.Int("level"))];
+        return true;
+    }
+
+    /// <summary>Rows that belong to everybody, such as prices. None before the player has come in.</summary>
+    public IEnumerable<Row> Everybodys(string className) => everybodys.Where(row => row.Class == className);
+
+    /// <summary>The player's own row, as far as this device knows; null: he has none.</summary>
+    public Row? Own(string className) => all.First(rows => rows.Class == className).Mine;
+}

@@ -1,0 +1,101 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Rewards;
+
+namespace Velmora.Client;
+
+/// <summary>What the player's rows say, for the screens.</summary>
+public sealed partial class LoginManager
+{
+    /// <summary>This device has seen the first match through.</summary>
+    public const string GuidanceDone = "last-isCompletedNoviceGuidanceGame";
+    const int FullCredit = 100;
+
+    static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
+
+    /// <summary>Asks until the server has answered: without his rows nobody knows what he owns, or what anything costs.</summary>
+    async Task ReadRecords()
+    {
+        for (var who = Player.CurrentUser; !await Store.ComeIn(); await Task.Delay(pause))
+            if (!ReferenceEquals(who, Player.CurrentUser)) throw new CloudException(Refused.NotSignedIn, "the player has signed out");
+        TakePrices();
+        TakeAccount();
+        TakeSettings();
+        TakeGear();
+        await Task.WhenAll(((Func<Task>[])[ShowFace, () => PlayerLevel.Begin(Store.Own("PlayerXpForm"), preferences), InitPetInfo, () => BattlePassManager.Instance.Init(Store.Own("BattlePassForm"))]).Select(Cloud.Alone));
+    }
+
+    static void TakePrices()
+    {
+        var prices = Store.Everybodys("HeroPriceList").First();
+        (Player.herosPrice, Player.heroVoucher) = (Counts(prices, "heroPrice"), Counts(prices, "heroVoucher"));
+        Player.limitedHeroExemption = Counts(prices, "limitedHeroExemption");
+        (Player.skinInfos, Player.discounts) = (prices.As<List<Skin>>("skins") ?? [], prices.As<List<Discount>>("discounts") ?? []);
+        (Player.roomHeroExemption, Player.quickMatchConfig) = (prices.Flag("roomHeroExemption"), prices.As<QuickMatchConfig>("quickMatchConfig"));
+        (Player.qualifyingConfigData, Player.signInRewardsData) = ([.. Store.Everybodys("RankData").OrderBy(static rank => rank.Int("level"))], Store.Everybodys("SignInData").First());
+        var testers = Store.Everybodys("TestUserForm").FirstOrDefault(static row => row.Id == Cloud.Edition.TestUsers);
+        (Player.isForceStartMatch, Player.anchors) = (Lists(testers, "testUsers"), testers?.As<List<string>>("anchors") ?? []);
+        Player.isAnchor = Player.anchors.Contains(Player.ObjectId);
+        Player.isChatAdministrators = Lists(Store.Everybodys("ChatManageForm").FirstOrDefault(static row => row.Id == Cloud.Edition.ChatManagers), "administrators");
+    }
+
+    void TakeAccount()
+    {
+        var account = Store.Own("UserForm")!;
+        Player.UserName = account.Text("userName", Player.UserName);
+        (Player.ChangeNameCount, Player.FreeChangeNameCount) = (account.Int("changeNameCount"), account.Int("freeChangeNameCount"));
+        Player.skinSelectedIndex = Counts(account, "skinsIndex");
+        Player.isCompletedNoviceGuidanceGame = Player.isCompletedNoviceGuidance = preferences.Has(GuidanceDone) || account.Flag("isCompletedNoviceGuidance");
+        Player.CreditScore = Store.Own("CreditScoreForm")?.Int("creditScore") ?? FullCredit;
+        Player.hideRecord = Store.Own("UserCustomPermissions")?.Flag("hideRecord") == true;
+        Player.endChatBannedTime = Store.Own("ChatBannedForm")?.Time("endTime") ?? DateTimeUtil.GetBeiJingTime();
+        var battles = Store.Own("BattleData");
+        (Player.matchData, Player.rankingData) = (Counts(battles, "matchData"), Counts(battles, "rankingData"));
+        Player.totalField = Player.matchData.GetValueOrDefault("totalField");
+        Player.isRookie = MatchLevel.IsRookie(Player.totalField);
+        Player.qualifyingLevel = Store.Own("QualifyingForm")?.Int("level") ?? 0;
+    }
+
+    static void TakeSettings()
+    {
+        var row = Store.Own("CustomForm");
+        Player.preparation = row?.As<Dictionary<string, string>>("preparation") ?? [];
+        Player.customLayout = row?.As<Dictionary<string, string>>("customLayout") ?? [];
+        Player.internalSetting = row?.As<Dictionary<string, float>>("internalSetting") ?? [];
+    }
+
+    static void TakeGear()
+    {
+        var row = Store.Own("InheritForm")!;
+        (Player.keyCount, Player.chestIndex, Player.openChestCount) = (row.Int("keyCount"), row.Int("chestIndex"), row.Int("openChestCount"));
+        (Player.inheritInfos, Player.inheritPageInfos) = (row.As<List<InheritInfo>>("infos") ?? [], row.As<List<InheritPage>>("inheritPageInfos") ?? []);
+        foreach (var (i, page) in Player.inheritPageInfos.Index())
+            if (page.name == "") page.name = $"{MenuManager.Localization("传承页")}{i + 1}";
+    }
+
+    static Dictionary<string, int> Counts(Row? row, string field) => row?.As<Dictionary<string, int>>(field) ?? [];
+
+    static bool Lists(Row? row, string field) => row?.As<List<string>>(field)?.Contains(Player.ObjectId) == true;
+
+    /// <summary>Who has none yet gets one of the cats'.</summary>
+    static async Task ShowFace()
+    {
+        if (Player.Avatar.Length == 0) await Cloud.Connection.Ask(new SaveUser(null, Player.Avatar = RandomAvatarData.GetRandomAvatar()));
+        if (Store.Own("UserForm")?.Text("userAvatar") != Player.Avatar) await Store.SaveAvatar();
+    }
+
+    /// <summary>The newer copy counts, the device's or the cloud's.</summary>
+    async Task InitPetInfo()
+    {
+        var (row, kept) = (Store.Own("PetForm"), PetInfo.OnDevice(preferences));
+        if (row != null && (kept == null || kept.version < row.Int("version")))
+        {
+            Player.petInfo = PetInfo.Of(row);
+            Player.petInfo.Remember(kept?.meowFriendCircles ?? []);
+        }
+        else
+        {
+            Player.petInfo = kept ?? PetInfo.NewHome;
+            if (row == null || row.Int("version") < kept!.version) await Store.UpdatePetData();
+        }
+    }
+}

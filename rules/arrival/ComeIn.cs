@@ -1,0 +1,51 @@
+namespace Velmora.Rules;
+
+/// <summary>
+/// A player is here: asked at the start until it is answered, and at each midnight. It makes what he hasn't yet, brings his
+/// letters, and can be asked as often as one likes.
+/// </summary>
+public sealed record ComeIn : IRequest<Arrival>;
+
+/// <summary>All that his game needs to know of him, and of what things cost.</summary>
+/// <param name="Now">world time</param>
+/// <param name="Own">his rows, one of each class that he has</param>
+/// <param name="Everybodys">prices, ranks, presents</param>
+public sealed record Arrival(DateTime Now, RowData[] Own, RowData[] Everybodys);
+
+/// <summary>What every player has from his first visit on.</summary>
+public static class FirstRows
+{
+    const int FullCredit = 100, GearPages = 3, GearPlaces = 9, WithdrawnPiece = 1000;
+
+    public static readonly string[] Classes = [Levels.Class, "CreditScoreForm", "BattleData", "InheritForm", "CustomForm", "UserCustomPermissions", "QualifyingForm"];
+
+    public static void Make(Books books)
+    {
+        string name = books.Account.Text("userName");
+        if (New(books, Levels.Class) is { } level) (level["userName"], level["xpLevel"], level["xpValue"]) = (name, 1, 0);
+        if (New(books, "CreditScoreForm") is { } credit) (credit["userName"], credit["creditScore"]) = (name, FullCredit);
+        if (New(books, "BattleData") is { } battles) (battles["totalField"], battles["matchData"]) = (0, new { totalField = 0, level = 1, win = 0, fail = 0, winRepeatedly = 0 });
+        if (New(books, "UserCustomPermissions") is { } permissions) permissions["hideRecord"] = false;
+        if (New(books, "CustomForm") is { } custom) custom["preparation"] = null;
+        if (New(books, "InheritForm") is { } gear) gear["userName"] = name;
+        Equip(books["InheritForm"]);
+        if (books["QualifyingForm"] is { Id: not "" } rank && rank.Text("userName") != name) rank.Set("userName", name);
+    }
+
+    /// <summary>Gear with a piece that has been withdrawn from the game starts anew. Pages without a name are called by their number.</summary>
+    static void Equip(Row gear)
+    {
+        if (gear.Has("infos") && gear.As<Piece[]>("infos")?.All(static piece => piece.id != WithdrawnPiece) != false) return;
+        gear.Set("infos", Array.Empty<Piece>());
+        gear.Set("inheritPageInfos", Enumerable.Range(0, GearPages).Select(static _ => new { name = "", ids = new int[GearPlaces] }));
+    }
+
+    sealed record Piece(int id);
+
+    static Values? New(Books books, string className) => books[className] is { Id: "" } row ? new(row) : null;
+
+    readonly struct Values(Row row)
+    {
+        public object? this[string field] { set => row.Set(field, value); }
+    }
+}

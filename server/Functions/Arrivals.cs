@@ -1,0 +1,77 @@
+using System.Text.Json;
+
+namespace Velmora.Server;
+
+/// <summary>Receives players, see <see cref="ComeIn"/>: makes their rows, and what operators give becomes letters.</summary>
+sealed class Arrivals(Database database, Records records, Deeds deeds, Ids ids, TimeProvider clock, Edition edition)
+{
+    const int TesterCoins = 100_000;
+    const string Columns = "select id, owner, created, updated, data from record where";
+
+    static readonly string[] shared = ["RankData", "SignInData", "HeroPriceList", "TestUserForm", "ChatManageForm"];
+
+    public void Open(Desk desk) => desk.Answers<ComeIn, Arrival>((who, _) => database.Change(work => Receive(work, who)));
+
+    async Task<Arrival> Receive(Work work, string who)
+    {
+        var account = await records.Lock(work, Books.AccountClass, null, who) ?? await Make(work, who);
+        await deeds.Do(work, who, nameof(ComeIn), FirstRows.Classes, books =>
+        {
+            FirstRows.Make(books);
+            return true;
+        });
+        await Deliver(work, who, new(account.In(Books.AccountClass)));
+        var own = new List<RowData>();
+        foreach (string name in Rights.OneEach.Append("_User"))
+            if (await work.First<Stored>($"{Columns} class = @name and owner = @who and slot = ''", new { name, who }) is { } row) own.Add(row.In(name));
+        var everybodys = new List<RowData>();
+        foreach (string name in shared) everybodys.AddRange((await records.Everybodys(work, name)).Select(row => row.In(name)));
+        return new(clock.GetUtcNow().UtcDateTime, [.. own], [.. everybodys]);
+    }
+
+    async Task<Stored> Make(Work work, string who)
+    {
+        var user = Accounts.AsUser((await work.First<Stored>($"{Columns} class = '_User' and id = @who", new { who }))!);
+        var first = new Fields
+        {
+            ["coin"] = 0, ["userName"] = user.Nickname, ["userAvatar"] = user.Avatar, ["recordId"] = "", ["receivedRewardIds"] = "", ["isCompletedNoviceGuidance"] = false
+        };
+        if (edition.IsTestUser) await GiveAll(work, first);
+        return await records.Keep(work, Books.AccountClass, who, null, first);
+    }
+
+    /// <summary>Testers have everything that is sold.</summary>
+    async Task GiveAll(Work work, Fields account)
+    {
+        var prices = new Row((await records.Everybodys(work, Books.Prices))[0].In(Books.Prices));
+        account["coin"] = TesterCoins;
+        account["unlockHero"] = prices.As<Dictionary<string, int>>("heroPrice")!.Keys.ToDictionary(static hero => hero, static _ => true);
+        account["unlockSkins"] = prices.As<JsonElement[]>("skins")!.SelectMany(static hero => hero.GetProperty("skins").EnumerateArray()).ToDictionary(static skin => skin.GetProperty("name").GetString()!, static _ => true);
+    }
+
+    /// <summary>Everybody's presents are remembered in the account, a player's own are marked: each comes once.</summary>
+    async Task Deliver(Work work, string who, Row account)
+    {
+        string received = account.Text("receivedRewardIds");
+        var known = received.Split('&').ToHashSet();
+        var presents = (await records.Everybodys(work, "RewardsEveryoneForm")).Where(present => known.Add(present.Id)).ToArray();
+        foreach (var present in presents) await Write(work, who, new(present.In("")));
+        if (presents.Length > 0)
+        {
+            var row = (await records.Lock(work, Books.AccountClass, null, who))!;
+            await records.Keep(work, Books.AccountClass, who, row, new Fields { ["receivedRewardIds"] = received + string.Concat(presents.Select(static present => "&" + present.Id)) });
+        }
+        foreach (var row in await work.All<Stored>($"{Columns} class = 'RewardsPersonalForm' and owner = @who order by created, id", new { who }))
+        {
+            var present = new Row(row.In(""));
+            if (present.Flag("isReceive")) continue;
+            await records.Keep(work, "RewardsPersonalForm", who, row, new Fields { ["isReceive"] = true });
+            await Write(work, who, present);
+        }
+    }
+
+    Task Write(Work work, string who, Row present) => records.Insert(work, "MailForm", ids.Next(), who, new Fields
+    {
+        ["userId"] = who, ["title"] = present.Text("title"), ["content"] = present.Text("describe"), ["rewardType"] = present.Int("rewardType"), ["rewardContent"] = present.Text("rewardContent"), ["type"] = 0, ["isReceive"] = false
+    }, isOnly: false);
+}

@@ -1,0 +1,66 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Rules.Tests;
+
+public sealed class SettlementTests
+{
+    readonly TestBooks player = new() { ["CreditScoreForm"] = new { creditScore = 90 } };
+
+    public SettlementTests() => player.SetAll("RankData", Enumerable.Range(1, 25).Select(level => (object)new { level, maxStars = 3, maxIntegral = 100, protectIntegral = 60 }));
+
+    /// <summary>Ten minutes, won by team 0. "a" was the best of it, and "d" the best of the others.</summary>
+    static MatchResult Match(MatchModeType mode, bool sawEnd = true, int raised = 0, int idle = 0) => new("m", mode, 600, 0, [15, 6],
+        [.. "abcdef".Select((name, i) => new HeroResult(new(i, 1), i / 3, $"{name}", $"{name}", 0, 0, 1, new Score { HeroKills = 6 - i, HangUpTime = idle }, 0, 999, [], IsRemote: true))],
+        [.. "abcdef".Select(name => new Seat($"{name}", true, sawEnd, false, 0, raised))]);
+
+    [Theory]
+    [InlineData(MatchModeType.Practice, "a", "")]
+    [InlineData(MatchModeType.AIMatching, "a", "coin 76, xp 253")]
+    [InlineData(MatchModeType.Matching, "a", "coin 76, xp 253, keys 30")]
+    [InlineData(MatchModeType.Matching, "d", "coin 59, xp 180, keys 5")]
+    [InlineData(MatchModeType.Qualifying, "a", "coin 76, xp 253, keys 30, cash 60")]
+    [InlineData(MatchModeType.LadderMatching, "a", "coin 76, xp 253, keys 30, cash 100, ladder 3")]
+    [InlineData(MatchModeType.LadderMatching, "d", "coin 59, xp 180, keys 5, cash -80, ladder -5")]
+    public void Each_mode_gives_its_own(MatchModeType mode, string who, string gains)
+    {
+        var got = player.Do(Settlement.Classes, books => Settlement.Book(books, Match(mode), who));
+        Assert.Equal(gains, string.Join(", ", ((string, int?)[])[("coin", got.Coin), ("xp", got.Xp), ("keys", got.Keys), ("cash", got.Cash), ("ladder", got.LadderScore)]
+            is var all ? all.Where(gain => gain.Item2 != null).Select(gain => $"{gain.Item1} {gain.Item2}") : []));
+    }
+
+    [Fact]
+    public void The_books_say_what_he_was_told_and_only_the_first_victory_of_a_day_brings_more_keys()
+    {
+        int[] keys = [.. Enumerable.Range(0, 2).Select(_ => Book(Match(MatchModeType.Qualifying)).Keys!.Value)];
+        player.Now = player.Now.AddDays(1);
+        Assert.Equal([30, 15, 30], [.. keys, Book(Match(MatchModeType.Qualifying)).Keys!.Value]);
+        Assert.Equal((3 * 76, 3 * 60, 75), (player.Coins, player.Row(Books.AccountClass).Int("cash"), player.Row("InheritForm").Int("keyCount")));
+        Assert.Equal((3, 359), (player.Row(Levels.Class).Int("xpLevel"), player.Row(Levels.Class).Int("xpValue")));
+        var (rank, played) = (Rank.Of(player.Row("QualifyingForm")), player.Row("BattleData"));
+        Assert.Equal((2, 1, 3), (rank.Level, rank.Stars, rank.ConsecutiveWins));
+        Assert.Equal((3, 3, 99), (played.Int("totalField"), played.Entry<int>("matchData", "win"), player.Row("CreditScoreForm").Int("creditScore")));
+    }
+
+    [Fact]
+    public void Who_has_left_gets_nothing_and_bears_what_became_of_it()
+    {
+        player["QualifyingForm"] = new { level = 5, stars = 2, integral = 500, consecutiveWins = 2 };
+        Assert.Equal(new MatchGains(), Book(Match(MatchModeType.Qualifying, sawEnd: false), "d"));
+        Assert.Equal(new MatchGains(LadderScore: -5), Book(Match(MatchModeType.LadderMatching, sawEnd: false), "d"));
+        var rank = Rank.Of(player.Row("QualifyingForm"));
+        Assert.Equal((5, 1, 500, 0), (rank.Level, rank.Stars, rank.Integral, rank.ConsecutiveWins));
+        Assert.Equal((0, 0, -5, 90), (player.Coins, player.Row(Levels.Class).Int("xpValue"), player.Row("_User").Int("score"), player.Row("CreditScoreForm").Int("creditScore")));
+    }
+
+    [Fact]
+    public void Who_stood_around_gets_neither_coins_nor_trust_and_the_pot_holds_what_was_paid()
+    {
+        Assert.Equal((0, null, 0), (Book(Match(MatchModeType.Qualifying, idle: 300)) is var got ? got.Coin : null, got.Xp, got.Cash));
+        Assert.Equal(90, player.Row("CreditScoreForm").Int("creditScore"));
+        Assert.Equal(280, Book(Match(MatchModeType.LadderMatching, raised: 200)).Cash);
+        Assert.Equal(300 + 280, player.Row(Books.AccountClass).Int("cash"));
+    }
+
+    MatchGains Book(MatchResult match, string who = "a") => player.Do(Settlement.Classes, books => Settlement.Book(books, match, who));
+}
