@@ -43,7 +43,6 @@ static class Limits
         [nameof(SendMessage)] = new(2, 50),
         [nameof(AskFriendship)] = new(0.2, 50),
         [nameof(SetPresence)] = new(5, 30),
-        [nameof(AddStatistics)] = new(1 / 60.0, 10, LongestWait: 0),        // one for each match
         [nameof(EnterMatch)] = new(2, 30),
         [nameof(MakeRoom)] = new(0.1, 10),
         [nameof(ExchangeCode)] = new(0.1, 10),                               // nobody finds one by trying

@@ -32,6 +32,9 @@ public sealed record ServerOptions
     /// <summary>Hears the name of each match that has ended, and the checksum of its last frame. On any thread.</summary>
     public Action<string, ulong>? Judged { get; init; }
 
+    /// <summary>What the books hear of a match in place of its result, where bots play for people who have only come to be counted.</summary>
+    public Func<MatchResult, MatchResult>? Retell { get; init; }
+
     public TimeProvider Clock { get; init; } = TimeProvider.System;
 
     /// <summary>How many seconds of a match pass in one: whoever lets a month pass in minutes can't wait for people to choose their heroes.</summary>

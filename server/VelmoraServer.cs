@@ -22,6 +22,7 @@ public sealed class VelmoraServer : IAsyncDisposable
     readonly Relays relays;
     readonly Silo silo;
     readonly Task chores;
+    Settlements settlements = null!;
 
     VelmoraServer(WebApplication web, Database database, Records records, Relays relays, Silo silo, Task chores) =>
         (this.web, this.database, this.records, this.relays, this.silo, this.chores) = (web, database, records, relays, silo, chores);
@@ -59,7 +60,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var silo = new Silo(database, database.IsShared && options.Port > 0 ? options.Port + 1 : 0, options.Log, lend => lend.AddSingleton(players).AddSingleton(roomStore));
         var joined = silo.Start(after: database.IsShared ? tables : Task.CompletedTask);
         var rooms = new Rooms(silo, players, presences, options.Clock);
-        var (friendships, payments) = Open(options, database, records, desk, players, presences, relays, rooms, edition, content);
+        var (friendships, payments, settlements) = Open(options, database, records, desk, players, presences, relays, rooms, edition, content);
         rooms.Sought += () => _ = content.Value;
         rooms.Open(desk);
         var web = await building;
@@ -76,7 +77,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var end = web.Lifetime.ApplicationStopping;
         var chores = Task.WhenAll(roomStore.Run(end), Cleaning.Run(database, options.Clock, options.Log, end));
         var address = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First();
-        return new(web, database, records, relays, silo, chores) { Address = new($"http://127.0.0.1:{new Uri(address.Replace("0.0.0.0", "127.0.0.1")).Port}") };
+        return new(web, database, records, relays, silo, chores) { settlements = settlements, Address = new($"http://127.0.0.1:{new Uri(address.Replace("0.0.0.0", "127.0.0.1")).Port}") };
     }
 
     static WebApplication Build(ServerOptions options, Desk desk, Players players)
@@ -95,29 +96,38 @@ public sealed class VelmoraServer : IAsyncDisposable
         return web;
     }
 
-    static (Friendships, Payments) Open(ServerOptions options, Database database, Records records, Desk desk, Players players, Presences presences, Relays relays, Rooms rooms, Edition edition, Lazy<Task<Sim.Content>> content)
+    static (Friendships, Payments, Settlements) Open(ServerOptions options, Database database, Records records, Desk desk, Players players, Presences presences, Relays relays, Rooms rooms, Edition edition, Lazy<Task<Sim.Content>> content)
     {
         var ids = new Ids(options.Clock);
         Func<string, IPlatform?> platforms = _ => options.HasStandIns ? new LocalPlatform() : null;
         var friendships = new Friendships(database, records, players, presences, platforms);
         friendships.Open(desk);
         records.Open(desk);
+        records.Demand(Levels.Class, static (_, _, _, after) =>
+        {
+            var row = new Row(new(Levels.Class, "", 0, 0, after));
+            Levels.Gain(row, 0);
+            foreach (var (name, value) in row.Changed) after[name] = value;
+            return Task.CompletedTask;
+        });
         records.Demand("UserForm", Names.Check);
         records.Demand("BattlePassForm", new Seasons(options.Clock).Check);
         new Accounts(database, records, ids, players, options.Clock, platforms).Open(desk);
         new Conversations(database, records, players, ids, options.Clock).Open(desk, friendships);
-        new Leaderboard(database, records).Open(desk);
+        new Leaderboard(database).Open(desk);
         var deeds = new Deeds(records, ids, options.Clock);
         deeds.Open(desk);
-        new Arrivals(database, records, deeds, ids, options.Clock, edition).Open(desk);
+        var settlements = new Settlements(database, records, deeds, ids, options.Log);
+        settlements.Open(desk);
+        new Arrivals(database, records, deeds, settlements, ids, options.Clock, edition).Open(desk);
         new GiftCodes(records, options.Clock).Open(desk);
         var receipts = new Receipts(database, records, ids, options.Clock, options.HasStandIns);
         receipts.Open(desk);
         var payments = new Payments(records, receipts, new(records, ids, options.Clock), ids, options.Clock, options.HasStandIns);
         payments.Open(desk);
         new Functions(records, ids, options.Clock, edition, platforms("tap")).Open(desk);
-        new Matches(database, records, players.News, ids, options.Clock, relays, rooms, content, options).Open(desk);
-        return (friendships, payments);
+        new Matches(database, records, players.News, ids, options.Clock, relays, rooms, content, settlements, options).Open(desk);
+        return (friendships, payments, settlements);
     }
 
     /// <summary>
@@ -126,6 +136,9 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// </summary>
     public Task Give(string account, string className, Fields fields) => database.Change(async work =>
         await records.Keep(work, className, account, await records.Lock(work, className, null, account), fields));
+
+    /// <summary>For tests: a match has ended so.</summary>
+    internal Task End(MatchResult result) => settlements.End(result);
 
     public async ValueTask DisposeAsync()
     {

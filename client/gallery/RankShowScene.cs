@@ -27,7 +27,7 @@ sealed class RankShowScene : Scene
         var (rank, isWin, points) = matches[next++ % matches.Length];
         var change = RankRules.AfterMatch(rank, Qualifying.TierOf(rank.Level)!, isWin, _ => points);
         QualifyingFinishView? show = null;
-        show = Panel.AddTo(this, new QualifyingFinishView(() => Task.FromResult<RankChange?>(change), () =>
+        show = Panel.AddTo(this, new QualifyingFinishView(change, () =>
         {
             show!.Widgets.Destroy();
             Show();

@@ -109,7 +109,7 @@ public sealed class SampleAccount : IAsyncDisposable
             new Change("UserForm") { First = new Fields { ["userId"] = user.Id, ["userName"] = who.Name, ["coin"] = 800 } },
             new Change("QualifyingForm") { First = new Fields { ["userId"] = user.Id, ["userName"] = who.Name, ["userAvatar"] = face, ["level"] = who.Rank, ["maxLevel"] = who.Rank, ["stars"] = who.Stars, ["integral"] = 60, ["consecutiveWins"] = 0 } },
             SamplePet.Story(user.Id, who.Rank)));
-        await road.Ask(new AddStatistics(new() { ["win"] = 1, ["score"] = 3 + who.Rank % 5 }));
+        await server.Give(user.Id, "_User", new() { ["win"] = 1, ["score"] = 3 + who.Rank % 5 });
         await road.Ask(new SetPresence(who.IsThere, new() { ["status"] = (who.Rank % 4) switch { 1 => "房间中", 2 => "匹配&" + DateTimeUtil.GetSecondsTimestamp(), _ => null } }));
         await road.Ask(new AskFriendship(Id: Player.ObjectId));
     }

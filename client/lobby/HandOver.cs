@@ -42,7 +42,6 @@ public partial class MenuManager
 
     async Task EnterMatch(Online.Room room, bool isRejoin, bool wasIn)
     {
-        bool isFirst = IsMaster && !isRejoin;
         try
         {
             var session = MatchMode.Of(modeType).Seats == 1 ? LocalMatch.Practise(modeType, Player.totalField, App.Texts.Language)
@@ -71,7 +70,6 @@ public partial class MenuManager
             return;
         }
         TapFriendsAPI.Instance.RemoveFriendStatusChangedDelegate();
-        if (isFirst && MatchMode.Of(modeType).Gains.HasFlag(Gains.Match)) await AddCompetitionInfo();
     }
 
     /// <summary>The others are inside already, so one lost answer keeps nobody out.</summary>
@@ -88,17 +86,6 @@ public partial class MenuManager
         PopUp.Hide();
         foreach (var kid in Scene.Root.Kids) kid.Visible = false;
         Changed?.Invoke();
-    }
-
-    async Task AddCompetitionInfo()
-    {
-        if (await Store.AddCompetitionInfo() is { } id) Send("AddCompetitionRecord", InPlayer.MatchRow, id);
-    }
-
-    /// <summary>The player's own row about the match, open until its result is known.</summary>
-    async Task AddCompetitionRecord(string match)
-    {
-        if (await Store.AddCompetitionRecord(nickname, match, 0, modeType.ToString(), TeamID) is { } id) await Store.SaveUserData(recordId: id);
     }
 
     /// <summary>Whom the player has met.</summary>

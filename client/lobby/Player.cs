@@ -10,7 +10,7 @@ namespace Velmora.Client.Lobby;
 public sealed class Player(Node home) : Component
 {
     const float BarWidth = 176, EndWidth = 10;
-    const int MostCredit = 90, HoursOfPoint = 2, HighestShown = 99;
+    const int HighestShown = 99;
 
     Widget NameText = null!, LevelNumText = null!, PlayerLvlText = null!, PlayerLvlBar = null!, PlayerLvlEnd = null!, creditScoreTxt = null!;
     Node creditScoreRuleDetail = null!, monthlyCard = null!, mailRedDot = null!, dailyGiftPackRedDots = null!;
@@ -84,12 +84,7 @@ public sealed class Player(Node home) : Component
 
     async Task InitCreditScore()
     {
-        if (await Store.ReadCreditScore() is { } row)
-        {
-            Own.CreditScore = row.Int("creditScore");
-            int hours = (int)(DateTimeUtil.GetWorldTime() - row.UpdatedAt).Duration().TotalHours;
-            if (hours > HoursOfPoint && Own.CreditScore < MostCredit) await Store.SetCreditScore(hours / HoursOfPoint, MostCredit);
-        }
+        await Store.ReadCreditScore();
         if (IsDestroyed || Store.HasFailed("CreditScoreForm")) return;
         creditScoreTxt.Text = string.Format(MenuManager.Localization("信誉分：{0}"), Own.CreditScore);
         creditScoreTxt.Visible = true;

@@ -55,7 +55,6 @@ public partial class MenuManager
                 break;
             case "SelectionChat": Hear(player, InPlayer.SaysChoosing, text => CharacterSelectionChat?.Invoke(player, text)); break;
             case "RoomChat": Hear(player, InPlayer.Says, text => Chat(player, text)); break;
-            case "AddCompetitionRecord": Hear(player, InPlayer.MatchRow, id => { if (!Memory.IsWatching) _ = Cloud.Alone(() => AddCompetitionRecord(id)); }); break;
         }
         Changed?.Invoke();
     }

@@ -8,7 +8,6 @@ public sealed partial class LoginManager
 {
     /// <summary>This device has seen the first match through.</summary>
     public const string GuidanceDone = "last-isCompletedNoviceGuidanceGame";
-    const int FullCredit = 100;
 
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
 
@@ -21,7 +20,7 @@ public sealed partial class LoginManager
         TakeAccount();
         TakeSettings();
         TakeGear();
-        await Task.WhenAll(((Func<Task>[])[ShowFace, () => PlayerLevel.Begin(Store.Own("PlayerXpForm"), preferences), InitPetInfo, () => BattlePassManager.Instance.Init(Store.Own("BattlePassForm"))]).Select(Cloud.Alone));
+        await Task.WhenAll(((Func<Task>[])[ShowFace, InitPetInfo, () => BattlePassManager.Instance.Init(Store.Own("BattlePassForm"))]).Select(Cloud.Alone));
     }
 
     static void TakePrices()
@@ -45,14 +44,9 @@ public sealed partial class LoginManager
         (Player.ChangeNameCount, Player.FreeChangeNameCount) = (account.Int("changeNameCount"), account.Int("freeChangeNameCount"));
         Player.skinSelectedIndex = Counts(account, "skinsIndex");
         Player.isCompletedNoviceGuidanceGame = Player.isCompletedNoviceGuidance = preferences.Has(GuidanceDone) || account.Flag("isCompletedNoviceGuidance");
-        Player.CreditScore = Store.Own("CreditScoreForm")?.Int("creditScore") ?? FullCredit;
         Player.hideRecord = Store.Own("UserCustomPermissions")?.Flag("hideRecord") == true;
         Player.endChatBannedTime = Store.Own("ChatBannedForm")?.Time("endTime") ?? DateTimeUtil.GetBeiJingTime();
-        var battles = Store.Own("BattleData");
-        (Player.matchData, Player.rankingData) = (Counts(battles, "matchData"), Counts(battles, "rankingData"));
-        Player.totalField = Player.matchData.GetValueOrDefault("totalField");
-        Player.isRookie = MatchLevel.IsRookie(Player.totalField);
-        Player.qualifyingLevel = Store.Own("QualifyingForm")?.Int("level") ?? 0;
+        Player.rankingData = Counts(Store.Own("BattleData"), "rankingData");
     }
 
     static void TakeSettings()

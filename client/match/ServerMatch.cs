@@ -7,6 +7,9 @@ namespace Velmora.Client.Match;
 /// <summary>Meets others in a match at the server: all who were in its room play the same one.</summary>
 public static class ServerMatch
 {
+    /// <summary>By which its result is found; empty: it is played on this machine alone.</summary>
+    public static string IdOf(Session? session) => session is RelaySession { Link: NetworkLink link } ? link.Ticket.Match : "";
+
     public static async Task<Session> Open(RoomGuest guest, string room, string language, bool watches)
     {
         var link = await NetworkLink.Enter(Cloud.Connection, new(guest, room, language, watches), new MatchRules());

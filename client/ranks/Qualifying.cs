@@ -1,5 +1,3 @@
-using Velmora.Client.Match;
-
 namespace Velmora.Client.Ranks;
 
 /// <summary>The player's rank in the records: read, and moved by matches. Without an answer of the server nothing is settled, and nothing is written over it.</summary>
@@ -33,32 +31,5 @@ public static class Qualifying
     {
         if (Player.qualifyingConfigData.Count == 0 && await Cloud.OrNone(Store.GetQualifyingConfigData!) is { } tiers) Player.qualifyingConfigData = [.. tiers];
         return Player.qualifyingConfigData.Count > 0;
-    }
-
-    /// <summary>After a match that the player has seen to its end.</summary>
-    /// <returns>null: he has no rank yet, or nobody can say</returns>
-    public static async Task<RankChange?> Settle(MatchScores scores)
-    {
-        if (!await KnowTiers() || await Store.GetQualifyingData() is not { } row) return null;
-        var rank = Rank.Of(row);
-        if (TierOf(rank.Level) is not { } tier) return null;
-        var change = RankRules.AfterMatch(rank, tier, scores.IsWin, wins => RankRules.GetIntegral(scores, wins));
-        _ = Save(change.After, change.After.Integral);
-        return change;
-    }
-
-    /// <summary>After one that he left: the menu has found out how it ended.</summary>
-    public static async Task UpdateQualifyingData(bool isWon)
-    {
-        if (await Load() is not { } rank) return;
-        var now = RankRules.AfterRestart(rank, isWon, TierOf);
-        if (now != rank) await Save(now, integral: -1);
-    }
-
-    /// <param name="integral">-1: as they are</param>
-    static Task Save(Rank rank, int integral)
-    {
-        Player.qualifyingLevel = Math.Min(rank.Level, Rank.Highest);
-        return Store.SaveQualifyingData(rank.Level, rank.MaxLevel, rank.Stars, rank.ConsecutiveWins, integral);
     }
 }

@@ -15,7 +15,7 @@ public sealed record Arrival(DateTime Now, RowData[] Own, RowData[] Everybodys);
 /// <summary>What every player has from his first visit on.</summary>
 public static class FirstRows
 {
-    const int FullCredit = 100, GearPages = 3, GearPlaces = 9, WithdrawnPiece = 1000;
+    const int FullCredit = 100, MostForgiven = 90, HoursOfPoint = 2, GearPages = 3, GearPlaces = 9, WithdrawnPiece = 1000;
 
     public static readonly string[] Classes = [Levels.Class, "CreditScoreForm", "BattleData", "InheritForm", "CustomForm", "UserCustomPermissions", "QualifyingForm"];
 
@@ -29,7 +29,15 @@ public static class FirstRows
         if (New(books, "CustomForm") is { } custom) custom["preparation"] = null;
         if (New(books, "InheritForm") is { } gear) gear["userName"] = name;
         Equip(books["InheritForm"]);
+        Forgive(books["CreditScoreForm"], books.Now);
         if (books["QualifyingForm"] is { Id: not "" } rank && rank.Text("userName") != name) rank.Set("userName", name);
+    }
+
+    /// <summary>Quiet hours bring credit back, though not all of it.</summary>
+    static void Forgive(Row credit, DateTime now)
+    {
+        int score = credit.Int("creditScore"), hours = credit.Id == "" ? 0 : (int)(now - credit.UpdatedAt).TotalHours;
+        if (hours > HoursOfPoint && score < MostForgiven) credit.Set("creditScore", Math.Min(score + hours / HoursOfPoint, MostForgiven));
     }
 
     /// <summary>Gear with a piece that has been withdrawn from the game starts anew. Pages without a name are called by their number.</summary>

@@ -115,3 +115,9 @@ public static class Settlement
         credit.Set("creditScore", Math.Min(had + (scores.IsWin ? 1 : 0) + (scores.GameTime > KeysFrom ? 2 : 0), FullCredit));
     }
 }
+
+/// <summary>
+/// What a match that has ended brought this player. The server books it by itself, once, so it can be asked as often as one likes.
+/// </summary>
+/// <param name="Match">its id</param>
+public sealed record EndMatch(string Match) : IRequest<Done<MatchGains>>;

@@ -3,7 +3,7 @@ using System.Text.Json;
 namespace Velmora.Server;
 
 /// <summary>Receives players, see <see cref="ComeIn"/>: makes their rows, and what operators give becomes letters.</summary>
-sealed class Arrivals(Database database, Records records, Deeds deeds, Ids ids, TimeProvider clock, Edition edition)
+sealed class Arrivals(Database database, Records records, Deeds deeds, Settlements settlements, Ids ids, TimeProvider clock, Edition edition)
 {
     const int TesterCoins = 100_000;
     const string Columns = "select id, owner, created, updated, data from record where";
@@ -20,6 +20,7 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Ids ids, 
             FirstRows.Make(books);
             return true;
         });
+        await settlements.MakeUp(work, who);
         await Deliver(work, who, new(account.In(Books.AccountClass)));
         var own = new List<RowData>();
         foreach (string name in Rights.OneEach.Append("_User"))

@@ -6,29 +6,9 @@ namespace Velmora.Server;
 /// Takes credit from players who spoil matches. The clients say what they saw; only people of the caller's newest match can
 /// be judged, by the system once a match, by each reporter once.
 /// </summary>
-sealed class CreditScores(Records records, Ids ids, TimeProvider clock)
+sealed class CreditScores(Records records, Ids ids)
 {
     const int FirstScore = 100, Idle = 10, Feeding = 5, Swearing = 2, MostForReport = 12;
-    const int MostForMatch = 3, MostForWaiting = 90;
-
-    /// <summary>
-    /// Players write down themselves what they regain: a point for each minute of a match, 3 at most, or one for two quiet hours, up to 90.
-    /// </summary>
-    public async Task Check(Work work, string player, Dictionary<string, JsonElement> before, Dictionary<string, JsonElement> after)
-    {
-        int old = Score(before, FirstScore), score = Score(after, 0);
-        if (score <= old) return;
-        long now = clock.GetUtcNow().ToUnixTimeMilliseconds();
-        long raised = before.TryGetValue("raised", out var last) ? last.GetInt64() : 0;
-        long written = await work.First<long>("select updated from record where class = 'CreditScoreForm' and owner = @player and slot = ''", new { player });
-        bool isOfMatch = score <= FirstScore && score - old <= Math.Min(MostForMatch, (now - raised) / 60_000);
-        bool isOfWaiting = score <= MostForWaiting && score - old <= (now - written) / 3_600_000 / 2;
-        if (!isOfMatch && !isOfWaiting) throw new CloudException(Refused.Forbidden, "nobody regains so much credit at once");
-        after["raised"] = CloudJson.Write(now);
-
-        static int Score(Dictionary<string, JsonElement> fields, int unlessWritten) => !fields.TryGetValue("creditScore", out var value) ? unlessWritten
-            : value.TryGetInt32(out int score) ? score : throw new CloudException(Refused.BadRequest, "credit is a whole number");
-    }
 
     public async Task<object> Judge(string who, JsonElement parameters, Work work)
     {

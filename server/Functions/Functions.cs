@@ -9,8 +9,7 @@ sealed class Functions(Records records, Ids ids, TimeProvider clock, Edition edi
 
     public void Open(Desk desk)
     {
-        var credit = new CreditScores(records, ids, clock);
-        records.Demand("CreditScoreForm", credit.Check);
+        var credit = new CreditScores(records, ids);
         var functions = new Dictionary<string, Function>
         {
             ["changeVoucher"] = new Vouchers(records, ids, clock).Change,

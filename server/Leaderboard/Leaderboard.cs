@@ -3,22 +3,12 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>The ladder's board: players by what their matches have added to their score.</summary>
-sealed class Leaderboard(Database database, Records records)
+sealed class Leaderboard(Database database)
 {
     const int Most = 200;
 
     public void Open(Desk desk)
     {
-        desk.Changes<AddStatistics, bool>(async (who, add, work) =>
-        {
-            if (!IsOneMatch(add.Values)) throw new CloudException(Refused.BadRequest, "no match changes the board so");
-            var row = (await records.Lock(work, "_User", who, who))!;
-            var before = new Row(row.In("_User"));
-            var values = new Fields();
-            foreach (var (name, value) in add.Values) values[name] = before.Float(name) + value;
-            await records.Write(work, "_User", row, values);
-            return true;
-        });
         desk.Answers<ReadBoard, RankingRow[]>((_, read) =>
             Rows("true", new { skip = Math.Max(read.Skip, 0), limit = Math.Clamp(read.Limit, 0, Most) }, Math.Max(read.Skip, 0)));
         desk.Answers<ReadGroup, RankingRow[]>((_, read) =>
@@ -35,10 +25,6 @@ sealed class Leaderboard(Database database, Records records)
             return await Rows("id = @Player", new { read.Player, skip = 0, limit = 1 }, above);
         });
     }
-
-    /// <summary>A victory gives 3 to 7 points, a defeat takes 1 to 5.</summary>
-    static bool IsOneMatch(Dictionary<string, double> change) => change.Count == 2 && change.TryGetValue("score", out double score) && double.IsInteger(score)
-        && (change.GetValueOrDefault("win") == 1 ? score is >= 3 and <= 7 : change.GetValueOrDefault("fail") == 1 && score is >= -5 and <= -1);
 
     Task<RankingRow[]> Rows(string which, object values, int first = 0) => database.Read(async connection =>
     {

@@ -2,6 +2,7 @@ using System.Security.Cryptography;
 using System.Text.Json;
 using Dapper;
 using Velmora.Sim;
+using Velmora.Simulation;
 
 namespace Velmora.Server;
 
@@ -9,7 +10,7 @@ namespace Velmora.Server;
 /// Who plays which match, and where it runs: on the machine that was asked for it first. When that one is gone, the next
 /// machine that a player asks goes on with it.
 /// </summary>
-sealed class Matches(Database database, Records records, News news, Ids ids, TimeProvider clock, Relays relays, Rooms rooms, Lazy<Task<Sim.Content>> content, ServerOptions options)
+sealed class Matches(Database database, Records records, News news, Ids ids, TimeProvider clock, Relays relays, Rooms rooms, Lazy<Task<Sim.Content>> content, Settlements settlements, ServerOptions options)
 {
     const string Match = "_Match";
     readonly Entrants entrants = new(database, content, options.Log);
@@ -116,7 +117,7 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
 
     void Host(Work work, Stored row, Running match, bool isMoved)
     {
-        var referee = new Referee(() => content.Value.Result.NewMatch(match.Config), (frame, _) => Decide(row, frame.Checksum()), options.Log);
+        var referee = new Referee(() => content.Value.Result.NewMatch(match.Config), (frame, winner) => Decide(row, match, frame, winner), options.Log);
         var mode = RuntimeConfig.FromByteArray(match.Config).MatchModeType;
         work.AfterCommit(() => relays.Host(new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? WaitAfterMove : Wait) * RelayPackets.TicksPerSecond), isMoved, relays.Do)
         {
@@ -124,10 +125,20 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
         }));
     }
 
-    void Decide(Stored row, ulong checksum)
+    void Decide(Stored row, Running match, Frame frame, int winner)
     {
-        options.Judged?.Invoke(row.Owner[(row.Owner.IndexOf('\n') + 1)..], checksum);
+        options.Judged?.Invoke(row.Owner[(row.Owner.IndexOf('\n') + 1)..], frame.Checksum());
         _ = Change(row.Id, match => match with { IsDecided = true });
+        var result = MatchResult.Of(frame, row.Id, winner, [.. match.Seats.Select(player => SeatOf(frame, player))]);
+        _ = settlements.End(options.Retell?.Invoke(result) ?? result);
+    }
+
+    /// <summary>Whose hero a bot has at the end, has left.</summary>
+    static Rules.Seat SeatOf(Frame frame, string player)
+    {
+        foreach (var hero in frame.With<PlayerData, Score>())
+            if (frame.Get<PlayerData>(hero) is var who && who.UserId.ToString() == player) return new Rules.Seat(player, true, !who.AITakeover, false, 0, who.RaiseCount.FloorToInt);
+        return new(player, true, false, false, 0, 0);
     }
 
     async Task Change(string id, Func<Running, Running> change)

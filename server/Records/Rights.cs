@@ -48,7 +48,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
             })
         },
         ["QualifyingForm"] = new(Rows.OneEach) { Ladder = ["level", "stars"] }, ["CustomForm"] = large, ["BattleData"] = oneEach, ["MatchingForm"] = oneEach, ["SuspensionForm"] = oneEach,
-        ["CreditScoreForm"] = new(Rows.OneEach) { Fixed = ["deducted", "raised"] }, ["PlayerXpForm"] = oneEach, ["ShareForm"] = oneEach, ["UserCustomPermissions"] = oneEach,
+        ["CreditScoreForm"] = new(Rows.OneEach, Writers.Nobody), ["PlayerXpForm"] = oneEach, ["ShareForm"] = oneEach, ["UserCustomPermissions"] = oneEach,
         ["MonthlyCardForm"] = oneEach, ["PetForm"] = large, ["BattlePassForm"] = large,
         ["InheritForm"] = large with { Defaults = Values(new { keyCount = 0, chestIndex = 0, openChestCount = 0 }) },
         ["CompetitionInfoForm"] = new(Rows.Many, Writers.Team) { Size = 16 << 10, Most = 30_000 }, ["CompetitionRecordForm"] = new(Rows.Many) { Most = 30_000 },

@@ -63,4 +63,14 @@ public sealed class SettlementTests
     }
 
     MatchGains Book(MatchResult match, string who = "a") => player.Do(Settlement.Classes, books => Settlement.Book(books, match, who));
+
+    [Theory]
+    [InlineData(8.99f, false, true, 3)]
+    [InlineData(8.99f, true, true, 4)]
+    [InlineData(9f, false, true, 4)]
+    [InlineData(13f, true, true, 7)]
+    [InlineData(5.99f, true, false, -5)]
+    [InlineData(6f, true, false, -4)]
+    [InlineData(11f, true, false, -1)]
+    public void The_ladder_goes_by_what_he_did(float score, bool isBest, bool isWin, int change) => Assert.Equal(change, Prizes.LadderScore(score, isBest, isWin));
 }

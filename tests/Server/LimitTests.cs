@@ -26,8 +26,6 @@ public sealed class LimitTests
             await Refuses(mimi, Refused.BadRequest, Write($$"""{"value":{{wrong}}}"""));
         await mimi.Ask(Write("""{"value":[0,-0.0,1e-45,3.4028235E+38,9223372036854775807,"猫🐈"]}"""));
 
-        foreach (var change in (Dictionary<string, double>[])[new() { ["score"] = 1e300, ["win"] = 1 }, new() { ["score"] = 7 }, new() { ["score"] = 7, ["fail"] = 1 }, new() { ["score"] = 3, ["win"] = 1, ["fail"] = 1 }])
-            await Refuses(mimi, Refused.BadRequest, new AddStatistics(change));
         foreach (string name in (string[])["", " ", "a\nb", new('a', 32), "\u3164", "Mimi\u200B", "\u202Eimim", "e\u0301\u0301\u0301"])
         {
             await Refuses(mimi, Refused.BadRequest, new SaveUser(name, null));

@@ -86,6 +86,9 @@ sealed class TestServer : IAsyncDisposable
     /// <summary>What who runs the server does by hand.</summary>
     public Task<string> Operate(params string[] words) => Operator.Run(words, Database);
 
+    /// <summary>A match has ended so, and is booked for its players.</summary>
+    public Task End(Rules.MatchResult result) => server.End(result);
+
     /// <summary>Gives a player what he hasn't earned. His own game hears of it when it reads that row anew.</summary>
     public Task Give(string account, string className, Fields fields) => server.Give(account, className, fields);
 

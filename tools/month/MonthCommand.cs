@@ -4,6 +4,7 @@ using System.Net;
 using System.Net.Sockets;
 using System.Text.Json;
 using Velmora.Online;
+using Velmora.Rules;
 using Velmora.Server;
 using Velmora.Simulation;
 
@@ -116,10 +117,16 @@ static class MonthCommand
         for (; line?.Split(' ') is [MonthPlayer.DayWord, var day]; line = Console.ReadLine())
         {
             clock.Days = int.Parse(day, CultureInfo.InvariantCulture);
-            server ??= VelmoraServer.Start(new() { Database = database, Data = data, Port = port, HasStandIns = true, Clock = clock, MatchSpeed = haste });
+            server ??= VelmoraServer.Start(new() { Database = database, Data = data, Port = port, HasStandIns = true, Clock = clock, MatchSpeed = haste, Retell = Spare });
         }
         return 0;
     }
+
+    /// <summary>Bots play for all of them, and none has left or idled.</summary>
+    static MatchResult Spare(MatchResult result) => result with
+    {
+        Heroes = [.. result.Heroes.Select(static hero => hero with { Did = hero.Did with { HangUpTime = 0 } })], Seats = [.. result.Seats.Select(static seat => seat with { SawEnd = true })]
+    };
 
     static int Live(Options options)
     {

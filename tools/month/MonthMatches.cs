@@ -35,10 +35,14 @@ sealed partial class MonthPlayer
             (team, follows) = (1, false);           // if nothing comes of it he goes on alone
         }
         while (!await Succeeds(road));
-        var end = road.Result!;
-        Earn(end.Coin ?? 0);
-        books.Note(Goods.Tickets, end.Cash ?? 0);
-        books.Note(Goods.Keys, end.Keys ?? 0);
+        if (await road.Result!.Booked is not { } gains)
+        {
+            await books.Look(Goods.Coins, Goods.Tickets, Goods.Keys);
+            return;
+        }
+        Earn(gains.Coin ?? 0);
+        books.Note(Goods.Tickets, gains.Cash ?? 0);
+        books.Note(Goods.Keys, gains.Keys ?? 0);
     }
 
     /// <returns>false: the match was called off, or there was none</returns>

@@ -111,6 +111,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     }
 
     PlayerPlace place;
+    string matchId = "";
 
     PlayerPlace Place => session != null ? Status switch { GamePlayStatus.ConfirmStartGame => PlayerPlace.Found, GamePlayStatus.Lobby => PlayerPlace.Choice, _ => PlayerPlace.Play }
         : MenuManager.Instance is not { } lobby ? PlayerPlace.Home : lobby.isMatching ? PlayerPlace.Search : lobby.Page is MenuPage.Room or MenuPage.TeamRoom ? PlayerPlace.Room : PlayerPlace.Home;
@@ -180,7 +181,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
 
     void Join(Session begun)
     {
-        session = begun;
+        (session, matchId) = (begun, Velmora.Client.Match.ServerMatch.IdOf(begun));
         RunningMatches.Add(begun);
         begun.PollInput = _ => Fight();
         begun.Events.Subscribe<EventGameEnded>(this, e => Settle(begun.Verified, e.VictoriousTeam));

@@ -2,7 +2,6 @@ using System.Globalization;
 using Velmora.Client;
 using Velmora.Client.Core;
 using Velmora.Client.Match;
-using Velmora.Client.Ranks;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -17,7 +16,7 @@ sealed partial class PlayerWithoutWindow
         var own = EntityRef.None;
         foreach (var hero in frame.With<PlayerData, Score>())
             if (frame.Get<PlayerData>(hero).UserId.ToString() == UserManager.Instance.ObjectId) own = hero;
-        Result = new(MatchScores.Of(frame, winner, own), IsWatching, app.Preferences);
+        Result = new(MatchScores.Of(frame, winner, own), IsWatching, app.Preferences, matchId);
         Result.Settle();
         this.winner = winner;
     }
@@ -28,10 +27,8 @@ sealed partial class PlayerWithoutWindow
         // The same for all who were there.
         Say($"after {scores.Seconds} s, {scores.KillScore}: " + string.Join(", ", scores.Heroes.OrderByDescending(hero => (hero.Team == scores.WinTeam, hero.Score)).Select(hero =>
             string.Create(CultureInfo.InvariantCulture, $"{hero.Nickname} {hero.Score:0.00}") + (scores.Mode == MatchModeType.LadderMatching ? $" gets {scores.GetCashIncome(hero) + hero.Stake}" : ""))));
-        // As soon as the player looks at the numbers.
-        if (scores.Mode == MatchModeType.Qualifying && !IsWatching && await Qualifying.Settle(scores) is { After: var rank } change) Say($"rank {rank.Level} with {rank.Stars} stars and {rank.Integral} points: {change.Kind}");
+        if ((await Result.Booked)?.Rank is { After: var rank } change) Say($"rank {rank.Level} with {rank.Stars} stars and {rank.Integral} points: {change.Kind}");
         var store = TapDataStorage.Instance;
-        await MatchRecord.Closed;
         await store.Settled();
         var (account, level, gear, place) = (await store.GetUserData(), await store.GetPlayerXpInfo(), await store.GetInheritData(), await TapLeaderboard.Instance.GetOwnerLeaderboard(UserManager.Instance.ObjectId));
         Say($"has {account?.Int("coin")} coins, {account?.Int("cash")} tickets, level {level?.Int("xpLevel")} with {level?.Int("xpValue")} experience, {gear?.Int("keyCount")} keys, {(place is [var own, ..] ? own.Value : 0)} ladder points");

@@ -34,5 +34,13 @@ public partial class TapDataStorage
         return Set(battleData, fields);
     }
 
+    /// <summary>By these numbers players of like experience meet.</summary>
+    static void Fought(Row row)
+    {
+        Player.matchData = row.As<Counts>("matchData") ?? [];
+        Player.totalField = Player.matchData.GetValueOrDefault("totalField");
+        Player.isRookie = MatchLevel.IsRookie(Player.totalField);
+    }
+
     public void SaveMemoryBattleData(string userId, Row? data) => battleData.Hold(userId, data);
 }

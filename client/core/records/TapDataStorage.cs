@@ -10,15 +10,15 @@ public sealed partial class TapDataStorage
     static readonly Own<TapDataStorage> own = new(static () => new());
 
     readonly HeldRows
-        qualifyingData = new("QualifyingForm") { HoldsMissing = true }, userData = new("UserForm") { Changed = static row => Known(row) },
+        qualifyingData = new("QualifyingForm") { HoldsMissing = true, Changed = static row => Player.qualifyingLevel = row.Int("level") }, userData = new("UserForm") { Changed = static row => Known(row) },
         signInData = new("SignInData") { IsGlobal = true }, heroPriceList = new("HeroPriceList") { IsGlobal = true },
-        customData = new("CustomForm"), battleData = new("BattleData") { HoldsMissing = true },
+        customData = new("CustomForm"), battleData = new("BattleData") { HoldsMissing = true, Changed = Fought },
         matchingForm = new("MatchingForm"), suspensionForm = new("SuspensionForm"),
-        creditScoreData = new("CreditScoreForm") { HoldsMissing = true, KeepsFirst = true }, playerXp = new("PlayerXpForm"),
+        creditScoreData = new("CreditScoreForm") { HoldsMissing = true, KeepsFirst = true, Changed = static row => Player.CreditScore = row.Int("creditScore") }, playerXp = new("PlayerXpForm") { Changed = PlayerLevel.Take },
         userCustomPermissions = new("UserCustomPermissions") { HoldsMissing = true, KeepsFirst = true },
         chatBannedData = new("ChatBannedForm") { HoldsMissing = true, KeepsFirst = true },
         monthlyCardData = new("MonthlyCardForm"), shareData = new("ShareForm"), petData = new("PetForm"),
-        battlePassData = new("BattlePassForm"), inheritData = new("InheritForm"),
+        battlePassData = new("BattlePassForm"), inheritData = new("InheritForm") { Changed = static row => Player.keyCount = row.Int("keyCount") },
         ladder = new("_User") { Changed = static row => Player.LadderScore = TapLeaderboard.FirstScore + row.Int("score") };
 
     readonly HeldRows[] all;

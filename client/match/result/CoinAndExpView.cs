@@ -15,11 +15,11 @@ public sealed class CoinAndExpView
     {
         this.panel = panel;
         panel.Visible = false;
-        Line("coin", "coinTxt", end.Coin);
-        Line("XpValue", "xpValueTxt", end.Xp);
-        Line("keyObj", "keyCountTxt", end.Keys);
-        Line("cash", "cashTxt", end.Cash);
-        Line("MatchingScore", "matchingScoreTxt", end.LadderScore, plainZero: true);
+        Line("coin", "coinTxt", end.Gains.Coin);
+        Line("XpValue", "xpValueTxt", end.Gains.Xp);
+        Line("keyObj", "keyCountTxt", end.Gains.Keys);
+        Line("cash", "cashTxt", end.Gains.Cash);
+        Line("MatchingScore", "matchingScoreTxt", end.Gains.LadderScore, plainZero: true);
         float width = lines.Sum(static line => line.Size.X) + Gap * (lines.Count - 1), at = -width / 2;
         panel.Size.X = width + 2 * Edge;
         foreach (var line in lines)

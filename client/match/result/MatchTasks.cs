@@ -19,7 +19,7 @@ public sealed partial class MatchEnd
         int helped = own.Did.HeroKills + own.Did.HeroAssists;
         DailyChallenges.Action(TaskConstants.DAILY_KILL_ASSIST_30, helped);
         season.Action(BattlePassTaskConst.KILL_ASSIST_100, helped);
-        if (Gives(Gains.Tickets) || Gives(Gains.Stakes)) season.Action(BattlePassTaskConst.RANKED_LADDER_10, 1);
+        if (Rules.Gains.HasFlag(Sim.Gains.Tickets) || Rules.Gains.HasFlag(Sim.Gains.Stakes)) season.Action(BattlePassTaskConst.RANKED_LADDER_10, 1);
         if (IsCounted)
         {
             DailyChallenges.Action(TaskConstants.DAILY_START_MATCH_3, 1);

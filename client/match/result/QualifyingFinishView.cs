@@ -4,11 +4,11 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// After a ranked match: the old badge, the star that comes or goes, or the new badge. The rank is settled first and the
-/// show follows, so that nobody can take a result back by closing the game. Times are those of clips with 30 pictures a second.
+/// After a ranked match: the old badge, the star that comes or goes, or the new badge. The server has it in its
+/// books already: nobody can take a result back by closing the game. Times are those of clips with 30 pictures a second.
 /// </summary>
-/// <param name="settling">null: nothing could be settled</param>
-public sealed class QualifyingFinishView(Func<Task<RankChange?>> settling, Action next) : Panel("promotion", "QualifyingFinishView", opens: static _ => { }, closes: static _ => { })
+/// <param name="settled">null: nobody knows his rank</param>
+public sealed class QualifyingFinishView(RankChange? settled, Action next) : Panel("promotion", "QualifyingFinishView", opens: static _ => { }, closes: static _ => { })
 {
     const float Entrance = .6f, Settled = 33 / 30f, StarMoves = 1.36f, Fall = .1f, FallHeight = 1200, BadgeBreaks = 22 / 30f, NewStars = 2.2f;
 
@@ -30,12 +30,9 @@ public sealed class QualifyingFinishView(Func<Task<RankChange?>> settling, Actio
         skipBtn.Visible = continueBtn.Visible = stage.Visible = false;
     }
 
-    protected override async void OnShow()
+    protected override void OnShow()
     {
         if (change != null) return;
-        RankChange? settled = null;
-        await Cloud.Alone(async () => settled = await Waiting.For(Widgets, settling()));
-        if (Widgets.IsDestroyed) return;
         if (settled == null) next();
         else Play(settled);
     }

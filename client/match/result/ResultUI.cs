@@ -37,7 +37,7 @@ public sealed class ResultUI(GameScene match) : Component
             if (panel != match.World && panel != match.Canvas) panel.Visible = false;
         App.Calls.After(match.Root, isSolo ? TowerFalls : hasWon ? Won : Lost, () => Show(hasWon));
         // What goes wrong with the books doesn't keep the player here.
-        end = new(MatchScores.Of(MatchSimulation.Verified!, winner, GameManager.GetLocalPlayer()), MatchSimulation.IsWatching, App.Preferences);
+        end = new(MatchScores.Of(MatchSimulation.Verified!, winner, GameManager.GetLocalPlayer()), MatchSimulation.IsWatching, App.Preferences, ServerMatch.IdOf(MatchSimulation.Session));
         Faults.Spare(end, end.Settle);
     }
 
@@ -89,7 +89,7 @@ public sealed class ResultUI(GameScene match) : Component
         title!.Visible = false;
         if (isFirst && end!.Scores.Mode == MatchModeType.Qualifying && !end.IsWatching)
         {
-            ranks = Panel.AddTo(match, new QualifyingFinishView(() => Qualifying.Settle(end.Scores), ShowFinishView));
+            ranks = Panel.AddTo(match, new QualifyingFinishView(end.Gains.Rank, ShowFinishView));
             ranks.Open();
             return;
         }

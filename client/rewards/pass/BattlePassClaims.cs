@@ -70,12 +70,11 @@ public partial class BattlePassManager
         int coins = got.Find(static reward => reward.type == "goldCoins")?.count ?? 0, xp = got.Find(static reward => reward.type == "experience")?.count ?? 0;
         var look = got.OfType<RewardHeroInfo>().FirstOrDefault();
         List<Change> changes = [InSeason(new() { ["receivedLevels"] = ordinary, ["eliteReceivedLevels"] = elite })];
-        if (xp > 0) changes.Add(PlayerLevel.Gain(xp));
+        if (xp > 0) changes.Add(TapDataStorage.GainXp(xp));
         if (look != null) changes.Add(new("UserForm") { Put = Present.Unlocks(look) });
         var payment = await Store.Pay(Balance.Coin, -coins, [.. changes]);
         if (payment != Payment.Done) return payment;
         (receivedLevels, eliteReceivedLevels) = (ordinary, elite);
-        if (xp > 0) PlayerLevel.AddXP(xp);
         if (look != null) Present.Own(look);
         return payment;
     }

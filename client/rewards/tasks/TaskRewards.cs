@@ -52,7 +52,6 @@ public static class TaskRewards
             {
                 task.rewardReceived = true;
                 DailyChallenges.Save();
-                if (gain.Xp > 0) PlayerLevel.AddXP(gain.Xp);
             }
             all += gain;
         }
@@ -62,7 +61,7 @@ public static class TaskRewards
     static async Task<TaskGain> TakeCoins(DailyChallenge task, string set)
     {
         var paid = new Change("UserForm") { Put = new() { ["taskRewards"] = new Fields { [task.challengeId] = set } } };
-        return await TapDataStorage.Instance.Pay(Balance.Coin, -task.rewardAmount, paid, PlayerLevel.Gain(Xp)) switch
+        return await TapDataStorage.Instance.Pay(Balance.Coin, -task.rewardAmount, paid, TapDataStorage.GainXp(Xp)) switch
         {
             Payment.Done => new(task.rewardAmount, 0, Xp, 1, 0),
             Payment.Already => nothing with { Claimed = 1 },
@@ -77,7 +76,7 @@ public static class TaskRewards
         if (Player.monthlyCardCollectionDate == today) return nothing with { Xp = Xp, Claimed = 1 };
         int had = Player.Voucher;
         var collected = new Change("MonthlyCardForm") { Set = new Fields { ["recentCollectionDate"] = today } };
-        var payment = await TapCloud.Instance.ChangeVoucher(ChangeVoucherKey.MonthlyCardReward30, "月卡奖励", buys: [collected, PlayerLevel.Gain(Xp)]);
+        var payment = await TapCloud.Instance.ChangeVoucher(ChangeVoucherKey.MonthlyCardReward30, "月卡奖励", buys: [collected, TapDataStorage.GainXp(Xp)]);
         if (payment == Payment.Done)
         {
             Player.monthlyCardCollectionDate = today;

@@ -1,8 +1,5 @@
 namespace Velmora.Online;
 
-/// <summary>Adds to the caller's statistics: "score", "win", "fail".</summary>
-public sealed record AddStatistics(Dictionary<string, double> Values) : IChange<bool>;
-
 /// <summary>The board from its top.</summary>
 public sealed record ReadBoard(int Skip, int Limit) : IRequest<RankingRow[]>;
 

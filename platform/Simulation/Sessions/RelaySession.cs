@@ -62,6 +62,9 @@ public sealed class RelaySession : Session
     }
 
     public override Frame Predicted => present > Verified.Tick ? ahead : Verified;
+    /// <summary>Where its ticks come from.</summary>
+    public IRelayLink Link => link;
+
     public override double TickFraction => clock.Fraction;
     public override TickLog Recording => link.Log;
     public override int Ping => link.Ping;

@@ -11,37 +11,6 @@ public sealed class HomeTests
     static UserManager Own => UserManager.Instance;
 
     [Theory]
-    [InlineData(1, 0, 450, 3, 50, true)]
-    [InlineData(1, 0, 100, 2, 0, true)]
-    [InlineData(5, 70, 0, 5, 70, false)]
-    [InlineData(31, 79_999, 1, 32, 0, true)]
-    [InlineData(98, 0, 400_000, 99, 80_000, true)]
-    public void Experience_makes_levels_up_to_99_and_is_still_there_later(int level, int had, int gained, int then, int left, bool isUp) => Device.Play(async device =>
-    {
-        await TapDataStorage.Instance.SetPlayerXpLevel(level);
-        await TapDataStorage.Instance.SetPlayerXpValue(had);
-        Assert.True(await device.Enter());
-        var info = PlayerLevel.AddXP(gained);
-        Assert.Equal((then, left, isUp), (info.playerLevel, info.currentXp, info.levelUp));
-        await TapDataStorage.Instance.Settled();
-        await device.SignIn.Out();
-        Assert.True(await device.Enter());
-        Assert.Equal((then, left), (Own.PlayerLevel, Own.PlayerXP));
-    });
-
-    [Fact]
-    public void Another_account_on_the_same_device_begins_at_level_1_and_what_was_gained_early_counts() => Device.Play(async device =>
-    {
-        PlayerLevel.AddXP(450);
-        await device.SignIn.Out();
-        await device.SignIn.Anew();
-        PlayerLevel.AddXP(20);                                   // nobody knows yet how far he is
-        LoginManager.Instance!.Go();
-        Assert.True(await LoginManager.Record);
-        Assert.Equal((1, 20), (Own.PlayerLevel, Own.PlayerXP));
-    });
-
-    [Theory]
     [InlineData("一二三四五六七八九十", "一二三四五六七八九")]
     [InlineData("ABCDEFGHIJKLMN", "ABCDEFGHIJKL")]
     [InlineData("abcdefghijklmnopq喵喵", "abcdefghijklmnopq喵")]

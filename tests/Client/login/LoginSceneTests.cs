@@ -69,7 +69,8 @@ public sealed class LoginSceneTests
         await Cloud.Connection.Ask(new BuyOnTrial("Product2"));
         await TapCloud.Instance.CollectPaid();
         await TapDataStorage.Instance.UpdateCoin(70);
-        PlayerLevel.AddXP(450);
+        await device.Server.Give(Own.ObjectId, Levels.Class, new() { ["xpLevel"] = 3, ["xpValue"] = 50 });
+        Assert.True(await TapDataStorage.Instance.ComeIn());
         var (friend, _) = await device.Befriend();
         var talk = new ChatClient(friend);
         await talk.Open();

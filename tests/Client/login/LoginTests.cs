@@ -92,7 +92,7 @@ public sealed class LoginTests
     {
         await TapDataStorage.Instance.UpdateInheritData([], [new() { id = 7, level = 3 }]);
         await TapDataStorage.Instance.UpdateUnLockHero(new() { ["圣女"] = true });
-        PlayerLevel.AddXP(450);
+        await device.Server.Give(Player.ObjectId, Levels.Class, new() { ["xpLevel"] = 3, ["xpValue"] = 50 });
         await device.SignIn.Out();
         device.Loses = nameof(ComeIn);
         Assert.True(await device.Enter());

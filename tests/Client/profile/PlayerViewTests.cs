@@ -15,10 +15,9 @@ public sealed class PlayerViewTests
         await using var road = new Connection(device.Server.Address);
         var user = await road.SignIn(DeviceKey.Make(), isNew: true);
         var unlocked = GameData.Heroes.ToDictionary(hero => hero.HeroName, hero => hero.Index < heroes);
-        await road.Ask(new SaveRows(
-            new Change("UserForm") { First = new Fields { ["userId"] = user.Id, ["userName"] = "x", ["unlockHero"] = unlocked, ["unlockSkins"] = new Dictionary<string, bool> { ["圣女_1"] = true } } },
-            new Change("CreditScoreForm") { First = new Fields { ["userId"] = user.Id, ["creditScore"] = credit } },
-            new Change("QualifyingForm") { First = new Fields { ["userId"] = user.Id, ["level"] = rank, ["maxLevel"] = 1 } }));
+        await device.Server.Give(user.Id, "UserForm", new() { ["userName"] = "x", ["unlockHero"] = unlocked, ["unlockSkins"] = new Dictionary<string, bool> { ["圣女_1"] = true } });
+        await device.Server.Give(user.Id, "CreditScoreForm", new() { ["creditScore"] = credit });
+        await device.Server.Give(user.Id, "QualifyingForm", new() { ["level"] = rank, ["maxLevel"] = 1 });
         return user.Id;
     }
 

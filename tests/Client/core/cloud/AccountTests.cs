@@ -123,14 +123,11 @@ public sealed class AccountTests
         await Store.UpdateUnLockHero(new() { ["小胖"] = true, ["圣女"] = true });
         await Store.InitQualifyingData("第一赛季", 18, 7, 2, 3);
         await Store.InitBattleData(90, new() { ["win"] = 50 });
-        await Store.InitPlayerXpInfo();
-        await Store.SetPlayerXpValue(80);
         Store.ClearMemoryData();
         device.IsCutOff = true;
         Assert.Null(await Store.GetUserData());
         Assert.Null(await Store.GetQualifyingData());
         Assert.Null(await Store.GetBattleData(Player.ObjectId));
-        Assert.Null(await Store.GetPlayerXpInfo());
         device.IsCutOff = false;
 
         await Store.UpdateUnLockHero(new() { ["小胖"] = true });
@@ -138,12 +135,11 @@ public sealed class AccountTests
         await Store.InitQualifyingData("第一赛季", 1, 0, 0, 0);
         await Store.SaveQualifyingData(1, 1, 0, 0);
         await Store.SetBattleData(1, new() { ["win"] = 1 });
-        await Store.SetPlayerXpValue(5);
         await Store.SaveUserData(recordId: "a match");              // that is so in any case
         Assert.True(await Store.UpdateCoin(30));
         var own = (await Store.GetUserData())!;
         Assert.Equal((2, false, "a match", 30), (own.As<Dictionary<string, bool>>("unlockHero")!.Count, own.Has("skinsIndex"), own.Text("recordId"), own.Int("coin")));
-        Assert.Equal((18, 90, 80), ((await Store.GetQualifyingData())!.Int("level"), (await Store.GetBattleData(Player.ObjectId))!.Int("totalField"), (await Store.GetPlayerXpInfo())!.Int("xpValue")));
+        Assert.Equal((18, 90), ((await Store.GetQualifyingData())!.Int("level"), (await Store.GetBattleData(Player.ObjectId))!.Int("totalField")));
 
         // What was read before the way broke is good again soon after it stands.
         device.IsCutOff = true;

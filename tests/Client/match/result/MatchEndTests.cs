@@ -1,5 +1,4 @@
 using Velmora.Client.Match;
-using Velmora.Client.Ranks;
 using Velmora.Client.Tests.Core;
 using Velmora.Sim;
 using Velmora.Simulation;
@@ -13,94 +12,59 @@ public sealed class MatchEndTests
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
 
-    /// <summary>Ten minutes, won by the player's team. He was the best of it, with 9.5.</summary>
-    static MatchScores Won(MatchModeType mode)
+    /// <summary>Ten minutes, won by the player's team. He was the best of it.</summary>
+    static MatchResult Won(MatchModeType mode, bool sawEnd = true)
     {
         var heroes = Enumerable.Range(0, 6).Select(i => ScoreTests.Hero(i / 3, i == 0 ? Player.ObjectId : "123456"[i].ToString(), new() { HeroKills = 6 - i })).ToArray();
-        var scores = new MatchScores(heroes, 0, heroes[0].Hero) { GameTime = 600, Kills = [15, 6], Mode = mode };
-        foreach (var (hero, score) in heroes.Zip((float[])[9.5f, 8, 7, 6, 5, 4])) hero.Score = score;
-        return scores;
+        return new("the match", mode, 600, 0, [15, 6], heroes, [new(Player.ObjectId, true, sawEnd, false, 0, 0)]);
     }
-
-    static async Task<(string Match, string Record)> Begin(MatchModeType mode)
-    {
-        string match = (await Store.AddCompetitionInfo())!, record = (await Store.AddCompetitionRecord(Player.UserName, match, 0, mode.ToString(), 0))!;
-        await Store.SaveUserData(recordId: record);
-        return (match, record);
-    }
-
-    [Fact]
-    public void A_ladder_match_pays_what_the_tables_say_and_watching_it_pays_nothing() => Device.Play(async device =>
-    {
-        var (match, record) = await Begin(MatchModeType.LadderMatching);
-        var scores = Won(MatchModeType.LadderMatching);
-        new MatchEnd(scores, isWatching: true, device.Screen.App.Preferences).Settle();
-        await Store.Settled();
-        Assert.Equal(record, (await Store.GetUserData())!.Text("recordId"));
-
-        var end = new MatchEnd(scores, isWatching: false, device.Screen.App.Preferences);
-        end.Settle();
-        await Store.Settled();
-        Assert.Equal((88, 295, 35, 100, 5), (end.Coin, end.Xp, end.Keys, end.Cash, end.LadderScore));
-        await device.Until(async () => (await Store.GetCompetitionInfo(match))!.Int("winTeam") == 0 && await TapLeaderboard.Instance.GetOwnerLeaderboard(Player.ObjectId) is [{ Value: 5 }]);
-        await MatchRecord.Closed;
-        var info = (await Store.GetCompetitionInfo(match))!;
-        var account = (await Store.GetUserData())!;
-        Assert.Equal((88, 200, ""), (account.Int("coin"), account.Int("cash"), account.Text("recordId")));
-        Assert.Equal((2, 195), (Player.PlayerLevel, Player.PlayerXP));
-        Assert.Equal(35, (await Store.GetInheritData())!.Int("keyCount"));
-        var own = (await Store.GetCompetitionRecord(record))!;
-        Assert.Equal((true, true, true, "6/0/0", 600), (own.Flag("isFinish"), own.Flag("isWin"), own.Flag("isMvp"), own.Text("kda"), own.Int("gameDuration")));
-        Assert.Equal(("15/6", 3, 3), (info.Text("totalScore"), PlayerInfo.Split(info.Text("TeamA")).Count, PlayerInfo.Split(info.Text("TeamB")).Count));
-    });
 
     [Theory]
-    [InlineData(MatchModeType.Practice, null, null, null)]
-    [InlineData(MatchModeType.NoviceGuidance, 50, null, null)]
-    [InlineData(MatchModeType.AIMatching, 88, null, null)]
-    [InlineData(MatchModeType.Matching, 88, 35, null)]
-    [InlineData(MatchModeType.Qualifying, 88, 35, 60)]
-    public void Each_mode_pays_its_own(MatchModeType mode, int? coin, int? keys, int? cash) => Device.Play(async device =>
+    [InlineData(MatchModeType.AIMatching)]
+    [InlineData(MatchModeType.Qualifying)]
+    [InlineData(MatchModeType.LadderMatching)]
+    public void What_is_shown_at_once_is_what_the_server_books_and_it_is_booked_once(MatchModeType mode) => Device.Play(async device =>
     {
-        var end = new MatchEnd(Won(mode), isWatching: false, device.Screen.App.Preferences);
-        end.Settle();
-        await Store.Settled();
-        Assert.Equal((coin, keys, cash, null), (end.Coin, end.Keys, end.Cash, end.LadderScore));
-    });
-
-    sealed class Menu : Scene
-    {
-        protected override void OnCreate() => Root.Attach(new MenuManager()).Open();
-    }
-
-    [Fact]
-    public void A_ladder_match_that_was_left_changes_the_score_that_the_next_one_goes_by() => Device.Play(async device =>
-    {
-        var (match, _) = await Begin(MatchModeType.LadderMatching);
-        await Store.UpdateCompetitionInfo(match, "1/9", PlayerInfo.Join([new() { userName = Player.UserName, userId = Player.ObjectId, kda = "0/9/0" }]), "", 1, 500);
-        device.Show(new Menu());
-        await device.Until(static () => Player.LadderScore == 395);
+        var result = Won(mode);
+        MatchEnd End(bool isWatching) => new(result.ScoresOf(Player.ObjectId), isWatching, device.Screen.App.Preferences, result.Match);
+        await device.Server.Grant("_Seat", Player.ObjectId, new { match = result.Match }, $"{result.Match}:{Player.ObjectId}");
+        End(isWatching: true).Settle();
+        var ends = Enumerable.Range(0, 2).Select(_ => End(isWatching: false)).ToArray();
+        ends[0].Settle();                                           // the referee needs a moment more
+        await device.Server.End(result);
+        await device.Server.End(result);
+        var gains = (await ends[0].Booked)!;
+        Assert.Equal((ends[0].Gains with { Rank = null }, ends[0].Gains.Rank?.After), (gains with { Rank = null }, gains.Rank?.After));
+        ends[1].Settle();
+        Assert.Equal(gains, await ends[1].Booked);
+        Assert.Equal((gains.Coin, gains.Xp, gains.Keys ?? 0, 1), (Player.Coin, Player.PlayerXP + (Player.PlayerLevel > 1 ? 100 : 0), Player.keyCount, Player.totalField));
+        Assert.Equal(400 + (gains.LadderScore ?? 0), Player.LadderScore);
+        var line = Assert.Single((await Store.GetCompetitionRecord(Player.ObjectId, 10, 0))!);
+        Assert.Equal((true, "6/0/0", 600, "15/6"), (line.Flag("isWin"), line.Text("kda"), line.Int("gameDuration"), (await Store.GetCompetitionInfo(line.Text("competitionInfoId")))!.Text("totalScore")));
     });
 
     [Fact]
-    public void A_ranked_match_that_was_left_costs_one_star_once_also_when_the_first_start_gets_no_answer() => Device.Play(async device =>
+    public void A_ranked_match_that_was_left_moves_one_star_once_and_the_next_start_shows_it() => Device.Play(async device =>
     {
-        await Qualifying.Load();
-        await Store.SaveQualifyingData(5, 5, 2, 0, 30);
-        var (match, _) = await Begin(MatchModeType.Qualifying);
-        await Store.UpdateCompetitionInfo(match, "1/9", PlayerInfo.Join([new() { userName = Player.UserName, userId = Player.ObjectId, kda = "0/9/0" }]), "", 1, 500);
+        await device.Server.Give(Player.ObjectId, "QualifyingForm", new() { ["level"] = 5, ["stars"] = 2, ["integral"] = 30 });
+        await device.SignIn.Out();
+        string who = Player.ObjectId;
+        Assert.True(await device.Enter());
+        for (int i = 0; i < 2; i++) await device.Server.End(Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 });
+        await device.SignIn.Out();
+        Assert.True(await device.Enter());
+        Assert.Equal((5, 1, 30), (Store.Own("QualifyingForm")!.Int("level"), Store.Own("QualifyingForm")!.Int("stars"), Store.Own("QualifyingForm")!.Int("integral")));
+    });
 
-        foreach (int stars in (int[])[2, 1, 1])
+    [Fact]
+    public void The_first_lesson_gives_its_present_once() => Device.Play(async device =>
+    {
+        for (int i = 0; i < 2; i++)
         {
-            await device.SignIn.Out();
-            Assert.True(await device.Enter());
-            if (stars == 2) device.Loses = "QualifyingForm";
-            var before = MenuManager.Settling;
-            device.Show(new Menu());
-            await device.Until(() => MenuManager.Settling != before && MenuManager.Settling.IsCompleted);
-            Assert.Null(device.Loses);
-            var row = (await Store.GetQualifyingData())!;
-            Assert.Equal((5, stars, 30), (row.Int("level"), row.Int("stars"), row.Int("integral")));
+            new MatchEnd(Won(MatchModeType.NoviceGuidance).ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences).Settle();
+            await device.Until(static () => Player.userData!.Flag("isCompletedNoviceGuidance"));
         }
+        await Store.GetUserData();
+        Assert.Equal((50, 50, true), (Player.Coin, Player.PlayerXP, Player.isCompletedNoviceGuidanceGame));
     });
 }

@@ -1,0 +1,43 @@
+namespace Velmora.Client.Core;
+
+/// <summary>What matches bring: the server books them, and the device shows at once what it will say.</summary>
+public partial class TapDataStorage
+{
+    const int MostQuestions = 30;
+
+    /// <summary>What a match will have brought, reckoned from what this device knows.</summary>
+    public MatchGains Foresee(MatchResult result)
+    {
+        var rows = Settlement.Classes.Append(Books.AccountClass).SelectMany(name => all.FirstOrDefault(held => held.Class == name) is { } held ? [held.Mine?.Copy() ?? Row.Empty(name)] : Everybodys(name));
+        return Settlement.Book(new(DateTimeUtil.GetWorldTime(), new Random(0), rows), result, Player.ObjectId);
+    }
+
+    /// <summary>Asks until the server has judged the match, and knows then what it has brought.</summary>
+    /// <returns>null: nobody can say</returns>
+    public Task<MatchGains?> EndMatch(string match)
+    {
+        var told = Ask();
+        earning = Task.WhenAll(earning, told);
+        return told;
+
+        async Task<MatchGains?> Ask()
+        {
+            string who = Player.ObjectId;
+            for (int left = MostQuestions; left > 0 && IsSignedIn && who == Player.ObjectId; left--)
+                try
+                {
+                    var done = await Cloud.Connection.Ask(new EndMatch(match));
+                    if (who != Player.ObjectId) break;
+                    foreach (var row in done.Rows) all.FirstOrDefault(rows => rows.Class == row.Class)?.Take(new(row));
+                    return done.Got;
+                }
+                catch (CloudException refusal) when (refusal.Code is Refused.NoAnswer or Refused.Later) { await Task.Delay(pause); }
+                catch (CloudException refusal)
+                {
+                    Cloud.Log(refusal);
+                    break;
+                }
+            return null;
+        }
+    }
+}

@@ -1,0 +1,107 @@
+using System.Data.Common;
+using System.Text.Json;
+using Velmora.Sim;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// Keeps how matches ended, and books each for its players: once, whoever asks, and also for those who are gone by then. What
+/// fails here is made up for when the player next comes in.
+/// </summary>
+sealed class Settlements(Database database, Records records, Deeds deeds, Ids ids, Action<string> log)
+{
+    const string Result = "_Result", Settled = "_Settled", Columns = "select id, owner, created, updated, data from record where";
+    const int Glances = 15;
+
+    static readonly TimeSpan glance = TimeSpan.FromMilliseconds(100), pause = TimeSpan.FromSeconds(2);
+
+    public void Open(Desk desk) => desk.Answers<EndMatch, Done<MatchGains>>(async (who, end) =>
+    {
+        // The last second of a match is still being judged when its players know who has won.
+        for (int left = Glances; ; left--)
+        {
+            if (await database.Change(work => Settle(work, who, end.Match)) is { } done) return done;
+            if (left == 0) throw new CloudException(Refused.Later, "this match isn't judged yet");
+            await Task.Delay(glance);
+        }
+    });
+
+    /// <summary>A match has ended. It comes from who has played it along, and never on a player's word.</summary>
+    public async Task End(MatchResult result)
+    {
+        while (!await Try(work => Keep(work, result))) await Task.Delay(pause);
+        foreach (var seat in result.Seats) await Try(work => Settle(work, seat.Player, result.Match));
+
+        async Task<bool> Try<T>(Func<Work, Task<T>> step)
+        {
+            try
+            {
+                await database.Change(step);
+                return true;
+            }
+            catch (Exception fault) when (fault is DbException or CloudException)
+            {
+                log($"match {result.Match} can't be booked yet: {fault.Message}");
+                return fault is CloudException;
+            }
+        }
+    }
+
+    /// <summary>Whatever he hasn't heard of yet.</summary>
+    public async Task MakeUp(Work work, string who)
+    {
+        foreach (string match in await work.All<string>("""
+            select seat.data->>'match' from record seat join record result on result.class = '_Result' and result.id = seat.data->>'match'
+            where seat.class = '_Seat' and seat.owner = @who and not exists (select 1 from record done where done.class = '_Settled' and done.id = result.id || ':' || @who)
+            """, new { who })) await Settle(work, who, match);
+    }
+
+    async Task<bool> Keep(Work work, MatchResult result)
+    {
+        if (await records.Insert(work, Result, result.Match, "", Fields(result), isOnly: false) == null) return false;
+        var scores = result.ScoresOf("");
+        return await records.Insert(work, "CompetitionInfoForm", result.Match, "", new Fields
+        {
+            ["totalScore"] = scores.KillScore, ["TeamA"] = scores.ResultOf(0), ["TeamB"] = scores.ResultOf(1), ["winTeam"] = result.Winner, ["gameDuration"] = scores.Seconds
+        }, isOnly: false) != null;
+    }
+
+    /// <returns>null: the match isn't over</returns>
+    async Task<Done<MatchGains>?> Settle(Work work, string who, string match)
+    {
+        await records.Lock(work, Books.AccountClass, null, who);
+        string id = match + ":" + who;
+        if (await work.First<Stored>($"{Columns} class = '_Settled' and id = @id", new { id }) is { } settled) return new(JsonSerializer.Deserialize<MatchGains>(settled.Data, CloudJson.Options)!, await Now(work, who));
+        if (await work.First<Stored>($"{Columns} class = '_Result' and id = @match", new { match }) is not { } row)
+            return await work.First<int>("select count(*) from record where class = '_Seat' and id = @id", new { id }) > 0 ? null : throw new CloudException(Refused.NotFound, "this player was in no such match");
+        var result = JsonSerializer.Deserialize<MatchResult>(row.Data, CloudJson.Options)!;
+        if (result.SeatOf(who) == null) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
+        var done = await deeds.Do(work, who, nameof(EndMatch), Settlement.Classes, books => Settlement.Book(books, result, who));
+        await records.Insert(work, Settled, id, who, Fields(done.Got), isOnly: false);
+        await Tell(work, who, result);
+        return done;
+    }
+
+    async Task<RowData[]> Now(Work work, string who)
+    {
+        var rows = new List<RowData>();
+        foreach (string name in Settlement.Classes.Append(Books.AccountClass))
+            if (Rights.Find(name)?.IsGlobal != true && await work.First<Stored>($"{Columns} class = @name and owner = @who and slot = ''", new { name, who }) is { } row) rows.Add(row.In(name));
+        return [.. rows];
+    }
+
+    /// <summary>A line in his history.</summary>
+    async Task Tell(Work work, string who, MatchResult result)
+    {
+        var scores = result.ScoresOf(who);
+        if (scores.Own == null || !MatchMode.Of(result.Mode).Gains.HasFlag(Gains.Match)) return;
+        var own = scores.GetPlayerInfo(scores.Own);
+        await records.Insert(work, "CompetitionRecordForm", ids.Next(), who, new Fields
+        {
+            ["userId"] = who, ["userName"] = own.userName, ["competitionInfoId"] = result.Match, ["heroGuid"] = own.heroGuid, ["type"] = result.Mode.ToString(), ["teamId"] = scores.Own.Team, ["isFinish"] = true,
+            ["isWin"] = scores.IsWin, ["isMvp"] = result.SeatOf(who)!.SawEnd && scores.GetLocalScoreRanking() == 1, ["kda"] = own.kda, ["equipmentId"] = own.equipmentId, ["gameDuration"] = scores.Seconds, ["score"] = own.score
+        }, isOnly: false);
+    }
+
+    static Dictionary<string, JsonElement> Fields<T>(T value) => CloudJson.Write(value).EnumerateObject().ToDictionary(static p => p.Name, static p => p.Value);
+}

@@ -1,0 +1,38 @@
+namespace Velmora.Rules.Tests;
+
+public sealed class FirstRowsTests
+{
+    readonly TestBooks player = new();
+
+    void ComeIn() => player.Do(FirstRows.Classes, books =>
+    {
+        FirstRows.Make(books);
+        return true;
+    });
+
+    [Fact]
+    public void A_newcomer_gets_his_rows_and_who_comes_back_keeps_them()
+    {
+        ComeIn();
+        Assert.Equal((1, 100, 1), (player.Row(Levels.Class).Int("xpLevel"), player.Row("CreditScoreForm").Int("creditScore"), player.Row("BattleData").Entry<int>("matchData", "level")));
+        player["InheritForm"] = new { infos = new[] { new { id = 7, level = 3 } }, inheritPageInfos = new[] { new { name = "mine", ids = new[] { 7 } } } };
+        ComeIn();
+        Assert.Contains("mine", player.Row("InheritForm").ToString());
+        player["InheritForm"] = new { infos = new[] { new { id = 1000, level = 3 } } };         // withdrawn from the game
+        ComeIn();
+        Assert.DoesNotContain("1000", player.Row("InheritForm").ToString());
+    }
+
+    [Theory]
+    [InlineData(40, 20, 50)]
+    [InlineData(40, 2, 40)]
+    [InlineData(85, 72, 90)]
+    [InlineData(95, 72, 95)]
+    public void Quiet_hours_bring_credit_back_up_to_90(int had, int hours, int then)
+    {
+        player["CreditScoreForm"] = new { creditScore = had };
+        player.Now = player.Row("CreditScoreForm").UpdatedAt.AddHours(hours);
+        ComeIn();
+        Assert.Equal(then, player.Row("CreditScoreForm").Int("creditScore"));
+    }
+}
