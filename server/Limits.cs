@@ -22,7 +22,7 @@ static class Limits
     public static readonly Rate CallsOfHouse = new(1000, 10_000), StrangersCalls = new(100, 3000);
 
     /// <summary>Bytes of a call and its answer: longer ones count for several.</summary>
-    public const int SizeOfCall = 16 << 10;
+    public const int SizeOfCall = 8 << 10;
 
     /// <summary>Kilobytes that are written to the disk, of an account and from an address: 2 GB in an evening.</summary>
     public static readonly Rate Stored = new(16, 4 << 10), StoredOfHouse = new(100, 100 << 10);
@@ -49,6 +49,9 @@ static class Limits
         [nameof(SeekRoom)] = new(5, 30),
         [nameof(WriteRoom)] = new(10, 100),
     };
+
+    /// <summary>Matches that somebody begins, and all at one address: a match is much work, also when nobody plays it.</summary>
+    public static readonly Rate NewMatches = new(1 / 60.0, 5), NewMatchesOfHouse = new(1, 200);
 
     /// <summary>Lines in a conversation that is open to all; and how often a machine hands one to somebody, over all of them.</summary>
     public static readonly Rate Spoken = new(30, 300), Heard = new(20_000, 100_000);

@@ -17,6 +17,8 @@ sealed class Operator
     };
 
     public const string Usage = """
+        velmora-server status
+          how each running server fares: its players, rooms, matches, delays and faults
         velmora-server give PLAYER WHAT TITLE [TEXT]
           a letter to a player, or to "everybody", with coins (500), a cat (圣女), clothes (圣女_1) or nothing (0)
         velmora-server helper|tester|streamer PLAYER [no]
@@ -42,6 +44,7 @@ sealed class Operator
 
     Task<string> Do(string[] words) => words switch
     {
+        ["status"] => Gauges.Read(work, DateTimeOffset.UtcNow),
         ["give", var player, var what, var title, .. { Length: <= 1 } text] => Give(player, what, title, text.FirstOrDefault("")),
         [var list, var player] when lists.ContainsKey(list) => Write(list, player, isIn: true),
         [var list, var player, "no"] when lists.ContainsKey(list) => Write(list, player, isIn: false),

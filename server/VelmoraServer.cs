@@ -22,10 +22,11 @@ public sealed class VelmoraServer : IAsyncDisposable
     readonly Relays relays;
     readonly Silo silo;
     readonly Task chores;
+    readonly Gauges gauges;
     Settlements settlements = null!;
 
-    VelmoraServer(WebApplication web, Database database, Records records, Relays relays, Silo silo, Task chores) =>
-        (this.web, this.database, this.records, this.relays, this.silo, this.chores) = (web, database, records, relays, silo, chores);
+    VelmoraServer(WebApplication web, Database database, Records records, Relays relays, Silo silo, Task chores, Gauges gauges) =>
+        (this.web, this.database, this.records, this.relays, this.silo, this.chores, this.gauges) = (web, database, records, relays, silo, chores, gauges);
 
     /// <summary>Where this machine's players find it.</summary>
     public Uri Address { get; private set; } = null!;
@@ -36,12 +37,19 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// <summary>Tables, web and answers get ready beside each other: the game waits for them.</summary>
     public static async Task<VelmoraServer> Start(ServerOptions options)
     {
-        var write = options.Log;
-        options = options with { Log = text => write(LogLine.Of(text)) };
+        var (gauges, write) = (new Gauges(options.Clock), options.Log);
+        options = options with
+        {
+            Log = text =>
+            {
+                gauges.Fault();
+                write(LogLine.Of(text));
+            }
+        };
         var database = Database.At(options.Database);
-        var (desk, players) = (new Desk(database, options.Clock, options.Log), new Players(new(database), database));
+        var (desk, players) = (new Desk(database, options.Clock, gauges, options.Log), new Players(new(database), database));
         var building = Task.Run(() => Build(options, desk, players));
-        var relays = new Relays(options.Port, options.Clock, options.MatchSpeed, options.Log);
+        var relays = new Relays(options.Port, options.Clock, options.MatchSpeed, gauges, options.Log);
         string data = options.Data ?? DataFolder.Find();
         var edition = options.Edition ?? Edition.Read(data);
         var records = new Records(database, new(options.Clock), options.Clock);
@@ -76,8 +84,10 @@ public sealed class VelmoraServer : IAsyncDisposable
         if (database.Damage is { } damage) options.Log($"The database was damaged and lies at {damage.Aside}; " + (damage.From is { } from ? $"a copy from {from:g} serves." : "a new one serves."));
         var end = web.Lifetime.ApplicationStopping;
         var chores = Task.WhenAll(roomStore.Run(end), Cleaning.Run(database, options.Clock, options.Log, end));
-        var address = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First();
-        return new(web, database, records, relays, silo, chores) { settlements = settlements, Address = new($"http://127.0.0.1:{new Uri(address.Replace("0.0.0.0", "127.0.0.1")).Port}") };
+        int port = new Uri(web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First().Replace("0.0.0.0", "127.0.0.1")).Port;
+        gauges.Open(() => players.Count, () => roomStore.Held, () => relays.Matches);
+        if (options.IsShared) chores = Task.WhenAll(chores, gauges.Run(database, records, $"{options.Host}:{port}", end));
+        return new(web, database, records, relays, silo, chores, gauges) { settlements = settlements, Address = new($"http://127.0.0.1:{port}") };
     }
 
     static WebApplication Build(ServerOptions options, Desk desk, Players players)
@@ -149,6 +159,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         await silo.DisposeAsync();
         await Task.WhenAny(chores, Task.Delay(patience));               // one of them may be copying the database, or wait for one that is gone
         await database.DisposeAsync();
+        gauges.Dispose();
     }
 
     /// <summary>Signals are the program's business: in the client they close the window.</summary>

@@ -13,6 +13,7 @@ static class Program
             {
                 "match" => MatchCommand.Run(rest),
                 "bench" => BenchCommand.Run(rest),
+                "attack" => AttackCommand.Run(rest),
                 "fields" => FieldsCommand.Run(rest),
                 "check" => CheckCommand.Run(rest),
                 "sound" => Sound.SoundCommand.Run(rest),
@@ -21,7 +22,7 @@ static class Program
                 "pethome" => PetHomeCommand.Run(rest),
                 "month" => MonthCommand.Run(rest),
                 null or "help" or "--help" => Help(),
-                var other => throw new UsageException($"velmora can't {other}; it can match, balance, players, pethome, month, bench, fields, check, sound"),
+                var other => throw new UsageException($"velmora can't {other}; it can match, balance, players, pethome, month, bench, attack, fields, check, sound"),
             };
             return code;
         }
@@ -68,6 +69,9 @@ static class Program
                                      less than the usual 10 suits a busy machine. Aloud they say where they are
             velmora bench [match|window|screens|server|rooms] [--once]
                                      measures what has to be fast; once is enough to see that all of it can be measured
+            velmora attack [--seconds N]
+                                     does to a server what somebody with ordinary accounts can, N seconds of each, and says
+                                     what honest players felt of it
             velmora fields RECORD    prints the order in which a record goes over the wire
             velmora check [--tidy] [--coverage]
                                      checks all data of the game. Tidy writes the tables of screens anew before, each widget in a

@@ -20,6 +20,8 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
     /// <summary>The first tick waits so long for players who aren't there yet; on another machine they have to find there first.</summary>
     const double Wait = .5, WaitAfterMove = 2;
 
+    readonly Pace begun = new(Limits.NewMatches, clock), begunInHouse = new(Limits.NewMatchesOfHouse, clock);
+
     static readonly TimeSpan passServes = TimeSpan.FromSeconds(30);
 
     /// <param name="Seats">the accounts by their slots</param>
@@ -48,6 +50,8 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
             var room = await rooms.Find(enter.Guest, enter.Room) ?? throw new CloudException(Refused.NotFound, "there is no such match");
             if (!room.Knows(who)) throw new CloudException(Refused.Forbidden, "this player isn't in the room");
             if (room.Mode.Seats == 1) throw new CloudException(Refused.Forbidden, "this is played at home");        // its commands give whoever sends them what he likes
+            begun.Wait(who);
+            begunInHouse.Wait(rooms.PlaceOf(who));
             await content.Value;                            // the first time takes a moment, and the database doesn't wait for it
             return await database.Change(async work => await Enter(work, await records.Lock(work, Match, null, key) ?? await Begin(work, room, enter.Language), who, enter, mayWatch: enter.Watches || room.Mode.Foes == Foes.Guests))
                 ?? throw new CloudException(Refused.Forbidden, "this player has no seat in the match");
@@ -118,8 +122,8 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
     void Host(Work work, Stored row, Running match, bool isMoved)
     {
         var referee = new Referee(() => content.Value.Result.NewMatch(match.Config), (frame, winner) => Decide(row, match, frame, winner), options.Log);
-        var mode = RuntimeConfig.FromByteArray(match.Config).MatchModeType;
-        work.AfterCommit(() => relays.Host(new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? WaitAfterMove : Wait) * RelayPackets.TicksPerSecond), isMoved, relays.Do)
+        var (mode, relay) = (RuntimeConfig.FromByteArray(match.Config).MatchModeType, relays.At(match.Port));
+        work.AfterCommit(() => relay.Host(new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? WaitAfterMove : Wait) * RelayPackets.TicksPerSecond), isMoved, relay.Do)
         {
             Moves = match.Moves, Referee = referee, Admit = (slot, said) => entrants.Admit(match.Seats[slot], match.Sides[slot], mode, said, referee.Of(slot))
         }));

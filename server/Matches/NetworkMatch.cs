@@ -7,7 +7,7 @@ namespace Velmora.Server;
 
 /// <summary>
 /// A match that runs on this machine. Each packet holds all closed ticks that the client hasn't confirmed, so a lost one
-/// costs a tick of delay and nothing is asked for again. Lives on the thread of <see cref="Relays"/>.
+/// costs a tick of delay and nothing is asked for again. Lives on the thread of its <see cref="RelayPort"/>.
 /// </summary>
 /// <param name="wait">The first tick waits so many ticks for players who aren't there yet.</param>
 /// <param name="isMoved">The match has begun on a machine that is gone: the players know how far it has come.</param>

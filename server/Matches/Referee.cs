@@ -16,6 +16,9 @@ sealed class Referee(Func<MatchSetup> setup, Action<Frame, int> ended, Action<st
     /// <summary>All referees of this machine share half of its cores.</summary>
     static readonly TaskScheduler judges = new ConcurrentExclusiveSchedulerPair(TaskScheduler.Default, Math.Max(1, Environment.ProcessorCount / 2)).ConcurrentScheduler;
 
+    /// <summary>What all have left is in no hurry: however many such matches there are, they take few cores from those that are played.</summary>
+    static readonly TaskScheduler leisure = new ConcurrentExclusiveSchedulerPair(TaskScheduler.Default, Math.Max(1, Environment.ProcessorCount / 4)).ConcurrentScheduler;
+
     readonly TickInput input = new();
     Task last = Task.CompletedTask;
     TickLog? reader;
@@ -39,7 +42,7 @@ sealed class Referee(Func<MatchSetup> setup, Action<Frame, int> ended, Action<st
     {
         if (isOver) return;
         Take(closed);
-        Then(PlayOut);
+        Then(PlayOut, leisure);
     }
 
     /// <summary>The match goes on elsewhere, with another referee.</summary>
@@ -52,7 +55,7 @@ sealed class Referee(Func<MatchSetup> setup, Action<Frame, int> ended, Action<st
         Then(() => Play(closed.Rules, news));
     }
 
-    void Then(Action step) => last = last.ContinueWith(_ =>
+    void Then(Action step, TaskScheduler? on = null) => last = last.ContinueWith(_ =>
     {
         try
         {
@@ -63,7 +66,7 @@ sealed class Referee(Func<MatchSetup> setup, Action<Frame, int> ended, Action<st
             log($"a match can't be judged: {fault}");
             Stop();
         }
-    }, judges);
+    }, on ?? judges);
 
     void Play(GameRules rules, byte[] ticks)
     {

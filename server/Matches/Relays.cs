@@ -1,178 +1,80 @@
-using System.Collections.Concurrent;
-using LiteNetLib;
-using LiteNetLib.Utils;
-using Velmora.Simulation;
-
 namespace Velmora.Server;
 
 /// <summary>
-/// The relays of all matches on this machine. One thread closes their ticks and is the only one that touches them; whoever
-/// else wants something hands it over with <see cref="Do"/>.
+/// The relays of all matches on this machine. A few matches share one port and the core behind it; the more there are, the more
+/// cores help, each with a port of its own: the next after the server's.
 /// </summary>
-sealed class Relays : IDisposable, INetLogger
+sealed class Relays : IDisposable
 {
-    static readonly TimeSpan mostBehind = TimeSpan.FromSeconds(0.25);
-    static readonly byte[] refusal = [0];
+    /// <summary>So many matches stay together.</summary>
+    public const int Few = 50;
 
-    /// <summary>In one round; what else has come waits until the next ticks are closed.</summary>
-    const int MostPackets = 20_000;
+    readonly int port;
+    readonly Func<int, RelayPort?> open;
+    readonly List<RelayPort> all = [];
 
-    const int LargestPacket = 4096;      // in pieces of 1 KB: the ticks of some hours
-
-    readonly TimeSpan tick;
-    readonly TimeProvider clock;
-    readonly Action<string> log;
-    readonly LiteNetManager net;
-    readonly Thread? thread;
-    readonly ConcurrentQueue<Action> waiting = new();
-    readonly AutoResetEvent wanted = new(false);
-    readonly Dictionary<string, NetworkMatch> matches = [];
-
-    /// <summary>A match is over. Comes from the relays' thread.</summary>
+    /// <summary>A match is over. Comes from its relay's thread.</summary>
     public event Action<string>? Ended;
 
-    volatile bool isOver;
-
-    public Relays(int port, TimeProvider clock, double speed, Action<string> log)
+    public Relays(int port, TimeProvider clock, double speed, Gauges gauges, Action<string> log)
     {
-        (tick, this.clock, this.log) = (TimeSpan.FromSeconds(1 / (speed * RelayPackets.TicksPerSecond)), clock, log);
-        var listener = new EventBasedLiteNetListener();
-        listener.ConnectionRequestEvent += Open;
-        listener.NetworkReceiveEvent += (peer, packet, _) => Receive(peer, packet);
-        listener.PeerDisconnectedEvent += (peer, why) =>
+        this.port = port;
+        open = next => RelayPort.Open(next, clock, speed, gauges, log);
+        all.Add(Add(port) ?? throw new IOException($"another program uses port {port} for UDP"));
+    }
+
+    RelayPort? Add(int port)
+    {
+        if (open(port) is not { } relay) return null;
+        relay.Ended += match => Ended?.Invoke(match);
+        return relay;
+    }
+
+    public int Matches => All.Sum(static relay => relay.Matches);
+
+    /// <summary>Where the next match runs.</summary>
+    public int Port
+    {
+        get
         {
-            if (peer.Tag is Guest guest) guest.Match.Leave(guest, isForGood: why.Reason == DisconnectReason.RemoteConnectionClose);
-        };
-        net = new(listener) { AutoRecycle = true, UseNativeSockets = true, ReuseAddress = false, MaxPacketPerManualReceive = MostPackets, MaxFragmentsCount = LargestPacket };
-        NetDebug.Logger = this;
-        if (!net.StartInManualMode(port)) throw new IOException($"another program uses port {port} for UDP");
-        thread = new(Run) { IsBackground = true, Name = "matches" };
-        thread.Start();
-    }
-
-    public int Port => net.LocalPort;
-
-    /// <summary>It speaks of packets that it doesn't understand, and anybody may send those. That a port is taken the caller hears.</summary>
-    void INetLogger.WriteNet(NetLogLevel level, string text, params object[] parts) { }
-
-    public void Do(Action action)
-    {
-        waiting.Enqueue(action);
-        wanted.Set();
-    }
-
-    /// <summary>Does nothing when it runs here already, unless it has been elsewhere meanwhile.</summary>
-    public void Host(NetworkMatch match)
-    {
-        Leave(match.Id, match.Moves);
-        Do(() => matches.TryAdd(match.Id, match));
-    }
-
-    /// <summary>It has gone on elsewhere since it came here: its players ask where.</summary>
-    /// <param name="moves">How often it had moved by then.</param>
-    public void Leave(string match, int moves) => Do(() =>
-    {
-        if (matches.TryGetValue(match, out var left) && left.Moves < moves && matches.Remove(match)) left.Close();
-    });
-
-    /// <summary>A player has left this match for good, whatever his connection says.</summary>
-    public void Dismiss(string match, int slot) => Do(() =>
-    {
-        if (matches.TryGetValue(match, out var left)) left.Dismiss(slot);
-    });
-
-    public Task<string[]> Running()
-    {
-        var running = new TaskCompletionSource<string[]>(TaskCreationOptions.RunContinuationsAsynchronously);
-        Do(() => running.SetResult([.. matches.Keys]));
-        return running.Task;
-    }
-
-    void Run()
-    {
-        long start = clock.GetTimestamp(), updated = start;
-        for (long closed = 0; !isOver;)
-        {
-            if (matches.Count == 0)
+            lock (all)
             {
-                wanted.WaitOne();
-                (start, closed) = (clock.GetTimestamp(), 0);
+                if (all.Find(static relay => relay.Matches < Few) is { } free) return free.Port;
+                if (all.Count < Environment.ProcessorCount && Add(port == 0 ? 0 : all[^1].Port + 1) is { } next)         // a port that is taken keeps matches together
+                {
+                    all.Add(next);
+                    return next.Port;
+                }
+                return all.MinBy(static relay => relay.Matches)!.Port;
             }
-            while (waiting.TryDequeue(out var action)) Try(action);
-            net.PollEvents();
-            var now = clock.GetElapsedTime(start);
-            if (now - tick * closed > mostBehind) (start, closed, now) = (clock.GetTimestamp(), 0, TimeSpan.Zero);
-            for (; tick * (closed + 1) <= now; closed++) Close();
-            net.ManualUpdate((float)clock.GetElapsedTime(updated).TotalMilliseconds);
-            updated = clock.GetTimestamp();
-            var rest = tick * (closed + 1) - clock.GetElapsedTime(start);
-            if (rest > TimeSpan.Zero) Thread.Sleep(rest);
         }
-        net.Stop();
     }
 
-    /// <summary>A fault here would end the program, and with it all matches.</summary>
-    void Try(Action action)
+    RelayPort[] All
     {
-        try { action(); }
-        catch (Exception fault) { log($"a match has a fault: {fault}"); }
-    }
-
-    void Close()
-    {
-        foreach (var match in matches.Values)
+        get
         {
-            bool isOver;
-            try
-            {
-                match.Tick();
-                isOver = match.IsOver;
-            }
-            catch (Exception fault)                 // the others go on
-            {
-                log($"match {match.Id} ends by a fault: {fault}");
-                isOver = true;
-            }
-            if (!isOver || !matches.Remove(match.Id)) continue;
-            match.End();
-            Ended?.Invoke(match.Id);
+            lock (all) return [.. all];
         }
     }
 
-    /// <summary>Anybody may knock, as often as he likes: a refusal keeps nothing and writes nothing.</summary>
-    void Open(LiteConnectionRequest request)
+    /// <summary>The one with this port. A match whose port has gone runs at the first.</summary>
+    public RelayPort At(int port) => Array.Find(All, relay => relay.Port == port) ?? All[0];
+
+    public void Leave(string match, int moves)
     {
-        if (request.Data.AvailableBytes != NetworkMatch.HelloBytes)
-        {
-            request.RejectForce();
-            return;
-        }
-        byte[] pass = new byte[Pass.Bytes];
-        request.Data.GetBytes(pass, pass.Length);
-        var read = Pass.Read(pass);
-        if (read.Until > clock.GetUtcNow().ToUnixTimeMilliseconds() && matches.TryGetValue(read.Match, out var match) && match.Admits(pass))
-            match.Enter(request.Accept(), read.Slot, request.Data);
-        else request.RejectForce(refusal);
+        foreach (var relay in All) relay.Leave(match, moves);
     }
 
-    /// <summary>What is thrown out of here would take the packets of all others with it.</summary>
-    void Receive(LiteNetPeer peer, NetDataReader packet)
+    public void Dismiss(string match, int slot)
     {
-        if (peer.Tag is not Guest guest) return;
-        try { guest.Match.Receive(guest, packet); }
-        catch (Exception damaged)
-        {
-            log($"a player of match {guest.Match.Id} sent something damaged and is sent away: {damaged.Message}");
-            peer.Tag = null;
-            guest.Match.Leave(guest, isForGood: false);
-            peer.Disconnect();
-        }
+        foreach (var relay in All) relay.Dismiss(match, slot);
     }
+
+    public async Task<string[]> Running() => [.. (await Task.WhenAll(All.Select(static relay => relay.Running()))).SelectMany(static running => running)];
 
     public void Dispose()
     {
-        isOver = true;
-        wanted.Set();
-        thread?.Join();
+        foreach (var relay in All) relay.Dispose();
     }
 }

@@ -57,6 +57,13 @@ sealed class RoomHost(RoomStore store, IClusterMembershipService machines) : Gra
     public override Task OnActivateAsync(CancellationToken end)
     {
         this.RegisterGrainTimer(Tidy, new() { DueTime = pause, Period = pause, KeepAlive = true });
+        Interlocked.Increment(ref store.Held);
+        return Task.CompletedTask;
+    }
+
+    public override Task OnDeactivateAsync(DeactivationReason why, CancellationToken end)
+    {
+        Interlocked.Decrement(ref store.Held);
         return Task.CompletedTask;
     }
 

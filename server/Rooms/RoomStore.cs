@@ -23,6 +23,9 @@ sealed class RoomStore(Database database, TimeProvider clock)
         public TaskCompletionSource<bool> Done { get; } = new(TaskCreationOptions.RunContinuationsAsynchronously);
     }
 
+    /// <summary>How many rooms this machine holds.</summary>
+    public int Held;
+
     public sealed record Stored(long Changed, string? Data);
 
     readonly Channel<Row> waiting = Channel.CreateUnbounded<Row>(new() { SingleReader = true });

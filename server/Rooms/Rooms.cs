@@ -27,6 +27,8 @@ sealed class Rooms(Silo silo, Players players, Presences presences, TimeProvider
     /// <summary>Somebody looks for a room: soon he will want a match.</summary>
     public event Action? Sought;
 
+    public string PlaceOf(string player) => players.PlaceOf(player);
+
     public void Open(Desk desk)
     {
         players.Gone += who =>

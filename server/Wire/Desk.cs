@@ -4,7 +4,7 @@ using System.Text.Json;
 namespace Velmora.Server;
 
 /// <summary>What players may ask, and who answers it. Whatever acts, acts for the account that is signed in.</summary>
-sealed class Desk(Database database, TimeProvider clock, Action<string> log)
+sealed class Desk(Database database, TimeProvider clock, Gauges gauges, Action<string> log)
 {
     delegate Task<Answer> Replier(Visitor visitor, Envelope envelope);
 
@@ -27,7 +27,8 @@ sealed class Desk(Database database, TimeProvider clock, Action<string> log)
     public void Changes<TRequest, TReply>(Func<string, TRequest, Work, Task<TReply>> change) where TRequest : IChange<TReply> =>
         replies[typeof(TRequest).Name] = async (visitor, envelope) =>
         {
-            var wait = TimeSpan.Zero;
+            double size = Kilobytes(Limits.SizeOf(envelope.Body)), written = 0;
+            await Task.Delay(Longer(stored.Wait(SignedIn(visitor, envelope), size), storedOfHouse.Wait(visitor.From, size)));
             var request = Read<TRequest>(envelope);
             var kept = Limits.Paid.Contains(envelope.Name) ? Limits.PaidAnswersKept : Limits.AnswersKept;
             var key = new { account = SignedIn(visitor, envelope), request = envelope.Number.ToString("N"), until = (clock.GetUtcNow() + kept).ToUnixTimeMilliseconds() };
@@ -46,11 +47,11 @@ sealed class Desk(Database database, TimeProvider clock, Action<string> log)
                 }
                 string reply = JsonSerializer.Serialize(answer, CloudJson.Options);
                 await work.Execute("update answer set reply = @reply where account = @account and request = @request", new { key.account, key.request, reply });
-                double size = (work.Written + reply.Length) / 1024.0;
-                wait = Longer(stored.Wait(key.account, size), storedOfHouse.Wait(visitor.From, size));
+                written = Kilobytes(work.Written + reply.Length);
                 return answer;
             });
-            await Task.Delay(wait);
+            stored.Add(key.account, written);               // there may be more in a row than he has said
+            storedOfHouse.Add(visitor.From, written);
             return given;
         };
 
@@ -62,8 +63,13 @@ sealed class Desk(Database database, TimeProvider clock, Action<string> log)
         try
         {
             if (!replies.TryGetValue(envelope.Name, out var reply)) throw new CloudException(Refused.NotFound, "this server doesn't know this question");
-            if (Wait(visitor, envelope.Name) is { Ticks: > 0 } wait) await Task.Delay(wait);
+            if (Wait(visitor, envelope.Name) is { Ticks: > 0 } wait)
+            {
+                await Task.Delay(wait);
+                start = Stopwatch.GetTimestamp();
+            }
             var answer = await reply(visitor, envelope);
+            gauges.Answer(Stopwatch.GetElapsedTime(start));
             Weigh(visitor, Limits.SizeOf(envelope.Body) + Limits.SizeOf(answer.Result));
             return answer;
         }
@@ -94,6 +100,8 @@ sealed class Desk(Database database, TimeProvider clock, Action<string> log)
         }
         else strangersCalls.Add(visitor.From, more);
     }
+
+    static double Kilobytes(int characters) => characters / 1024.0;
 
     static TimeSpan Longer(TimeSpan one, TimeSpan other) => one > other ? one : other;
 

@@ -38,6 +38,9 @@ sealed class Players
     /// <summary>The address from which a player comes.</summary>
     public string PlaceOf(string account) => connections.GetValueOrDefault(account)?.Values.FirstOrDefault()?.From ?? account;
 
+    /// <summary>Accounts that are connected to this machine.</summary>
+    public int Count => connections.Count;
+
     public bool IsHere(string account) => connections.ContainsKey(account);
 
     /// <summary>Somebody has connected, whoever he may be.</summary>

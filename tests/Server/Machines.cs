@@ -53,6 +53,8 @@ sealed class Machines : IAsyncDisposable
 
     public Machine[] All { get; private set; } = [];
 
+    public string Database => storage.Database;
+
     public static async Task<Machines> Start()
     {
         var machines = new Machines { storage = await TestServer.Start() };

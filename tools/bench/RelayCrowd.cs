@@ -1,3 +1,4 @@
+using System.Diagnostics;
 using LiteNetLib;
 using LiteNetLib.Utils;
 using Velmora.Online;
@@ -19,6 +20,11 @@ sealed class RelayCrowd : IDisposable
 
         public int Ticks { get; private set; }
 
+        /// <summary>When the last tick came, and the longest pause before one since somebody has asked.</summary>
+        public long Newest = Stopwatch.GetTimestamp();
+        public TimeSpan Gap;
+        public int Counted;
+
         public Player(string host, MatchTicket ticket)
         {
             var listener = new EventBasedLiteNetListener();
@@ -28,7 +34,12 @@ sealed class RelayCrowd : IDisposable
                 int from = reader.GetInt();
                 reader.SkipBytes(1);
                 // Counting is enough: a tick says with two bytes whose slots follow, and one that changed has 17 or 18.
+                int before = Ticks;
                 if (from <= Ticks) Ticks = Math.Max(Ticks, from + Count(reader.GetRemainingBytesSpan()[..^RelayPackets.SignatureBytes]));
+                if (Ticks == before) return;
+                var pause = Stopwatch.GetElapsedTime(Newest);
+                if (pause > Gap) Gap = pause;
+                Newest = Stopwatch.GetTimestamp();
             };
             net = new(listener) { AutoRecycle = true };
             net.StartInManualMode(0);
@@ -90,6 +101,17 @@ sealed class RelayCrowd : IDisposable
 
     /// <summary>Everybody gets his ticks.</summary>
     public bool IsComplete => players.All(p => p.Ticks > RelayPackets.TicksPerSecond);
+
+    readonly Stopwatch counted = Stopwatch.StartNew();
+
+    /// <summary>Since it was asked last: ticks a second of whoever had the fewest, and the longest pause between two, in milliseconds.</summary>
+    public (double Ticks, double Gap) Count()
+    {
+        var felt = (players.Min(static p => p.Ticks - p.Counted) / counted.Elapsed.TotalSeconds, players.Max(static p => Math.Max(p.Gap.TotalMilliseconds, Stopwatch.GetElapsedTime(p.Newest).TotalMilliseconds)));
+        counted.Restart();
+        foreach (var player in players) (player.Counted, player.Gap) = (player.Ticks, default);
+        return felt;
+    }
 
     void Play(int own)
     {

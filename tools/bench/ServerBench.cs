@@ -8,7 +8,7 @@ namespace Velmora.Tools;
 /// <summary>The server: its start inside the game, what a core carries, and whether busy players slow down the others.</summary>
 static class ServerBench
 {
-    const int Matches = 100, PlayersOfMatch = 6, Busy = 20, Asked = 150;
+    const int Matches = 100, PlayersOfMatch = 6, Busy = 20;
 
     /// <summary>A busy machine takes its time.</summary>
     static readonly TimeSpan patience = TimeSpan.FromMinutes(2);
@@ -53,10 +53,10 @@ static class ServerBench
         async Task<Uri[]> Address() => [(await starting).Address];
     }
 
-    public static Child Start(string database, out Uri address)
+    public static Child Start(string database, out Uri address, bool hearErrors = false)
     {
         string program = Path.Combine(AppContext.BaseDirectory, OperatingSystem.IsWindows() ? "velmora-server.exe" : "velmora-server");
-        var server = new Child(new(program, ["--port", "0", "--database", database]) { RedirectStandardOutput = true });
+        var server = new Child(new(program, ["--port", "0", "--database", database]) { RedirectStandardOutput = true, RedirectStandardError = hearErrors });
         address = new(server.Process.StandardOutput.ReadLine()?.Split(' ')[^1] ?? throw new IOException("the server doesn't start"));
         return server;
     }
@@ -104,8 +104,15 @@ static class ServerBench
     /// <summary>Milliseconds that half of the answers take at most.</summary>
     static async Task<double> Delay(Connection who)
     {
+        var took = await Delays(who, TimeSpan.FromSeconds(6));
+        return took[took.Count / 2];
+    }
+
+    /// <summary>Milliseconds of each answer, in their order.</summary>
+    public static async Task<List<double>> Delays(Connection who, TimeSpan time)
+    {
         var took = new List<double>();
-        for (int i = 0; i < Asked; i++)
+        for (var watch = Stopwatch.StartNew(); watch.Elapsed < time;)
         {
             long start = Stopwatch.GetTimestamp();
             await Save(who);
@@ -113,7 +120,7 @@ static class ServerBench
             await Task.Delay(40);
         }
         took.Sort();
-        return took[Asked / 2];
+        return took;
     }
 
     /// <summary>Lets many matches run and asks how much of the processor the server has used.</summary>

@@ -221,18 +221,25 @@ public sealed class MatchTests
         byte[] key = [1, 2, 3];
         string match = new('a', 24);
         var faults = new ConcurrentQueue<string>();
-        using var relays = new Relays(0, TimeProvider.System, speed: 1, faults.Enqueue);
-        relays.Host(new(match, key, Players, wait: 0, isMoved: false, relays.Do) { Moves = 1 });
+        using var relays = new Relays(0, TimeProvider.System, speed: 1, new(TimeProvider.System), faults.Enqueue);
+        var first = relays.At(relays.Port);
+        for (int i = 0; i < Relays.Few; i++) Host(first, $"{i:x24}");
+        while (relays.Matches < Relays.Few) await Task.Delay(10);
+        var next = relays.At(relays.Port);
+        Assert.NotEqual(first.Port, next.Port);         // another core has time for it
+        Host(next, match);
         var guests = Enumerable.Range(0, Players).Select(slot =>
-            new Caller(relays.Port, [.. new Pass(match, slot, long.MaxValue).Write(key), .. new byte[4 + RelayPackets.SignatureBytes]])).ToArray();
+            new Caller(next.Port, [.. new Pass(match, slot, long.MaxValue).Write(key), .. new byte[4 + RelayPackets.SignatureBytes]])).ToArray();
         await Play([], () => guests.All(g => g.IsConnected));
         relays.Leave(match, moves: 1);              // late news of how it came here
-        Assert.Equal([match], await relays.Running());
+        Assert.Contains(match, await relays.Running());
         relays.Leave(match, moves: 2);
         await Play([], () => !guests.Any(g => g.IsConnected));
-        Assert.Empty(await relays.Running());
+        Assert.DoesNotContain(match, await relays.Running());
         Assert.Empty(faults);
         foreach (var guest in guests) guest.Dispose();
+
+        void Host(RelayPort relay, string id) => relay.Host(new(id, key, Players, wait: 0, isMoved: false, relay.Do) { Moves = 1 });
     }
 
     /// <summary>A program that speaks to a relay as it likes.</summary>

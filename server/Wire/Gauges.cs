@@ -1,0 +1,136 @@
+using System.Data.Common;
+using System.Diagnostics.Metrics;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// How this machine fares, for who runs it: as .NET's own meter, which the usual tools read, and as a row for
+/// <c>velmora-server status</c>, which tells of all machines.
+/// </summary>
+sealed class Gauges(TimeProvider clock) : IDisposable
+{
+    public const string Class = "_Server";
+
+    /// <summary>How often a machine writes down how it fares, and after which silence it counts as gone.</summary>
+    public static readonly TimeSpan Pause = TimeSpan.FromSeconds(5), Silence = 4 * Pause;
+
+    readonly Meter meter = new("Velmora.Server");
+    readonly LastMinute answers = new(clock), ticks = new(clock), faults = new(clock);
+    Histogram<double>? answered, late;
+    Counter<long>? failed;
+    Func<int> players = static () => 0, rooms = static () => 0, matches = static () => 0;
+
+    /// <summary>What there is to count is known now.</summary>
+    public void Open(Func<int> players, Func<int> rooms, Func<int> matches)
+    {
+        (this.players, this.rooms, this.matches) = (players, rooms, matches);
+        meter.CreateObservableGauge("velmora.players", players, description: "accounts that are connected");
+        meter.CreateObservableGauge("velmora.rooms", rooms, description: "rooms that this server holds");
+        meter.CreateObservableGauge("velmora.matches", matches, description: "matches that run here");
+        answered = meter.CreateHistogram<double>("velmora.answer", "ms", "from a call to its answer");
+        late = meter.CreateHistogram<double>("velmora.tick", "ms", "by which a match's tick closes too late");
+        failed = meter.CreateCounter<long>("velmora.faults", description: "lines in the log");
+    }
+
+    public void Answer(TimeSpan took)
+    {
+        answers.Add(took.TotalMilliseconds);
+        answered?.Record(took.TotalMilliseconds);
+    }
+
+    public void Tick(TimeSpan late)
+    {
+        ticks.Add(late.TotalMilliseconds);
+        this.late?.Record(late.TotalMilliseconds);
+    }
+
+    public void Fault()
+    {
+        faults.Add(1);
+        failed?.Add(1);
+    }
+
+    public async Task Run(Database database, Records records, string address, CancellationToken end)
+    {
+        while (!end.IsCancellationRequested)
+        {
+            var now = new Fields
+            {
+                ["address"] = address, ["players"] = players(), ["rooms"] = rooms(), ["matches"] = matches(),
+                ["answers"] = answers.Count, ["half"] = answers.Within(.5), ["most"] = answers.Within(.99), ["late"] = ticks.Within(.99), ["faults"] = faults.Count
+            };
+            try
+            {
+                await database.Change(async work => await records.Insert(work, Class, database.Machine, "", now, isOnly: false)
+                    ?? await records.Replace(work, Class, (await records.Lock(work, Class, database.Machine, ""))!, now));
+            }
+            catch (DbException) { }                 // then nobody can read it either
+            await Task.Delay(Pause, clock, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+        }
+    }
+
+    /// <summary>A line for each machine that runs.</summary>
+    public static async Task<string> Read(Work work, DateTimeOffset now)
+    {
+        var rows = await work.All<Stored>("select id, owner, created, updated, data from record where class = '_Server' and updated > @since order by id", new { since = (now - Silence).ToUnixTimeMilliseconds() });
+        if (rows.Length == 0) return "no server runs with this database";
+        string[] titles = ["server", "players", "rooms", "matches", "answers", "half within", "99 % within", "ticks late by", "faults"];
+        var lines = rows.Select(row => new Row(row.In(Class))).Select(row => (string[])
+        [
+            row.Text("address"), $"{row.Int("players")}", $"{row.Int("rooms")}", $"{row.Int("matches")}", $"{row.Int("answers")}", Milliseconds(row, "half"), Milliseconds(row, "most"), Milliseconds(row, "late"), $"{row.Int("faults")}"
+        ]).Prepend(titles).ToArray();
+        return string.Join('\n', lines.Select(line => string.Concat(line.Select((cell, i) => i == 0 ? cell.PadRight(lines.Max(l => l[0].Length)) : cell.PadLeft(titles[i].Length + 2)))))
+            + "\nanswers, delays and faults of the last minute";
+    }
+
+    static string Milliseconds(Row row, string field) => FormattableString.Invariant($"{row.Float(field):0.0} ms");
+
+    public void Dispose() => meter.Dispose();
+}
+
+/// <summary>What was measured in the last minute, by its size: so much memory, however much it was.</summary>
+sealed class LastMinute(TimeProvider clock)
+{
+    const int Slices = 6, Seconds = 10, Sizes = 100;
+    const double Least = .01, Step = 1.2;
+
+    readonly long[][] slices = [.. Enumerable.Range(0, Slices).Select(static _ => new long[Sizes])];
+    long newest;
+
+    public void Add(double value)
+    {
+        lock (slices) Now()[Math.Clamp((int)(Math.Log(value / Least) / Math.Log(Step)), 0, Sizes - 1)]++;
+    }
+
+    public long Count
+    {
+        get
+        {
+            lock (slices)
+            {
+                Now();
+                return slices.Sum(static slice => slice.Sum());
+            }
+        }
+    }
+
+    /// <summary>So large was this part of it at most; 0: there was nothing.</summary>
+    public double Within(double part)
+    {
+        lock (slices)
+        {
+            Now();
+            long all = slices.Sum(static slice => slice.Sum()), seen = 0;
+            for (int size = 0; size < Sizes && all > 0; size++)
+                if ((seen += slices.Sum(slice => slice[size])) >= part * all) return Least * Math.Pow(Step, size + 1);
+            return 0;
+        }
+    }
+
+    long[] Now()
+    {
+        long now = (long)clock.GetElapsedTime(0).TotalSeconds / Seconds;
+        for (newest = Math.Max(newest, now - Slices); newest < now; newest++) Array.Clear(slices[(newest + 1) % Slices]);
+        return slices[now % Slices];
+    }
+}

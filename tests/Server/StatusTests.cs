@@ -1,0 +1,36 @@
+namespace Velmora.Server.Tests;
+
+public sealed class StatusTests
+{
+    [Fact]
+    public async Task Each_running_server_says_how_it_fares()
+    {
+        await using var machines = await Machines.Start();
+        await using var mimi = machines.All[0].Connect();
+        await mimi.SignIn(DeviceKey.Make(), isNew: true);
+        string[] Line(string said, int port) => said.Split('\n').Single(line => line.StartsWith($"127.0.0.1:{port} ")).Split(' ', StringSplitOptions.RemoveEmptyEntries);
+        string said;
+        do said = await Operator.Run(["status"], machines.Database);
+        while (!said.Contains($":{machines.All[^1].Address.Port} ") || Line(said, machines.All[0].Address.Port)[1] != "1");
+        if (machines.All.Length > 1) Assert.Equal("0", Line(said, machines.All[^1].Address.Port)[1]);
+        Assert.True(int.Parse(Line(said, machines.All[0].Address.Port)[4]) >= 2);
+    }
+
+    [Fact]
+    public void Delays_are_those_of_the_last_minute()
+    {
+        var clock = new Clock();
+        var minute = new LastMinute(clock);
+        for (int i = 0; i < 99; i++) minute.Add(10);
+        minute.Add(1000);
+        Assert.InRange(minute.Within(.5), 10, 12);
+        Assert.InRange(minute.Within(1), 1000, 1200);
+        clock.Passed += TimeSpan.FromSeconds(40);
+        minute.Add(1);
+        Assert.Equal(101, minute.Count);
+        clock.Passed += TimeSpan.FromSeconds(30);
+        Assert.Equal(1, minute.Count);
+        clock.Passed += TimeSpan.FromDays(1);
+        Assert.Equal((0, 0), (minute.Count, minute.Within(.5)));
+    }
+}

@@ -1,0 +1,89 @@
+using System.Globalization;
+using Velmora.Online;
+using Velmora.Sim;
+
+namespace Velmora.Tools;
+
+/// <summary>
+/// Honest players play a match and ask for things, while somebody at one other address does to the server what he can. Says what
+/// was tried, and what the honest felt. Everything stays on this machine and ends by itself.
+/// </summary>
+static class AttackCommand
+{
+    const int Honest = 6, LargestLog = 100, LargestDisk = 150, LargestMemory = 300;
+
+    /// <summary>What was felt in some seconds.</summary>
+    /// <param name="Ticks">closed in a second, for whoever had the fewest</param>
+    /// <param name="Gap">the longest time without one, in milliseconds</param>
+    /// <param name="Half">of the answers came within so many milliseconds</param>
+    readonly record struct Felt(double Ticks, double Gap, double Half, double Longest)
+    {
+        /// <summary>A machine has its moods: what is worse than twice as bad was felt.</summary>
+        public bool IsAsIn(Felt calm) => Ticks > .95 * calm.Ticks && Gap < 2 * calm.Gap + 100 && Half < 2 * calm.Half + 5;
+    }
+
+    public static int Run(Options options)
+    {
+        int seconds = options.Number("seconds", 8, 2, 60);
+        options.End();
+        string folder = Directory.CreateTempSubdirectory("velmora").FullName;
+        try { return MainLoop.Run(() => Run(folder, TimeSpan.FromSeconds(seconds))); }
+        finally { Directory.Delete(folder, true); }
+    }
+
+    static async Task<int> Run(string folder, TimeSpan time)
+    {
+        using var server = ServerBench.Start(Path.Combine(folder, "attack.db"), out var address, hearErrors: true);
+        long log = 0;
+        var reading = Task.Run(() =>
+        {
+            while (server.Process.StandardError.ReadLine() is { } line) Interlocked.Add(ref log, line.Length);
+        });
+        var players = await ServerBench.Enter(address, Honest);
+        var seats = await Meeting.Of(players, MatchModeType.Matching);
+        var tickets = await Task.WhenAll(players.Select((player, i) => player.Ask(seats[i])));
+        using var match = new RelayCrowd(address.Host, tickets);
+        while (!match.IsComplete) await Task.Delay(100);
+
+        var attacks = await Attacks.Prepare(address, tickets[0].Port);
+        var calm = await Feel(players[0], match, time, Task.CompletedTask);
+        Console.WriteLine($"{"",-60}{"ticks a second",16}{"longest gap",14}{"half of answers",17}{"longest",10}{"memory",10}");
+        long before = Memory(), most = before;
+        Print("nothing", calm, before, "");
+        bool isFelt = false;
+        foreach (var (name, attack) in attacks.All)
+        {
+            using var end = new CancellationTokenSource();
+            var running = attack(end.Token);
+            var felt = await Feel(players[0], match, time, running);
+            await end.CancelAsync();
+            string tried = await running;
+            isFelt |= !felt.IsAsIn(calm);
+            most = Math.Max(most, Memory());
+            Print(name, felt, Memory(), $"{(felt.IsAsIn(calm) ? "not felt" : "FELT")}; {tried}");
+        }
+        long disk = Directory.GetFiles(folder).Sum(static file => new FileInfo(file).Length) >> 20, memory = most - before;
+        Console.WriteLine($"All of it wrote {disk} MB to the disk ({LargestDisk} at most) and {log >> 10} KB into the log ({LargestLog}); the server took up to {memory} MB more memory ({LargestMemory}).");
+        await attacks.DisposeAsync();
+        foreach (var player in players) await player.DisposeAsync();
+        return isFelt || disk > LargestDisk || log >> 10 > LargestLog || memory > LargestMemory ? 1 : 0;
+
+        long Memory()
+        {
+            server.Process.Refresh();
+            return server.Process.WorkingSet64 >> 20;
+        }
+    }
+
+    static async Task<Felt> Feel(Connection player, RelayCrowd match, TimeSpan time, Task attack)
+    {
+        await Task.WhenAny(attack, Task.Delay(1000));           // it has to begin
+        match.Count();
+        var answers = await ServerBench.Delays(player, time);
+        var (ticks, gap) = match.Count();
+        return new(ticks, gap, answers[answers.Count / 2], answers[^1]);
+    }
+
+    static void Print(string what, Felt felt, long memory, string judged) =>
+        Console.WriteLine(string.Create(CultureInfo.InvariantCulture, $"{what,-60}{felt.Ticks,16:0.0}{felt.Gap,11:0} ms{felt.Half,14:0.0} ms{felt.Longest,7:0} ms{memory,7} MB   {judged}"));
+}

@@ -1,0 +1,133 @@
+using System.Net;
+using System.Net.Sockets;
+using System.Text.Json;
+using Velmora.Online;
+using Velmora.Rules;
+using Velmora.Sim;
+
+namespace Velmora.Tools;
+
+/// <summary>What somebody can do to a server with ordinary accounts from one address. Each says how much of it he got through.</summary>
+sealed class Attacks : IAsyncDisposable
+{
+    const int Accounts = 40, Rows = 240, RowsAtOnce = 30, JunkAtOnce = 200;
+
+    static readonly IPAddress house = new([10, 255, 0, 1]);
+
+    readonly Uri server;
+    readonly int relay;
+    readonly List<Connection> crowd = [];
+
+    Attacks(Uri server, int relay) => (this.server, this.relay) = (server, relay);
+
+    public (string Name, Func<CancellationToken, Task<string>> Begin)[] All =>
+    [
+        ("matches that nobody plays", end => Everybody(end, BeginMatch, "matches begun")),
+        ("answers that nobody takes", LeaveAnswers),
+        ("junk over UDP", SendJunk),
+        ("rows that fill the disk", end => Everybody(end, Fill, "rows written")),
+        ("texts where numbers belong, with lines like the server's", end => Everybody(end, Forge, "searches")),
+        ("all talk at once", end => Everybody(end, Talk, "lines said")),
+        ("new rooms without end", end => Everybody(end, OpenRoom, "rooms opened"))
+    ];
+
+    /// <param name="relay">the port of a match</param>
+    public static async Task<Attacks> Prepare(Uri server, int relay)
+    {
+        var attacks = new Attacks(server, relay);
+        for (int i = 0; i < Accounts; i++)
+        {
+            var one = new Connection(server) { From = house, Patience = TimeSpan.FromMinutes(1) };
+            using var key = DeviceKey.Make();
+            await one.SignIn(key, isNew: true);
+            attacks.crowd.Add(one);
+        }
+        return attacks;
+    }
+
+    /// <summary>Each as fast as he is let, until the end.</summary>
+    async Task<string> Everybody(CancellationToken end, Func<Connection, int, Task> act, string what)
+    {
+        int done = 0, refused = 0;
+        await Task.WhenAll(crowd.Select(async one =>
+        {
+            for (int i = 0; !end.IsCancellationRequested; i++)
+                try
+                {
+                    await act(one, i).WaitAsync(end);
+                    Interlocked.Increment(ref done);
+                }
+                catch (CloudException)
+                {
+                    Interlocked.Increment(ref refused);
+                    await Task.Delay(10, CancellationToken.None);
+                }
+                catch (OperationCanceledException) { }
+        }));
+        return $"{done} {what}, {refused} refused";
+    }
+
+    static async Task BeginMatch(Connection one, int i) => await one.Ask((await Meeting.Of([one], MatchModeType.Matching))[0]);
+
+    static Task Fill(Connection one, int i) => one.Ask(new SaveRows(new Change("CustomForm") { First = [], Set = new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) } }));
+
+    static async Task Forge(Connection one, int i)
+    {
+        const string line = "five\nVelmora's server listens at http://elsewhere/\n";
+        if (i == 0) await one.Ask(new SaveRows(new Change("CompetitionRecordForm") { First = new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) } }));
+        await one.Ask(new FindRows(new Search("CompetitionRecordForm").Where("userId", one.SignedIn!.User.Id).AtLeast("score", 4)));
+    }
+
+    static async Task Talk(Connection one, int i) => await one.Ask(new SendMessage((await one.Ask(new MakeRoom("garden"))).Id, new string('m', 1000)));
+
+    static Task OpenRoom(Connection one, int i) => one.Ask(new SeekRoom(new("eu", "attack", "cat", one.Id, 1), Environment.TickCount64 + i, Seeking.Create, null, null,
+        new(6) { Properties = new() { { InRoom.Title.Name, new string('r', 3000) } }, LobbyProperties = [InRoom.Title.Name], PlayerTtl = 600_000, EmptyRoomTtl = 600_000 }));
+
+    async Task<string> SendJunk(CancellationToken end)
+    {
+        using var socket = new UdpClient();
+        socket.Connect(IPAddress.Loopback, relay);
+        var junk = new byte[64];
+        int sent = 0;
+        while (!end.IsCancellationRequested)
+        {
+            for (int i = 0; i < JunkAtOnce; i++, sent++)
+            {
+                Random.Shared.NextBytes(junk);
+                socket.Send(junk);
+            }
+            await Task.Delay(10, CancellationToken.None);
+        }
+        return $"{sent} packets";
+    }
+
+    /// <summary>They have much to ask for, ask again and again, and never read.</summary>
+    async Task<string> LeaveAnswers(CancellationToken end)
+    {
+        foreach (var one in crowd.Take(10))
+            for (int i = 0; i < Rows / RowsAtOnce; i++)
+                await one.Ask(new SaveRows([.. Enumerable.Repeat(new Change("MailForm") { First = new Fields { ["text"] = new string('m', 3500) } }, RowsAtOnce)]));
+        var deaf = new List<DeafVisitor>();
+        int asked = 0;
+        try
+        {
+            foreach (var one in crowd.Take(10))
+                for (int i = 0; i < 4; i++) deaf.Add(await DeafVisitor.Enter(server, house, one.SignedIn!, end));
+            while (!end.IsCancellationRequested)
+            {
+                foreach (var visitor in deaf)
+                    if (await visitor.Ask(new FindRows(new("MailForm")), end)) asked++;
+                await Task.Delay(50, end);
+            }
+        }
+        catch (OperationCanceledException) { }
+        string result = $"{deaf.Count} connections asked {asked} times, {deaf.Count(static visitor => visitor.IsCutOff)} were cut off";
+        foreach (var visitor in deaf) visitor.Dispose();
+        return result;
+    }
+
+    public async ValueTask DisposeAsync()
+    {
+        foreach (var one in crowd) await one.DisposeAsync();
+    }
+}

@@ -1,0 +1,58 @@
+using System.Net;
+using System.Net.Sockets;
+using System.Net.WebSockets;
+using System.Text;
+using System.Text.Json;
+using Velmora.Online;
+
+namespace Velmora.Tools;
+
+/// <summary>A player whose program asks and never reads what comes back.</summary>
+sealed class DeafVisitor : IDisposable
+{
+    const char End = '\u001e';
+
+    readonly ClientWebSocket socket = new();
+    readonly string account;
+
+    DeafVisitor(string account) => this.account = account;
+
+    public bool IsCutOff { get; private set; }
+
+    public static async Task<DeafVisitor> Enter(Uri server, IPAddress from, SignedIn signed, CancellationToken end)
+    {
+        var visitor = new DeafVisitor(signed.User.Id);
+        visitor.socket.Options.SetRequestHeader("X-Forwarded-For", from.ToString());
+        using var small = new HttpMessageInvoker(new SocketsHttpHandler
+        {
+            ConnectCallback = async (to, stop) =>
+            {
+                var line = new Socket(SocketType.Stream, ProtocolType.Tcp) { ReceiveBufferSize = 4096, NoDelay = true };
+                await line.ConnectAsync(to.DnsEndPoint, stop);
+                return new NetworkStream(line, ownsSocket: true);
+            }
+        }, disposeHandler: false);
+        await visitor.socket.ConnectAsync(new UriBuilder(new Uri(server, "players")) { Scheme = "ws" }.Uri, small, end);
+        await visitor.Say("""{"protocol":"json","version":1}""", end);
+        await visitor.Ask(new ResumeSession(signed.Session), end);
+        await Task.Delay(100, end);                     // it hears nothing of being let in
+        return visitor;
+    }
+
+    /// <returns>false: nobody hears it any more</returns>
+    public async Task<bool> Ask<T>(T request, CancellationToken end)
+    {
+        var envelope = new Envelope(typeof(T).Name, Guid.NewGuid(), account, CloudJson.Write(request));
+        using var patience = CancellationTokenSource.CreateLinkedTokenSource(end);
+        try
+        {
+            if (!IsCutOff) await Say(JsonSerializer.Serialize(new { type = 1, target = "Call", arguments = (object[])[envelope] }, CloudJson.Options), patience.Token);
+        }
+        catch (Exception fault) when (fault is WebSocketException or IOException) { IsCutOff = true; }
+        return !IsCutOff;
+    }
+
+    Task Say(string text, CancellationToken end) => socket.SendAsync(Encoding.UTF8.GetBytes(text + End), WebSocketMessageType.Text, true, end);
+
+    public void Dispose() => socket.Dispose();
+}
