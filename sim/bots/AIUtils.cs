@@ -8,6 +8,9 @@ public static unsafe class AIUtils
     /// <summary>How far a bot looks for foes and buildings.</summary>
     public static readonly Fp Sight = 14;
 
+    /// <summary>How far heroes stand from each other so that each can be seen.</summary>
+    static readonly Fp Step = (Fp)1.25;
+
     const int AttacksInAFight = 3, NearTheFront = 8;
 
     /// <summary>True once a period, for each hero on a tick of its own.</summary>
@@ -38,6 +41,22 @@ public static unsafe class AIUtils
         var from = frame.Get<Transform2D>(hero).Position;
         var way = frame.Navigation.NextCorner(from, place) - from;
         return (way.Length > Fp.Half ? way : place - from).Normalized;
+    }
+
+    /// <summary>Away from the heroes who stand on his toes, apart from the one whom he fights; zero when nobody does.</summary>
+    public static FpVec2 Apart(Frame frame, EntityRef hero)
+    {
+        var place = frame.Get<Transform2D>(hero).Position;
+        var foe = frame.Get<CharacterData>(hero).AttackingTarget;
+        FpVec2 away = default;
+        foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
+        {
+            if (other == hero || other == foe || frame.Get<CharacterData>(other).IsDead) continue;
+            var way = place - frame.Get<Transform2D>(other).Position;
+            if (way.SqrLength >= Step * Step) continue;
+            away += way.SqrLength > 0 ? way.Normalized : new(0, hero.Index > other.Index ? 1 : -1);
+        }
+        return away;
     }
 
     /// <summary>The foremost tower that a team still has, else its palace.</summary>

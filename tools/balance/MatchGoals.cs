@@ -7,7 +7,7 @@ namespace Velmora.Tools;
 /// <summary>What matches of six bots should be like, and whether they are.</summary>
 static class MatchGoals
 {
-    const int LongestIdle = 15, LeastSiege = 8, OneMayStay = 500, LongestCalm = 135;
+    const int LongestIdle = 15, LeastSiege = 8, OneMayStay = 500, LongestCalm = 135, MostHidden = 3;
 
     /// <summary>What heroes take from each other: about four lives of level 8 at least, twenty at most.</summary>
     const int LeastDamage = 20_000, MostDamage = 100_000;
@@ -41,11 +41,13 @@ static class MatchGoals
     public static bool PrintConduct(WatchedMatch[] matches)
     {
         var heroes = matches.SelectMany(m => m.Heroes).ToList();
+        double hidden = 100 * matches.Average(m => m.Story.Hidden);
         int left = matches.Count(m => m.Winner == 0), lazy = heroes.Count(h => !h.Plays), idle = heroes.Count(h => h.Idle >= LongestIdle);
         return Print(matches.All(m => m.Winner >= 0), $"every match ends by a fallen palace: {matches.Count(m => m.Winner < 0)} did not")
             // In hundreds of matches there is one who is never hurt, or never gets away, or waits long for his chance at a tower.
             & Print(lazy <= heroes.Count / OneMayStay, $"every bot levels, buys, recalls and fights, but for one in {OneMayStay}: {lazy} of {heroes.Count} did not")
             & Print(idle <= heroes.Count / OneMayStay, $"nobody idles for {LongestIdle} s, but for one in {OneMayStay}: {idle} did, the longest for {heroes.Max(h => h.Idle):0} s")
+            & Print(hidden <= MostHidden, $"mates stand on one spot in at most {MostHidden} % of the time: {hidden:0.0} %")
             & Print(Math.Max(left, matches.Length - left) <= 0.7 * matches.Length || matches.Length < 40, $"no side wins more than 70 %: left {left}, right {matches.Length - left}")
             & Print(Lasting(matches, 20) >= 90, $"nine matches in ten take 8 to 20 minutes: {Lasting(matches, 20):0} %");
     }

@@ -11,7 +11,7 @@ sealed class MatchStory
 
     readonly int[] towers = new int[2], kills = new int[2];
     readonly Dictionary<EntityRef, int> deaths = [];
-    int looks, withCreature;
+    int looks, withCreature, seen, hidden;
     double lastKill, now;
 
     public (int Team, double At)? FirstTower { get; private set; }
@@ -27,6 +27,9 @@ sealed class MatchStory
 
     /// <summary>The share of the match in which some creature lived.</summary>
     public double WithCreature => withCreature / (double)Math.Max(looks, 1);
+
+    /// <summary>How often a hero in the field stands on the same spot as one of his mates.</summary>
+    public double Hidden => hidden / (double)Math.Max(seen, 1);
 
     public int Lost(int team) => towers[team];
 
@@ -53,6 +56,21 @@ sealed class MatchStory
         if (frame.Tick % MatchPlan.TickRate != 0) return;
         looks++;
         if (HasCreature(frame, default, int.MaxValue)) withCreature++;
+        foreach (var hero in frame.With<PlayerData, CharacterData, Transform2D>()) LookAt(frame, hero);
+    }
+
+    void LookAt(Frame frame, EntityRef hero)
+    {
+        ref var unit = ref frame.Get<CharacterData>(hero);
+        var place = frame.Get<Transform2D>(hero).Position;
+        if (unit.IsDead || FpVec2.Distance(place, AIUtils.SpawnPoint(frame, hero)) < WatchedHero.FountainRange) return;
+        seen++;
+        foreach (var mate in frame.With<PlayerData, CharacterData, Transform2D>())
+            if (mate != hero && frame.Get<CharacterData>(mate) is { IsDead: false } other && other.TeamID == unit.TeamID && FpVec2.Distance(place, frame.Get<Transform2D>(mate).Position) < Fp.Half)
+            {
+                hidden++;
+                return;
+            }
     }
 
     void WatchTower(int team, int lost)

@@ -78,7 +78,8 @@ sealed class WatchedMatch
 /// <summary>One hero of a match, and whether he behaves like somebody who plays.</summary>
 sealed class WatchedHero(EntityRef entity, int index, int team)
 {
-    const int FountainRange = 6, Step = 3;
+    public const int FountainRange = 6;
+    const int Step = 3;
 
     FpVec2 place;
     int since;

@@ -37,7 +37,7 @@ public sealed unsafe class FindPlace : BotAction
         int commodity = AIUtils.GetCommodityIndex(frame, entity);
         if (!player.AITakeover) return;
         bot.Input.Clear();
-        bot.Input.Direction = Input.ConvertDirectionSet(way.Normalized);
+        bot.Input.Direction = Input.ConvertDirectionSet((way.Normalized + AIUtils.Apart(frame, entity)).Normalized);
         frame.Signals.OptionSkillCommand(player.Player, false, false, skill);
         frame.Signals.ShopCommand(player.Player, commodity != -1, false, commodity, -1);
     }

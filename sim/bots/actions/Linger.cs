@@ -2,13 +2,16 @@ using Velmora.Simulation;
 
 namespace Velmora.Sim;
 
-/// <summary>Passes the time until the next wave: up and down at the front, into a bush there, and to a fruit when hurt.</summary>
+/// <summary>Passes the time until the next wave: to a creature when well, up and down at the front, into a bush there, and to a fruit when hurt.</summary>
 public sealed unsafe class Linger : BotAction
 {
     const int Seconds = 4, Behind = 2, Stride = 3, Near = 1, Walls = 1;
 
-    /// <summary>How far from the front a bush or fruit may lie.</summary>
+    /// <summary>How far from the front it may lie.</summary>
     static readonly Fp Detour = 9;
+
+    /// <summary>With less health nobody looks for a fight.</summary>
+    static readonly Fp Fit = (Fp)0.6;
 
     public override void Update(Frame frame, EntityRef entity)
     {
@@ -16,8 +19,8 @@ public sealed unsafe class Linger : BotAction
         var place = Choose(frame, entity);
         ref var input = ref frame.Get<AiConfig>(entity).Input;
         input.Clear();
-        if (FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position) > Near)
-            input.Direction = Input.ConvertDirectionSet(AIUtils.WayTo(frame, entity, place));
+        var way = FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position) > Near ? AIUtils.WayTo(frame, entity, place) : FpVec2.Zero;
+        input.Direction = Input.ConvertDirectionSet((way + AIUtils.Apart(frame, entity)).Normalized);
     }
 
     /// <summary>Another place every few seconds; it follows from the time, so nothing has to be remembered.</summary>
@@ -26,6 +29,9 @@ public sealed unsafe class Linger : BotAction
         var front = AIUtils.GetFarmCenter(frame, entity);
         ref var health = ref frame.Get<CharacterData>(entity).BaseStats.Health;
         bool isHurt = health.Value < health.MaxValue;
+        if (health.Value > health.MaxValue * Fit)
+            foreach (var creature in frame.With<Transform2D, CharacterData>())
+                if (IsCreature(frame.Get<CharacterData>(creature)) && IsOnTheWay(frame, front, creature)) return frame.Get<Transform2D>(creature).Position;
         int turn = frame.Tick / (Seconds * (int)(1 / frame.DeltaTime)) + entity.Index;
         var places = frame.Scratch.EntityRefs;
         places.Clear();
@@ -41,6 +47,8 @@ public sealed unsafe class Linger : BotAction
         int side = AIUtils.SpawnPoint(frame, entity).X < front.X ? -1 : 1;
         return front + new FpVec2(side * Behind, place == places.Count ? Stride : -Stride);
     }
+
+    static bool IsCreature(in CharacterData unit) => unit.Type == UnitType.NPC && !unit.IsDead;
 
     static bool IsOnTheWay(Frame frame, in FpVec2 front, EntityRef spot)
     {

@@ -38,6 +38,12 @@ public sealed unsafe class HasEnemyInSight : BotDecision
     }
 }
 
+/// <summary>Somebody whom he doesn't fight stands on his toes.</summary>
+public sealed class IsCrowded : BotDecision
+{
+    public override bool Decide(Frame frame, EntityRef entity) => frame.Has<CharacterData>(entity) && AIUtils.Apart(frame, entity) != FpVec2.Zero;
+}
+
 /// <summary>One against one: nobody else comes to help, and giving way only puts it off.</summary>
 public sealed class IsDuel : BotDecision
 {

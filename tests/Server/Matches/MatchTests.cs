@@ -116,6 +116,7 @@ public sealed class MatchTests
     {
         await using var server = await TestServer.Start();
         var all = await Meet(server, 2, MatchModeType.Qualifying);
+        await all[0].Account.Ask(new SaveRows(new Change("QualifyingForm") { First = new Fields { ["level"] = 11 } }));       // gold: so bots play
         var (stranger, seat) = ((await server.Enter()).Item1, all[0].Seat);
         async Task Refuses(int code, Connection who, EnterMatch enter) => Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Ask(enter))).Code);
         await Refuses(Refused.Forbidden, stranger, seat);
@@ -126,7 +127,7 @@ public sealed class MatchTests
         await Refuses(Refused.Forbidden, stranger, seat with { Watches = true });
         Assert.Equal([0, 1], tickets.Select(t => t.Slot));
         var config = RuntimeConfig.FromByteArray(tickets[1].Config);
-        Assert.Equal((MatchModeType.Qualifying, 3, 6, 4, 1, "de"), (config.MatchModeType, config.TeamSize, (int)config.PlayersCount, (int)config.AiPlayerCount, config.MatchLevel, config.LanguagesCode));
+        Assert.Equal((MatchModeType.Qualifying, 3, 6, 4, 4, "de"), (config.MatchModeType, config.TeamSize, (int)config.PlayersCount, (int)config.AiPlayerCount, config.MatchLevel, config.LanguagesCode));
         await Refuses(Refused.Forbidden, stranger, (await Meeting.Of([stranger], MatchModeType.Practice))[0]);
         var bots = (await Meeting.Of([stranger], MatchModeType.AIMatching))[0];
         var ranked = new WriteRoom(bots.Guest, bots.Room, [new(long.MaxValue, 0, new() { { InRoom.Mode, MatchModeType.Qualifying } })]);

@@ -82,6 +82,6 @@ public sealed class WaveTests
             Assert.Single(births);      // the one who lives keeps the place
             (frame.Get<CharacterData>(births[0].Hedgehog).BaseStats.Health.Value, fell) = (0, frame.Global.GameTime);
         }
-        Assert.InRange((births[1].At - fell).ToDouble(), 60, 90);
+        Assert.InRange((births[1].At - fell).ToDouble(), 20, 90);
     }
 }

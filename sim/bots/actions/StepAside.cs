@@ -1,0 +1,15 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>Makes room for a hero who stands on the same spot.</summary>
+public sealed class StepAside : BotAction
+{
+    public override void Update(Frame frame, EntityRef entity)
+    {
+        if (!frame.Has<CharacterData>(entity) || !frame.Has<AiConfig>(entity)) return;
+        ref var input = ref frame.Get<AiConfig>(entity).Input;
+        input.Clear();
+        input.Direction = Input.ConvertDirectionSet(AIUtils.Apart(frame, entity).Normalized);
+    }
+}
