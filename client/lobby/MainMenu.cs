@@ -31,7 +31,6 @@ public sealed class MainMenu : Scene
         Line("firstWeekRewardsBtn", "signInBtn", "noviceGiftPackBtn", "petHome");
         Line("heroBtn", "shopBtn", "preparationBtn", "taskBtn", "friendsBtn");
         var play = home.Find<Widget>("play");
-        play.Attach(new ButtonEffect { scaleFactor = .96f });
         play.Clicked += Play;
         Shine(play);
 

@@ -29,6 +29,11 @@ public sealed class MenuBar(Node home) : Component
         bar.Find<Widget>("language").Clicked += () => Scene.Root.ComponentBelow<LanguageView>()?.OnChangeActive();
     }
 
+    protected override void OnUpdate(float time)
+    {
+        if (bar.Visible) WayOut.Hear(home.Find<Widget>("moreBtn"), over: bar.Find("news"));
+    }
+
     /// <summary>As wide as what is in it.</summary>
     void Fit()
     {

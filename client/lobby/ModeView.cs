@@ -26,7 +26,9 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
         ladderInfo.Clicked += ShowLadder;
         // A search lies over home: while it lasts, no other mode can be chosen.
         if (MenuManager.Instance is { } searching) searching.PopUp.Opened += () => Widgets.Visible = false;
-        LadderPopup.Find<Widget>("close").Clicked += ShowLadder;
+        var close = LadderPopup.Find<Widget>("close");
+        close.Clicked += ShowLadder;
+        close.Attach(new WayOut());
     }
 
     void Lead(string picture, Action<MenuManager> way) => Widgets.Find<Widget>(picture).Clicked += () =>

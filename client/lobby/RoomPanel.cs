@@ -37,7 +37,6 @@ public sealed class RoomPanel() : Panel("room")
         observers.Clicked += lobby.SwitchObserver;
         fillAi.Clicked += lobby.ChangeFillAiState;
         clone.Clicked += lobby.ChangeCloneState;
-        start.Attach(new ButtonEffect { scaleFactor = .96f });
         start.Clicked += () => lobby.StartGame(playSound: true);
         lobby.Changed += Refresh;
         Refresh();

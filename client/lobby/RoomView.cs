@@ -20,7 +20,6 @@ public sealed class RoomView() : Panel("team", opens: static sounds => sounds.Pl
         Widgets.Attach(new RoomTalk());
         search.Attach(new SearchSigns());
         players = [.. Enumerable.Range(0, 3).Select(i => new MatchingPlayer(Widgets.Find("player" + i), friends.Befriend, friends.ShowCard, friends.ShowWhom))];
-        startMatchingBnt.Attach(new ButtonEffect { scaleFactor = .96f });
         startMatchingBnt.Clicked += () => lobby.Team?.OnStartMatching();
         lobby.Changed += Refresh;
         Refresh();

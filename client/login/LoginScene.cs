@@ -27,7 +27,6 @@ public sealed class LoginScene : Scene
         var screen = Root.Add(App.Screens.Build("login"));
         foreach (var still in screen.Find("cats").Kids.Cast<Widget>().ToArray()) Figure.InPlaceOf(still, App.Looks.Get("puppets/" + still.Look.Split('/', ':')[1])).Player.Play("idle", loops: true);
         (startButton, logoutButton) = (screen.Find<Widget>("startButton"), screen.Find<Widget>("logoutButton"));
-        startButton.Attach(new ButtonEffect { scaleFactor = .96f });
         startButton.Clicked += EnterMainMenu;
         logoutButton.Clicked += OnLogoutButtonClick;
         foreach (string id in (string[])["AgeIcon", "HealthTips"]) screen.Find(id).Visible = Edition.IsRegionCN;

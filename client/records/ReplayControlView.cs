@@ -9,7 +9,7 @@ public sealed class ReplayControlView : Component
 {
     static readonly float[] speeds = [.5f, 1, 1.5f, 2, 3, 4];
 
-    [Id] readonly Widget pause = null!, pauseButtonTxt = null!, speedDropdown = null!, played = null!, knob = null!, reload = null!;
+    [Id] readonly Widget pause = null!, pauseButtonTxt = null!, speedDropdown = null!, played = null!, knob = null!, reload = null!, leave = null!;
     [Id("slider")] readonly Widget bar = null!;
     Slider slider = null!;
     int chosen = 1;
@@ -28,6 +28,7 @@ public sealed class ReplayControlView : Component
         pause.Clicked += OnPauseReplay;
         speedDropdown.Clicked += () => OnSpeedChanged((chosen + 1) % speeds.Length);
         reload.Clicked += OnReload;
+        leave.Clicked += () => GameManager.Leave(App);
         Show();
     }
 

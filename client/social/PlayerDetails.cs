@@ -32,6 +32,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         small = new(Widgets.Find("cardAvatarImg").Parent!, static id => "card" + id);            // the whole screen is named "card", too
         shadow = shade.Look;
         shade.Clicked += Close;
+        Exit = shade;
         foreach (var form in (Form[])[full, small])
         {
             Button(form.AddFriend, AddFriend);
@@ -82,7 +83,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     {
         (this.userId, this.url, this.name) = (userId, url, name);
         openings++;
-        (form.Root.Visible, other.Root.Visible) = (true, false);
+        (form.Root.Visible, other.Root.Visible, Body) = (true, false, form.Root);
         shade.Look = form == full ? shadow : "";
         form.Name.Text = Typed.Line(name);
         form.Avatar.ShowFace(url);

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>A button shrinks under the finger.</summary>
+/// <summary>A button shrinks under the finger, more than all do.</summary>
 public sealed class ButtonEffect : Component
 {
     public float scaleFactor = .9f;
@@ -12,7 +12,7 @@ public sealed class ButtonEffect : Component
     protected override void OnCreate()
     {
         btn = (Widget)Node;
-        scale = btn.Scale;
+        (scale, btn.Yield) = (btn.Scale, 1);
         btn.Touched += OnTouch;
     }
 

@@ -16,13 +16,14 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     static readonly Lazy<Dictionary<string, Type>> kinds = new(FindKinds);
     static readonly Action<GUISoundManager> click = static sounds => sounds.PlayCommonButtonClick();
 
-    Node body = null!;
-
     public string Table => table;
 
     /// <summary>It takes the place of home.</summary>
     public bool IsPage => table != "" && popUp == "";
     public bool IsOpen => Widgets is { Visible: true, IsDestroyed: false };
+
+    /// <summary>What pops up; of a page all.</summary>
+    protected Node Body { get; set; } = null!;
 
     /// <summary>What closes it, also by Esc.</summary>
     protected Widget? Exit { get; set; }
@@ -87,9 +88,9 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 
     void Place(Node node)
     {
-        body = popUp != "" ? node.Seek(popUp) ?? throw new KeyNotFoundException($"{node.Table} has no widget \"{popUp}\"") : IsPage ? node : node.Kids[^1];
+        Body = popUp != "" ? node.Seek(popUp) ?? throw new KeyNotFoundException($"{node.Table} has no widget \"{popUp}\"") : IsPage ? node : node.Kids[^1];
         // Windows close by their cross, drawers by a tap beside them, too.
-        Exit = (IsPage ? node.Kids.FirstOrDefault(static kid => kid.Name is "back" or "close" or "closeBtn") : body.Seek("close") ?? body.Seek("closeBtn")) as Widget;
+        Exit = (IsPage ? node.Kids.FirstOrDefault(static kid => kid.Name is "back" or "close" or "closeBtn") : Body.Seek("close") ?? Body.Seek("closeBtn")) as Widget;
         if (Exit != null) Exit.Clicked += Close;
         if (!IsDrawer || node.Seek("shade") is not Widget beside) return;
         beside.Clicked += Close;
@@ -97,7 +98,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     }
 
     /// <summary>What stands in a corner pops up as windows do: it can be tapped at once.</summary>
-    bool IsDrawer => !IsPage && body.Anchor.X != .5f && body.Grow.Y == 1;
+    bool IsDrawer => !IsPage && Body.Anchor.X != .5f && Body.Grow.Y == 1;
 
     // ---- opening and closing
 
@@ -116,10 +117,10 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         App.Tweens.Run(Widgets, Fading, t => Widgets.Alpha = t);
         if (IsPage || IsDrawer)
         {
-            var edges = new Edges(IsPage ? Widgets.Kids : [body]);
-            App.Tweens.Run(body, Moving, t => edges.Shift(1 - t), Ease.OutBack);
+            var edges = new Edges(IsPage ? Widgets.Kids : [Body]);
+            App.Tweens.Run(Body, Moving, t => edges.Shift(1 - t), Ease.OutBack);
         }
-        else App.Tweens.Run(body, Moving, t => body.Scale = .92f + .08f * t, Ease.OutBack);
+        else App.Tweens.Run(Body, Moving, t => Body.Scale = .92f + .08f * t, Ease.OutBack);
     }
 
     /// <summary>Over all other panels, and under what lies over them: lessons show where to tap.</summary>
@@ -190,7 +191,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 
         protected override void OnUpdate(float time)
         {
-            if (panel.Exit is { } button) WayOut.Hear(button, over: button.Name == "shade" ? panel.body : null);
+            if (panel.Exit is { } button) WayOut.Hear(button, over: button.Name == "shade" ? panel.Body : null);
         }
     }
 }

@@ -15,7 +15,7 @@ sealed class WayOut : Component
         var app = button.Scene!.App;
         if (!app.Keys.IsPressed(Key.Escape) || !button.IsActive || !button.IsShown) return;
         for (var node = app.Stage.Root.Hit(seen.Place.Middle); node != null; node = node.Parent)
-            if (node == seen)
+            if (node == seen || node == button)
             {
                 app.Keys.Answer(Key.Escape);
                 button.Click();

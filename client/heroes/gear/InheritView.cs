@@ -47,6 +47,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         OnTap("oneClickUnloadBtn", OnOneClickUnload);
         OnTap("oneClickUpgradeBtn", () => oneClickUpgradeView.ShowOneClickUpgrade(Page!.ids));
         OnTap("closeInfo", CloseCabinet);
+        Widgets.Find("closeInfo").Attach(new WayOut());
         OnTap("equip", () => WithChosen(OnEquip));
         OnTap("upgrade", () => WithChosen(oneClickUpgradeView.ShowInheritUpgrade));
         selectionHero.Clicked += () => SelectionHero.Of(Scene, OnSelectionHeroAction).ChangeActive();

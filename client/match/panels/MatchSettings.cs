@@ -6,11 +6,13 @@ namespace Velmora.Client.Match;
 public sealed class MatchSettings() : SettingView("matchsettings")
 {
     [Id] readonly Widget layoutBtn = null!, surrenderBtn = null!, disconnectBtn = null!;
+    Widget settingBtn = null!;
 
     protected override void OnCreate()
     {
         base.OnCreate();
-        Node.Find<Widget>("settingBtn").Clicked += SetActive;
+        settingBtn = Node.Find<Widget>("settingBtn");
+        settingBtn.Clicked += SetActive;
         layoutBtn.Clicked += () => Node.Component<CustomLayout>()?.Open();
         surrenderBtn.Clicked += Close;
         surrenderBtn.Clicked += () =>
@@ -22,5 +24,11 @@ public sealed class MatchSettings() : SettingView("matchsettings")
         disconnectBtn.Clicked += () => GameManager.Leave(App);
         disconnectBtn.Visible = MatchSimulation.IsWatching;
         layoutBtn.Visible = surrenderBtn.Visible = !MatchSimulation.IsWatching;
+    }
+
+    /// <summary>Esc, when it has closed nothing: here is the way out of the match.</summary>
+    protected override void OnLateUpdate(float time)
+    {
+        if (!IsOpen) WayOut.Hear(settingBtn);
     }
 }

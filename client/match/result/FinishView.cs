@@ -20,6 +20,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
 
     protected override void OnCreate()
     {
+        Exit ??= backLobbyBtn;
         rows = [.. finishContent.Kids.Select(static row => new FinishItem(row)), .. finishDataContent.Kids.Select(static row => new FinishDataItem(row))];
         foreach (var row in rows) row.OnTap(ShowCard, AddFriend, ShowAccusationView);
         overviewBtn.Clicked += ShowOverview;

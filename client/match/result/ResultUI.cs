@@ -53,7 +53,6 @@ public sealed class ResultUI(GameScene match) : Component
         title.Seek("rays")?.Attach(new Turning());
         var prizes = new CoinAndExpView(title.Find<Widget>("coinAndExpView"), end!);
         var button = title.Find<Widget>("backButton");
-        button.Attach(new ButtonEffect { scaleFactor = .96f });
         button.Clicked += ShowFinishView;
         button.Visible = false;
         var logo = title.Find(hasWon ? "WinLogo" : "DefeatLogo");

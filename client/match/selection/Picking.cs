@@ -42,7 +42,6 @@ public sealed partial class CharacterSelectionManager
         HeroesContainer.OnTap(i => OnClicked(shown[i]));
         Filter(0);
         LockInButton.Visible = false;
-        LockInButton.Attach(new ButtonEffect { scaleFactor = .96f });
         LockInButton.Clicked += OnLockIn;
         var field = new TextField(InputField, ChatLength);
         field.Ended += text => Say(field, text);

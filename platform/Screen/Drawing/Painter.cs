@@ -31,7 +31,8 @@ public sealed partial class Painter : IDisposable
 
     /// <summary>What may be seen, and what the graphics card cuts away: it is told only for what stands askew over the edge.</summary>
     Box clip, cut, window;
-    float axis, front = 1;
+    View view = View.Plain;
+    bool isPlain = true;
 
     public Painter(GraphicsDevice device, LookBook book)
     {
@@ -144,28 +145,25 @@ public sealed partial class Painter : IDisposable
         return corners.AsSpan(quads++ * 4, 4);
     }
 
-    /// <summary>From now on all is seen as on a card that is being turned over. Give back what this returns, when it is drawn.</summary>
-    /// <param name="x">where the axis stands</param>
-    /// <param name="front">1: from the front; 0: from the side</param>
-    public (float X, float Front) Turn(float x, float front)
+    /// <summary>How all is seen from now on. Set it back when that is drawn.</summary>
+    public View View
     {
-        var before = (axis / K, this.front);
-        (axis, this.front) = (x * K, front);
-        return before;
+        get => view;
+        set => (view, isPlain) = (value, value == View.Plain);
     }
 
     void Put(ref VertexPositionColorTexture v, float x, float y, float u, float w, Color colour)
     {
-        v.Position = new(front == 1 ? x : axis + (x - axis) * front, y, 0);
+        v.Position = isPlain ? new(x, y, 0) : new(view.Middle * K + (new Vector2(x, y) - view.Middle * K) * view.Scale, 0);
         v.TextureCoordinate = new(u, w);
-        v.Color = colour;
+        v.Color = isPlain ? colour : view.Of(colour);
     }
 
     /// <summary>A part of a texture in a box of pixels.</summary>
     void Quad(Texture2D of, float x, float y, float right, float bottom, Vector4 uv, Color top, Color low)
     {
         bool isInside = x >= clip.X && y >= clip.Y && right <= clip.Right && bottom <= clip.Bottom;
-        if (front == 1 && !isInside)
+        if (view.IsStraight && !isInside)
         {
             // What stands straight is cut here: the card would have to be called once more for each clip.
             float left = Math.Max(x, clip.X), upper = Math.Max(y, clip.Y), end = Math.Min(right, clip.Right), lower = Math.Min(bottom, clip.Bottom);
@@ -175,7 +173,7 @@ public sealed partial class Painter : IDisposable
             if (top != low) (top, low) = (Color.Lerp(top, low, (upper - y) / high), Color.Lerp(top, low, (lower - y) / high));
             (x, y, right, bottom, isInside) = (left, upper, end, lower, true);
         }
-        Cut(isInside && front == 1);
+        Cut(isInside && view.IsStraight);
         var v = Next(of);
         Put(ref v[0], x, y, uv.X, uv.Y, top);
         Put(ref v[1], right, y, uv.Z, uv.Y, top);
@@ -189,7 +187,7 @@ public sealed partial class Painter : IDisposable
         float x = to.M31 * K, y = to.M32 * K, ax = to.M11 * K, ay = to.M12 * K, bx = to.M21 * K, by = to.M22 * K;
         float left = x + Math.Min(0, ax) + Math.Min(0, bx), top = y + Math.Min(0, ay) + Math.Min(0, by);
         if (left > clip.Right || top > clip.Bottom || left + Math.Abs(ax) + Math.Abs(bx) < clip.X || top + Math.Abs(ay) + Math.Abs(by) < clip.Y) return;
-        Cut(front == 1 && left >= clip.X && top >= clip.Y && left + Math.Abs(ax) + Math.Abs(bx) <= clip.Right && top + Math.Abs(ay) + Math.Abs(by) <= clip.Bottom);
+        Cut(view.IsStraight && left >= clip.X && top >= clip.Y && left + Math.Abs(ax) + Math.Abs(bx) <= clip.Right && top + Math.Abs(ay) + Math.Abs(by) <= clip.Bottom);
         var v = Next(picture.Texture);
         var uv = picture.Uv;
         Put(ref v[0], x, y, uv.X, uv.Y, colour);

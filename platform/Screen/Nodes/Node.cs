@@ -265,9 +265,10 @@ public class Node
     {
         if (TotalAlpha <= .003f || !painter.Sees(Place) && Clip) return;
         if (Front == 1) { DrawFront(painter); return; }
-        var before = painter.Turn(Place.Middle.X, Front);
+        var before = painter.View;
+        painter.View = before with { Middle = Place.Middle, Scale = new(Front, 1) };
         DrawFront(painter);
-        painter.Turn(before.X, before.Front);
+        painter.View = before;
     }
 
     void DrawFront(Painter painter)

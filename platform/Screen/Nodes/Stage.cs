@@ -11,6 +11,8 @@ public sealed class Stage
 
     readonly Dictionary<int, (Node Node, Vector2 Start)> held = [];
     readonly List<int> ids = [];
+    Widget? hovered;
+    bool hasMouse;
 
     public Node Root { get; } = new() { Ids = ["stage"], Anchor = Vector2.Zero, Pivot = Vector2.Zero, Drawn = Design };
 
@@ -34,7 +36,14 @@ public sealed class Stage
         Root.Size = new Vector2(width, height) / K;
     }
 
-    public void Lay() => Root.Lay(Vector2.Zero, Root.Size, 1, 1, 1);
+    public void Lay()
+    {
+        Root.Lay(Vector2.Zero, Root.Size, 1, 1, 1);
+        var over = hasMouse && held.Count == 0 ? Root.Hit(Mouse) as Widget : null;
+        if (over == hovered) return;
+        if (hovered != null) hovered.IsHovered = false;
+        if ((hovered = over) != null) over!.IsHovered = true;
+    }
 
     public void SetFocus(IFocus? next)
     {
@@ -61,7 +70,11 @@ public sealed class Stage
             Tell(hit, new(id, phase, at, at));
             return;
         }
-        if (!held.TryGetValue(id, out var h)) return;
+        if (!held.TryGetValue(id, out var h))
+        {
+            hasMouse |= id == 0;                            // a finger doesn't move without having come down
+            return;
+        }
         var touch = new Touch(id, phase, at, h.Start);
         if (h.Node.IsDestroyed) { held.Remove(id); return; }
         if (!h.Node.IsShown) touch = touch with { Phase = phase = Phase.Cancel };      // it was hidden under the finger

@@ -16,6 +16,9 @@ namespace Velmora.Screen.Nodes;
 /// </summary>
 public class Widget : Node
 {
+    /// <summary>How bright it is under a finger; how much larger and brighter under the mouse.</summary>
+    const float Held = .88f, Raised = 1.03f, Shine = .1f;
+
     readonly TextBlock block = new();
     Look look = Looks.Look.None;
     Picture? picture;
@@ -69,6 +72,12 @@ public class Widget : Node
     /// <summary>A finger is on it.</summary>
     public bool IsPressed { get; private set; }
 
+    /// <summary>The mouse is over it, and nothing lies between.</summary>
+    public bool IsHovered { get; internal set; }
+
+    /// <summary>How large it is under a finger. 1: it shows that in a way of its own.</summary>
+    public float Yield = .96f;
+
     public override bool Contains(Vector2 at) => base.Contains(at) && (!IsRound || Vector2.DistanceSquared(at, Place.Middle) <= Place.Width * Place.Width / 4);
 
     protected internal override void OnTouch(in Touch touch)
@@ -83,6 +92,28 @@ public class Widget : Node
 
     /// <summary>A tap on it does something.</summary>
     public bool IsButton => Clicked != null;
+
+    /// <summary>What fills the window isn't one thing that could be pressed.</summary>
+    bool IsPressable => IsButton && IsActive && Place.Width * Place.Height < Stage.Design.X * Stage.Design.Y / 3;
+
+    public override void DrawAll(Painter painter)
+    {
+        if (!IsPressed && !IsHovered || !IsPressable)
+        {
+            base.DrawAll(painter);
+            return;
+        }
+        var before = painter.View;
+        if (IsPressed) painter.View = new(Place.Middle, new(Yield), painter.Book.Piece(look.Pressed) == null ? Held : 1);
+        else painter.View = new(Place.Middle, new(Raised));
+        base.DrawAll(painter);
+        if (!IsPressed)
+        {
+            painter.View = painter.View with { Light = Shine, Adds = true };
+            base.DrawAll(painter);
+        }
+        painter.View = before;
+    }
 
     protected override void Draw(Painter painter)
     {

@@ -115,6 +115,28 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
+    public void The_mouse_is_over_the_uppermost_and_over_nothing_while_it_holds_or_was_never_moved()
+    {
+        Widget below = test.Root.Add(TestApp.Button("below", 0, 0)), above = test.Root.Add(TestApp.Button("above", 0, 0));
+        test.Stage.Lay();
+        var at = above.Place.Middle;
+        test.Stage.Tap("above");
+        Assert.Equal((false, false), Over());
+        test.Stage.Pointer(0, Phase.Move, at);
+        Assert.Equal((false, true), Over());
+        above.Visible = false;
+        Assert.Equal((true, false), Over());
+        test.Stage.Pointer(0, Phase.Down, at);
+        Assert.Equal((false, false), Over());
+
+        (bool, bool) Over()
+        {
+            test.Stage.Lay();
+            return (below.IsHovered, above.IsHovered);
+        }
+    }
+
+    [Fact]
     public void Tabs_swap_the_looks_of_their_buttons()
     {
         Widget a = test.Root.Add(TestApp.Button("a", 0, 0)), b = test.Root.Add(TestApp.Button("b", 200, 0));

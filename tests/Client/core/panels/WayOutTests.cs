@@ -1,3 +1,5 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Social;
 using Velmora.Client.Tests.Match;
 using Velmora.Screen.Window;
 
@@ -25,6 +27,8 @@ public sealed class WayOutTests
         Assert.Equal((false, true), (PopUpUI.Of(match.Scene).IsShown, root.Find("settingContent").IsShown));
         Escape();
         Assert.False(root.Find("settingContent").IsShown);
+        Escape();                                       // nothing is left to close: here is the way out of the match
+        Assert.True(root.Find("disconnectBtn").Parent!.IsShown);
 
         void Escape()
         {
@@ -34,4 +38,31 @@ public sealed class WayOutTests
             match.Run(.1f);
         }
     }
+
+    [Fact]
+    public void At_home_it_closes_what_has_no_cross_of_its_own_and_leaves_the_page_below_open() => Device.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        await device.Until(() => device.IsShown("moreBtn"));
+        var scene = device.Screen.App.Scenes.All[^1];
+        device.Tap("moreBtn");
+        Leaves("MenuBar");
+
+        Panel.Of<PlayerDetails>(scene).ShowCard("", "", "Mochi", new(900, 500));
+        device.Screen.Run(.5f);
+        Leaves("cardAvatarImg");
+
+        Panel.Of<ModeView>(scene).Open();
+        device.Screen.Run(.5f);
+        scene.Root.Find<Widget>("ladderInfo").Click();
+        Leaves("LadderPopup");
+        Assert.True(Panel.Of<ModeView>(scene).IsOpen);
+
+        void Leaves(string widget)
+        {
+            Assert.True(device.IsShown(widget), widget);
+            for (int i = 0; i < 5 && device.IsShown(widget); i++) device.Press(Key.Escape);          // home shows some things by itself: those first
+            Assert.False(device.IsShown(widget), widget);
+        }
+    });
 }
