@@ -144,8 +144,9 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// Makes a player rich, for samples and tests: writes fields of his row of a class past all rules. No player can ask for it, only
     /// the program that has started this server.
     /// </summary>
-    public Task Give(string account, string className, Fields fields) => database.Change(async work =>
-        await records.Keep(work, className, account, await records.Lock(work, className, null, account), fields));
+    /// <returns>its id. Of a class with many rows it is always a new one</returns>
+    public Task<string> Give(string account, string className, Fields fields) => database.Change(async work =>
+        (await records.Keep(work, className, account, await records.Lock(work, className, null, account), fields)).Id);
 
     /// <summary>For tests: a match has ended so.</summary>
     internal Task End(MatchResult result) => settlements.End(result);

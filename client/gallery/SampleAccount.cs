@@ -146,16 +146,18 @@ public sealed class SampleAccount : IAsyncDisposable
     {
         for (int i = 0; i < Matches; i++)
         {
-            if (await Store.AddCompetitionInfo() is not { } match) return;
             var team = Enumerable.Range(0, 6).Select(seat => new PlayerInfo
             {
                 userName = seat == 0 ? Player.UserName : others[(seat + i) % others.Length].Name, userId = seat == 0 ? Player.ObjectId : IdOf(others[(seat + i) % others.Length].Name), heroGuid = Hero(i + seat), kda = $"{seat + i}/{seat}/{9 - seat}",
                 equipmentId = "1301/1304/2302/4201/", score = 12 - seat, isMvp = seat == 0, damage = 9000 - 900 * seat, sufferDamage = 7000, coin = 6100 - 300 * seat, level = 12 - seat % 3,
                 damagePercentVal = .3f, sufferDamagePercentVal = .3f, coinPercentVal = .3f
             }).ToArray();
-            await Store.UpdateCompetitionInfo(match, "23/17", PlayerInfo.Join(team[..3]), PlayerInfo.Join(team[3..]), i % 2, 780 + 40 * i);
-            if (await Store.AddCompetitionRecord(Player.UserName, match, 0, modes[i % modes.Length].ToString(), 0) is { } record)
-                await Store.UpdateCompetitionRecord(record, Hero(i), isWin: i % 2 == 0, isMvp: i % 3 == 0, team[0].kda, team[0].equipmentId, 780 + 40 * i, 12 - i);
+            string match = await server.Give("", "CompetitionInfoForm", new() { ["totalScore"] = "23/17", ["TeamA"] = PlayerInfo.Join(team[..3]), ["TeamB"] = PlayerInfo.Join(team[3..]), ["winTeam"] = i % 2, ["gameDuration"] = 780 + 40 * i });
+            await server.Give(Player.ObjectId, "CompetitionRecordForm", new()
+            {
+                ["userName"] = Player.UserName, ["competitionInfoId"] = match, ["heroGuid"] = Hero(i), ["type"] = modes[i % modes.Length].ToString(), ["teamId"] = 0, ["isFinish"] = true,
+                ["isWin"] = i % 2 == 0, ["isMvp"] = i % 3 == 0, ["kda"] = team[0].kda, ["equipmentId"] = team[0].equipmentId, ["gameDuration"] = 780 + 40 * i, ["score"] = 12 - i
+            });
         }
 
         string IdOf(string name) => Player.friendInfos.Find(friend => friend.User.Nickname == name)?.User.Id ?? LobbySystem.BotUserId;

@@ -8,7 +8,6 @@ namespace Velmora.Client.Match;
 /// <summary>When the panels of a match open, and what holds for them from picture to picture.</summary>
 public sealed partial class GameManager
 {
-    internal const int RaiseUntil = 30;
     const int SurrenderPause = 60;
     static readonly Fp PanelsFrom = (Fp)0.2;
 
@@ -56,7 +55,7 @@ public sealed partial class GameManager
         if (global.Status != GamePlayStatus.Game) return;
         // Who comes late has no hero at first, and nothing to press.
         if (!isHideObjectsShown && global.GameTime > PanelsFrom && (MatchSimulation.IsWatching || !GetLocalPlayer().IsNone)) ShowPanels(frame);
-        if (global.GameTime > RaiseUntil) raiseView?.Hide();
+        if (global.GameTime > RuntimeConfig.RaiseUntil) raiseView?.Hide();
     }
 
     internal static ref SurrenderData SurrenderOf(Frame frame, int team) => ref team == 0 ? ref frame.Global.SurrenderDataTeam0 : ref frame.Global.SurrenderDataTeam1;

@@ -9,12 +9,10 @@ sealed class Functions(Records records, Ids ids, TimeProvider clock, Edition edi
 
     public void Open(Desk desk)
     {
-        var credit = new CreditScores(records, ids);
         var functions = new Dictionary<string, Function>
         {
             ["changeVoucher"] = new Vouchers(records, ids, clock).Change,
-            ["systemReduceCreditScore"] = credit.Judge,
-            ["accusationDeductsCreditScore"] = credit.Accuse
+            ["accusationDeductsCreditScore"] = new CreditScores(records, ids).Accuse
         };
         if (store != null) functions["SyncTapUserProfile"] = async (_, parameters, _) =>
         {

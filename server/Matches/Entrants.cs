@@ -21,9 +21,9 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, Action
     sealed record Found(string Class, string Data);
 
     /// <param name="held">what the match knows of him: a hero that it gave him itself stays his</param>
-    public async Task<RuntimePlayer> Admit(string who, int side, MatchModeType mode, RuntimePlayer said, RuntimePlayer? held)
+    public async Task<RuntimePlayer> Admit(Place seat, MatchModeType mode, RuntimePlayer said, RuntimePlayer? held)
     {
-        var rows = await Read(who);
+        var rows = await Read(seat.Player);
         var (account, gear, prices) = (Of("UserForm"), Of("InheritForm"), Of("HeroPriceList"));
         var heroes = (await content.Value).Heroes;
         var unlocked = account.As<Dictionary<string, bool>>("unlockHero") ?? [];
@@ -32,7 +32,7 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, Action
         bool areAllFree = mode == MatchModeType.CreateRoom && prices.Flag("roomHeroExemption");
         var right = said with
         {
-            UserId = who, Nickname = account.Text("userName"), AvatrUrl = account.Text("userAvatar"), TeamID = side, AI = false, UnLockHero = [.. heroes.Where(MayPlay).Select(hero => hero.Index)]
+            UserId = seat.Player, Nickname = account.Text("userName"), AvatrUrl = account.Text("userAvatar"), TeamID = seat.Side, AI = false, UnLockHero = [.. heroes.Where(MayPlay).Select(hero => hero.Index)]
         };
         if (held != null && said.HeroIndex == held.HeroIndex) right = right with { HeroName = held.HeroName, HeroPrototype = LookOf(heroes.ElementAtOrDefault(said.HeroIndex)) ?? held.HeroPrototype };
         else if (heroes.ElementAtOrDefault(said.HeroIndex) is { } hero && MayPlay(hero)) right = right with { HeroName = hero.HeroName, HeroPrototype = LookOf(hero) ?? hero.Prototype };

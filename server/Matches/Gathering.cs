@@ -7,6 +7,10 @@ namespace Velmora.Server;
 [GenerateSerializer, Immutable]
 readonly record struct Gathered(string Player, Properties Has);
 
+/// <summary>A seat of a match.</summary>
+/// <param name="HasFriends">he came with them</param>
+readonly record struct Place(string Player, int Side, bool HasFriends);
+
 /// <summary>A room, as the match that begins in it knows it.</summary>
 /// <param name="Key">no other room is called so, wherever its players come from</param>
 /// <param name="People">who has a place there, or is expected; who leads the room is the first</param>
@@ -18,16 +22,16 @@ sealed record Gathering(string Key, Properties Has, Gathered[] People)
     public bool Knows(string player) => People.Any(p => p.Player == player);
 
     /// <summary>Everybody with a side has a seat, as long as it has room for him. The others watch.</summary>
-    public (string Player, int Side)[] Seats()
+    public Place[] Seats()
     {
-        var (mode, seats) = (Mode, new List<(string Player, int Side)>());
+        var (mode, seats) = (Mode, new List<Place>());
         foreach (var (player, has) in People)
         {
             int side = mode.Foes == Foes.Bots ? 0 : Has.Get(InRoom.SideOf(player), has.Get(InPlayer.Side, -1));
             if (side is not (0 or 1) && mode.Foes == Foes.Guests) continue;
             // Friends who came when the sides were drawn already, or a side that somebody has made up.
             if (side is not (0 or 1) || IsFull(side)) side = IsFull(0) ? 1 : 0;
-            if (!IsFull(side)) seats.Add((player, side));
+            if (!IsFull(side)) seats.Add(new(player, side, People.Any(p => p.Has.Get(InPlayer.Friends) is { Length: > 0 } friends && (p.Player == player || friends.Contains(player)))));
         }
         return [.. seats];
 

@@ -24,12 +24,14 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
 
     static readonly TimeSpan passServes = TimeSpan.FromSeconds(30);
 
-    /// <param name="Seats">the accounts by their slots</param>
-    /// <param name="Sides">of the seats</param>
+    /// <param name="Seats">by their slots</param>
     /// <param name="Moves">How often it has gone on elsewhere: who hears of it late knows what is newer.</param>
     /// <param name="IsDecided">somebody has won; the players may still look at that</param>
     /// <param name="IsOver">nobody is there any more</param>
-    sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, string[] Seats, int[] Sides, int Moves = 0, bool IsDecided = false, bool IsOver = false);
+    sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, Place[] Seats, int Moves = 0, bool IsDecided = false, bool IsOver = false)
+    {
+        public int SlotOf(string player) => Array.FindIndex(Seats, seat => seat.Player == player);
+    }
 
     /// <summary>A match goes on elsewhere.</summary>
     sealed record Moved(string Match, int Moves);
@@ -63,7 +65,7 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
     {
         var match = Read(row);
         if (match.IsOver || match.IsDecided && enter.Has == 0) throw new CloudException(Refused.NotFound, "this match is over");
-        int slot = enter.Watches ? -1 : Array.IndexOf(match.Seats, who);
+        int slot = enter.Watches ? -1 : match.SlotOf(who);
         if (slot < 0 && !mayWatch) return null;
         if (slot >= 0) await Sit(work, row.Id, who);
         bool isNew = match.Machine.Length == 0;
@@ -87,7 +89,7 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
             return;
         }
         foreach (string before in await Seats.Leave(work, records, who))
-            if (await records.Lock(work, Match, before, "") is { } row && Read(row) is { IsOver: false } left) await news.Say(work, new Gone(before, Array.IndexOf(left.Seats, who)));
+            if (await records.Lock(work, Match, before, "") is { } row && Read(row) is { IsOver: false } left) await news.Say(work, new Gone(before, left.SlotOf(who)));
         await Seats.Take(work, records, match, who);
     }
 
@@ -95,7 +97,7 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
     {
         var seats = room.Seats();
         var config = await Settings(work, room, seats.Length, language);
-        var match = new Running("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), [.. seats.Select(s => s.Player)], [.. seats.Select(s => s.Side)]);
+        var match = new Running("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), seats);
         return await records.Insert(work, Match, ids.Next(), room.Key, Fields(match), isOnly: true) ?? (await records.Lock(work, Match, null, room.Key))!;
     }
 
@@ -121,28 +123,24 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
 
     void Host(Work work, Stored row, Running match, bool isMoved)
     {
-        var referee = new Referee(() => content.Value.Result.NewMatch(match.Config), (frame, winner) => Decide(row, match, frame, winner), options.Log);
+        NetworkMatch here = null!;
+        var referee = new Referee(() => content.Value.Result.NewMatch(match.Config), (frame, winner) => Decide(row, match, here, frame, winner), options.Log);
         var (mode, relay) = (RuntimeConfig.FromByteArray(match.Config).MatchModeType, relays.At(match.Port));
-        work.AfterCommit(() => relay.Host(new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? WaitAfterMove : Wait) * RelayPackets.TicksPerSecond), isMoved, relay.Do)
+        here = new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? WaitAfterMove : Wait) * RelayPackets.TicksPerSecond), isMoved, relay.Do)
         {
-            Moves = match.Moves, Referee = referee, Admit = (slot, said) => entrants.Admit(match.Seats[slot], match.Sides[slot], mode, said, referee.Of(slot))
-        }));
+            Moves = match.Moves, Referee = referee, Admit = (slot, said) => entrants.Admit(match.Seats[slot], mode, said, referee.Of(slot))
+        };
+        work.AfterCommit(() => relay.Host(here));
     }
 
-    void Decide(Stored row, Running match, Frame frame, int winner)
+    void Decide(Stored row, Running match, NetworkMatch here, Frame frame, int winner)
     {
         options.Judged?.Invoke(row.Owner[(row.Owner.IndexOf('\n') + 1)..], frame.Checksum());
         _ = Change(row.Id, match => match with { IsDecided = true });
-        var result = MatchResult.Of(frame, row.Id, winner, [.. match.Seats.Select(player => SeatOf(frame, player))]);
+        // Who wasn't there from the start, and hasn't come since, has no part in it.
+        var seats = match.Seats.Select((seat, slot) => new Rules.Seat(seat.Player, WasReady: true, here.HasSeen(slot, frame.Tick), seat.HasFriends, here.Referee!.Curses[slot], Raised: 0));
+        var result = MatchResult.Of(frame, row.Id, winner, [.. seats.Where((_, slot) => frame.GetPlayerData(slot) != null)]);
         _ = settlements.End(options.Retell?.Invoke(result) ?? result);
-    }
-
-    /// <summary>Whose hero a bot has at the end, has left.</summary>
-    static Rules.Seat SeatOf(Frame frame, string player)
-    {
-        foreach (var hero in frame.With<PlayerData, Score>())
-            if (frame.Get<PlayerData>(hero) is var who && who.UserId.ToString() == player) return new Rules.Seat(player, true, !who.AITakeover, false, 0, who.RaiseCount.FloorToInt);
-        return new(player, true, false, false, 0, 0);
     }
 
     async Task Change(string id, Func<Running, Running> change)

@@ -24,7 +24,12 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     static readonly MatchRules rules = new();
 
+    /// <summary>Ticks: who goes in the last second has seen the end, and whose line breaks may come back to it.</summary>
+    const int Farewell = Second, Absence = 60 * Second;
+
     readonly List<Guest> guests = [];
+    readonly int[] seen = new int[Frame.MaxPlayers];                    // how many ticks each player is known to have
+    readonly bool[] hasLeft = new bool[Frame.MaxPlayers];
     readonly HashSet<string> used = [];
     readonly HashSet<int> expected = [];        // who has been here and didn't say goodbye
     readonly NetDataWriter packet = new();
@@ -59,18 +64,30 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         var guest = new Guest(this, peer, slot) { Has = hello.GetInt(), Signature = hello.GetRemainingBytes() };
         peer.Tag = guest;
         guests.Add(guest);
-        if (slot >= 0) expected.Add(slot);
+        if (slot >= 0)
+        {
+            expected.Add(slot);
+            Volatile.Write(ref hasLeft[slot], false);
+        }
         if (relay != null) Welcome(guest);
     }
 
     public void Leave(Guest guest, bool isForGood)
     {
-        if (guests.Remove(guest) && isForGood) expected.Remove(guest.Slot);
+        if (guests.Remove(guest) && isForGood) Forget(guest.Slot);
     }
+
+    void Forget(int slot)
+    {
+        if (expected.Remove(slot)) Volatile.Write(ref hasLeft[slot], true);
+    }
+
+    /// <summary>Whether a player was there when so many ticks were closed, or only his line wasn't. From any thread.</summary>
+    public bool HasSeen(int slot, int ticks) => Volatile.Read(ref seen[slot]) + (Volatile.Read(ref hasLeft[slot]) ? Farewell : Absence) >= ticks;
 
     public void Dismiss(int slot)
     {
-        expected.Remove(slot);
+        Forget(slot);
         if (guests.Find(g => g.Slot == slot) is not { } guest) return;
         guests.Remove(guest);
         guest.Peer.Disconnect();
@@ -211,6 +228,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         int has = packet.GetInt();
         if (has <= ticks.Log.Count) guest.Confirmed = Math.Max(guest.Confirmed, has);
         if (guest.Slot < 0) return;
+        Volatile.Write(ref seen[guest.Slot], guest.Confirmed);
         while (packet.AvailableBytes > 0)
         {
             int tick = packet.GetInt();

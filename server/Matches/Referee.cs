@@ -28,6 +28,9 @@ sealed class Referee(Func<MatchSetup> setup, Action<Frame, int> ended, Action<st
 
     readonly RuntimePlayer?[] players = new RuntimePlayer?[Frame.MaxPlayers];
 
+    /// <summary>How many messages of each player had to be masked.</summary>
+    public int[] Curses { get; } = new int[Frame.MaxPlayers];
+
     /// <summary>What the match knew of a player a moment ago.</summary>
     public RuntimePlayer? Of(int slot) => Volatile.Read(ref players[slot]);
 
@@ -90,6 +93,8 @@ sealed class Referee(Func<MatchSetup> setup, Action<Frame, int> ended, Action<st
     {
         frame ??= setup().FirstFrame();
         frame.Step(input, verified: true);
+        for (int slot = 0; slot < Curses.Length; slot++)
+            if (input.Slots[slot].Command is InputMessageCommand { IsEnabled: true, Content: { } text } && text.Contains('*')) Curses[slot]++;
         if (frame.Global.Status != GamePlayStatus.Finished) return;
         isOver = true;
         frame.HasRaised(out EventGameEnded end);

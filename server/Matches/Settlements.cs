@@ -15,7 +15,26 @@ sealed class Settlements(Database database, Records records, Deeds deeds, Ids id
 
     static readonly TimeSpan glance = TimeSpan.FromMilliseconds(100), pause = TimeSpan.FromSeconds(2);
 
-    public void Open(Desk desk) => desk.Answers<EndMatch, Done<MatchGains>>(async (who, end) =>
+    readonly CreditScores credit = new(records, ids);
+
+    public void Open(Desk desk)
+    {
+        desk.Answers<EndMatch, Done<MatchGains>>(Tell);
+        desk.Changes<Raise, Done<bool>>(async (who, raise, work) =>
+        {
+            if (!Raise.Steps.Contains(raise.Amount)) throw new CloudException(Refused.BadRequest, "nobody raises by that");
+            var done = await deeds.Do(work, who, nameof(Raise), [], books =>
+            {
+                books.Pay("cash", raise.Amount);
+                return true;
+            });
+            await Seats.Raise(work, records, raise.Match, who, raise.Amount);
+            if (await Find(work, raise.Match) != null) throw new CloudException(Refused.Already, "the pot has been divided");
+            return done;
+        });
+    }
+
+    async Task<Done<MatchGains>> Tell(string who, EndMatch end)
     {
         // The last second of a match is still being judged when its players know who has won.
         for (int left = Glances; ; left--)
@@ -24,7 +43,7 @@ sealed class Settlements(Database database, Records records, Deeds deeds, Ids id
             if (left == 0) throw new CloudException(Refused.Later, "this match isn't judged yet");
             await Task.Delay(glance);
         }
-    });
+    }
 
     /// <summary>A match has ended. It comes from who has played it along, and never on a player's word.</summary>
     public async Task End(MatchResult result)
@@ -58,7 +77,9 @@ sealed class Settlements(Database database, Records records, Deeds deeds, Ids id
 
     async Task<bool> Keep(Work work, MatchResult result)
     {
+        if (MatchMode.Of(result.Mode).Gains.HasFlag(Gains.Stakes)) result = Divided(result, await Seats.Raised(work, result.Match));
         if (await records.Insert(work, Result, result.Match, "", Fields(result), isOnly: false) == null) return false;
+        if (MatchMode.Of(result.Mode).Foes == Foes.Strangers) await credit.Judge(work, result);
         var scores = result.ScoresOf("");
         return await records.Insert(work, "CompetitionInfoForm", result.Match, "", new Fields
         {
@@ -66,19 +87,35 @@ sealed class Settlements(Database database, Records records, Deeds deeds, Ids id
         }, isOnly: false) != null;
     }
 
+    /// <summary>The pot is what was paid, whatever the ticks say.</summary>
+    static MatchResult Divided(MatchResult result, Dictionary<string, int> paid) => result with
+    {
+        Heroes = [.. result.Heroes.Select(hero => hero with { Raise = Math.Min(hero.Raise.FloorToInt, paid.GetValueOrDefault(hero.UserId)) })],
+        Seats = [.. result.Seats.Select(seat => seat with { Raised = paid.GetValueOrDefault(seat.Player) })]
+    };
+
+    /// <returns>null: nobody has judged it yet</returns>
+    public static async Task<MatchResult?> Find(Work work, string match) =>
+        await work.First<Stored>($"{Columns} class = '_Result' and id = @match", new { match }) is { } row ? JsonSerializer.Deserialize<MatchResult>(row.Data, CloudJson.Options) : null;
+
     /// <returns>null: the match isn't over</returns>
     async Task<Done<MatchGains>?> Settle(Work work, string who, string match)
     {
         await records.Lock(work, Books.AccountClass, null, who);
         string id = match + ":" + who;
         if (await work.First<Stored>($"{Columns} class = '_Settled' and id = @id", new { id }) is { } settled) return new(JsonSerializer.Deserialize<MatchGains>(settled.Data, CloudJson.Options)!, await Now(work, who));
-        if (await work.First<Stored>($"{Columns} class = '_Result' and id = @match", new { match }) is not { } row)
+        if (await Find(work, match) is not { } result)
             return await work.First<int>("select count(*) from record where class = '_Seat' and id = @id", new { id }) > 0 ? null : throw new CloudException(Refused.NotFound, "this player was in no such match");
-        var result = JsonSerializer.Deserialize<MatchResult>(row.Data, CloudJson.Options)!;
-        if (result.SeatOf(who) == null) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
-        var done = await deeds.Do(work, who, nameof(EndMatch), Settlement.Classes, books => Settlement.Book(books, result, who));
+        if (result.SeatOf(who) is not { } seat) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
+        var done = await deeds.Do(work, who, nameof(EndMatch), Settlement.Classes, books =>
+        {
+            // What came too late for the pot is his again.
+            int late = seat.Raised - (Array.Find(result.Heroes, hero => hero.UserId == who)?.Raise.FloorToInt ?? 0);
+            if (late > 0) books.Give(new(GiftKind.Tickets, late));
+            return Settlement.Book(books, result, who);
+        });
         await records.Insert(work, Settled, id, who, Fields(done.Got), isOnly: false);
-        await Tell(work, who, result);
+        await Note(work, who, result);
         return done;
     }
 
@@ -91,7 +128,7 @@ sealed class Settlements(Database database, Records records, Deeds deeds, Ids id
     }
 
     /// <summary>A line in his history.</summary>
-    async Task Tell(Work work, string who, MatchResult result)
+    async Task Note(Work work, string who, MatchResult result)
     {
         var scores = result.ScoresOf(who);
         if (scores.Own == null || !MatchMode.Of(result.Mode).Gains.HasFlag(Gains.Match)) return;

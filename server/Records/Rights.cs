@@ -5,8 +5,8 @@ namespace Velmora.Server;
 /// <summary>How many rows of a class there are.</summary>
 enum Rows { OneEach, Many, Global }
 
-/// <summary>Who writes a class of rows: its owner, those who played the match, chat administrators, nobody.</summary>
-enum Writers { Owner, Team, Administrators, Nobody }
+/// <summary>Who writes a class of rows: its owner, chat administrators, nobody.</summary>
+enum Writers { Owner, Administrators, Nobody }
 
 /// <summary>What a class of records holds and who may do what with it.</summary>
 /// <param name="IsPrivate">Only its owner reads it.</param>
@@ -51,7 +51,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
         ["CreditScoreForm"] = new(Rows.OneEach, Writers.Nobody), ["PlayerXpForm"] = oneEach, ["ShareForm"] = oneEach, ["UserCustomPermissions"] = oneEach,
         ["MonthlyCardForm"] = oneEach, ["PetForm"] = large, ["BattlePassForm"] = large,
         ["InheritForm"] = large with { Defaults = Values(new { keyCount = 0, chestIndex = 0, openChestCount = 0 }) },
-        ["CompetitionInfoForm"] = new(Rows.Many, Writers.Team) { Size = 16 << 10, Most = 30_000 }, ["CompetitionRecordForm"] = new(Rows.Many) { Most = 30_000 },
+        ["CompetitionInfoForm"] = new(Rows.Many, Writers.Nobody) { Size = 16 << 10 }, ["CompetitionRecordForm"] = new(Rows.Many, Writers.Nobody),
         ["MailForm"] = new(Rows.Many, IsPrivate: true) { Defaults = Values(new { type = 0, isReceive = false }) },
         ["RechargeOrderForm"] = new(Rows.Many, IsPrivate: true),
         ["RewardsPersonalForm"] = new(Rows.Many, Writers.Nobody, IsPrivate: true),

@@ -8,6 +8,9 @@ public sealed class RuntimeConfig : IWire
     /// <summary>Seconds in which people choose their heroes.</summary>
     public const int ChoosingTime = 30;
 
+    /// <summary>Seconds of play in which stakes are raised; what a player pays in the last of them arrives a little later.</summary>
+    public const int RaiseUntil = 30, RaiseGrace = 3;
+
     public int Seed;
     public AssetRefMap Map;
     public long SimulationConfig;

@@ -90,7 +90,7 @@ sealed class TestServer : IAsyncDisposable
     public Task End(Rules.MatchResult result) => server.End(result);
 
     /// <summary>Gives a player what he hasn't earned. His own game hears of it when it reads that row anew.</summary>
-    public Task Give(string account, string className, Fields fields) => server.Give(account, className, fields);
+    public Task<string> Give(string account, string className, Fields fields) => server.Give(account, className, fields);
 
     /// <summary>Writes a row past the server.</summary>
     public async Task Grant(string className, string owner, object fields, string? id = null)

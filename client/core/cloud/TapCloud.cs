@@ -66,8 +66,6 @@ public sealed partial class TapCloud
         return answer.ValueKind == JsonValueKind.Object ? CloudJson.Read<TapProfile>(answer).data?.avatar : null;
     }
 
-    public Task SystemReduceCreditScore(List<ReduceCreditScoreInfo> infos) => Judge(() => Run("systemReduceCreditScore", new SystemReport(infos)));
-
     public Task AccusationDeductsCreditScore(string roomName, string mode, AccusationPlayerInfo target, List<AccusationInfo> accusationInfos) => Judge(async () =>
     {
         var owner = new AccusationPlayerInfo { nickname = Player.UserName, userId = Player.ObjectId };

@@ -12,6 +12,10 @@ public partial class TapDataStorage
         return Settlement.Book(new(DateTimeUtil.GetWorldTime(), new Random(0), rows), result, Player.ObjectId);
     }
 
+    /// <summary>Pays into the pot of a ladder match.</summary>
+    public async Task<bool> Raise(string match, int amount) =>
+        await Cloud.OrNone(() => Together([Books.AccountClass], () => Cloud.Connection.Ask(new Raise(match, amount)), static done => done.Rows)!) != null;
+
     /// <summary>Asks until the server has judged the match, and knows then what it has brought.</summary>
     /// <returns>null: nobody can say</returns>
     public Task<MatchGains?> EndMatch(string match)

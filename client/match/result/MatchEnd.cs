@@ -24,7 +24,7 @@ public sealed partial class MatchEnd(MatchScores scores, bool isWatching, Prefer
     /// <summary>How he can get back to the friends with whom he came; null: he came alone.</summary>
     public WayBack? Way { get; private set; }
 
-    /// <summary>What the system saw of everybody: a report of a player is judged by it.</summary>
+    /// <summary>How everybody behaved: by that the server judges a report, too.</summary>
     public List<ReduceCreditScoreInfo> Conduct { get; private set; } = [];
 
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -47,7 +47,7 @@ public sealed partial class MatchEnd(MatchScores scores, bool isWatching, Prefer
         }
         if (Rules.Gains.HasFlag(Sim.Gains.Open)) TellTasks();
         if (Rules.HasTeamRoom) _ = Cloud.Alone(FindWay);
-        if (Rules.Foes == Foes.Strangers) _ = Cloud.Alone(Judge);
+        if (Rules.Foes == Foes.Strangers) Conduct = FairPlay.Watch(scores, GameManager.Instance?.swearings);
     }
 
     /// <summary>As this device has seen it.</summary>
@@ -76,12 +76,5 @@ public sealed partial class MatchEnd(MatchScores scores, bool isWatching, Prefer
         preferences.SetInt(LoginManager.GuidanceDone, 1);
         Gains = new(Prizes.Lesson.Coin, Prizes.Lesson.Xp);
         _ = Store.Do(new FinishLesson());
-    }
-
-    /// <summary>The system looks at everybody, once for each match.</summary>
-    async Task Judge()
-    {
-        Conduct = FairPlay.Watch(scores, GameManager.Instance?.swearings);
-        if (MenuManager.IsMaster) await TapCloud.Instance.SystemReduceCreditScore(Conduct);
     }
 }

@@ -27,8 +27,6 @@ public sealed class AccusationInfo
     public int singleAccusationScore, multipleAccusationScores, systemScore;
 }
 
-public sealed record SystemReport(List<ReduceCreditScoreInfo> infos);
-
 public sealed record PlayerReport(AccusationPlayerInfo owner, string roomName, string mode, AccusationPlayerInfo target, List<AccusationInfo> accusationInfos);
 
 /// <param name="value">only for an amount that the caller names</param>

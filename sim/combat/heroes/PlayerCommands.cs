@@ -102,7 +102,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
     static void Raise(Frame frame, in Hero hero, RaiseCommand command)
     {
         ref Fp stake = ref hero.Player.RaiseCount;
-        if (frame.Config.MatchModeType != MatchModeType.LadderMatching) return;
+        if (frame.Config.MatchModeType != MatchModeType.LadderMatching || frame.Global.GameTime > RuntimeConfig.RaiseUntil + RuntimeConfig.RaiseGrace) return;
         if (command.RaiseCount != stake + 100 && command.RaiseCount != stake + 200 && command.RaiseCount != stake + 500) return;
         stake = command.RaiseCount;
         frame.Events.Raise(hero.Entity, stake);

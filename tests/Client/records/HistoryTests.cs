@@ -3,6 +3,7 @@ using Velmora.Client.Match;
 using Velmora.Client.Profile;
 using Velmora.Client.Records;
 using Velmora.Client.Tests.Core;
+using Velmora.Server.Tests;
 
 namespace Velmora.Client.Tests.Records;
 
@@ -15,22 +16,24 @@ public sealed class HistoryTests
     static PlayerInfo Cat(string name, string id) =>
         new() { userName = name, userId = id, heroGuid = GameData.Heroes[2].Player.Id, kda = "3/1/7", equipmentId = "1301/0//5/", score = 7.86f, damage = 900, damagePercentVal = .356f, level = 9 };
 
-    /// <summary>A match whose rows the player's own program has written, or somebody else's nonsense.</summary>
-    static async Task Play(string kills, string teamA, string teamB, int team = 0)
+    /// <summary>A match that was, or nonsense from long ago.</summary>
+    static async Task Play(TestServer server, string kills, string teamA, string teamB, int team = 0)
     {
-        string match = (await Store.AddCompetitionInfo())!;
-        await Store.UpdateCompetitionInfo(match, kills, teamA, teamB, winTeam: 1, gameDuration: 754);
-        string record = (await Store.AddCompetitionRecord(Own.UserName, match, 0, "Matching", team))!;
-        await Store.UpdateCompetitionRecord(record, GameData.Heroes[2].Player.Id, isWin: true, isMvp: true, "3/1/7", "1301/0//5/", 754, 7.86f);
+        string match = await server.Give("", "CompetitionInfoForm", new() { ["totalScore"] = kills, ["TeamA"] = teamA, ["TeamB"] = teamB, ["winTeam"] = 1, ["gameDuration"] = 754 });
+        await server.Give(Own.ObjectId, "CompetitionRecordForm", new()
+        {
+            ["userName"] = Own.UserName, ["competitionInfoId"] = match, ["heroGuid"] = GameData.Heroes[2].Player.Id, ["type"] = "Matching", ["teamId"] = team, ["isFinish"] = true, ["isWin"] = true,
+            ["isMvp"] = true, ["kda"] = "3/1/7", ["equipmentId"] = "1301/0//5/", ["gameDuration"] = 754, ["score"] = 7.86f
+        });
     }
 
     [Fact]
     public void Each_match_opens_with_both_teams_on_both_pages_and_nonsense_says_that_there_is_nothing() => Device.Play(async device =>
     {
         string own = PlayerInfo.Join([Cat("a+b", Own.ObjectId), Cat("c", Sim.LobbySystem.BotUserId)]), foes = PlayerInfo.Join([Cat("<size=99>d", "x"), Cat("e", "y")]);
-        await Play("12/7", own, PlayerInfo.Join([Cat("d", Sim.LobbySystem.BotUserId), Cat("e", Sim.LobbySystem.BotUserId)]));
-        await Play("12", foes + "+{\"userName\":null}+{\"kda\":[", own, team: 1);
-        await Play("+/+", "+nonsense", "+{\"userName\":null}");
+        await Play(device.Server, "12/7", own, PlayerInfo.Join([Cat("d", Sim.LobbySystem.BotUserId), Cat("e", Sim.LobbySystem.BotUserId)]));
+        await Play(device.Server, "12", foes + "+{\"userName\":null}+{\"kda\":[", own, team: 1);
+        await Play(device.Server, "+/+", "+nonsense", "+{\"userName\":null}");
         device.Show(new MainMenu());
         device.Tap("Player");
         device.Screen.Run(.5f, .05f);
@@ -71,7 +74,7 @@ public sealed class HistoryTests
     [Fact]
     public void An_answer_that_comes_late_belongs_to_nobody_else() => Device.Play(async device =>
     {
-        await Play("12/7", "", "");
+        await Play(device.Server, "12/7", "", "");
         device.Show(new MainMenu());
         var history = Panel.Of<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
         var (late, isAsked) = (new TaskCompletionSource(), false);

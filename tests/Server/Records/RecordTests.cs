@@ -52,7 +52,7 @@ public sealed class RecordTests : IAsyncLifetime
     public async Task Nobody_writes_what_isnt_his()
     {
         var (other, guest) = await server.Enter();
-        var match = await Save(mimi, new("CompetitionInfoForm") { First = Fields(new { winTeam = -1 }) });
+        string match = await server.Give("", "CompetitionInfoForm", new() { ["winTeam"] = 0 });
         var mail = await Save(mimi, new("MailForm") { First = Fields(new { title = "secret" }) });
         Change[] refused =
         [
@@ -60,9 +60,9 @@ public sealed class RecordTests : IAsyncLifetime
             new("UserForm") { First = Fields(new { userId = user.Id }) },
             new("UserForm", Of: user.Id) { Set = Fields(new { coin = 1 }) },
             new("MailForm", mail.Id) { Set = Fields(new { type = 1 }) },
-            new("CompetitionInfoForm", match.Id) { Set = Fields(new { winTeam = 1 }) },
-            new("CompetitionInfoForm", Of: user.Id) { First = Fields(new { winTeam = 0 }) },
-            new("CompetitionRecordForm", Of: user.Id) { First = Fields(new { isFinish = true }) },
+            new("CompetitionInfoForm", match) { Set = Fields(new { winTeam = 1 }) },
+            new("CompetitionInfoForm") { First = Fields(new { winTeam = 0 }) },
+            new("CompetitionRecordForm") { First = Fields(new { isFinish = true }) },
             new("ChatBannedForm", Of: user.Id) { First = Fields(new { endTime = DateTime.MaxValue }) },
             new("RankData", 0.ToString("x24")) { Set = Fields(new { maxStars = 0 }) },
             new("RewardsPersonalForm") { First = Fields(new { rewardType = 1 }) },
@@ -73,21 +73,14 @@ public sealed class RecordTests : IAsyncLifetime
         await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["voucher"] = 1 } })));
         Assert.Equal(guest.Id, (await Save(other, new("UserForm") { Set = Fields(new { userId = user.Id }) })).Text("userId"));
         Assert.Empty(await other.Ask(new FindRows(new Search("MailForm").Where("userId", user.Id))));
-
-        // Naming a match makes nobody one of its players; only a seat does.
-        await Save(other, new("CompetitionRecordForm") { First = Fields(new { competitionInfoId = match.Id }) });
-        await Assert.ThrowsAsync<CloudException>(() => Save(other, new("CompetitionInfoForm", match.Id) { Set = Fields(new { winTeam = 1 }) }));
-        Connection[] players = [mimi, other];
-        foreach (var (player, seat) in players.Zip(await Tools.Meeting.Of(players, Sim.MatchModeType.Matching))) await player.Ask(seat);
-        Assert.Equal(1, (await Save(other, new("CompetitionInfoForm", match.Id) { Set = Fields(new { winTeam = 1 }) })).Int("winTeam"));
     }
 
     [Fact]
     public async Task Searches_compare_order_and_page()
     {
         for (int i = 0; i < 12; i++)
-            await Save(mimi, new("CompetitionRecordForm") { First = Fields(new { number = i, isFinish = i % 2 == 0, score = i / 2f, kda = "1/2/" + i }) });
-        await Save(mimi, new("CompetitionRecordForm") { First = Fields(new { number = 12, isFinish = "yes", score = "five" }) });           // no number, and no error either
+            await server.Give(user.Id, "CompetitionRecordForm", new() { ["number"] = i, ["isFinish"] = i % 2 == 0, ["score"] = i / 2f, ["kda"] = "1/2/" + i });
+        await server.Give(user.Id, "CompetitionRecordForm", new() { ["number"] = 12, ["isFinish"] = "yes", ["score"] = "five" });           // no number, and no error either
         Search All() => new Search("CompetitionRecordForm").Where("userId", user.Id);
         async Task<int[]> Find(Search search) => [.. (await mimi.Ask(new FindRows(search))).Select(r => new Row(r).Int("number"))];
 

@@ -33,18 +33,23 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
 
     protected override void OnUpdate(float time)
     {
-        if (IsOpen && MatchSimulation.Verified is { } frame) countdownTxt.Show(GameManager.RaiseUntil - (int)frame.Global.GameTime);
+        if (IsOpen && MatchSimulation.Verified is { } frame) countdownTxt.Show(RuntimeConfig.RaiseUntil - (int)frame.Global.GameTime);
     }
 
     public void OnRaise(int amount)
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
         Hide();
+        _ = Pay(amount);
+    }
+
+    static async Task Pay(int amount)
+    {
+        if (MatchSimulation.Session is not { } match) return;
+        if (ServerMatch.IdOf(match) is { Length: > 0 } id && !await TapDataStorage.Instance.Raise(id, amount)) return;
         // The match counts the whole stake: what was paid before it was left and joined again stays in the pot.
         var own = GameManager.GetLocalPlayer();
-        if (MatchSimulation.Verified is { } frame && frame.Has<PlayerData>(own)
-            && LocalInputNew.SendCommand(new RaiseCommand { RaiseCount = frame.Get<PlayerData>(own).RaiseCount + amount }))
-            _ = TapDataStorage.Instance.Earn(Balance.Cash, -amount);              // at the end it comes back: it must have been paid
+        if (MatchSimulation.Session == match && match.Verified.Has<PlayerData>(own)) LocalInputNew.SendCommand(new RaiseCommand { RaiseCount = match.Verified.Get<PlayerData>(own).RaiseCount + amount });
     }
 
     /// <summary>Its time is over.</summary>

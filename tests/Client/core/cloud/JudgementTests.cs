@@ -1,3 +1,4 @@
+using Velmora.Client.Tests.Match;
 using Velmora.Server.Tests;
 
 namespace Velmora.Client.Tests.Core;
@@ -9,37 +10,36 @@ public sealed class JudgementTests
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
 
+    /// <summary>Whoever speaks first is believed about nobody: the server has seen the match itself.</summary>
     [Fact]
-    public void Only_who_was_in_the_match_is_judged_and_once() => Device.Run(async device =>
+    public void Everybody_is_judged_once_by_what_the_match_has_shown() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
         var (mate, user) = await device.Server.Enter();
+        var (friend, fair) = await device.Server.Enter();
         var (_, stranger) = await device.Server.Enter();
-        Connection[] players = [Cloud.Connection, mate];
-        foreach (var (player, seat) in players.Zip(await Tools.Meeting.Of(players, Sim.MatchModeType.Matching))) await player.Ask(seat);
+        string[] players = [Player.ObjectId, user.Id, fair.Id, "4", "5", "6"];
+        var heroes = players.Select((id, i) => ScoreTests.Hero(i / 3, id, new() { HeroKills = 3, HangUpTime = id == user.Id ? 100 : 0 }) with { Hero = new(i, 1) }).ToArray();
+        var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes, [.. players[..3].Select(id => new Seat(id, true, true, false, 0, 0))]);
+        await device.Server.Grant("_Seat", Player.ObjectId, new { match = match.Match }, $"{match.Match}:{Player.ObjectId}");
+        for (int i = 0; i < 2; i++) await device.Server.End(match);
 
         Task Report(string whom) => TapCloud.Instance.AccusationDeductsCreditScore("room", "匹配模式", new() { userId = whom, nickname = "x" },
-            [new() { content = "挂机", isDeductsCreditScore = true, singleAccusationScore = -6, multipleAccusationScores = -4 }]);
-        Task Judge() => TapCloud.Instance.SystemReduceCreditScore([.. new[] { user.Id, stranger.Id }.Select(id => new ReduceCreditScoreInfo { userId = id, isSwearing = true })]);
-
+            [new() { content = "挂机", isDeductsCreditScore = true, singleAccusationScore = -60, multipleAccusationScores = -40 }]);
         Player.totalField = 5;
         int asked = device.Asked;
         await Report(user.Id);
-        await Judge();
-        Assert.Equal(asked, device.Asked);
+        Assert.Equal(asked, device.Asked);                      // beginners judge nobody
 
         Player.totalField = 6;
         for (int i = 0; i < 2; i++)
-        {
-            await Report(user.Id);
-            await Report(stranger.Id);
-            await Judge();
-        }
-        Assert.Equal(92, (await Store.GetCreditScore(user.Id))!.Int("creditScore"));
+            foreach (string id in (string[])[user.Id, fair.Id, stranger.Id]) await Report(id);
+        Assert.Equal((84, 100), ((await Store.GetCreditScore(user.Id))!.Int("creditScore"), (await Store.GetCreditScore(fair.Id))?.Int("creditScore") ?? 100));
         Assert.Null(await Store.GetCreditScore(stranger.Id));
-        var mails = (await mate.Ask(new FindRows(new("MailForm")))).Select(mail => new Row(mail)).ToArray();
-        Assert.Equal([("举报反馈1", 6), ("举报反馈4", 2)], mails.Select(mail => (mail.Text("key"), mail.Int("deductScore"))));
-        Assert.Equal("举报反馈3", (await Store.GetMail(isNewMail: true))!.Single().Text("key"));
+        async Task<(string, int)[]> Letters(Connection to) => [.. (await to.Ask(new FindRows(new("MailForm")))).Select(mail => new Row(mail)).Select(mail => (mail.Text("key"), mail.Int("deductScore"))).Order()];
+        Assert.Equal([("举报反馈1", 6), ("举报反馈4", 10)], await Letters(mate));
+        Assert.Empty(await Letters(friend));
+        Assert.Equal([("举报反馈2", 0), ("举报反馈3", 6)], await Letters(Cloud.Connection));
     });
 
     [Fact]

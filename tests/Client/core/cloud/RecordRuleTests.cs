@@ -31,22 +31,12 @@ public sealed class RecordRuleTests
     {
         await device.SignIn.Anew();
         await Store.InitUserData();
-        string match = (await Store.AddCompetitionInfo())!;
-        for (int i = 0; i < 5; i++)
-        {
-            string record = (await Store.AddCompetitionRecord("me", match, 0, "Matching", 1))!;
-            await Store.SaveUserData(recordId: record);
-            if (i < 4) await Store.UpdateCompetitionRecord(record, 1L << 40, true, false, $"{i}/0/0", "1201/", 700, 9.5f);
-        }
+        for (int i = 0; i < 5; i++) await device.Server.Give(Player.ObjectId, "CompetitionRecordForm", new() { ["isFinish"] = i < 4, ["kda"] = $"{i}/0/0" });
         Assert.Equal(4, await Store.GetTotalField(Player.ObjectId));
         Assert.Equal(["1/0/0", "0/0/0"], (await Store.GetCompetitionRecord(Player.ObjectId, limit: 2, pages: 1))!.Select(row => row.Text("kda")));
-        var open = (await Store.GetCompetitionRecord())!;
-        Assert.Equal((false, 0f), (open.Flag("isFinish"), open.Float("score")));
-        await Store.SaveUserData(recordId: "");
-        Assert.Null(await Store.GetCompetitionRecord());
 
         var team = new PlayerInfo[] { new() { userName = "a+b\"猫", heroGuid = 1L << 40, score = 9.5f }, new() { userName = "c", isMvp = true } };
-        await Store.UpdateCompetitionInfo(match, "3/4", PlayerInfo.Join(team), "", 0, 700);
+        string match = await device.Server.Give("", "CompetitionInfoForm", new() { ["TeamA"] = PlayerInfo.Join(team) });
         var read = PlayerInfo.Split((await Store.GetCompetitionInfo(match))!.Text("TeamA"));
         Assert.Equal(team.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)), read.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)));
         Assert.Empty(PlayerInfo.Split(""));
