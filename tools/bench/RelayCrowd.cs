@@ -8,7 +8,7 @@ namespace Velmora.Tools;
 /// <summary>Hundreds of players who take the ticks of their matches and press a button now and then, but see nothing.</summary>
 sealed class RelayCrowd : IDisposable
 {
-    const int Threads = 2, Lead = 3, InputsPerSecond = 12;
+    const int Threads = 4, Lead = 3, InputsPerSecond = 12;
 
     sealed class Player
     {

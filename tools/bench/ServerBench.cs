@@ -8,7 +8,7 @@ namespace Velmora.Tools;
 /// <summary>The server: its start inside the game, what a core carries, and whether busy players slow down the others.</summary>
 static class ServerBench
 {
-    const int Matches = 100, PlayersOfMatch = 6, Busy = 20;
+    const int MatchesOfCore = 50, PlayersOfMatch = 6, Cores = 4, Busy = 20;
 
     /// <summary>A busy machine takes its time.</summary>
     static readonly TimeSpan patience = TimeSpan.FromMinutes(2);
@@ -22,8 +22,10 @@ static class ServerBench
         using (var server = Start(Path.Combine(folder, "bench.db"), out var address))
         {
             yield return new("a player's call while 20 others call without pause, times alone", MainLoop.Run(() => Crowding(address)), 1.5, "x");
-            yield return new($"matches of {PlayersOfMatch} on the relay that a core carries", MainLoop.Run(() => Carried(server.Process, address)), 150, "", IsLeast: true);
         }
+        double one = Carried(MatchesOfCore), all = Carried(Cores * MatchesOfCore);
+        yield return new($"matches of {PlayersOfMatch} that a core carries", one, 150, "", IsLeast: true);
+        yield return new($"matches on {Cores} cores, times those on one", Cores * all / one, .75 * Cores, "x", IsLeast: true);
         Directory.Delete(folder, true);
     }
 
@@ -123,10 +125,20 @@ static class ServerBench
         return took;
     }
 
-    /// <summary>Lets many matches run and asks how much of the processor the server has used.</summary>
-    static async Task<double> Carried(Process server, Uri address)
+    /// <summary>How many matches a core carries while so many run.</summary>
+    static double Carried(int matches)
     {
-        var players = await Enter(address, Matches * PlayersOfMatch);
+        string folder = Directory.CreateTempSubdirectory("velmora").FullName;
+        double carried;
+        using (var server = Start(Path.Combine(folder, "bench.db"), out var address)) carried = MainLoop.Run(() => Carried(server.Process, address, matches));
+        Directory.Delete(folder, true);
+        return carried;
+    }
+
+    /// <summary>Lets them run and asks how much of the processor the server has used.</summary>
+    static async Task<double> Carried(Process server, Uri address, int matches)
+    {
+        var players = await Enter(address, matches * PlayersOfMatch);
         var tickets = new List<MatchTicket>();
         foreach (var together in players.Chunk(PlayersOfMatch))
         {
@@ -136,11 +148,12 @@ static class ServerBench
         using var crowd = new RelayCrowd(address.Host, tickets);
         for (var watch = Stopwatch.StartNew(); !crowd.IsComplete; await Task.Delay(100))
             if (watch.Elapsed > patience) throw new TimeoutException("not all players get the ticks of their matches");
+        await Task.Delay(3000);              // the first matches still make it compile
         var (before, since) = (server.TotalProcessorTime, Stopwatch.StartNew());
         await Task.Delay(5000);
         server.Refresh();
         double cores = (server.TotalProcessorTime - before) / since.Elapsed;
         foreach (var player in players) await player.DisposeAsync();
-        return Matches / cores;
+        return matches / cores;
     }
 }
