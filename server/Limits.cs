@@ -56,6 +56,9 @@ static class Limits
     /// <summary>Lines in a conversation that is open to all; and how often a machine hands one to somebody, over all of them.</summary>
     public static readonly Rate Spoken = new(30, 300), Heard = new(20_000, 100_000);
 
+    /// <summary>What goes wrong goes wrong for everybody, again and again: the first lines say it.</summary>
+    public static readonly Rate LogLines = new(1, 100);
+
     /// <summary>Of rooms, from one address: nobody finds one by trying.</summary>
     public static readonly Rate Keys = new(0.1, 50);
 

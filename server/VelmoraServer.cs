@@ -37,13 +37,13 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// <summary>Tables, web and answers get ready beside each other: the game waits for them.</summary>
     public static async Task<VelmoraServer> Start(ServerOptions options)
     {
-        var (gauges, write) = (new Gauges(options.Clock), options.Log);
+        var (gauges, lines, write) = (new Gauges(options.Clock), new Pace(Limits.LogLines, options.Clock), options.Log);
         options = options with
         {
             Log = text =>
             {
                 gauges.Fault();
-                write(LogLine.Of(text));
+                if (lines.IsOn("")) write(LogLine.Of(text));
             }
         };
         var database = Database.At(options.Database);
