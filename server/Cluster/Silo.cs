@@ -45,7 +45,7 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
     public async Task<TReply> Ask<T, TReply>(string key, Func<T, Task<TReply>> ask) where T : IGrainWithStringKey
     {
         try { return await ask((await running).Services.GetRequiredService<IGrainFactory>().GetGrain<T>(key)); }
-        catch (Exception fault) when (fault is OrleansException or TimeoutException or ObjectDisposedException) { throw new CloudException(Refused.Later, "another machine takes over: " + fault.Message); }
+        catch (Exception fault) when (fault is OrleansException or TimeoutException or OperationCanceledException or ObjectDisposedException) { throw new CloudException(Refused.Later, "another machine takes over: " + fault.Message); }
     }
 
     /// <summary>Where the others find this machine's players, until it is given up.</summary>
