@@ -74,8 +74,13 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
         var host = builder.Build();
         await host.StartAsync();
         string here = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
-        await host.Services.GetRequiredService<IGrainFactory>().GetGrain<IPost>(here).Open();
-        return host;
+        while (true)
+            try
+            {
+                await host.Services.GetRequiredService<IGrainFactory>().GetGrain<IPost>(here).Open();
+                return host;
+            }
+            catch (Exception fault) when (!isOver && fault is OrleansException or TimeoutException or OperationCanceledException) { }        // a busy machine needs longer
     }
 
     static int FreePort(IPAddress address)
