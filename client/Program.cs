@@ -114,7 +114,6 @@ static class Program
         app.Calls.After(loop, .05f, isShown.SetResult);            // the first picture needs all there is
         Cloud.Open(server == null ? null : ServerAddress.ReadAll(server), isShown.Task);
         LoginManager.Instance = new(new(Secrets.OfThisWindow()), app.Preferences);
-        _ = new DailyChallenges(new(), HomePath.Of(), app.Preferences);
         if (isByItself) LoginManager.Instance.Start();
     }
 

@@ -52,12 +52,21 @@ public sealed class Books(DateTime now, Random chance, IEnumerable<Row> rows)
             case GiftKind.Xp: Levels.Gain(this[Levels.Class], gift.Count); break;
             case GiftKind.Hero: Account.Put("unlockHero", gift.Key, true); break;
             case GiftKind.Skin: Account.Put("unlockSkins", gift.Key, true); break;
+            case GiftKind.Emoticon: Account.Put("unlockEmoticon", gift.Key, true); break;
             default: throw new ArgumentOutOfRangeException(nameof(gift));
         }
         return gift;
     }
 
-    /// <param name="look">as "圣女" or "圣女_1". Heroes without a price belong to everybody</param>
-    public bool Owns(string look) => look.Contains('_') ? Account.Entry<bool>("unlockSkins", look)
-        : Account.Entry<bool>("unlockHero", look) || this[Prices].As<Dictionary<string, int>>("heroPrice")?.ContainsKey(look) == false;
+    /// <param name="look">as "圣女" or "圣女_1"</param>
+    public bool Owns(string look) => Owns(look.Contains('_') ? GiftKind.Skin : GiftKind.Hero, look);
+
+    /// <summary>Heroes without a price belong to everybody.</summary>
+    public bool Owns(GiftKind kind, string key) => kind switch
+    {
+        GiftKind.Hero => Account.Entry<bool>("unlockHero", key) || this[Prices].As<Dictionary<string, int>>("heroPrice")?.ContainsKey(key) == false,
+        GiftKind.Skin => Account.Entry<bool>("unlockSkins", key),
+        GiftKind.Emoticon => Account.Entry<bool>("unlockEmoticon", key),
+        _ => false
+    };
 }

@@ -113,15 +113,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var friendships = new Friendships(database, records, players, presences, platforms);
         friendships.Open(desk);
         records.Open(desk);
-        records.Demand(Levels.Class, static (_, _, _, after) =>
-        {
-            var row = new Row(new(Levels.Class, "", 0, 0, after));
-            Levels.Gain(row, 0);
-            foreach (var (name, value) in row.Changed) after[name] = value;
-            return Task.CompletedTask;
-        });
         records.Demand("UserForm", Names.Check);
-        records.Demand("BattlePassForm", new Seasons(options.Clock).Check);
         new Accounts(database, records, ids, players, options.Clock, platforms).Open(desk);
         new Conversations(database, records, players, ids, options.Clock).Open(desk, friendships);
         new Leaderboard(database).Open(desk);
@@ -130,7 +122,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         var settlements = new Settlements(database, records, deeds, ids, options.Log);
         settlements.Open(desk);
         new Arrivals(database, records, deeds, settlements, ids, options.Clock, edition).Open(desk);
-        new GiftCodes(records, options.Clock).Open(desk);
+        new GiftCodes(database, records, deeds, options.Clock, edition.GiftCodes).Open(desk);
+        new Letters(records, deeds).Open(desk);
         var receipts = new Receipts(database, records, ids, options.Clock, options.HasStandIns);
         receipts.Open(desk);
         var payments = new Payments(records, receipts, new(records, ids, options.Clock), ids, options.Clock, options.HasStandIns);

@@ -80,7 +80,6 @@ public sealed class SampleAccount : IAsyncDisposable
         var account = new SampleAccount(kind);
         account.server = await Task.Run(() => VelmoraServer.Start(new() { Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true }));
         Cloud.Connection = new(account.server.Address);
-        _ = new DailyChallenges(new(), account.folder.FullName, preferences);
         account.device = new(new Secrets(Path.Combine(account.folder.FullName, "secrets.json")));
         new LoginManager(account.device, preferences).Start();
         if (!await LoginManager.Record) throw new InvalidOperationException("the sample account can't sign in");
@@ -93,7 +92,7 @@ public sealed class SampleAccount : IAsyncDisposable
             await TapFriendsAPI.Instance.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
         await TapFriendsAPI.Instance.InitFriendInfos();
         Player.isCompletedNoviceGuidance = true;
-        if (kind != Sample.Newcomer) await Task.WhenAll(account.Own(), SampleRewards.Give(), Write(), account.Play(), Task.Run(account.Film));
+        if (kind != Sample.Newcomer) await Task.WhenAll(account.Own(), SampleRewards.Give(account.server), account.Write(), account.Play(), Task.Run(account.Film));
         return account;
     }
 
@@ -105,10 +104,9 @@ public sealed class SampleAccount : IAsyncDisposable
         var user = await road.SignIn(DeviceKey.Make(), isNew: true);
         string face = RandomAvatarData.Own + GameData.Heroes[Array.IndexOf(others, who)].Folder;
         await road.Ask(new SaveUser(who.Name, face));
-        await road.Ask(new SaveRows(
-            new Change("UserForm") { First = new Fields { ["userId"] = user.Id, ["userName"] = who.Name, ["coin"] = 800 } },
-            new Change("QualifyingForm") { First = new Fields { ["userId"] = user.Id, ["userName"] = who.Name, ["userAvatar"] = face, ["level"] = who.Rank, ["maxLevel"] = who.Rank, ["stars"] = who.Stars, ["integral"] = 60, ["consecutiveWins"] = 0 } },
-            SamplePet.Story(user.Id, who.Rank)));
+        await server.Give(user.Id, "UserForm", new() { ["userName"] = who.Name, ["userAvatar"] = face, ["coin"] = 800 });
+        await server.Give(user.Id, "QualifyingForm", new() { ["userName"] = who.Name, ["userAvatar"] = face, ["level"] = who.Rank, ["maxLevel"] = who.Rank, ["stars"] = who.Stars, ["integral"] = 60, ["consecutiveWins"] = 0 });
+        await server.Give(user.Id, "PetForm", SamplePet.Story(who.Rank));
         await server.Give(user.Id, "_User", new() { ["win"] = 1, ["score"] = 3 + who.Rank % 5 });
         await road.Ask(new SetPresence(who.IsThere, new() { ["status"] = (who.Rank % 4) switch { 1 => "房间中", 2 => "匹配&" + DateTimeUtil.GetSecondsTimestamp(), _ => null } }));
         await road.Ask(new AskFriendship(Id: Player.ObjectId));
@@ -116,30 +114,28 @@ public sealed class SampleAccount : IAsyncDisposable
 
     async Task Own()
     {
-        await Store.UpdateCoin(12480 * Times);
-        await Store.UpdateCash(900 * Times);
-        foreach (string paid in (string[])["Product2", "Product1"]) await Cloud.Connection.Ask(new BuyOnTrial(paid));
-        await TapCloud.Instance.CollectPaid();
         // The last ones of those that are sold are still to be had, and those on sale.
-        for (int i = 0; i < GameData.Heroes.Length; i++) Player.unlockHero[GameData.Heroes[i].HeroName] = i < GameData.Heroes.Length * 2 / 3 || GameData.Heroes[i].Price == null;
-        foreach (var discount in Player.discounts) Player.unlockHero[discount.name] = false;
-        await Store.UpdateUnLockHero(Player.unlockHero);
-        foreach (string hero in (string[])["圣女", "电猫", "悟空"]) Player.unlockSkin[hero + "_1"] = true;
-        await Store.UpdateUnLockSkins(Player.unlockSkin);
-        Player.inheritInfos = [.. heirlooms.Select(static piece => new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })];
+        var heroes = GameData.Heroes.ToDictionary(static hero => hero.HeroName, hero => hero.Index < GameData.Heroes.Length * 2 / 3 && !Player.discounts.Exists(offer => offer.name == hero.HeroName) || hero.Price == null);
+        await server.Give(Player.ObjectId, "UserForm", new()
+        {
+            ["coin"] = 12480 * Times, ["cash"] = 900 * Times, ["voucher"] = 330, ["unlockHero"] = heroes, ["unlockSkins"] = ((string[])["圣女_1", "电猫_1", "悟空_1"]).ToDictionary(static skin => skin, static _ => true)
+        });
         Player.inheritPageInfos[0].ids = [101, 202, 301, 401, 503, 601, 702, 801, 0];
         Player.inheritPageInfos[1].ids = [0, 0, 0, 402, 0, 0, 701, 0, 901];
-        (Player.keyCount, Player.petInfo.silverfish, Player.petInfo.goldfish) = (95 * Times, 265 * Times, 1340 * Times);
-        await Store.UpdateInheritData(Player.inheritPageInfos, Player.inheritInfos);
-        await Store.UpdateChestData();
+        await server.Give(Player.ObjectId, "InheritForm", new()
+        {
+            ["keyCount"] = 95 * Times, ["inheritPageInfos"] = Player.inheritPageInfos, ["infos"] = heirlooms.Select(static piece => new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })
+        });
+        await server.Give(Player.ObjectId, "QualifyingForm", new() { ["userName"] = own, ["userAvatar"] = Player.Avatar, ["level"] = 11, ["maxLevel"] = 11, ["integral"] = 85, ["stars"] = 2, ["consecutiveWins"] = 1 });
+        (Player.petInfo.silverfish, Player.petInfo.goldfish) = (265 * Times, 1340 * Times);
         await SamplePet.Live();
-        await Store.InitQualifyingData("", level: 11, integral: 85, stars: 2, consecutiveWins: 1);
+        await Store.ComeIn();
     }
 
     /// <summary>New mails. Who reads them all can have them again.</summary>
-    public static async Task Write()
+    public async Task Write()
     {
-        foreach (var (title, text, coins) in letters) await Store.AddRewardMail(title, text, coins > 0 ? 1 : 0, coins > 0 ? Numbers.Of(coins) : "");
+        foreach (var (title, text, coins) in letters) await server.Give(Player.ObjectId, "MailForm", new() { ["title"] = title, ["content"] = text, ["rewardType"] = coins > 0 ? 1 : 0, ["rewardContent"] = $"{coins}", ["type"] = 0, ["isReceive"] = false });
     }
 
     async Task Play()

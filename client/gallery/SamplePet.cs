@@ -24,8 +24,8 @@ static class SamplePet
 
     /// <summary>A friend's cat has raced over the roofs.</summary>
     /// <param name="number">each of them at another time</param>
-    public static Change Story(string player, int number) => new("PetForm")
+    public static Fields Story(int number) => new()
     {
-        First = new Fields { ["userId"] = player, ["meowFriendCircles"] = new[] { new PetMeowFriendCircleInfo { outingEventId = 13, timeStamp = DateTimeUtil.GetSecondsTimestamp() - 7200 - 5000 * (number % 7) } } }
+        ["meowFriendCircles"] = new[] { new PetMeowFriendCircleInfo { outingEventId = 13, timeStamp = DateTimeUtil.GetSecondsTimestamp() - 7200 - 5000 * (number % 7) } }
     };
 }

@@ -1,22 +1,25 @@
-using Velmora.Client.Rewards;
+using Velmora.Server;
 
 namespace Velmora.Client.Gallery;
 
 /// <summary>Some weeks into a season, with tasks that are done, half done and not begun.</summary>
 static class SampleRewards
 {
-    public static async Task Give()
+    public static async Task Give(VelmoraServer server)
     {
-        await TapDataStorage.Instance.UpdateFirstWeekRewardsSignInData(isfirstWeekRewards: false, 7, "");
-        await TapDataStorage.Instance.UpdateSignInData(2, "");
+        var (player, store, today) = (UserManager.Instance.ObjectId, TapDataStorage.Instance, DateTimeUtil.GetBeiJingTime());
+        await server.Give(player, "UserForm", new() { ["isfirstWeekRewards"] = false, ["firstWeekRewardsSignInDay"] = 7, ["signInDay"] = 2, ["signInTime"] = "" });
+        var tasks = store.Tasks!;
+        foreach (var (action, count) in ((string, int)[])[(TaskConstants.DAILY_START_MATCH_3, 3), (TaskConstants.DAILY_KILL_ASSIST_30, 21), (TaskConstants.DAILY_WIN_MATCH_2, 1), (TaskConstants.DAILY_TEAM_MATCH_1, 1)]) tasks.Act(action, count);
+        await server.Give(player, DailyTasks.Class, new() { ["day"] = Beijing.Day(today), ["challenges"] = tasks.challenges });
 
-        DailyChallenges.instance!.CheckRefresh();
-        foreach (var (action, count) in ((string, int)[])[(TaskConstants.DAILY_START_MATCH_3, 3), (TaskConstants.DAILY_KILL_ASSIST_30, 21), (TaskConstants.DAILY_WIN_MATCH_2, 1), (TaskConstants.DAILY_TEAM_MATCH_1, 1)]) DailyChallenges.Action(action, count);
-
-        var pass = BattlePassManager.Instance;
-        pass.AddExp(11 * BattlePassManager.maxExp + 920);
+        var (pass, row) = (new SeasonPass(), Row.Empty(SeasonPass.Class));
+        pass.Read(store.Own(SeasonPass.Class)!, DateTimeUtil.GetWorldTime(), Random.Shared);
+        pass.AddExp(11 * SeasonPass.maxExp + 920);
         pass.receivedLevels = [.. Enumerable.Range(1, 10)];
         foreach (var (action, count) in ((string, int)[])[(BattlePassTaskConst.GAME_1, 12), (BattlePassTaskConst.WIN_5, 3), (BattlePassTaskConst.OUTPUT_DAMAGE_60000, 441480), (BattlePassTaskConst.KILL_ASSIST_100, 64)]) pass.Action(action, count);
-        await pass.UpdateBattlePassData();
+        pass.Write(row);
+        await server.Give(player, SeasonPass.Class, new(row.Changed));
+        await store.ComeIn();
     }
 }

@@ -141,14 +141,14 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
     {
         bool isOwned = Wardrobe.Has(hero, heroOrSkinIndex), isWorn = Wardrobe.Worn(hero) == heroOrSkinIndex;
         var offer = Offered;
-        (unlockCoinObj.Visible, unlockVoucherObj.Visible) = (offer.Coins > 0, offer.Pays != null);
-        bool isSold = offer.Coins > 0 || offer.Pays != null;
+        (unlockCoinObj.Visible, unlockVoucherObj.Visible) = (offer.Coins > 0, offer.Vouchers > 0);
+        bool isSold = offer.Coins > 0 || offer.Vouchers > 0;
         (wearBtn.Visible, wearedTxt.Visible, unlockHeroObj.Visible, skinDescribe.Visible) = (isOwned && !isWorn, isOwned && isWorn, !isOwned && isSold, !isOwned && !isSold);
         if (isOwned) return;
         (unlockCoinTxt.Text, unlockVoucherTxt.Text, unlockVoucherOriginalTxt.Text) = (Numbers.Of(offer.Coins), Numbers.Of(offer.Vouchers), Numbers.Of(offer.Original));
         (unlockVoucherOriginalTxt.Visible, skinDescribe.Text) = (offer.Original > 0, MenuManager.Localization(offer.Describe));
         // A price alone stands in the middle.
-        (unlockCoinObj.At.X, unlockVoucherObj.At.X) = offer.Coins > 0 && offer.Pays != null ? (coinPlace, voucherPlace) : (0, 0);
+        (unlockCoinObj.At.X, unlockVoucherObj.At.X) = offer.Coins > 0 && offer.Vouchers > 0 ? (coinPlace, voucherPlace) : (0, 0);
     }
 
     void Unlock()

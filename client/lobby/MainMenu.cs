@@ -63,7 +63,7 @@ public sealed class MainMenu : Scene
 
     protected override void OnStart()
     {
-        Task.Run(static () => (Panel.Tables, PetConfigInfo.OfGame, CollectionConfig.OfGame, BattlePassRewardConfig.Shipped));      // the first press would wait for them
+        Task.Run(static () => (Panel.Tables, PetConfigInfo.OfGame, CollectionConfig.OfGame));      // the first press would wait for them
         Root.Component<SettingView>()!.Init();
         MenuManager.Instance!.Open();
         App.Calls.After(home, 1, () => Panel.Of<HeroView>(this));           // to draw all cats at once would take a moment

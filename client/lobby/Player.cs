@@ -97,7 +97,6 @@ public sealed class Player(Node home) : Component
     {
         if (await Store.GetMonthlyCardInfo(isNewRequest: false) is not { } row) return;
         Own.monthlyCardCollectionDate = row.Text("recentCollectionDate");
-        TaskRewards.KnowCard();
         if (row.Time("endTime") is { } end) UpdateMonthlyCard(Own.monthlyCardEndTime = end);
     }
 
@@ -106,7 +105,6 @@ public sealed class Player(Node home) : Component
     {
         if (IsDestroyed) return;
         int days = (end.Date - DateTimeUtil.GetBeiJingTime().Date).Days;
-        if (days > 0) DailyChallenges.Action(TaskConstants.DAILY_MONTHLY_CARD, 1);
         monthlyCard.Visible = days > 0;
         home.Find<Widget>("monthlyCardRemainder").Text = string.Format(MenuManager.Localization("{0}天"), days);
     }

@@ -1,5 +1,4 @@
 using Velmora.Client.Lobby;
-using Velmora.Client.Rewards;
 
 namespace Velmora.Client;
 
@@ -20,7 +19,7 @@ public sealed partial class LoginManager
         TakeAccount();
         TakeSettings();
         TakeGear();
-        await Task.WhenAll(((Func<Task>[])[ShowFace, InitPetInfo, () => BattlePassManager.Instance.Init(Store.Own("BattlePassForm"))]).Select(Cloud.Alone));
+        await Task.WhenAll(((Func<Task>[])[ShowFace, InitPetInfo]).Select(Cloud.Alone));
     }
 
     static void TakePrices()
@@ -60,8 +59,7 @@ public sealed partial class LoginManager
     static void TakeGear()
     {
         var row = Store.Own("InheritForm")!;
-        (Player.keyCount, Player.chestIndex, Player.openChestCount) = (row.Int("keyCount"), row.Int("chestIndex"), row.Int("openChestCount"));
-        (Player.inheritInfos, Player.inheritPageInfos) = (row.As<List<InheritInfo>>("infos") ?? [], row.As<List<InheritPage>>("inheritPageInfos") ?? []);
+        Player.inheritPageInfos = row.As<List<InheritPage>>("inheritPageInfos") ?? [];
         foreach (var (i, page) in Player.inheritPageInfos.Index())
             if (page.name == "") page.name = $"{MenuManager.Localization("传承页")}{i + 1}";
     }

@@ -6,11 +6,10 @@ namespace Velmora.Client.Rewards;
 /// </summary>
 sealed class ChestChooseView() : Panel("", "ChestChooseView", opens: static sounds => sounds.PlayOpenChestSound(), closes: static _ => { })
 {
-    public const int CoinReward = 3000;
-    public const string Coins = "金币";
+    const string Coins = "金币";
     const string Gold = "<color=#F2D64B>";
 
-    static readonly string[] heroNames = [Coins, "仙龙", "小胖", "幽影", "悟空", "戒灵", "花木兰"];
+    static readonly string[] heroNames = [Coins, .. ChooseHero.Heroes];
 
     [Id] readonly Widget tipsText = null!, onConfirm = null!, onCancel = null!;
     [Id] readonly Rows content = null!;
@@ -55,7 +54,7 @@ sealed class ChestChooseView() : Panel("", "ChestChooseView", opens: static soun
         bool isCoin = name == Coins;
         (row.Find("coinObj").Visible, row.Find("portraitImg").Visible) = (isCoin, !isCoin);
         if (!isCoin) row.Find<Widget>("portraitImg").Look = "cat/" + RewardHeroInfo.Of(name)!.Look;
-        row.Find<Widget>("nameText").Text = isCoin ? Numbers.Of(CoinReward) : MenuManager.Localization(name);
+        row.Find<Widget>("nameText").Text = isCoin ? Numbers.Of(ChooseHero.Coins) : MenuManager.Localization(name);
         (row.Find("hava").Visible, row.Find("chosen").Visible, row.Alpha) = (IsOwned(name), name == chosen, IsOwned(name) ? .6f : 1);
     }
 
@@ -72,10 +71,10 @@ sealed class ChestChooseView() : Panel("", "ChestChooseView", opens: static soun
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
         string choice = chosen;
-        if (choice == "" || !await confirmed(choice) || IsDestroyed) return;
+        if (choice == "" || !await confirmed(choice == Coins ? "" : choice) || IsDestroyed) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
         Say("领取成功");
         Close();
-        done(choice == Coins ? RewardInfo.Coins(CoinReward) : RewardHeroInfo.Of(choice));
+        done(choice == Coins ? RewardInfo.Coins(ChooseHero.Coins) : RewardHeroInfo.Of(choice));
     }
 }

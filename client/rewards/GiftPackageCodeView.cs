@@ -23,9 +23,10 @@ public sealed class GiftPackageCodeView : Component
 
     async Task OnExchangeSuccess(GiftPackageSuccessData prizes)
     {
+        await TapDataStorage.Instance.GetUserData();            // they lie in his account already
         foreach (var prize in prizes.content_obj)
         {
-            if (prize.name != Coins || !await TapDataStorage.Instance.Earn(Balance.Coin, prize.number) || IsDestroyed) continue;
+            if (prize.name != Coins || IsDestroyed) continue;
             string name = MenuManager.Localization(Coins);
             MessagesUI.AddTo(Scene).AddMessageRaw($"{name}{(char.IsAscii(name[^1]) ? " " : "")}x{prize.number}", "", MessageLevel.None);
             GUISoundManager.Instance?.PlayReceivingRewardSound();

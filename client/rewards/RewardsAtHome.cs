@@ -12,6 +12,7 @@ public sealed class RewardsAtHome(Node home) : Component
     BattlePass battlePass = null!;
     float passed = Pause;
     bool isDue, wasAway;
+    DateTime today;
 
     static UserManager Player => UserManager.Instance;
 
@@ -19,12 +20,7 @@ public sealed class RewardsAtHome(Node home) : Component
     {
         (firstWeekRewardsBtn, signInBtn, taskRedDot) = (home.Find("firstWeekRewardsBtn"), home.Find("signInBtn"), home.Find("taskRedDot"));
         battlePass = new(home.Find("battlePass"));
-        if (DailyChallenges.instance != null)
-        {
-            DailyChallenges.instance.CheckRefresh();
-            DailyChallenges.AddOnTodaysChallengeFetchListener(this, _ => home.Component<Lobby.Player>()?.UpdateMonthlyCard(Player.monthlyCardEndTime));
-            DailyChallenges.AddOnChallengeActionDoneListener(this, (_, _) => passed = Pause);
-        }
+        today = DateTimeUtil.GetBeiJingTime().Date;
         _ = Cloud.Alone(async () => isDue = await LoginManager.Record);
     }
 
@@ -37,10 +33,20 @@ public sealed class RewardsAtHome(Node home) : Component
         isDue |= wasAway && !isAway;
         wasAway = isAway;
         if (Panel.IsAnyOpen(Scene)) return;
-        DailyChallenges.instance?.CheckRefresh();                // midnight passes at home, too
+        if (today != DateTimeUtil.GetBeiJingTime().Date) BeginDay();
         if (!isDue || !IsFree) return;
         isDue = false;
         _ = Cloud.Alone(Offer);
+    }
+
+    /// <summary>Midnight passes at home, too.</summary>
+    void BeginDay()
+    {
+        (today, isDue) = (DateTimeUtil.GetBeiJingTime().Date, true);
+        _ = Cloud.Alone(async () =>
+        {
+            if (await TapDataStorage.Instance.ComeIn() && !IsDestroyed) home.Component<Lobby.Player>()?.UpdateMonthlyCard(Player.monthlyCardEndTime);
+        });
     }
 
     /// <summary>At home, with nothing else to do.</summary>

@@ -15,7 +15,7 @@ static class Assortment
         from hero in GameData.Heroes
         from skin in Enumerable.Range(1, hero.Skins.Length)
         let offer = Offer.OfSkin(hero, skin)
-        where offer.Coins > 0 || offer.Pays != null || offer.IsOwned
+        where offer.Coins > 0 || offer.Vouchers > 0 || offer.IsOwned
         select offer);
 
     public static List<Offer> Discounts() => Lay(

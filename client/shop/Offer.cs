@@ -10,18 +10,16 @@ public enum UnlockType { Hero, Skin, Emoticon }
 /// <param name="Name">the hero's, also for his skins</param>
 /// <param name="Look">its picture, in the words of the screens' tables</param>
 /// <param name="Coins">0: not sold for coins</param>
-/// <param name="Pays">what the server takes vouchers by; null: not sold for vouchers</param>
+/// <param name="Vouchers">0: not sold for vouchers</param>
 /// <param name="Original">its price in vouchers before it was on offer, or 0</param>
-public sealed record Offer(UnlockType Type, string Key, string Name, string Look, int Coins, int Vouchers, ChangeVoucherKey? Pays, int Original, string Note)
+public sealed record Offer(UnlockType Type, string Key, string Name, string Look, int Coins, int Vouchers, int Original)
 {
-    const int EmoticonPrice = 80;
-
     static UserManager Player => UserManager.Instance;
 
     /// <summary>How to get what isn't sold.</summary>
     public string Describe { get; private init; } = "";
 
-    public Change Unlocks => Type switch { UnlockType.Hero => Unlock.Hero(Key), UnlockType.Skin => Unlock.Skin(Key), _ => Unlock.Emoticon(Key) };
+    public GiftKind Kind => Type switch { UnlockType.Hero => GiftKind.Hero, UnlockType.Skin => GiftKind.Skin, _ => GiftKind.Emoticon };
     public Dictionary<string, bool> Owned => Type switch { UnlockType.Hero => Player.unlockHero, UnlockType.Skin => Player.unlockSkin, _ => Player.unlockEmoticon };
 
     /// <summary>Heroes without a price belong to everybody.</summary>
@@ -38,16 +36,11 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
         string name = hero.HeroName;
         var discount = Player.discounts.Find(offer => offer.name == name);
         int vouchers = discount?.currentPrice ?? Player.heroVoucher.GetValueOrDefault(name);
-        return new(UnlockType.Hero, name, name, "cat/" + hero.Folder, Player.herosPrice.GetValueOrDefault(name), vouchers,
-            KeyOf(vouchers, ChangeVoucherKey.BuyHero388, "BuyDiscountHero", "BuyHero"), discount?.originalPrice ?? 0, $"购买英雄《{name}》，-{vouchers}点券");
+        return new(UnlockType.Hero, name, name, "cat/" + hero.Folder, Player.herosPrice.GetValueOrDefault(name), vouchers, discount?.originalPrice ?? 0);
     }
 
     /// <summary>On sale, for vouchers alone.</summary>
-    public static Offer OfDiscount(HeroInfo hero, Discount discount) => OfHero(hero) with
-    {
-        Coins = 0, Vouchers = discount.currentPrice, Original = discount.originalPrice, Pays = KeyOf(discount.currentPrice, ChangeVoucherKey.BuyDiscountHero48, "BuyDiscountHero"),
-        Note = $"购买折扣英雄《{hero.HeroName}》，-{discount.currentPrice}点券"
-    };
+    public static Offer OfDiscount(HeroInfo hero, Discount discount) => OfHero(hero) with { Coins = 0, Vouchers = discount.currentPrice, Original = discount.originalPrice };
 
     /// <param name="skin">from 1</param>
     public static Offer OfSkin(HeroInfo hero, int skin)
@@ -55,20 +48,12 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
         string key = $"{hero.HeroName}_{skin}", name = hero.Skins[skin - 1].Name;
         var price = Player.skinInfos.Find(all => all.heroName == hero.HeroName)?.skins.Find(info => info.name == key) ?? default;
         bool isSold = price.price >= 0;
-        return new(UnlockType.Skin, key, hero.HeroName, $"cat/{hero.Folder}_{skin}", isSold ? price.price : 0, price.voucher, isSold ? KeyOf(price.voucher, ChangeVoucherKey.BuySkin388, "BuySkin") : null, 0, $"购买皮肤《{name}》，-{price.voucher}点券")
+        return new(UnlockType.Skin, key, hero.HeroName, $"cat/{hero.Folder}_{skin}", isSold ? price.price : 0, isSold ? price.voucher : 0, 0)
         {
             Title = $"{MenuManager.Localization(hero.HeroName)} {MenuManager.Localization(name)}", Describe = price.describe ?? ""
         };
     }
 
     public static Offer OfEmoticon(EmoticonInfo feeling) =>
-        new(UnlockType.Emoticon, feeling.Key, feeling.name, feeling.icon, 0, EmoticonPrice, ChangeVoucherKey.BuyEmoticon80, 0, $"购买表情《{feeling.Key}》，-{EmoticonPrice}点券");
-
-    // The server goes by the name of the key, and the data's check by what the server knows.
-    static ChangeVoucherKey? KeyOf(int price, ChangeVoucherKey otherwise, params string[] kinds)
-    {
-        foreach (string kind in kinds)
-            if (Enum.TryParse<ChangeVoucherKey>(kind + price, out var key)) return key;
-        return price == 0 ? null : otherwise;
-    }
+        new(UnlockType.Emoticon, feeling.Key, feeling.name, feeling.icon, 0, Prices.Emoticon, 0);
 }

@@ -7,14 +7,14 @@ static class ShopHeroItem
 {
     public static void Show(Node row, Offer offer)
     {
-        bool isOwned = offer.IsOwned, isForBoth = offer is { Coins: not 0, Pays: not null }, isOnSale = offer.Original != 0 && !isOwned;
+        bool isOwned = offer.IsOwned, isForBoth = offer is { Coins: not 0, Vouchers: > 0 }, isOnSale = offer.Original != 0 && !isOwned;
         row.Find<Widget>("portrait").Look = offer.Look;
         string name = MenuManager.Localization(offer.Name);
         row.Find<Widget>("heroName").Text = offer.Title.Replace(name + " ", name + "\n");             // a skin's stands below his own
         row.Find("haveObj").Visible = isOwned;
         Price("coinObj", "coinTxt", offer.Coins, offer.Coins != 0);
         Price("voucherObj", "voucherTxt", offer.Vouchers, isForBoth);
-        Price("voucherHorizontalLayout", "voucherHorizontalTxt", offer.Vouchers, offer.Pays != null && !isForBoth);
+        Price("voucherHorizontalLayout", "voucherHorizontalTxt", offer.Vouchers, offer.Vouchers > 0 && !isForBoth);
         foreach (var before in row.FindAll<Widget>("voucherOriginalTxts")) (before.Visible, before.Text) = (isOnSale, Numbers.Of(offer.Original));
         if (row.Seek("sale") is { } tag) tag.Visible = isOnSale;
         if (row.Seek("prices") is { } prices) prices.At.X = isOnSale ? -22 : 0;                       // makes room for the old one

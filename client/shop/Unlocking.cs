@@ -25,21 +25,16 @@ public static class Unlocking
             question.Hide(offer.Title);
             onUnlock();
         }
-        question.Show(offer.Portrait, offer.Title, offer.Coins, offer.Pays == null ? 0 : offer.Vouchers, offer.Original, () => CoinUnlock(scene, offer, Unlocked), () => VoucherUnlock(scene, offer, Unlocked));
+        question.Show(offer.Portrait, offer.Title, offer.Coins, offer.Vouchers, offer.Original, () => CoinUnlock(scene, offer, Unlocked), () => VoucherUnlock(scene, offer, Unlocked));
     }
 
-    public static Task CoinUnlock(Scene scene, Offer offer, Action onUnlock) => Buy(scene, offer, onUnlock, async () =>
-        Player.Coin < offer.Coins ? Payment.TooLittle : await TapDataStorage.Instance.Pay(Balance.Coin, offer.Coins, offer.Unlocks),
+    public static Task CoinUnlock(Scene scene, Offer offer, Action onUnlock) => Purchase(scene, offer, onUnlock, async () =>
+        Player.Coin < offer.Coins ? Payment.TooLittle : (await TapDataStorage.Instance.Do(new Buy(offer.Kind, offer.Key, WithVouchers: false, offer.Coins))).Payment,
         payment => payment == Payment.TooLittle ? "金币不足，无法解锁" : "解锁失败");
 
     /// <summary>Who has too few may buy some, and gets what he wanted right after. A match that has begun doesn't wait for that.</summary>
-    public static Task VoucherUnlock(Scene scene, Offer offer, Action onUnlock) => Buy(scene, offer, onUnlock, async () =>
-    {
-        if (Player.Voucher < offer.Vouchers) return Payment.TooLittle;
-        var payment = await TapCloud.Instance.ChangeVoucher(offer.Pays!.Value, offer.Note, buys: offer.Unlocks);
-        MenuManager.Instance?.UpdateVoucher();
-        return payment;
-    }, payment =>
+    public static Task VoucherUnlock(Scene scene, Offer offer, Action onUnlock) => Purchase(scene, offer, onUnlock, async () =>
+        Player.Voucher < offer.Vouchers ? Payment.TooLittle : (await TapDataStorage.Instance.Do(new Buy(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers))).Payment, payment =>
     {
         if (payment == Payment.TooLittle && scene.IsLoaded && Player.Voucher < offer.Vouchers)
         {
@@ -65,7 +60,7 @@ public static class Unlocking
         finally { isUnlockClickable.Value = true; }
     }
 
-    static Task Buy(Scene scene, Offer offer, Action onUnlock, Func<Task<Payment>> pay, Func<Payment, string> failure) => Once(scene, async () =>
+    static Task Purchase(Scene scene, Offer offer, Action onUnlock, Func<Task<Payment>> pay, Func<Payment, string> failure) => Once(scene, async () =>
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
         string who = Player.ObjectId;
@@ -76,7 +71,6 @@ public static class Unlocking
             Say(scene, failure(payment), offer.Title);
             return;
         }
-        offer.Owned[offer.Key] = true;
         if (offer.Type == UnlockType.Emoticon) Put(scene, offer);
         if (!scene.IsLoaded) return;
         onUnlock();

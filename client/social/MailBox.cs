@@ -77,14 +77,13 @@ public sealed class MailBox(Action<string> say)
 
     async Task Take(Mail mail, Received received)
     {
-        RewardInfo gift = mail.Kind == Mail.Gift.Coins ? RewardInfo.Coins(mail.Coins) : RewardHeroInfo.Of(mail.Reward)!;
-        var (payment, got) = await Present.Take(gift, new Change("MailForm", mail.Id) { Set = new Fields { ["isReceive"] = true } });
+        var (payment, got) = await Store.Do(new TakeLetter(mail.Id));
         if (payment is not (Payment.Done or Payment.Already)) return;
         mail.IsReceived = true;
-        if (!mail.IsOpen) Open(mail);
+        mail.IsOpen = true;
         if (payment == Payment.Already) return;                 // from another window
-        if (got is RewardHeroInfo) received.Unlocked.Add(mail);
-        else received.Coins.Add(got.count);
-        if (got.type != gift.type) say(Present.Says(gift, got));
+        if (got!.IsLook) received.Unlocked.Add(mail);
+        else received.Coins.Add(got.Count);
+        if (!got.IsLook && mail.Kind != Mail.Gift.Coins) say(Present.Says(RewardHeroInfo.Of(mail.Reward)!, RewardInfo.Of(got)));
     }
 }

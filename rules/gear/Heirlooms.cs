@@ -21,6 +21,12 @@ public sealed class InheritPage
 /// <summary>What heirlooms add to the hero who wears them.</summary>
 public static class Heirlooms
 {
+    public const int Places = 9;
+
+    /// <summary>One for each place: a piece's number says where it stands, and how fine it is.</summary>
+    /// <param name="quality">from 1, the plainest</param>
+    public static int[] OfQuality(int quality) => [.. Enumerable.Range(1, Places).Select(place => 100 * place + quality)];
+
     /// <summary>Better pieces count more. Places without a piece that the player owns add nothing.</summary>
     /// <returns>the level of the set</returns>
     public static int Sum(IReadOnlyList<int> ids, IReadOnlyCollection<InheritInfo> owned, IReadOnlyDictionary<int, InheritInfoAsset> pieces, out List<AttributeInfo> totals)

@@ -14,6 +14,9 @@ public sealed record HeroResult(EntityRef Hero, int Team, string Nickname, strin
     /// <summary>How good he was; see <see cref="MatchScores.GetMvpScore"/>.</summary>
     public float Score { get; internal set; }
 
+    /// <summary>The hero's, for tasks; 0: nobody has asked.</summary>
+    public HeroType Role { get; init; }
+
     /// <summary>What his player had at stake on the ladder.</summary>
     public int Stake => 100 + Raise.FloorToInt;
 

@@ -23,7 +23,8 @@ public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, 
     public static MatchResult Of(Frame frame, string match, int winner, Seat[] seats)
     {
         var scores = MatchScores.Of(frame, winner);
-        return new(match, scores.Mode, scores.GameTime, winner, scores.Kills, scores.Heroes, seats);
+        var roles = frame.Assets.All<HeroInfo>().ToDictionary(static hero => hero.Player.Id, static hero => hero.Role);
+        return new(match, scores.Mode, scores.GameTime, winner, scores.Kills, [.. scores.Heroes.Select(hero => hero with { Role = roles.GetValueOrDefault(hero.Info) })], seats);
     }
 }
 

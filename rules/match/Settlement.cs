@@ -11,16 +11,17 @@ public static class Settlement
     const int KeysFrom = 180, RowsFrom = 4, FullCredit = 100;
     const string LastWin = "lastWin";
 
-    public static readonly string[] Classes = [Levels.Class, "BattleData", "InheritForm", "QualifyingForm", "CreditScoreForm", "RankData", "_User"];
+    public static readonly string[] Classes = [Levels.Class, "BattleData", "InheritForm", "QualifyingForm", "CreditScoreForm", "RankData", "_User", SeasonPass.Class, DailyTasks.Class, DailyTasks.Catalogue, DailyTasks.Card];
 
     public static MatchGains Book(Books books, MatchResult result, string player)
     {
         var (scores, gains) = (result.ScoresOf(player), MatchMode.Of(result.Mode).Gains);
         if (scores.Own == null || !result.IsFull) return new();
-        return result.SeatOf(player) is { SawEnd: false } ? Leave(books, scores, gains) : Stay(books, scores, gains);
+        var seat = result.SeatOf(player);
+        return seat is { SawEnd: false } ? Leave(books, scores, gains) : Stay(books, scores, gains, seat);
     }
 
-    static MatchGains Stay(Books books, MatchScores scores, Gains gains)
+    static MatchGains Stay(Books books, MatchScores scores, Gains gains, Seat? seat)
     {
         var all = new MatchGains();
         if (!gains.HasFlag(Gains.Match)) return all;
@@ -41,6 +42,7 @@ public static class Settlement
             var rank = Rank.Of(books["QualifyingForm"]);
             all = all with { Cash = books.Give(new(GiftKind.Tickets, isCounted ? Prizes.RankedCash(rank.Level, scores.IsWin) : 0)).Count, Rank = Move(books, rank, scores) };
         }
+        if (gains.HasFlag(Gains.Open)) MatchTasks.Tell(books, scores, seat);
         if (gains.HasFlag(Gains.Open) && scores.GameTime >= KeysFrom) all = all with { Keys = GiveKeys(books, scores) };
         if (gains.HasFlag(Gains.Trust)) Trust(books["CreditScoreForm"], scores);
         return all;

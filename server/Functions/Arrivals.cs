@@ -8,7 +8,7 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
     const int TesterCoins = 100_000;
     const string Columns = "select id, owner, created, updated, data from record where";
 
-    static readonly string[] shared = ["RankData", "SignInData", "HeroPriceList", "TestUserForm", "ChatManageForm"];
+    static readonly string[] shared = ["RankData", "SignInData", "HeroPriceList", "TestUserForm", "ChatManageForm", BattlePassRewardConfig.Class, DailyTasks.Catalogue];
 
     public void Open(Desk desk) => desk.Answers<ComeIn, Arrival>((who, _) => database.Change(work => Receive(work, who)));
 

@@ -7,11 +7,26 @@ namespace Velmora.Server;
 sealed record GiftCode(Prize[] prizes, DateTime? until, int? most);
 
 /// <summary>Exchanges the codes that an operator gives out, see <see cref="Operator"/>. The code is its row's id.</summary>
-sealed class GiftCodes(Records records, TimeProvider clock)
+sealed class GiftCodes(Database database, Records records, Deeds deeds, TimeProvider clock, GiftCodeService outside)
 {
+    const string Coins = "金币";
     const int Unknown = 100006, Expired = 100008, Used = 100016, NoneLeft = 100025;
 
-    public void Open(Desk desk) => desk.Changes<ExchangeCode, CodeAnswer>(async (who, exchange, work) =>
+    public void Open(Desk desk)
+    {
+        if (outside.Address == "") desk.Changes<ExchangeCode, CodeAnswer>((who, exchange, work) => Exchange(work, who, exchange));
+        else desk.Answers<ExchangeCode, CodeAnswer>(async (who, exchange) =>
+        {
+            var answer = await new CodeService(outside, clock).Ask(exchange.Code, who);
+            if (answer.Error == 0) await database.Change(work => Give(work, who, answer.Prizes));
+            return answer;
+        });
+    }
+
+    Task<Done<Gift>> Give(Work work, string who, Prize[] prizes) =>
+        deeds.Do(work, who, nameof(ExchangeCode), [], books => books.Give(new(GiftKind.Coins, prizes.Where(static prize => prize.name == Coins).Sum(static prize => prize.number))));
+
+    async Task<CodeAnswer> Exchange(Work work, string who, ExchangeCode exchange)
     {
         // Holding the code's row puts those who type it at the same moment in line.
         if (await records.Lock(work, "GiftCode", exchange.Code ?? "", "") is not { } row) return new(Unknown, []);
@@ -21,6 +36,7 @@ sealed class GiftCodes(Records records, TimeProvider clock)
         if (await work.First<int>("select count(*) from record where class = '_GiftUse' and id = @use", new { use }) > 0) return new(Used, []);
         if (gift.most is { } most && await work.First<int>("select count(*) from record where class = '_GiftUse' and owner = @Id", new { row.Id }) >= most) return new(NoneLeft, []);
         await records.Insert(work, "_GiftUse", use, row.Id, [], isOnly: false);
+        await Give(work, who, gift.prizes);
         return new(0, gift.prizes);
-    });
+    }
 }

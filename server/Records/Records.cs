@@ -161,7 +161,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         var fields = row?.Fields ?? new Values(Rights.Of(className).Defaults) { ["userId"] = CloudJson.Write(owner) };
         foreach (var (name, value) in set) fields[name] = value;
         if (row != null) return await Replace(work, className, row, fields);
-        return await Insert(work, className, ids.Next(), owner, fields, isOnly: Rights.Of(className).Rows == Rows.OneEach) ?? throw new CloudException(Refused.Later, "this row is just being made");
+        return await Insert(work, className, ids.Next(), owner, fields, isOnly: Rights.Find(className)?.Rows != Rows.Many) ?? throw new CloudException(Refused.Later, "this row is just being made");
     }
 
     /// <summary>Null when the owner has such a row already.</summary>

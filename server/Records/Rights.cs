@@ -48,16 +48,16 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
             })
         },
         ["QualifyingForm"] = new(Rows.OneEach) { Ladder = ["level", "stars"] }, ["CustomForm"] = large, ["BattleData"] = oneEach, ["MatchingForm"] = oneEach, ["SuspensionForm"] = oneEach,
-        ["CreditScoreForm"] = new(Rows.OneEach, Writers.Nobody), ["PlayerXpForm"] = oneEach, ["ShareForm"] = oneEach, ["UserCustomPermissions"] = oneEach,
-        ["MonthlyCardForm"] = oneEach, ["PetForm"] = large, ["BattlePassForm"] = large,
+        ["CreditScoreForm"] = new(Rows.OneEach, Writers.Nobody), [Levels.Class] = new(Rows.OneEach, Writers.Nobody), ["ShareForm"] = oneEach, ["UserCustomPermissions"] = oneEach,
+        ["MonthlyCardForm"] = oneEach, ["PetForm"] = large, ["BattlePassForm"] = large with { Writers = Writers.Nobody }, [DailyTasks.Class] = new(Rows.OneEach, Writers.Nobody),
         ["InheritForm"] = large with { Defaults = Values(new { keyCount = 0, chestIndex = 0, openChestCount = 0 }) },
         ["CompetitionInfoForm"] = new(Rows.Many, Writers.Nobody) { Size = 16 << 10 }, ["CompetitionRecordForm"] = new(Rows.Many, Writers.Nobody),
-        ["MailForm"] = new(Rows.Many, IsPrivate: true) { Defaults = Values(new { type = 0, isReceive = false }) },
+        ["MailForm"] = new(Rows.Many, IsPrivate: true) { Open = ["type"] },
         ["RechargeOrderForm"] = new(Rows.Many, IsPrivate: true),
         ["RewardsPersonalForm"] = new(Rows.Many, Writers.Nobody, IsPrivate: true),
         ["ChatBannedForm"] = new(Rows.OneEach, Writers.Administrators),
         ["RankData"] = global, ["SignInData"] = global, ["HeroPriceList"] = global, ["TestUserForm"] = global, ["ChatManageForm"] = global,
-        ["RewardsEveryoneForm"] = global
+        ["RewardsEveryoneForm"] = global, [BattlePassRewardConfig.Class] = global, [DailyTasks.Catalogue] = global
     };
 
     /// <summary>Classes of which a player has one row.</summary>

@@ -15,6 +15,8 @@ sealed class StartRows(Records records, string data, Edition edition)
     {
         await Write(work, "TestUserForm", edition.TestUsers, new() { ["testUsers"] = new JsonArray(), ["anchors"] = new JsonArray() }, follows: false);
         await Write(work, "ChatManageForm", edition.ChatManagers, new() { ["administrators"] = new JsonArray() }, follows: false);
+        await Write(work, BattlePassRewardConfig.Class, "season", Read("online/season.json").AsObject(), follows: true);
+        await Write(work, DailyTasks.Catalogue, "tasks", Read("online/tasks.json").AsObject(), follows: true);
         foreach (var (className, rows) in Read("online/rows.json").AsObject())
             for (int i = 0; i < rows!.AsArray().Count; i++)
             {

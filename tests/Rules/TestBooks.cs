@@ -30,6 +30,10 @@ sealed class TestBooks
     public void SetAll(string name, IEnumerable<object> all) =>
         rows[name] = [.. all.Select((value, i) => new Row(new(name, $"{i}", 0, 0, CloudJson.Read<Dictionary<string, JsonElement>>(CloudJson.Write(value)))))];
 
+    /// <summary>What the game's data have, as data/online/season.json.</summary>
+    public void Load(string name, string file) =>
+        rows[name] = [new(new(name, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(File.ReadAllText(Path.Combine(Sim.DataFolder.Find(), "online", file)), Edition.Comments)!))];
+
     public Row Row(string name) => rows.GetValueOrDefault(name)?[0] ?? Velmora.Online.Row.Empty(name);
 
     public int Coins => Row(Books.AccountClass).Int("coin");

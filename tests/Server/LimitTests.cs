@@ -15,7 +15,7 @@ public sealed class LimitTests
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        string mail = (await mimi.Ask(new SaveRows(new Change("MailForm") { First = [] })))[0]!.Id;
+        string mail = await server.Give(user.Id, "MailForm", []);
 
         SaveRows Write(string json) => new(new Change("CustomForm") { First = [], Set = Fields(json) });
         Change read = new("MailForm", mail);

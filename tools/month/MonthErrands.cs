@@ -12,8 +12,6 @@ namespace Velmora.Tools;
 /// <summary>What he does at home.</summary>
 sealed partial class MonthPlayer
 {
-    readonly TreasureChest chest = new(new Random(seed));
-
     async Task TakePresents()
     {
         if (await SignInView.Read(isFresh: true) is { Next: { } day })
@@ -40,10 +38,13 @@ sealed partial class MonthPlayer
 
     async Task TakeRewards()
     {
-        var tasks = await TaskRewards.Take([.. DailyChallenges.todaysChallenges?.challenges.Where(static task => task.IsWaiting) ?? []]);
-        Earn(tasks.Coins);
-        books.Note(Goods.Vouchers, tasks.Vouchers);
-        if (tasks.Failed > 0) await books.Look(Goods.Coins, Goods.Vouchers);
+        if (Player.todaysChallenges?.challenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId).ToArray() is { Length: > 0 } done)
+        {
+            var (paid, tasks) = await Store.Do(new TakeTasks(done));
+            Earn(tasks?.Coins ?? 0);
+            books.Note(Goods.Vouchers, tasks?.Vouchers ?? 0);
+            if (paid == Payment.Failed) await books.Look(Goods.Coins, Goods.Vouchers);
+        }
 
         var season = BattlePassManager.Instance;
         await season.Signin();
@@ -57,12 +58,12 @@ sealed partial class MonthPlayer
         {
             int keys = Player.keyCount;
             bool isSmall = !TreasureChest.IsStageFull;
-            if (await chest.Open() is not { } got)
+            if (await TreasureChest.Open() is not { } got)
             {
                 await books.Look(Goods.Tickets, Goods.Keys, Goods.Parts);
                 break;
             }
-            if (isSmall) report.Chests += (keys - Player.keyCount) / TreasureChest.KeysOfChest;
+            if (isSmall) report.Chests += (keys - Player.keyCount) / ChestStage.KeysOfChest;
             books.Note(Goods.Keys, Player.keyCount - keys);
             books.Note(Goods.Tickets, got.First(static reward => reward.type == "cash").count);
             books.Note(Goods.Parts, got.OfType<RewardInheritInfo>().Sum(static part => part.count));
@@ -74,22 +75,22 @@ sealed partial class MonthPlayer
     {
         while ((Wish(Assortment.Heroes()) ?? Wish(Assortment.Skins())) is { } offer && offer.Coins <= Player.Coin)
         {
-            if (!await Pay(Goods.Coins, offer.Coins, Store.Pay(Balance.Coin, offer.Coins, offer.Unlocks))) break;
-            offer.Owned[offer.Key] = true;
+            if (!await Pay(Goods.Coins, offer.Coins, Do(new Buy(offer.Kind, offer.Key, WithVouchers: false, offer.Coins)))) break;
             if (offer.Type == UnlockType.Skin) report.Skins++;
             else if (report.FirstHero == 0) report.FirstHero = report.Days;
         }
         while (Player.inheritInfos.Where(GearLevel.CanRise).Select(UpgradePlan.OfPiece).Where(static plan => !plan.IsNothing && plan.Cash <= Player.Cash).MinBy(static plan => plan.Cash) is { } plan
-            && await Raise(plan, Goods.Tickets, plan.Cash, levels => Store.Pay(Balance.Cash, plan.Cash, levels))) { }
+            && await Raise(plan, Goods.Tickets, plan.Cash)) { }
 
         static Offer? Wish(List<Offer> offers) => offers.Where(static offer => offer.Coins > 0 && !offer.IsOwned).MinBy(static offer => offer.Coins);
     }
 
-    async Task<bool> Raise(UpgradePlan plan, Goods what, int price, Func<Change, Task<Payment>> pay)
+    static async Task<Payment> Do<T>(Deed<T> deed) => (await Store.Do(deed)).Payment;
+
+    async Task<bool> Raise(UpgradePlan plan, Goods what, int price)
     {
         long had = Parts();
-        if (plan.GetGoods() is not { } levels || !await Pay(what, price, pay(levels))) return false;
-        plan.Apply();
+        if (!await Pay(what, price, Do(plan.Paid(withVouchers: what == Goods.Vouchers)))) return false;
         books.Note(Goods.Parts, Parts() - had);
         return true;
 

@@ -39,7 +39,6 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         OpenShop();
         GameScene.Next = static () => new PlayerWithoutWindow.Menu();
         login = new(new(Secrets.OfThisWindow()), app.Preferences);
-        _ = new DailyChallenges(new(), HomePath.Of(), app.Preferences);
         _ = Live();
         while ((await Hear()).Split(' ') is [DayWord, var day, var role])
         {
@@ -109,9 +108,6 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         app.Scenes.Load(new PlayerWithoutWindow.Menu());
         while (MenuManager.Instance == null) await Task.Delay(Glance);
         await talks.Open();
-        DailyChallenges.instance!.CheckRefresh();
-        TaskRewards.KnowCard();
-        if (Player.monthlyCardEndTime > DateTimeUtil.GetBeiJingTime()) DailyChallenges.Action(TaskConstants.DAILY_MONTHLY_CARD, 1);
     }
 
     async Task Day(string role)

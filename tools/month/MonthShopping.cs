@@ -4,6 +4,7 @@ using Velmora.Client.Heroes;
 using Velmora.Client.Rewards;
 using Velmora.Client.Shop;
 using Velmora.Online;
+using Velmora.Rules;
 
 namespace Velmora.Tools;
 
@@ -44,10 +45,9 @@ sealed partial class MonthPlayer
 
     async Task OpenHeroChest(BattlePassManager season)
     {
-        var (hero, coins) = (RewardHeroInfo.Of(ChestHero)!, RewardInfo.Coins(ChestChooseView.CoinReward));
-        var choice = Present.IsOwned(hero) ? coins : hero;
+        string choice = Player.unlockHero.GetValueOrDefault(ChestHero) ? "" : ChestHero;
         var payment = await season.TakeChest(choice);
-        if (payment == Payment.Done && choice == coins) Earn(coins.count);
+        if (payment == Payment.Done && choice == "") Earn(ChooseHero.Coins);
         else if (payment == Payment.Failed) await books.Look(Goods.Coins);
     }
 
@@ -59,19 +59,19 @@ sealed partial class MonthPlayer
             case 0 when season.level < BattlePassManager.maxLevel && await Afford(BattlePassManager.unitPrice):
                 await PayVouchers(BattlePassManager.unitPrice, season.BuyLevels(1));
                 break;
-            case 1: await Buy(Assortment.Discounts()); break;
-            case 2: await Buy(Assortment.Emoticons()); break;
-            case 3: await Buy(Assortment.Skins()); break;
+            case 1: await BuyOne(Assortment.Discounts()); break;
+            case 2: await BuyOne(Assortment.Emoticons()); break;
+            case 3: await BuyOne(Assortment.Skins()); break;
             case 4 when Player.inheritInfos.Where(GearLevel.CanRise).Select(UpgradePlan.OfPiece).FirstOrDefault(static plan => !plan.IsNothing) is { } plan && await Afford(plan.Vouchers):
-                await Raise(plan, Goods.Vouchers, plan.Vouchers, levels => Server.ReduceVoucher(-plan.Vouchers, "升级传承", buys: levels));
+                await Raise(plan, Goods.Vouchers, plan.Vouchers);
                 break;
         }
     }
 
-    async Task Buy(List<Offer> offers)
+    async Task BuyOne(List<Offer> offers)
     {
-        if (offers.Where(static offer => offer.Pays != null && !offer.IsOwned).MinBy(static offer => offer.Vouchers) is not { } offer || !await Afford(offer.Vouchers)) return;
-        if (await PayVouchers(offer.Vouchers, Server.ChangeVoucher(offer.Pays!.Value, offer.Note, buys: offer.Unlocks))) offer.Owned[offer.Key] = true;
+        if (offers.Where(static offer => offer.Vouchers > 0 && !offer.IsOwned).MinBy(static offer => offer.Vouchers) is not { } offer || !await Afford(offer.Vouchers)) return;
+        await PayVouchers(offer.Vouchers, Do(new Buy(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers)));
     }
 
     Task<bool> PayVouchers(int price, Task<Payment> paying) => Pay(Goods.Vouchers, price, paying);

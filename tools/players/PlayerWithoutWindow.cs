@@ -73,7 +73,6 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     {
         Cloud.Open(servers, Task.CompletedTask);
         GameScene.Next = static () => new Menu();
-        _ = new DailyChallenges(new(), HomePath.Of(), app.Preferences);
         new LoginManager(new(Secrets.OfThisWindow()), app.Preferences).Start();
         app.Calls.Every(this, 1, app.Preferences.Save);        // as the window does
         _ = Live();

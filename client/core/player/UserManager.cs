@@ -54,8 +54,8 @@ public sealed partial class UserManager
     public string monthlyCardCollectionDate = "";
     public Row? signInRewardsData;
 
-    /// <summary>This device's tasks of today, whoever plays; null: there are none yet.</summary>
-    public DC? todaysChallenges => DailyChallenges.todaysChallenges;
+    /// <summary>Null: nobody knows them yet.</summary>
+    public DC? todaysChallenges => TapDataStorage.Instance.Tasks;
 
     // ---- what he owns, and what things cost
 

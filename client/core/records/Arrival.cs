@@ -18,6 +18,10 @@ public partial class TapDataStorage
         return true;
     }
 
+    /// <summary>The day's, as they are now; null: nobody knows them yet.</summary>
+    public DC? Tasks => Everybodys(DailyTasks.Catalogue).FirstOrDefault() is { } catalogue
+        ? DailyTasks.Read(Own(DailyTasks.Class) ?? Row.Empty(DailyTasks.Class), catalogue, Own(DailyTasks.Card) ?? Row.Empty(DailyTasks.Card), DateTimeUtil.GetBeiJingTime()) : null;
+
     /// <summary>Rows that belong to everybody, such as prices. None before the player has come in.</summary>
     public IEnumerable<Row> Everybodys(string className) => everybodys.Where(row => row.Class == className);
 

@@ -10,10 +10,13 @@ public partial class TapDataStorage
     /// </code>
     /// </summary>
     /// <returns>what came of it; nothing unless it is done</returns>
-    public async Task<(Payment Payment, T? Got)> Do<T>(Deed<T> deed)
+    public Task<(Payment Payment, T? Got)> Do<T>(Deed<T> deed) => Do(deed, deed.Rows);
+
+    /// <param name="classes">of his rows that may change, beside the account</param>
+    public async Task<(Payment Payment, T? Got)> Do<T>(IChange<Done<T>> deed, params string[] classes)
     {
         if (!IsSignedIn) return (Payment.Failed, default);
-        string[] classes = [Books.AccountClass, .. deed.Rows];
+        classes = [Books.AccountClass, .. classes];
         try
         {
             var done = await Together(classes, () => Cloud.Connection.Ask(deed), static done => done.Rows);

@@ -9,6 +9,13 @@ public partial class TapDataStorage
     public Task InitInheritData(List<InheritPage> inheritPageInfos, List<InheritInfo> inheritInfos) =>
         Init(inheritData, new(Gear(inheritPageInfos, inheritInfos)) { ["userName"] = Player.UserName });
 
+    /// <summary>Sets of pieces are the player's own: he may be changing them at this moment.</summary>
+    static void HasGear(Row row)
+    {
+        (Player.keyCount, Player.chestIndex, Player.openChestCount) = (row.Int("keyCount"), row.Int("chestIndex"), row.Int("openChestCount"));
+        Player.inheritInfos = row.As<List<InheritInfo>>("infos") ?? [];
+    }
+
     public Task<Row?> GetInheritData() => Get(inheritData);
 
     /// <summary>Anew, after all that is being written.</summary>
@@ -17,30 +24,11 @@ public partial class TapDataStorage
     public Task UpdateInheritData(List<InheritPage> inheritPageInfos, List<InheritInfo> inheritInfos) =>
         Set(inheritData, Gear(inheritPageInfos, inheritInfos), new() { ["userName"] = Player.UserName });
 
-    /// <summary>
-    /// What stands where, and what sets are called, as it is when its turn comes: a new set may be on its way. The pieces stay
-    /// as they are: some may be rising at this moment.
-    /// </summary>
-    public Task UpdateInheritPages() => Change(inheritData, () => inheritData.Write(new() { ["inheritPageInfos"] = Player.inheritPageInfos }));
-
-    Task changing = Task.CompletedTask;
-
-    /// <summary>
-    /// Levels and chests read the pieces, change some and write all of them. One after the other: otherwise the second would
-    /// write over what the first has brought.
-    /// </summary>
-    public async Task<T> ChangePieces<T>(Func<Task<T>> change)
+    /// <summary>What stands where, and what sets are called.</summary>
+    public Task UpdateInheritPages()
     {
-        var (before, mine) = (changing, new TaskCompletionSource(TaskCreationOptions.RunContinuationsAsynchronously));
-        changing = mine.Task;
-        try
-        {
-            await before;
-            return await change();
-        }
-        finally { mine.SetResult(); }
+        var set = Do(new SetPages([.. Player.inheritPageInfos]));
+        earning = Task.WhenAll(earning, set);
+        return set;
     }
-
-    public Task UpdateChestData() =>
-        Set(inheritData, new() { ["keyCount"] = Player.keyCount, ["chestIndex"] = Player.chestIndex, ["openChestCount"] = Player.openChestCount });
 }

@@ -1,3 +1,5 @@
+using Velmora.Client.Rewards;
+
 namespace Velmora.Client.Core;
 
 /// <summary>
@@ -18,7 +20,7 @@ public sealed partial class TapDataStorage
         userCustomPermissions = new("UserCustomPermissions") { HoldsMissing = true, KeepsFirst = true },
         chatBannedData = new("ChatBannedForm") { HoldsMissing = true, KeepsFirst = true },
         monthlyCardData = new("MonthlyCardForm"), shareData = new("ShareForm"), petData = new("PetForm"),
-        battlePassData = new("BattlePassForm"), inheritData = new("InheritForm") { Changed = static row => Player.keyCount = row.Int("keyCount") },
+        battlePassData = new("BattlePassForm") { Changed = static row => BattlePassManager.Instance.Take(row) }, taskData = new(DailyTasks.Class), inheritData = new("InheritForm") { Changed = HasGear },
         ladder = new("_User") { Changed = static row => Player.LadderScore = TapLeaderboard.FirstScore + row.Int("score") };
 
     readonly HeldRows[] all;
@@ -27,7 +29,7 @@ public sealed partial class TapDataStorage
     TapDataStorage() => all =
     [
         qualifyingData, userData, signInData, heroPriceList, customData, battleData, matchingForm, suspensionForm, creditScoreData, playerXp,
-        userCustomPermissions, chatBannedData, monthlyCardData, shareData, petData, battlePassData, inheritData, ladder
+        userCustomPermissions, chatBannedData, monthlyCardData, shareData, petData, battlePassData, taskData, inheritData, ladder
     ];
 
     public static TapDataStorage Instance => own.Value;

@@ -8,7 +8,7 @@ namespace Velmora.Client.Heroes;
 /// <summary>What a set of heirlooms is worth: its level, and what it adds to the hero who wears it.</summary>
 public static class GearPage
 {
-    public const int Places = 9;
+    public const int Places = Heirlooms.Places;
 
     static readonly IReadOnlyDictionary<int, InheritInfoAsset> pieces = GameData.Content.Assets.All<InheritInfoAsset>().OrderBy(piece => piece.PieceId).ToDictionary(piece => piece.PieceId);
 

@@ -128,7 +128,7 @@ sealed class OneClickUpgradeView(Action upgraded) : Panel("")
         }
     }
 
-    Task<bool> PayCash(UpgradePlan bought) => GearPayment.PayCash(this, bought.Cash, bought.GetGoods, bought.Apply);
+    Task<bool> PayCash(UpgradePlan bought) => GearPayment.Raise(this, bought.Paid(withVouchers: false), () => Upgrade(PayCash));
 
-    Task<bool> PayVouchers(UpgradePlan bought) => GearPayment.PayVouchers(this, bought.Vouchers, bought.GetGoods, bought.Apply, () => Upgrade(PayVouchers));
+    Task<bool> PayVouchers(UpgradePlan bought) => GearPayment.Raise(this, bought.Paid(withVouchers: true), () => Upgrade(PayVouchers));
 }

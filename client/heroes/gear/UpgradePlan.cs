@@ -7,8 +7,8 @@ namespace Velmora.Client.Heroes;
 /// <summary>What pieces rise to with the parts that are there, what that costs, and what it brings. It is made once: what was priced is what one gets.</summary>
 public sealed class UpgradePlan
 {
-    /// <summary>By piece: the level that it has, the one that it gets, and the parts that this takes.</summary>
-    readonly Dictionary<int, (int From, int To, int Debris)> steps = [];
+    /// <summary>By piece: the level that it has, and the one that it gets.</summary>
+    readonly Dictionary<int, (int From, int To)> steps = [];
 
     /// <summary>In tickets.</summary>
     public int Cash { get; private set; }
@@ -60,7 +60,7 @@ public sealed class UpgradePlan
         }
         Level += own.level;
         UpgradedLevel += then.level;
-        steps[own.id] = (own.level, then.level, own.debris - then.debris);
+        steps[own.id] = (own.level, then.level);
         foreach (var adds in GearPage.Piece(own.id)!.AttributeInfos)
         {
             if (Attributes.Find(known => known.Type == adds.Type) is not { } sum) Attributes.Add(sum = new() { Type = adds.Type });
@@ -69,14 +69,6 @@ public sealed class UpgradePlan
         }
     }
 
-    /// <summary>All that the player has, with what has risen. Null: some of it isn't as it was when the plan was made.</summary>
-    public Change? GetGoods()
-    {
-        if (steps.Any(static step => GearPage.Owned(step.Key) is not { } own || own.level != step.Value.From || own.debris < step.Value.Debris)) return null;
-        return new("InheritForm") { Set = new Fields { ["infos"] = UserManager.Instance.inheritInfos.Select(Risen) } };
-    }
-
-    InheritInfo Risen(InheritInfo own) => steps.TryGetValue(own.id, out var step) ? new() { id = own.id, level = step.To, debris = own.debris - step.Debris } : own;
-
-    public void Apply() => UserManager.Instance.inheritInfos = [.. UserManager.Instance.inheritInfos.Select(Risen)];
+    public RaiseGear Paid(bool withVouchers) =>
+        new([.. steps.Where(static step => step.Value.To > step.Value.From).Select(static step => new GearStep(step.Key, step.Value.From, step.Value.To))], withVouchers, withVouchers ? Vouchers : Cash);
 }

@@ -9,7 +9,7 @@ namespace Velmora.Client.Match;
 /// nothing. It needs no window.
 /// </summary>
 /// <param name="match">its id at the server; none: it was played on this machine alone</param>
-public sealed partial class MatchEnd(MatchScores scores, bool isWatching, Preferences preferences, string match = "")
+public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences preferences, string match = "")
 {
     public MatchScores Scores => scores;
     public bool IsWatching => isWatching;
@@ -45,20 +45,13 @@ public sealed partial class MatchEnd(MatchScores scores, bool isWatching, Prefer
             Gains = Store.Foresee(Result);
             Booked = Store.EndMatch(match);
         }
-        if (Rules.Gains.HasFlag(Sim.Gains.Open)) TellTasks();
         if (Rules.HasTeamRoom) _ = Cloud.Alone(FindWay);
         if (Rules.Foes == Foes.Strangers) Conduct = FairPlay.Watch(scores, GameManager.Instance?.swearings);
     }
 
     /// <summary>As this device has seen it.</summary>
-    MatchResult Result => new(match, Mode, scores.GameTime, scores.WinTeam, scores.Kills, scores.Heroes,
+    MatchResult Result => new(match, Mode, scores.GameTime, scores.WinTeam, scores.Kills, [.. scores.Heroes.Select(static hero => hero with { Role = GameData.HeroOf(hero.Info)?.Role ?? 0 })],
         [.. scores.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId).Select(static hero => new Seat(hero.UserId, WasReady: true, SawEnd: true, CameWithFriends: false, Curses: 0, hero.Raise.FloorToInt))]);
-
-    /// <summary>Daily tasks and the season pass hear here what was done: kills and assists of every match, the rest when it <see cref="IsCounted"/>.</summary>
-    partial void TellTasks();
-
-    /// <summary>And here that he came with friends.</summary>
-    partial void TellTeam();
 
     /// <summary>The record of his search may come late; it knows better than what the device remembers.</summary>
     async Task FindWay()
@@ -67,7 +60,6 @@ public sealed partial class MatchEnd(MatchScores scores, bool isWatching, Prefer
         if (await Store.GetMatchingForm() is not { } form) return;
         if (form.Text("teamingRoomName") is { Length: > 0 } room)
             Way = new(Mode, room, form.Text("matchAllPlayerInfo").Split('&', StringSplitOptions.RemoveEmptyEntries), [], SearchesAgain: false);
-        if (form.Flag("isTeamMatching")) TellTeam();
     }
 
     void CompleteLesson()

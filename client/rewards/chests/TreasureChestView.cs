@@ -14,7 +14,6 @@ public sealed class TreasureChestView() : Panel("chests", opens: static sounds =
     [Id] readonly Node keyProgressBar = null!, smallTreasureTxt = null!;
     [Id] readonly Rows cardSlots = null!;
 
-    readonly TreasureChest chest = new(Random.Shared);
     TreasureChestPopUp treasureChestPopUp = null!;
     TreasureChestAnimView treasureChestAnimView = null!;
     TreasureChestInfo offered = null!;
@@ -22,7 +21,7 @@ public sealed class TreasureChestView() : Panel("chests", opens: static sounds =
     float time;
 
     static UserManager Player => UserManager.Instance;
-    static int Stage => Math.Clamp(Player.chestIndex, 0, TreasureChest.treasureChestCounts.Length - 1);
+    static int Stage => Math.Clamp(Player.chestIndex, 0, ChestStage.Counts.Length - 1);
 
     /// <summary>The way here, from other screens: the next big chest, and how many small ones the keys are enough for.</summary>
     public static void ShowOn(Widget button)
@@ -30,7 +29,7 @@ public sealed class TreasureChestView() : Panel("chests", opens: static sounds =
         var big = TreasureChest.BigOf(Stage);
         (button.Text, button.Find<Widget>("chestIcon").Look) = (MenuManager.Localization(TreasureChestInfo.Of(big).name), PictureOf(big));
         button.Find<Widget>("chestProgress").Text = $"{Player.openChestCount}/{TreasureChest.Need}";
-        int chests = Player.keyCount / TreasureChest.KeysOfChest;
+        int chests = Player.keyCount / ChestStage.KeysOfChest;
         (button.Find("greenDot").Visible, button.Find<Widget>("greenDotCountTxt").Text) = (chests > 0, Numbers.OnDot(chests));
     }
 
@@ -40,7 +39,7 @@ public sealed class TreasureChestView() : Panel("chests", opens: static sounds =
     {
         treasureChestPopUp = Inside("treasureChestPopUp", new TreasureChestPopUp());
         treasureChestAnimView = Inside("treasureChestAnimView", new TreasureChestAnimView());
-        for (int i = 0; i < TreasureChest.treasureChestCounts.Length; i++)
+        for (int i = 0; i < ChestStage.Counts.Length; i++)
         {
             var big = TreasureChest.BigOf(i);
             Widgets.Find<Widget>($"stage{i}").Clicked += () => treasureChestPopUp.Show(big);
@@ -65,20 +64,20 @@ public sealed class TreasureChestView() : Panel("chests", opens: static sounds =
         cardSlots.Count = offered.cardCounts.Count(static count => count > 0);
         cardSlots.Refresh();
 
-        (slider.Fill, keyProgressBarValueTxt.Text) = (Math.Min(1, (float)Player.keyCount / TreasureChest.KeysOfChest), $"{Player.keyCount}/{TreasureChest.KeysOfChest}");
+        (slider.Fill, keyProgressBarValueTxt.Text) = (Math.Min(1, (float)Player.keyCount / ChestStage.KeysOfChest), $"{Player.keyCount}/{ChestStage.KeysOfChest}");
         (keyProgressBar.Visible, openSmallTreasureChestBtn.Visible, openBigTreasureChestBtn.Visible) = (!isFull, !isFull, isFull);
         (smallTreasureTxt.Visible, smallTreasureTxt.Find<Widget>("greenDotCountTxt").Text) = (openable > 0, Numbers.OnDot(openable));
     }
 
     void ShowTrack(int opened)
     {
-        walked = opened + TreasureChest.treasureChestCounts[..Stage].Sum();
+        walked = opened + ChestStage.Counts[..Stage].Sum();
         for (int i = 0; i < chestNodes.Length; i++) chestNodes[i].Look = i < walked ? "node_on" : "node_off";
         var last = walked > 0 ? chestNodes[walked - 1] : null;
         chestFill.Fill = last == null ? 0 : (last.At.X - chestFill.At.X + chestFill.Size.X / 2) / chestFill.Size.X;
-        for (int stage = 0; stage < TreasureChest.treasureChestCounts.Length; stage++)
+        for (int stage = 0; stage < ChestStage.Counts.Length; stage++)
         {
-            int need = TreasureChest.treasureChestCounts[stage];
+            int need = ChestStage.Counts[stage];
             progressBarValueTxts[stage].Text = $"{(stage < Stage ? need : stage == Stage ? opened : 0)}/{need}";
             Widgets.Find<Widget>($"stage{stage}").Look = stage < Stage ? "chest_open" : PictureOf(TreasureChest.BigOf(stage));
         }
@@ -114,7 +113,7 @@ public sealed class TreasureChestView() : Panel("chests", opens: static sounds =
         }
         GUISoundManager.Instance?.PlayOpenChestSound();
         App.Tweens.Run(iconImg, .4f, t => iconImg.Turn = t < 1 ? 7 * MathF.Sin(t * 6 * MathF.PI) : 0, Screen.Motion.Ease.Linear);
-        var got = await chest.Open();
+        var got = await TreasureChest.Open();
         if (IsDestroyed) return;
         UpdateUI();
         if (got == null) Say("领取失败");

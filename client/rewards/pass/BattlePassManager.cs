@@ -1,150 +1,68 @@
-using System.Globalization;
-
 namespace Velmora.Client.Rewards;
 
-/// <summary>
-/// The player's season: its level, what was claimed, and twelve weeks of tasks. Matches tell it what was done
-/// (<see cref="Action"/>) and then save it. Until his row has been read nothing is shown and nothing written.
-/// </summary>
-public sealed partial class BattlePassManager
+/// <summary>The player's season, as his row says, and what he does in it. One thing is done at a time.</summary>
+public sealed class BattlePassManager : SeasonPass
 {
-    public const int maxLevel = 120, maxExp = 2000, weeklyTaskExpValue = 2000, dailyTaskExpValue = 300, canGainedMaxExp = 16000;
-
     static readonly Own<BattlePassManager> own = new(static () => new());
-
     public static BattlePassManager Instance => own.Value;
 
-    public int seasonId = 1, level = 1, exp, cycle = 1;
-    public bool isBuyElite;
-
-    /// <summary>The day of the last login that counted; empty: none in this season.</summary>
-    public string signinDate = "";
-    public DateTime seasonStartTime, seasonEndTime, thisWeekEndTime;
-    public List<int> receivedLevels = [], eliteReceivedLevels = [];
-    public List<WeeklyBattlePassTask> currentSeasonAllTasks = [];
-
-    readonly List<(string Id, int Increment)> early = [];
-    string owner = "", earlyOwner = "";
+    Task busy = Task.CompletedTask;
+    string owner = "";
 
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
-    static DateTime Now => DateTimeUtil.GetWorldTime();
+    static BattlePassRewardConfig Config => BattlePassRewards.Shipped;
 
     /// <summary>The row of who is signed in has been read.</summary>
     public bool IsKnown => owner.Length > 0 && owner == Player.ObjectId;
 
-    public string seasonName => string.Format(CultureInfo.InvariantCulture, "S{0}赛季", seasonId);
-    public WeeklyBattlePassTask currentWeeklyTasks => GetWeeklyTasks(cycle);
-    public WeeklyBattlePassTask GetWeeklyTasks(int week) => currentSeasonAllTasks[Math.Clamp(week, 1, BattlePassTasks.Weeks) - 1];
+    /// <summary>Something is on its way: until then a second press does nothing.</summary>
+    public bool IsBusy => !busy.IsCompleted;
 
-    // ---- from login to login
-
-    /// <summary>Takes up the player's season, or begins a new one. The week counts until the next login.</summary>
-    /// <param name="row">null: he has none</param>
-    public async Task Init(Row? row)
+    internal void Take(Row row)
     {
-        owner = "";
-        var (who, season) = (Player.ObjectId, Season.At(Now));
-        if (row == null || row.Time("seasonEndTime") < season.End) row = await Begin(season, row);
-        if (who != Player.ObjectId) return;                     // what was begun is no season of the next player's
-        if (row != null) Take(row);
-        (owner, cycle) = (who, new Season(seasonId, seasonStartTime, seasonEndTime).WeekAt(Now));
-        thisWeekEndTime = seasonStartTime.AddDays(7 * cycle);
-        if (earlyOwner == owner) foreach (var (id, increment) in early) Action(id, increment);
-        early.Clear();
-        LoginGame();
+        Read(row, DateTimeUtil.GetWorldTime(), Random.Shared);
+        owner = Player.ObjectId;
     }
-
-    /// <summary>A device whose clock is wrong believes in seasons that haven't begun. The server doesn't: then the old one goes on.</summary>
-    async Task<Row?> Begin(Season season, Row? old)
-    {
-        (seasonId, seasonStartTime, seasonEndTime) = season;
-        (level, exp, isBuyElite, signinDate, receivedLevels, eliteReceivedLevels) = (1, 0, false, "", [], []);
-        currentSeasonAllTasks = BattlePassTasks.GetCurrentSeasonAllTasks(Random.Shared);
-        if (old == null) await Store.InitBattlePassData(level, exp, isBuyElite, seasonName, signinDate, seasonStartTime, seasonEndTime, receivedLevels, eliteReceivedLevels, currentSeasonAllTasks);
-        else await Write();
-        return await Store.GetBattlePassData() ?? old;
-    }
-
-    void Take(Row row)
-    {
-        (level, exp, isBuyElite, signinDate) = (Math.Clamp(row.Int("level", 1), 1, maxLevel), Math.Max(row.Int("exp"), 0), row.Flag("isBuyElite"), row.Text("signinDate"));
-        (seasonId, seasonStartTime, seasonEndTime) = Season.Ending(row.Time("seasonEndTime") ?? Season.At(Now).End);
-        (receivedLevels, eliteReceivedLevels) = (row.As<List<int>>("receivedLevels") ?? [], row.As<List<int>>("eliteReceivedLevels") ?? []);
-        var tasks = row.As<List<WeeklyBattlePassTask>>("tasks");
-        currentSeasonAllTasks = tasks?.Count == BattlePassTasks.Weeks ? tasks : BattlePassTasks.GetCurrentSeasonAllTasks(Random.Shared);
-    }
-
-    /// <summary>One login a day counts, by world time.</summary>
-    void LoginGame()
-    {
-        string today = DateTimeUtil.ShortDate(Now);
-        if (signinDate == today) return;
-        Action(BattlePassTaskConst.LOGIN_5, 1);
-        signinDate = today;
-        _ = UpdateBattlePassData();
-    }
-
-    /// <summary>Writes all of it. Whoever changes something that has to last calls this after it.</summary>
-    public Task UpdateBattlePassData() => IsKnown ? Write() : Task.CompletedTask;
-
-    Task Write() => Store.UpdateBattlePassData(level, exp, isBuyElite, seasonName, signinDate, seasonStartTime, seasonEndTime, receivedLevels, eliteReceivedLevels, currentSeasonAllTasks);
-
-    // ---- tasks
-
-    /// <summary>Something was done that this week's tasks may wait for. Whoever tells it saves, too.</summary>
-    public void Action(string actionId, int increment)
-    {
-        if (!IsKnown)
-        {
-            if (earlyOwner != Player.ObjectId) early.Clear();
-            earlyOwner = Player.ObjectId;
-            early.Add((actionId, increment));
-            return;
-        }
-        var week = currentWeeklyTasks;
-        if (week.exp >= canGainedMaxExp) return;
-        foreach (var task in week.taskInfos)
-        {
-            if (task.id != actionId || BattlePassTasks.GetBattlePassTask(actionId, out bool isWeekly) is not { } rules) continue;
-            if (isWeekly && task.progress >= rules.maxProgress) return;
-            task.progress += increment;
-            while (task.progress >= rules.maxProgress)
-            {
-                Gain(week, isWeekly ? weeklyTaskExpValue : dailyTaskExpValue);
-                task.count++;
-                if (isWeekly) break;
-                task.progress -= rules.maxProgress;
-            }
-        }
-    }
-
-    void Gain(WeeklyBattlePassTask week, int value)
-    {
-        int gained = GetCanGainedExp(value, week.exp, canGainedMaxExp);
-        AddExp(gained);
-        week.exp += gained;
-    }
-
-    public static int GetCanGainedExp(int value, int gained, int most) => Math.Min(value, most - gained);
-
-    public void AddExp(int gained) => (level, exp) = After(gained);
-
-    /// <summary>Level and experience after some more of it. Above the last level the rest goes on from the start.</summary>
-    public (int Level, int Exp) After(int gained) => (Math.Min(level + (exp + gained) / maxExp, maxLevel), (exp + gained) % maxExp);
-
-    // ---- rewards
-
-    public bool IsClaimable(int of, bool isElite) => of <= level && (!isElite || isBuyElite) && !(isElite ? eliteReceivedLevels : receivedLevels).Contains(of);
 
     public bool IsExistReward() => CanClaimLevelRewardsCount() > 0;
 
     /// <summary>A level with two open rewards counts once.</summary>
-    public int CanClaimLevelRewardsCount()
+    public int CanClaimLevelRewardsCount() => !IsKnown ? 0 : Enumerable.Range(1, level).Count(of => IsClaimable(of, isElite: false) || IsClaimable(of, isElite: true));
+
+    /// <summary>Everything that is open, the ordinary rewards first.</summary>
+    public BattlePassRewardInfo[] Open => [.. Config.ordinary.Concat(Config.elite).Where(reward => IsClaimable(reward.level, reward.isElite))];
+
+    /// <summary>What further levels would bring him.</summary>
+    public List<RewardInfo> Gained(int levels) => Merge(Config.ordinary.Concat(isBuyElite ? Config.elite : []).Where(reward => reward.level > level && reward.level <= level + levels).Select(BattlePassRewards.Shown));
+
+    static List<RewardInfo> Merge(IEnumerable<RewardInfo> rewards) => [.. rewards.GroupBy(static reward => reward.name).Select(static alike => alike.First() with { count = alike.Sum(static reward => reward.count) })];
+
+    // ---- what he does
+
+    async Task<(Payment, T?)> Alone<T>(Deed<T> deed)
     {
-        if (!IsKnown) return 0;
-        int count = 0;
-        for (int of = 1; of <= level; of++) if (IsClaimable(of, isElite: false) || IsClaimable(of, isElite: true)) count++;
-        return count;
+        if (IsBusy || !IsKnown) return (Payment.Failed, default);
+        var doing = Store.Do(deed);
+        busy = doing;
+        return await doing;
     }
+
+    /// <returns>and what came of it, alike things as one. A hero chest is among them, but counts as taken only when the player has chosen.</returns>
+    public async Task<(Payment, List<RewardInfo>)> ClaimRewards(params BattlePassRewardInfo[] wanted)
+    {
+        var (chests, others) = (wanted.Where(static reward => reward.rewardType == BattlePassRewardInfo.Chest).ToArray(), wanted.Where(static reward => reward.rewardType != BattlePassRewardInfo.Chest).ToLookup(static reward => reward.isElite, static reward => reward.level));
+        var (payment, got) = others.Count == 0 ? (chests.Any(chest => IsClaimable(chest.level, chest.isElite)) ? Payment.Done : Payment.Already, []) : await Alone(new ClaimLevels([.. others[false]], [.. others[true]]));
+        return (payment, payment != Payment.Done ? [] : Merge([.. chests.Select(BattlePassRewards.Shown), .. got!.Select(RewardInfo.Of)]));
+    }
+
+    /// <summary>What lies in the hero chest.</summary>
+    /// <param name="hero">his name; empty: coins</param>
+    public async Task<Payment> TakeChest(string hero) => (await Alone(new ChooseHero(hero))).Item1;
+
+    public async Task<Payment> Signin() => (await Alone(new SignInWeek())).Item1;
+
+    public async Task<Payment> BuyElite(int price) => (await Alone(new BuyElite(price))).Item1;
+
+    public async Task<Payment> BuyLevels(int count) => (await Alone(new BuyLevels(level, Math.Min(level + count, maxLevel)))).Item1;
 }

@@ -13,7 +13,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     int currentGrandPrizeLevel;
 
     static BattlePassManager Pass => BattlePassManager.Instance;
-    static BattlePassRewardConfig Config => BattlePassRewardConfig.Shipped;
+    static BattlePassRewardConfig Config => BattlePassRewards.Shipped;
 
     protected override void OnCreate()
     {
@@ -66,7 +66,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
 
     static void ShowReward(Node place, BattlePassRewardInfo reward, bool isUnlocked)
     {
-        var shown = Config.Shown(reward);
+        var shown = BattlePassRewards.Shown(reward);
         bool isOpen = Pass.IsClaimable(reward.level, reward.isElite);
         place.Find<Widget>("cell").Look = reward.isElite ? "cell_3" : "cell_1";
         var (icon, cat) = (place.Find<Widget>("rewardIconImg"), place.Find<Widget>("rewardLookImg"));
@@ -95,7 +95,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
 
     async Task<bool> Choose(string name)
     {
-        var payment = await Pass.TakeChest(name == ChestChooseView.Coins ? RewardInfo.Coins(ChestChooseView.CoinReward) : RewardHeroInfo.Of(name)!);
+        var payment = await Pass.TakeChest(name);
         if (IsDestroyed) return true;
         changed();
         if (BattlePassView.Why(payment) is { } why) MessagesUI.AddTo(Scene).AddMessage(why, "", MessageLevel.None);

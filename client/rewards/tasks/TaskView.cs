@@ -54,37 +54,35 @@ public sealed class TaskView : Panel
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
         bool isCoin = task.rewardId == "coin";
-        taskPopUp.Show(isCoin ? task.rewardAmount : 0, isCoin ? 0 : task.rewardAmount, TaskRewards.Xp, () => Take(task));
+        taskPopUp.Show(isCoin ? task.rewardAmount : 0, isCoin ? 0 : task.rewardAmount, DailyTasks.Xp, () => Take(task));
     }
 
     async Task Take(DailyChallenge task)
     {
-        var gain = await TaskRewards.Take(task);
-        if (!IsDestroyed) Tell(gain);
+        var (payment, gain) = await TapDataStorage.Instance.Do(new TakeTasks(task.challengeId));
+        if (!IsDestroyed) Tell(payment, gain);
     }
 
     async Task ReceivedAllReward()
     {
         receiveAllBtn.Enabled = false;                          // until it is known what still waits
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        var gain = await TaskRewards.Take([.. todaysChallenges.Where(static task => task.IsWaiting)]);
+        var (payment, gain) = await TapDataStorage.Instance.Do(new TakeTasks([.. todaysChallenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)]));
         if (IsDestroyed) return;
-        if (gain.Coins + gain.Vouchers + gain.Xp == 0) Tell(gain);
+        if (gain == null) Tell(payment, gain);
         else
         {
             Refresh();
             GUISoundManager.Instance?.PlayReceivingRewardSound();
-            if (gain.Failed > 0) Say("领取失败");
             taskPopUp.Show(gain.Coins, gain.Vouchers, gain.Xp, left: () => Fly(gain));
         }
     }
 
-    void Tell(TaskGain gain)
+    void Tell(Payment payment, TaskGain? gain)
     {
         Refresh();
-        if (gain.Failed > 0) Say("领取失败");
-        if (gain.Claimed == 0) return;
-        Say(gain.Coins + gain.Vouchers > 0 ? "领取成功" : "已领取");
+        Say(payment switch { Payment.Done => "领取成功", Payment.Already => "已领取", _ => "领取失败" });
+        if (gain == null) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
         Fly(gain);
     }

@@ -71,7 +71,7 @@ public sealed class PanelSceneTests
         foreach (string language in languages)
         {
             test.App.Texts.Language = language;
-            if (kind != Sample.Newcomer) await SampleAccount.Write();          // the language before has read them all
+            if (kind != Sample.Newcomer) await account.Write();          // the language before has read them all
             await Watch(test, check, new MainMenu(), fault => faults.Add($"home, {language}, {fault}"));
             await Watch(test, check, LocalMatch.Make(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7, language), fault => faults.Add($"match, {language}, {fault}"));
             foreach (string table in tables)

@@ -24,10 +24,8 @@ public sealed class GearTests
     {
         Player.inheritInfos = [.. pieces.Select(piece => new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })];
         foreach (var piece in pieces) Player.inheritPageInfos[0].ids[piece.Id / 100 - 1] = piece.Id;
-        await Store.UpdateInheritData(Player.inheritPageInfos, Player.inheritInfos);
-        await Store.UpdateCash(cash);
-        await Cloud.Connection.Ask(new BuyOnTrial("Product1"));
-        await TapCloud.Instance.CollectPaid();
+        await device.Have("InheritForm", new() { ["infos"] = Player.inheritInfos, ["inheritPageInfos"] = Player.inheritPageInfos });
+        await device.Have("UserForm", new() { ["cash"] = cash, ["voucher"] = 80 });
         var page = Panel.Of<InheritView>(device.Screen.Scene);
         page.Open();
         device.Screen.Run(.5f, .05f);
@@ -80,21 +78,6 @@ public sealed class GearTests
     }, isBadRoad);
 
     [Fact]
-    public void Levels_that_are_paid_while_a_chest_is_being_opened_take_nothing_out_of_it() => Device.Play(async device =>
-    {
-        Player.keyCount = TreasureChest.KeysOfChest;
-        await Open(device, 250, (Harbour, 1, 15));
-        await Store.UpdateChestData();
-        Tap(device, "oneClickUpgradeBtn");
-        var chest = new TreasureChest(new Random(1)).Open();
-        device.Tap("cashBtn");
-        int parts = (await chest)!.OfType<RewardInheritInfo>().Sum(static part => part.count);
-        await device.Until(() => Player.inheritInfos.Exists(static piece => piece.level == 3));
-        Assert.Equal(parts, Player.inheritInfos.Sum(static piece => piece.debris));
-        Assert.Equal(string.Join(' ', Player.inheritInfos.Select(static piece => $"{piece.level}+{piece.debris}")), (await Stored()).Levels);
-    });
-
-    [Fact]
     public void Who_is_short_of_vouchers_buys_some_and_has_his_levels() => Till.Run(IapMode.easy, Manner.Prompt, async till =>
     {
         await Open(till.Device, 0, (MilkyWay, 4, 440));
@@ -137,7 +120,7 @@ public sealed class GearTests
         var (isPaid, answer) = (new TaskCompletionSource(), new TaskCompletionSource());
         device.Late = request =>
         {
-            if (!request.Body.GetRawText().Contains("\"cash\"")) return Task.CompletedTask;
+            if (request.Name != nameof(BuyPage)) return Task.CompletedTask;
             isPaid.TrySetResult();
             return answer.Task;
         };

@@ -106,9 +106,9 @@ public sealed class ShopTests
         Player.skinInfos.Find(hero => hero.heroName == "悟空")!.skins[0] = new("悟空_1", "", -1, 688);
         Player.heroVoucher["小胖"] = 999;
         Assert.DoesNotContain(Assortment.Skins(), offer => offer.Key == "悟空_1");
-        var heroes = Assortment.Heroes().ToDictionary(offer => offer.Key, offer => (offer.Coins, offer.Vouchers, offer.Pays, offer.Original));
-        Assert.Equal((1888, 48, ChangeVoucherKey.BuyDiscountHero48, 158), heroes["月铃"]);
-        Assert.Equal((1888, 999, ChangeVoucherKey.BuyHero388, 0), heroes["小胖"]);
+        var heroes = Assortment.Heroes().ToDictionary(offer => offer.Key, offer => (offer.Coins, offer.Vouchers, offer.Original));
+        Assert.Equal((1888, 48, 158), heroes["月铃"]);
+        Assert.Equal((1888, 999, 0), heroes["小胖"]);
         Assert.Equal([(0, 58, 158), (0, 48, 158)], Assortment.Discounts().Select(offer => (offer.Coins, offer.Vouchers, offer.Original)));
         return Task.CompletedTask;
     });

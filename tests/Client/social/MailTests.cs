@@ -16,21 +16,25 @@ public sealed class MailTests
         return box;
     }
 
+    static Task Write(Device device, int type, string content) =>
+        device.Server.Give(Player.ObjectId, "MailForm", new() { ["title"] = "奖励", ["content"] = "", ["rewardType"] = type, ["rewardContent"] = content, ["type"] = 0, ["isReceive"] = false });
+
     [Fact]
     public void Gifts_are_taken_once_however_often_and_wherever_one_presses() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
-        await Store.InitUserData();
+        Assert.True(await Store.ComeIn());
+        await device.Server.Sql<int>("update record set data = '{\"userId\":\"\",\"type\":-2}' where class = 'MailForm' returning 1");       // the welcome
         var (old, fresh) = (GameData.Heroes.First(hero => hero.Skins.Length > 0), GameData.Heroes.Last(hero => hero.Price != null));
         string skin = old.HeroName + "_1";
         (Player.unlockHero, Player.unlockSkin) = (new() { [old.HeroName] = true }, new() { [skin] = true });
         await Store.UpdateUnLockSkins(Player.unlockSkin);
         foreach (var (type, content) in ((int, string)[])[(1, "200"), (1, "lots"), (2, "nobody"), (3, skin), (3, old.HeroName + "_99"), (2, fresh.HeroName)])
-            await Store.AddRewardMail("奖励", "", type, content);
+            await Write(device, type, content);
 
         var said = new List<string>();
         var (box, other) = (await Box(said), await Box(said));
-        device.Loses = "isReceive";                                  // the first gift's way is broken: it stays in its letter
+        device.Loses = nameof(TakeLetter);                                  // the first gift's way is broken: it stays in its letter
         await box.Take(box.Mails);
         Assert.Single(box.Mails, mail => mail is { IsWaiting: true, IsKnown: true });
 
@@ -50,8 +54,8 @@ public sealed class MailTests
     [Fact]
     public void What_is_done_with_letters_while_they_are_read_again_holds() => Device.Play(async device =>
     {
-        await Store.AddRewardMail("kept", "", 1, "100");
-        await Store.AddRewardMail("thrown away", "", 0, "");
+        await Write(device, 1, "100");
+        await Write(device, 0, "");
         var box = await Box([]);
         var reading = box.Load();
         box.RemoveMail(box.Mails.Single(static mail => !mail.HasReward));

@@ -53,13 +53,13 @@ public sealed class RecordTests : IAsyncLifetime
     {
         var (other, guest) = await server.Enter();
         string match = await server.Give("", "CompetitionInfoForm", new() { ["winTeam"] = 0 });
-        var mail = await Save(mimi, new("MailForm") { First = Fields(new { title = "secret" }) });
+        string mail = await server.Give(user.Id, "MailForm", new() { ["title"] = "secret" });
         Change[] refused =
         [
             new("UserForm") { First = Fields(new { voucher = 1 }) },
             new("UserForm") { First = Fields(new { userId = user.Id }) },
             new("UserForm", Of: user.Id) { Set = Fields(new { coin = 1 }) },
-            new("MailForm", mail.Id) { Set = Fields(new { type = 1 }) },
+            new("MailForm", mail) { Set = Fields(new { type = 1 }) },
             new("CompetitionInfoForm", match) { Set = Fields(new { winTeam = 1 }) },
             new("CompetitionInfoForm") { First = Fields(new { winTeam = 0 }) },
             new("CompetitionRecordForm") { First = Fields(new { isFinish = true }) },

@@ -35,7 +35,6 @@ public sealed class AccountTests
         await Store.InitUserData();
         await Store.SetReceivedRewardIds("&1");
         await Store.UpdateInheritData([], Player.inheritInfos);
-        await Store.UpdateChestData();
 
         var rows = await device.Server.Sql<(string Class, string Owner, string Data)>("select class, owner, data from record where class like '%Form' and owner <> '' order by class, created");
         Assert.Equal(["CustomForm", "InheritForm", "InheritForm", "UserForm", "UserForm"], rows.Select(r => r.Class));

@@ -106,6 +106,13 @@ sealed class Device : IAsyncDisposable
         return LoginManager.Record;
     }
 
+    /// <summary>Gives the player something, and his game knows of it.</summary>
+    public async Task Have(string className, Fields fields)
+    {
+        await Server.Give(UserManager.Instance.ObjectId, className, fields);
+        Assert.True(await TapDataStorage.Instance.ComeIn());
+    }
+
     /// <summary>Another player, who is a friend already.</summary>
     public async Task<(Connection Road, User User)> Befriend()
     {

@@ -1,3 +1,4 @@
+using Velmora.Server;
 using System.Net;
 using System.Text;
 using System.Text.Json;
@@ -116,6 +117,7 @@ public sealed class MoneyTests
     public void Gift_codes_are_exchanged_once() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
+        Assert.True(await Store.ComeIn());
         using var scene = new TestScene();
         var exchange = scene.Root.Add(new Node()).Attach(new TapGiftPack());
         foreach (string[] code in (string[][])[["a\"b\\c", "500"], ["old", "500", "9", "2020-01-01"], ["none", "500", "0"]]) await device.Server.Operate(["code", .. code]);
@@ -137,28 +139,31 @@ public sealed class MoneyTests
 
     /// <summary>Its status counts, not what stands in its answer.</summary>
     [Fact]
-    public void The_platforms_service_gets_a_signed_request() => Device.Run(async device =>
+    public void The_platforms_service_gets_a_signed_request_and_its_coins_arrive() => Device.Run(async device =>
     {
-        await device.SignIn.Anew();
         using var scene = new TestScene();
         using var service = new HttpListener();
         string address = $"http://127.0.0.1:{TestServer.FreePort()}/";
         service.Prefixes.Add(address);
         service.Start();
-        var exchange = scene.Root.Attach(new TapGiftPack { apiUrl = address, clientId = "cats" });
+        await device.Server.Restart(Cloud.Edition with { GiftCodes = new(address, "cats", "MIAOW") });
+        await device.SignIn.Anew();
+        Assert.True(await Store.ComeIn());
+        var exchange = scene.Root.Attach(new TapGiftPack());
         foreach (var (status, answer) in ((int, string)[])[(200, "金币5"), (400, "100016")])
         {
             var result = Try(exchange, "a\"b");
             var call = await service.GetContextAsync();
             string body = await new StreamReader(call.Request.InputStream).ReadToEndAsync();
             int time = JsonDocument.Parse(body).RootElement.GetProperty("timestamp").GetInt32();
-            Assert.Equal($$"""{"client_id":"cats","gift_code":"a\u0022b","character_id":"{{Player.ObjectId}}","nonce_str":"MIAOW","timestamp":{{time}},"sign":"{{exchange.GetSign(time, "MIAOW", "cats")}}"}""", body);
+            Assert.Equal($$"""{"client_id":"cats","gift_code":"a\u0022b","character_id":"{{Player.ObjectId}}","nonce_str":"MIAOW","timestamp":{{time}},"sign":"{{CodeService.GetSign(time, "MIAOW", "cats")}}"}""", body);
             call.Response.StatusCode = status;
             call.Response.Close(Encoding.UTF8.GetBytes("""{"error":100016,"content_obj":[{"name":"金币","number":5}]}"""), willBlock: true);
             Assert.Equal(answer, await result);
         }
         service.Stop();
         Assert.Equal("0", await Try(exchange, "a"));
-        Assert.Equal("40a4347508be632aa31f8092f6115f2d526ebf99", exchange.GetSign(1700000000, "MIAOW", "velmoracatsandmice"));
+        Assert.Equal(5, (await Store.GetUserData())!.Int("coin"));
+        Assert.Equal("40a4347508be632aa31f8092f6115f2d526ebf99", CodeService.GetSign(1700000000, "MIAOW", "velmoracatsandmice"));
     });
 }

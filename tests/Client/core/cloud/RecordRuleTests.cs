@@ -59,24 +59,9 @@ public sealed class RecordRuleTests
     });
 
     [Fact]
-    public void Gear_pass_and_pets_come_back_as_they_were() => Device.Run(async device =>
+    public void A_suspension_is_kept() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
-        await Store.UpdateInheritData([], []);
-        Player.keyCount = 40;
-        await Store.UpdateChestData();
-        await Store.UpdateInheritData([new() { name = "传承页1", ids = [7] }], [new() { id = 7, level = 2 }]);
-        Store.ClearMemoryData();
-        var gear = (await Store.GetInheritData())!;
-        Assert.Equal((40, 7), (gear.Int("keyCount"), gear.As<List<InheritPage>>("inheritPageInfos")!.Single().ids.Single()));
-
-        var end = new DateTime(2027, 1, 1, 16, 0, 0);
-        await Store.UpdateBattlePassData(3, 20, true, "S1赛季", "", default, end, [1, 2], [], [new() { exp = 5, taskInfos = [new() { id = "daily", progress = 1, count = 3 }] }]);
-        Store.ClearMemoryData();
-        var pass = (await Store.GetBattlePassData())!;
-        Assert.Equal((end, 2, 0, "daily"), (pass.Time("seasonEndTime"), pass.As<List<int>>("receivedLevels")!.Count, pass.As<List<int>>("eliteReceivedLevels")!.Count,
-            pass.As<List<WeeklyBattlePassTask>>("tasks")!.Single().taskInfos.Single().id));
-
         await Store.SetSuspensionForm(5_000_000_000, 2);
         Assert.Equal("5000000000", (await Store.GetSuspensionForm())!.Text("endSuspensionTime"));
     });

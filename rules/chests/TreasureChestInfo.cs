@@ -1,4 +1,4 @@
-namespace Velmora.Client.Rewards;
+namespace Velmora.Rules;
 
 public enum TreasureChestType { Common, Rare, Epic, Legendary, Stellar }
 

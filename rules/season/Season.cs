@@ -1,4 +1,4 @@
-namespace Velmora.Client.Rewards;
+namespace Velmora.Rules;
 
 /// <summary>A season of the pass: three months, by world time.</summary>
 /// <param name="Id">from 1</param>

@@ -1,4 +1,4 @@
-namespace Velmora.Client.Rewards;
+namespace Velmora.Rules;
 
 /// <summary>A daily task; this device's file keeps it by these names.</summary>
 public sealed class DailyChallenge

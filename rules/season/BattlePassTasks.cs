@@ -1,4 +1,4 @@
-namespace Velmora.Client.Rewards;
+namespace Velmora.Rules;
 
 /// <summary>A task of the season pass, as all seasons know it.</summary>
 /// <param name="content">a term of the texts</param>

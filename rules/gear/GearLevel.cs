@@ -1,7 +1,6 @@
-using Velmora.Client.Core;
 using Velmora.Sim;
 
-namespace Velmora.Client.Heroes;
+namespace Velmora.Rules;
 
 /// <summary>How a piece of heirlooms rises: the parts that it takes come from chests, and the work costs tickets or vouchers.</summary>
 public static class GearLevel

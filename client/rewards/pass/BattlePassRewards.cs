@@ -1,0 +1,26 @@
+using System.Text.Json;
+using Velmora.Screen.Storage;
+
+namespace Velmora.Client.Rewards;
+
+/// <summary>The season's rewards as players see them.</summary>
+static class BattlePassRewards
+{
+    static readonly Own<(Row? Row, BattlePassRewardConfig? Config)> known = new();
+
+    static readonly Lazy<Row> shipped = new(static () => new(new(BattlePassRewardConfig.Class, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(File.ReadAllText(DataPath.Of("online", "season.json")), Edition.Comments)!)));
+
+    /// <summary>Those of the server where he plays, or what the game has until he is there.</summary>
+    public static BattlePassRewardConfig Shipped
+    {
+        get
+        {
+            var row = TapDataStorage.Instance.Everybodys(BattlePassRewardConfig.Class).FirstOrDefault() ?? shipped.Value;
+            if (known.Value.Row != row) known.Value = (row, BattlePassRewardConfig.From(row));
+            return known.Value.Config!;
+        }
+    }
+
+    public static RewardInfo Shown(BattlePassRewardInfo reward) =>
+        reward.rewardType == BattlePassRewardInfo.Chest ? new("chest_4", reward.rewardCount, "英雄自选宝箱", "heroChest") : RewardInfo.Of(Shipped.GiftOf(reward));
+}

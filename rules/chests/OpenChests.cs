@@ -1,0 +1,69 @@
+namespace Velmora.Rules;
+
+/// <summary>Where a player stands with his chests: thirty keys open a small one, and two, four and then eight of these a big one.</summary>
+public readonly record struct ChestStage(int Keys, int Stage, int Opened)
+{
+    public const int KeysOfChest = 30;
+
+    /// <summary>Small chests of each stage.</summary>
+    public static readonly int[] Counts = [2, 4, 8];
+
+    public static ChestStage Of(Row gear) => new(gear.Int("keyCount"), Math.Clamp(gear.Int("chestIndex"), 0, Counts.Length - 1), gear.Int("openChestCount"));
+
+    public int Need => Counts[Math.Clamp(Stage, 0, Counts.Length - 1)];
+    public bool IsFull => Opened >= Need;
+
+    /// <summary>Small chests that keys and stage allow.</summary>
+    public int Openable => Math.Max(0, Math.Min(Keys / KeysOfChest, Need - Opened));
+}
+
+/// <param name="Parts">of heirlooms, by piece</param>
+public sealed record ChestGift(int Tickets, ChestPart[] Parts);
+
+public sealed record ChestPart(int Id, int Count);
+
+/// <summary>All small chests that can be opened, or the big one of a full stage.</summary>
+/// <param name="Stage">as he sees it, and how many he has opened in it</param>
+public sealed record OpenChests(int Stage, int Opened) : Deed<ChestGift>("InheritForm")
+{
+    const int TicketStep = 10;
+
+    public override ChestGift Do(Books books)
+    {
+        var gear = books["InheritForm"];
+        var now = ChestStage.Of(gear);
+        if ((now.Stage, now.Opened) != (Stage, Opened)) throw new CloudException(Refused.Already, "he has opened chests elsewhere");
+        int count = now.IsFull ? 1 : now.Openable;
+        if (count == 0) throw new CloudException(Refused.TooLittle, "there are too few keys");
+        var info = TreasureChestInfo.Of(now.IsFull ? (TreasureChestType)(now.Stage + 1) : TreasureChestType.Common, count);
+        var got = new ChestGift(TicketStep * books.Chance.Next(info.cashRange[0] / TicketStep, info.cashRange[1] / TicketStep + 1), Roll(info, books.Chance));
+        if (!now.IsFull) gear.Add("keyCount", -count * ChestStage.KeysOfChest);
+        gear.Set("chestIndex", now.IsFull ? (now.Stage + 1) % ChestStage.Counts.Length : now.Stage);
+        gear.Set("openChestCount", now.IsFull ? 0 : now.Opened + count);
+        var pieces = gear.As<List<InheritInfo>>("infos") ?? [];
+        foreach (var part in got.Parts)
+            if (pieces.Find(own => own.id == part.Id) is { } own) own.debris += part.Count;
+            else pieces.Add(new() { id = part.Id, level = 1, debris = part.Count });
+        gear.Set("infos", pieces);
+        books.Give(new(GiftKind.Tickets, got.Tickets));
+        return got;
+    }
+
+    public static ChestPart[] Roll(TreasureChestInfo info, Random chance)
+    {
+        var all = new List<ChestPart>();
+        for (int i = 0; i < info.cardCounts.Length; i++)
+            if (info.cardCounts[i] > 0 && info.cardStacks[i] > 0) all.AddRange(Roll(info.cardCounts[i], info.cardStacks[i], info.countRange[i], Heirlooms.OfQuality(i + 1), chance));
+        return [.. all];
+    }
+
+    /// <summary>Different pieces by chance, each with its least number of parts; the others go wherever there is room.</summary>
+    static IEnumerable<ChestPart> Roll(int cardCount, int cardStacking, (int Least, int Most) range, int[] pieces, Random chance)
+    {
+        chance.Shuffle(pieces);
+        int[] chosen = pieces[..Math.Min(cardStacking, pieces.Length)], counts = [.. chosen.Select(_ => range.Least)];
+        while (counts.Sum() < cardCount && counts.Any(count => count < range.Most))
+            if (chance.Next(counts.Length) is var i && counts[i] < range.Most) counts[i]++;
+        return chosen.Select((piece, i) => new ChestPart(piece, counts[i]));
+    }
+}

@@ -1,0 +1,69 @@
+using Velmora.Sim;
+
+namespace Velmora.Rules;
+
+/// <param name="Id">a piece, from the level that he saw to the one that he wants</param>
+public sealed record GearStep(int Id, int From, int To);
+
+/// <summary>Raises heirlooms, for the parts that it takes and for tickets or vouchers.</summary>
+/// <param name="WithVouchers">else with tickets</param>
+/// <param name="Price">that he was shown</param>
+public sealed record RaiseGear(GearStep[] Steps, bool WithVouchers, int Price) : Deed<InheritInfo[]>("InheritForm")
+{
+    public override InheritInfo[] Do(Books books)
+    {
+        var pieces = books["InheritForm"].As<List<InheritInfo>>("infos") ?? [];
+        int cash = 0;
+        foreach (var (id, from, to) in Steps)
+        {
+            if (pieces.Find(own => own.id == id) is not { } own || own.level != from) throw new CloudException(Refused.Already, "a piece has another level by now");
+            for (; own.level < to; own.level++)
+            {
+                if (!GearLevel.CanRise(own)) throw new CloudException(Refused.TooLittle, "there are too few parts");
+                cash += GearLevel.GetUpgradeCash(own.level, (InheritQuality)(id % 100));
+                own.debris -= GearLevel.GetUpgradeDebris(own.level);
+            }
+        }
+        int price = WithVouchers ? cash / GearLevel.TicketsPerVoucher : cash;
+        if (cash == 0 || price != Price) throw new CloudException(Refused.BadRequest, "this has another price");
+        books.Pay(WithVouchers ? "voucher" : "cash", price);
+        books["InheritForm"].Set("infos", pieces);
+        return [.. pieces];
+    }
+}
+
+/// <summary>A place for one more set of heirlooms.</summary>
+/// <param name="Had">the sets that he had when he was told the price</param>
+public sealed record BuyPage(int Had) : Deed<InheritPage>("InheritForm")
+{
+    /// <summary>By how many the player has already.</summary>
+    public static readonly int[] Prices = [0, 0, 0, 100, 200, 300, 400, 600, 800, 1000, 1200, 1200, 1400, 1400, 1600, 1600, 1800, 1800, 2000, 2000];
+
+    public override InheritPage Do(Books books)
+    {
+        var pages = books["InheritForm"].As<List<InheritPage>>("inheritPageInfos") ?? [];
+        if (pages.Count != Had) throw new CloudException(Refused.Already, "he has another number of sets by now");
+        if (Had < 1 || Had >= Prices.Length) throw new CloudException(Refused.NotAvailable, "there are no more places");
+        books.Pay("cash", Prices[Had - 1]);
+        pages.Add(new() { ids = [.. new int[Heirlooms.Places]] });
+        books["InheritForm"].Set("inheritPageInfos", pages);
+        return pages[^1];
+    }
+}
+
+/// <summary>What stands where in his sets, and what they are called.</summary>
+public sealed record SetPages(InheritPage[] Pages) : Deed<bool>("InheritForm")
+{
+    const int LongestName = 40;
+
+    public override bool Do(Books books)
+    {
+        var gear = books["InheritForm"];
+        var owned = (gear.As<List<InheritInfo>>("infos") ?? []).Select(static own => own.id).ToHashSet();
+        if (Pages.Length != gear.As<List<InheritPage>>("inheritPageInfos")?.Count) throw new CloudException(Refused.Already, "he has another number of sets by now");
+        if (!Pages.All(page => page is { name.Length: <= LongestName, ids.Count: Heirlooms.Places } && page.ids.Index().All(place => place.Item == 0 || place.Item / 100 == place.Index + 1 && owned.Contains(place.Item))))
+            throw new CloudException(Refused.BadRequest, "a piece stands where it can't, or isn't his");
+        gear.Set("inheritPageInfos", Pages);
+        return true;
+    }
+}

@@ -1,0 +1,20 @@
+using System.Globalization;
+
+namespace Velmora.Rules;
+
+/// <summary>Takes what lies in a letter.</summary>
+/// <param name="Id">the letter's</param>
+public sealed record TakeLetter(string Id) : IChange<Done<Gift>>
+{
+    /// <returns>null: nothing that the game knows</returns>
+    public static Gift? GiftIn(Row letter)
+    {
+        string what = letter.Text("rewardContent");
+        return letter.Int("rewardType") switch
+        {
+            1 => int.TryParse(what, NumberStyles.None, CultureInfo.InvariantCulture, out int coins) && coins > 0 ? new(GiftKind.Coins, coins) : null,
+            2 or 3 => Gift.Look(what),
+            _ => null
+        };
+    }
+}

@@ -1,0 +1,90 @@
+namespace Velmora.Rules;
+
+/// <summary>Takes what levels of the season give.</summary>
+/// <param name="Levels">of what everybody gets</param>
+/// <param name="Elite">of what the elite pass adds. The hero chest isn't among them: see <see cref="ChooseHero"/></param>
+public sealed record ClaimLevels(int[] Levels, int[] Elite) : Deed<Gift[]>(SeasonPass.Class, BattlePassRewardConfig.Class, Rules.Levels.Class)
+{
+    public override Gift[] Do(Books books)
+    {
+        var (pass, config, got) = (SeasonPass.Of(books), BattlePassRewardConfig.From(books[BattlePassRewardConfig.Class]), new List<Gift>());
+        foreach (var (level, isElite) in Levels.Select(static level => (level, false)).Concat(Elite.Select(static level => (level, true))).Distinct())
+        {
+            if (!pass.IsClaimable(level, isElite) || config.Of(level, isElite) is not { rewardType: not BattlePassRewardInfo.Chest } reward) continue;
+            got.Add(books.Give(config.GiftOf(reward)));
+            pass.Received(isElite).Add(level);
+        }
+        if (got.Count == 0) throw new CloudException(Refused.Already, "nothing of this is open");
+        pass.Write(books[SeasonPass.Class]);
+        return [.. got.GroupBy(static gift => (gift.Kind, gift.Key)).Select(static alike => alike.First() with { Count = alike.Sum(static gift => gift.Count) })];
+    }
+}
+
+/// <summary>Takes one thing out of the season's hero chest.</summary>
+/// <param name="Name">of a hero; empty: coins</param>
+public sealed record ChooseHero(string Name) : Deed<Gift>(SeasonPass.Class, BattlePassRewardConfig.Class)
+{
+    public const int Coins = 3000;
+
+    /// <summary>What lies in it.</summary>
+    public static readonly string[] Heroes = ["仙龙", "小胖", "幽影", "悟空", "戒灵", "花木兰"];
+
+    public override Gift Do(Books books)
+    {
+        var pass = SeasonPass.Of(books);
+        var chest = BattlePassRewardConfig.From(books[BattlePassRewardConfig.Class]).elite.FirstOrDefault(reward => reward.rewardType == BattlePassRewardInfo.Chest && pass.IsClaimable(reward.level, isElite: true))
+            ?? throw new CloudException(Refused.Already, "there is no chest to open");
+        if (Name != "" && !Heroes.Contains(Name)) throw new CloudException(Refused.BadRequest, "this hero isn't in the chest");
+        pass.eliteReceivedLevels.Add(chest.level);
+        pass.Write(books[SeasonPass.Class]);
+        return books.Give(Name == "" ? new(GiftKind.Coins, Coins) : Gift.Look(Name));
+    }
+}
+
+/// <summary>Once a week for nothing; with the elite pass it is worth more.</summary>
+public sealed record SignInWeek() : Deed<int>(SeasonPass.Class)
+{
+    public override int Do(Books books)
+    {
+        var pass = SeasonPass.Of(books);
+        if (pass.currentWeeklyTasks.isSignin) throw new CloudException(Refused.Already, "he has signed in this week");
+        int worth = pass.isBuyElite ? SeasonPass.EliteSigninExp : SeasonPass.SigninExp;
+        pass.currentWeeklyTasks.isSignin = true;
+        pass.AddExp(worth);
+        pass.Write(books[SeasonPass.Class]);
+        return worth;
+    }
+}
+
+/// <param name="Price">the higher one brings levels, too</param>
+public sealed record BuyElite(int Price) : Deed<bool>(SeasonPass.Class)
+{
+    public override bool Do(Books books)
+    {
+        if (Price is not (SeasonPass.ElitePrice or SeasonPass.EliteLevelsPrice)) throw new CloudException(Refused.BadRequest, "the pass has no such price");
+        var pass = SeasonPass.Of(books);
+        if (pass.isBuyElite) throw new CloudException(Refused.Already, "he has the elite pass");
+        books.Pay("voucher", Price);
+        // Who has signed in this week before gets what it would have been worth.
+        if (pass.currentWeeklyTasks.isSignin) pass.AddExp(SeasonPass.EliteSigninExp - SeasonPass.SigninExp);
+        if (Price == SeasonPass.EliteLevelsPrice) pass.level = Math.Min(pass.level + SeasonPass.EliteExtraLevels, SeasonPass.maxLevel);
+        pass.isBuyElite = true;
+        pass.Write(books[SeasonPass.Class]);
+        return true;
+    }
+}
+
+/// <param name="From">the level that he saw</param>
+public sealed record BuyLevels(int From, int To) : Deed<bool>(SeasonPass.Class)
+{
+    public override bool Do(Books books)
+    {
+        var pass = SeasonPass.Of(books);
+        if (pass.level != From) throw new CloudException(Refused.Already, "he has another level by now");
+        if (To <= From || To > SeasonPass.maxLevel) throw new CloudException(Refused.BadRequest, "there is no such level");
+        books.Pay("voucher", (To - From) * SeasonPass.unitPrice);
+        pass.level = To;
+        pass.Write(books[SeasonPass.Class]);
+        return true;
+    }
+}

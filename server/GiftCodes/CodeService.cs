@@ -1,0 +1,38 @@
+using System.Net.Http.Headers;
+using System.Security.Cryptography;
+using System.Text;
+using System.Text.Json;
+
+namespace Velmora.Server;
+
+/// <summary>The store platform's own gift codes: its service knows them, and hears which player wants one.</summary>
+sealed class CodeService(GiftCodeService terms, TimeProvider clock)
+{
+    const string Place = "api/v1.0/cdk/game/submit-simple", ContentType = "application/json";
+
+    static readonly HttpClient http = new() { Timeout = TimeSpan.FromSeconds(5) };
+
+    sealed record Reply(int error = 0, Prize[]? content_obj = null);
+
+    public async Task<CodeAnswer> Ask(string code, string player)
+    {
+        int timestamp = (int)clock.GetUtcNow().ToUnixTimeSeconds();
+        string body = JsonSerializer.Serialize(new
+        {
+            client_id = terms.ClientId, gift_code = code, character_id = player, nonce_str = terms.Nonce, timestamp, sign = GetSign(timestamp, terms.Nonce, terms.ClientId)
+        });
+        try
+        {
+            using var answer = await http.PostAsync(terms.Address.TrimEnd('/') + "/" + Place, new StringContent(body, Encoding.UTF8, new MediaTypeHeaderValue(ContentType)));
+            var reply = JsonSerializer.Deserialize<Reply>(await answer.Content.ReadAsStringAsync(), CloudJson.Options) ?? new();
+            return answer.IsSuccessStatusCode ? new(0, reply.content_obj ?? []) : new(reply.error == 0 ? (int)answer.StatusCode : reply.error, []);
+        }
+        catch (Exception fault) when (fault is HttpRequestException or TaskCanceledException or UriFormatException or InvalidOperationException or JsonException)
+        {
+            throw new CloudException(Refused.NotAvailable, "the service for gift codes doesn't answer: " + fault.Message);
+        }
+    }
+
+    public static string GetSign(int timestamp, string nonceStr, string clientId) =>
+        Convert.ToHexStringLower(SHA1.HashData(Encoding.UTF8.GetBytes($"{timestamp}{nonceStr}{clientId}")));
+}

@@ -1,0 +1,34 @@
+namespace Velmora.Rules.Tests;
+
+public sealed class GearTests
+{
+    readonly TestBooks player = new()
+    {
+        ["InheritForm"] = new { infos = new[] { new InheritInfo { id = 101, level = 1, debris = 15 }, new InheritInfo { id = 203, level = 4, debris = 440 } }, inheritPageInfos = Enumerable.Range(0, 3).Select(_ => new InheritPage { ids = [.. new int[9]] }) },
+        [Books.AccountClass] = new { cash = 250, voucher = 800 }
+    };
+
+    [Fact]
+    public void Levels_take_their_parts_and_their_price_once()
+    {
+        var raise = new RaiseGear([new(101, 1, 3)], WithVouchers: false, 100);
+        Assert.Equal((3, 0), player.Do(raise)[0] is var own ? (own.level, own.debris) : default);
+        foreach (var (wrong, why) in ((RaiseGear, int)[])[(raise, Refused.Already), (new([new(101, 3, 4)], false, 100), Refused.TooLittle), (new([new(999, 1, 2)], false, 0), Refused.Already), (new([new(203, 4, 5)], false, 1), Refused.BadRequest), (new([new(203, 4, 5)], false, 640), Refused.TooLittle), (new([], false, 0), Refused.BadRequest), (new([new(203, 4, -5)], true, 0), Refused.BadRequest)])
+            Assert.Equal(why, player.Refuses(wrong));
+        player.Do(new RaiseGear([new(203, 4, 5)], WithVouchers: true, 64));
+        Assert.Equal((150, 736), (player.Row(Books.AccountClass).Int("cash"), player.Row(Books.AccountClass).Int("voucher")));
+    }
+
+    [Fact]
+    public void Sets_cost_more_and_more_and_hold_only_what_is_his()
+    {
+        player.Do(new BuyPage(3));
+        Assert.Equal(Refused.Already, player.Refuses(new BuyPage(3)));
+        player.Do(new BuyPage(4));
+        Assert.Equal(150, player.Row(Books.AccountClass).Int("cash"));
+        InheritPage[] With(params int[] ids) => [new() { name = "mine", ids = [.. ids, .. new int[9 - ids.Length]] }, .. Enumerable.Range(0, 4).Select(_ => new InheritPage { ids = [.. new int[9]] })];
+        player.Do(new SetPages(With(101, 203)));
+        foreach (var wrong in (InheritPage[][])[With(102), With(203, 101), With()[..2]]) Assert.True(player.Refuses(new SetPages(wrong)) is Refused.BadRequest or Refused.Already);
+        Assert.Equal("mine", player.Row("InheritForm").As<InheritPage[]>("inheritPageInfos")![0].name);
+    }
+}

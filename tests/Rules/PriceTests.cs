@@ -1,0 +1,44 @@
+namespace Velmora.Rules.Tests;
+
+public sealed class PriceTests
+{
+    readonly TestBooks player = new()
+    {
+        [Books.Prices] = new
+        {
+            heroPrice = new Dictionary<string, int> { ["虎妞"] = 888, ["月铃"] = 1888 }, heroVoucher = new Dictionary<string, int> { ["虎妞"] = 128, ["月铃"] = 158 },
+            discounts = new[] { new Discount { name = "月铃", currentPrice = 48, originalPrice = 158 } },
+            skins = new[] { new Skin { heroName = "虎妞", skins = [new("虎妞_1", "", 3888, 388), new("虎妞_2", "a feast", -1, 0), new("虎妞_3", "", 0, 688)] } }
+        },
+        [Books.AccountClass] = new { coin = 5000, voucher = 1000 }
+    };
+
+    [Fact]
+    public void Everything_has_its_price_and_is_bought_once()
+    {
+        (GiftKind Kind, string Key, bool WithVouchers, int Price)[] sold = [(GiftKind.Hero, "虎妞", false, 888), (GiftKind.Hero, "月铃", true, 48), (GiftKind.Skin, "虎妞_1", false, 3888), (GiftKind.Skin, "虎妞_3", true, 688), (GiftKind.Emoticon, "purr_1", true, 80)];
+        foreach (var (kind, key, withVouchers, price) in sold)
+        {
+            foreach (int wrong in (int[])[price - 1, 0, -price]) Assert.Equal(Refused.BadRequest, player.Refuses(new Buy(kind, key, withVouchers, wrong)));
+            player.Do(new Buy(kind, key, withVouchers, price));
+            Assert.Equal(Refused.Already, player.Refuses(new Buy(kind, key, withVouchers, price)));
+        }
+        Assert.Equal((5000 - 888 - 3888, 1000 - 48 - 688 - 80), (player.Coins, player.Row(Books.AccountClass).Int("voucher")));
+    }
+
+    [Theory]
+    [InlineData(GiftKind.Skin, "虎妞_2", false, -1, Refused.NotAvailable)]
+    [InlineData(GiftKind.Skin, "虎妞_3", false, 0, Refused.NotAvailable)]
+    [InlineData(GiftKind.Skin, "虎妞_9", true, 0, Refused.NotAvailable)]
+    [InlineData(GiftKind.Hero, "石墩", false, 0, Refused.Already)]              // he belongs to everybody
+    [InlineData(GiftKind.Coins, "coin", true, 0, Refused.NotAvailable)]
+    [InlineData(GiftKind.Emoticon, "purr_1", false, 0, Refused.NotAvailable)]
+    public void What_isnt_sold_cant_be_bought(GiftKind kind, string key, bool withVouchers, int price, int why) => Assert.Equal(why, player.Refuses(new Buy(kind, key, withVouchers, price)));
+
+    [Fact]
+    public void Who_has_too_little_pays_nothing()
+    {
+        player[Books.AccountClass] = new { coin = 887 };
+        Assert.Equal((Refused.TooLittle, 887), (player.Refuses(new Buy(GiftKind.Hero, "虎妞", false, 888)), player.Coins));
+    }
+}

@@ -1,0 +1,98 @@
+namespace Velmora.Rules.Tests;
+
+public sealed class SeasonTests
+{
+    readonly TestBooks player = new();
+
+    public SeasonTests() => player.Load(BattlePassRewardConfig.Class, "season.json");
+
+    SeasonPass Pass
+    {
+        get
+        {
+            var pass = new SeasonPass();
+            pass.Read(player.Row(SeasonPass.Class), player.Now, player.Chance);
+            return pass;
+        }
+    }
+
+    void Change(Action<SeasonPass> change) => player.Do([SeasonPass.Class], books =>
+    {
+        var pass = SeasonPass.Of(books);
+        change(pass);
+        pass.Write(books[SeasonPass.Class]);
+        return true;
+    });
+
+    void Have(int level, bool isElite = false, int vouchers = 0)
+    {
+        Change(pass => (pass.level, pass.isBuyElite) = (level, isElite));
+        player[Books.AccountClass] = new { voucher = vouchers };
+    }
+
+    [Theory]
+    [InlineData("2024-08-01", 1, "2024-11-15")]
+    [InlineData("2024-11-15T12:00", 2, "2025-02-15")]
+    [InlineData("2025-02-16", 3, "2025-05-15")]
+    [InlineData("2026-12-23", 10, "2027-02-15")]
+    public void Seasons_last_three_months(string now, int id, string end) =>
+        Assert.Equal((id, DateTime.Parse(end)), Season.At(DateTime.Parse(now)) is var season ? (season.Id, season.End) : default);
+
+    [Theory]
+    [InlineData(95, 0, 2000, 96, 0)]
+    [InlineData(119, 1500, 3000, 120, 500)]
+    [InlineData(120, 1500, 2000, 120, 1500)]
+    public void Above_the_last_level_only_the_rest_stays(int level, int exp, int gained, int then, int left) => Assert.Equal((then, left), new SeasonPass { level = level, exp = exp }.After(gained));
+
+    /// <summary>With more matches than a week counts, and its sign-in.</summary>
+    [Theory]
+    [InlineData(false, 103)]
+    [InlineData(true, 115)]
+    public void A_season_played_through_ends_where_it_should_and_the_next_one_begins_anew(bool isElite, int level)
+    {
+        player.Now = Pass.seasonStartTime.AddHours(1);
+        Have(1, isElite);
+        for (int week = 1; week <= 13; week++, player.Now = player.Now.AddDays(7))
+        {
+            Change(pass =>
+            {
+                for (int match = 0; match < 60; match++)
+                    foreach (string action in (string[])["bpt001", "bpt002", "bpt003", "bpt004", "bpt0051", "bpt0052", "bpt0053", "bpt0054", "bpt0055", "bpt101"]) pass.Action(action, 5);
+            });
+            if (week <= 12) player.Do(new SignInWeek());
+            Assert.Equal(Refused.Already, player.Refuses(new SignInWeek()));
+        }
+        Assert.Equal((level, 0), (Pass.level, Pass.exp));
+        player.Now = player.Now.AddDays(7);
+        Assert.Equal((1, false, 0), (Pass.level, Pass.isBuyElite, Pass.receivedLevels.Count));
+        Assert.All(Pass.currentSeasonAllTasks, week => Assert.Equal((6, 6), (week.taskInfos.Count, week.taskInfos.DistinctBy(task => task.id).Count())));
+    }
+
+    [Fact]
+    public void Each_level_gives_once_and_the_chest_waits_for_a_choice()
+    {
+        int[] all = [.. Enumerable.Range(-1, 125)];
+        Have(120, isElite: true);
+        var got = player.Do(new ClaimLevels(all, all));
+        Assert.Equal([GiftKind.Coins, GiftKind.Xp, GiftKind.Skin], got.Select(gift => gift.Kind).Order());
+        Assert.Equal(player.Coins, got.Single(gift => gift.Kind == GiftKind.Coins).Count);
+        Assert.Equal(Refused.Already, player.Refuses(new ClaimLevels(all, all)));
+        Assert.Equal(Refused.BadRequest, player.Refuses(new ChooseHero("虎妞")));
+        player.Do(new ChooseHero("悟空"));
+        Assert.Equal((true, Refused.Already), (player.Row(Books.AccountClass).Entry<bool>("unlockHero", "悟空"), player.Refuses(new ChooseHero(""))));
+    }
+
+    [Fact]
+    public void The_elite_lane_is_closed_to_who_hasnt_paid_and_levels_cost_what_they_cost()
+    {
+        Have(5, vouchers: 988 + 100);
+        Assert.Equal(Refused.Already, player.Refuses(new ClaimLevels([6, 120], [1, 2])));
+        Assert.Equal(Refused.BadRequest, player.Refuses(new BuyElite(0)));
+        player.Do(new BuyElite(988));
+        Assert.Equal((35, true, Refused.Already), (Pass.level, Pass.isBuyElite, player.Refuses(new BuyElite(488))));
+        foreach (var (from, to, why) in ((int, int, int)[])[(5, 40, Refused.Already), (35, 35, Refused.BadRequest), (35, 30, Refused.BadRequest), (35, 1000, Refused.BadRequest), (35, 41, Refused.TooLittle)])
+            Assert.Equal(why, player.Refuses(new BuyLevels(from, to)));
+        player.Do(new BuyLevels(35, 40));
+        Assert.Equal((40, 0), (Pass.level, player.Row(Books.AccountClass).Int("voucher")));
+    }
+}

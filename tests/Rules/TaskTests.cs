@@ -1,0 +1,54 @@
+namespace Velmora.Rules.Tests;
+
+public sealed class TaskTests
+{
+    readonly TestBooks player = new();
+
+    public TaskTests() => player.Load(DailyTasks.Catalogue, "tasks.json");
+
+    static readonly string[] classes = [DailyTasks.Class, DailyTasks.Catalogue, DailyTasks.Card];
+
+    void Act(params (string Action, int Count)[] done) => player.Do(classes, books =>
+    {
+        var tasks = DailyTasks.Of(books);
+        foreach (var (action, count) in done) tasks.Act(action, count);
+        DailyTasks.Write(books, tasks);
+        return true;
+    });
+
+    [Fact]
+    public void Done_tasks_pay_once_and_midnight_in_Beijing_brings_new_ones()
+    {
+        player.Now = new(2026, 12, 23, 15, 59, 0);
+        Act(("startMatch3", 2), ("killAssist30", 24));
+        Act(("startMatch3", 2), ("killAssist30", 5), ("purr", 1));
+        Assert.Equal(new TaskGain(50, 0, 100, 1), player.Do(new TakeTasks("start_match", "kill_assist", "start_match", "nothing")));
+        Assert.Equal((Refused.Already, 50), (player.Refuses(new TakeTasks("start_match")), player.Coins));
+        Act(("winMatch2", 2));
+        player.Now = player.Now.AddMinutes(1);
+        Assert.Equal(Refused.Already, player.Refuses(new TakeTasks("win_match")));
+        Act(("startMatch3", 3));
+        Assert.Equal(50, player.Do(new TakeTasks("start_match")).Coins);
+    }
+
+    [Theory]
+    [InlineData("2027-01-20T00:00:00", "", 30)]
+    [InlineData("2027-01-20T00:00:00", "2027/01/01", 0)]
+    [InlineData("2027-01-01T12:00:00", "", 0)]               // it has run out
+    public void A_monthly_card_pays_each_day_while_it_runs(string end, string collected, int vouchers)
+    {
+        player[DailyTasks.Card] = new { endTime = DateTime.Parse(end), recentCollectionDate = collected };
+        if (vouchers == 0) Assert.Equal(Refused.Already, player.Refuses(new TakeTasks("monthly_card")));
+        else Assert.Equal((vouchers, Refused.Already), (player.Do(new TakeTasks("monthly_card")).Vouchers, player.Refuses(new TakeTasks("monthly_card"))));
+        Assert.Equal(vouchers, player.Row(Books.AccountClass).Int("voucher"));
+    }
+
+    [Fact]
+    public void The_days_gift_comes_once_a_day()
+    {
+        int coins = player.Do(new TakeDailyGift()).Count;
+        Assert.Equal((coins, Refused.Already), (player.Coins, player.Refuses(new TakeDailyGift())));
+        player.Now = player.Now.AddDays(1);
+        player.Do(new TakeDailyGift());
+    }
+}
