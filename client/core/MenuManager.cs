@@ -31,7 +31,7 @@ public partial class MenuManager : Component
     {
         if (Instance != this) return;
         Instance = null;
-        UIMain.Client?.Close();              // nobody would hear it any more; the next lobby goes its own way
+        Close();
     }
 
     public void UpdateCoin(int coin)

@@ -1,12 +1,9 @@
 using System.Globalization;
-using Velmora.Client.Lobby;
-using Velmora.Client.Match;
-using Velmora.Client.Ranks;
-using Velmora.Simulation;
+using Velmora.Rules;
 
 namespace Velmora.Client;
 
-/// <summary>What the menu settles when it opens: a match that the player left before its end, and whether he has to wait for the next one.</summary>
+/// <summary>What the menu has to know of its player: whether he has to wait for his next match, and is new.</summary>
 public partial class MenuManager
 {
     const int ForgivenAfter = 6 * 3600;
@@ -23,16 +20,8 @@ public partial class MenuManager
         if (Player.SuspensioncCount != 0 && Player.SuspensionTime < -ForgivenAfter) _ = Store.SetSuspensionForm(0, 0);
     }
 
-    async Task Init()
+    static async Task Init()
     {
-        if (!await LoginManager.Record) return;
-        if (Player.UserName.Length > 0) nickname = Player.UserName;
-        TakeLevel();                                   // he may search before the rest is known
-    }
-
-    void TakeLevel()
-    {
-        matchLevel = Player.matchData.GetValueOrDefault("level", matchLevel);
-        Player.isRookie = MatchLevel.IsRookie(Player.totalField);
+        if (await LoginManager.Record) Player.isRookie = MatchLevel.IsRookie(Player.totalField);
     }
 }

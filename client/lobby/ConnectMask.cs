@@ -1,30 +1,40 @@
 namespace Velmora.Client.Lobby;
 
-/// <summary>While the lobby is on its way to the room service nothing can be pressed. When that takes long, a cat walks up and down.</summary>
+/// <summary>
+/// While the player is on his way to a room nothing else can be pressed. When that takes long, a cat walks up and down; and when
+/// nobody answers, he reads so and can go home.
+/// </summary>
 sealed class ConnectMask : Component
 {
-    /// <summary>The lobby keeps the way blocked for half a second after it has arrived: a good connection shows no cat.</summary>
+    /// <summary>A good connection shows no cat.</summary>
     const float Patience = .8f;
 
-    Node mask = null!;
+    Node mask = null!, rejoinTxt = null!, noLineTxt = null!, goHomeBtn = null!;
     float waited;
 
     protected override void OnCreate()
     {
         mask = Scene.Root.Add(Scene.Root.Find("connectMask"));
+        (rejoinTxt, noLineTxt, goHomeBtn) = (mask.Find("rejoinTxt"), mask.Find("noLineTxt"), mask.Find("goHomeBtn"));
         Figure.InPlaceOf((Widget)mask.Kids[1], App.Looks.Get("puppets/cat"), "walk");
+        ((Widget)goHomeBtn).Clicked += () =>
+        {
+            GUISoundManager.Instance?.PlayBackReturnSound();
+            GameLobby.Instance.GoHome();
+        };
     }
 
     protected override void OnUpdate(float time)
     {
-        bool isBlocked = MenuManager.Instance is { PopUp.IsShown: false } and ({ IsConnecting: true } or { IsRejoining: true });
-        if (isBlocked && !mask.Visible) (waited, mask.Visible) = (0, true);
-        else if (!isBlocked) mask.Visible = false;
+        bool isBlocked = MenuManager.Instance is { IsConnecting: true } or { IsRejoining: true };
+        if (isBlocked && !mask.Visible) waited = 0;
+        mask.Visible = isBlocked;
         if (!isBlocked) return;
         mask.ToFront();
         waited += time;
-        bool isRejoining = MenuManager.Instance is { IsRejoining: true };
-        mask.Find("rejoinTxt").Visible = isRejoining;
-        mask.Alpha = !isRejoining && waited < Patience ? 0 : 1;
+        bool isCutOff = MenuManager.Instance is { IsCutOff: true };
+        noLineTxt.Visible = goHomeBtn.Visible = isCutOff;
+        rejoinTxt.Visible = !isCutOff && MenuManager.Instance is { IsRejoining: true };
+        mask.Alpha = !rejoinTxt.Visible && waited < Patience ? 0 : 1;
     }
 }

@@ -45,7 +45,7 @@ public sealed class MainMenu : Scene
         Root.Attach(new GUIFeedbacksManager { Home = home });
         var lobby = Root.Attach(new MenuManager { MessagesUI = messages, popUp = PopUpUI.Of(this) });
         lobby.Suspended += _ => Suspension.ShowPopUp();
-        lobby.Unbalanced += begin => PopUpUI.Of(this).ShowPopUp("提示", lobby.isFillAi ? "空位由机器人补上，现在就开始吗" : "还有空位，现在就开始吗", "开始", "取消", begin);
+        lobby.Unbalanced += begin => PopUpUI.Of(this).ShowPopUp("提示", MenuManager.Room?.Properties.Get(InRoom.HasBots) == true ? "空位由机器人补上，现在就开始吗" : "还有空位，现在就开始吗", "开始", "取消", begin);
         Root.Attach(new LobbyPages(play));
         Root.Attach(new ConnectMask());
         Root.Attach(new FirstLesson());

@@ -1,38 +1,41 @@
+using Velmora.Sim;
+
 namespace Velmora.Client.Lobby;
 
 /// <summary>What a player sees while he waits for a match, and what he can press then.</summary>
-public sealed class MatchingPopUp
+public sealed class MatchingPopUp(GameLobby lobby)
 {
+    /// <summary>Seconds in which friends see that they search.</summary>
     const float CancelAfter = 5;
 
-    public bool IsShown { get; private set; }
-    public string Content { get; private set; } = "";
+    LobbyState.Search? Search => lobby.State as LobbyState.Search;
 
-    public bool CanCancel { get; private set; }
+    /// <summary>From the first second until the match is there.</summary>
+    public bool IsShown => lobby.Search != null && (Search is { } search ? MatchMode.Of(search.Mode).Seats > 1 : Match.MatchSimulation.Session == null);
 
-    public bool HasCancel, HasLobbyReturn, HasRoomReturn;
-    public Action? Cancel, ToLobby, ToRoom;
+    public string Content => Search == null ? MenuManager.Localization("游戏加载中") : lobby.Search!.Text;
 
-    /// <summary>A search has begun.</summary>
-    public event Action? Opened;
+    /// <summary>Also without a line.</summary>
+    public bool HasCancel => Search != null;
+    public bool CanCancel => Search is { } search && (search.Party == null || lobby.Search!.Waited > CancelAfter || lobby.Guide.IsCutOff);
 
-    public void Show(string content, Action cancel, bool canCancel = true)
+    /// <summary>Friends who search may look round the menu, and come back.</summary>
+    public bool HasLobbyReturn => Search?.Party != null && lobby.Team.IsShown;
+    public bool HasRoomReturn => Search?.Party != null && !lobby.Team.IsShown;
+
+    public void Cancel()
     {
-        (IsShown, Content, Cancel, CanCancel) = (true, content, cancel, canCancel);
-        (HasCancel, HasLobbyReturn, HasRoomReturn, ToLobby, ToRoom) = (true, false, false, null, null);
-        GUISoundManager.Instance?.PlayEnterMatchingStageSound();
-        Opened?.Invoke();
+        if (!CanCancel) return;
+        GUISoundManager.Instance?.PlayCancelMatchingSound();
+        if (lobby.Guide.Room is { } room) lobby.Search!.Report(room, "取消匹配");
+        lobby.Take(new Leaves());
     }
 
-    /// <param name="time">seconds he has waited</param>
-    public void UpdateContent(string content, float time)
+    public void ToLobby()
     {
-        Content = content;
-        if (time > CancelAfter) CanCancel = true;
+        GUISoundManager.Instance?.PlayBackReturnSound();
+        lobby.Team.IsShown = false;
     }
 
-    /// <summary>The match is there: nothing can be called off any more.</summary>
-    public void Close(string content) => (Content, HasCancel, HasLobbyReturn, HasRoomReturn) = (content, false, false, false);
-
-    public void Hide() => IsShown = false;
+    public void ToRoom() => lobby.Team.IsShown = true;
 }

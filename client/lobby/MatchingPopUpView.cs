@@ -18,7 +18,7 @@ public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView",
     {
         search = MenuManager.Instance!.PopUp;
         Widgets.Find("MatchingPopUpView").Attach(new SearchSigns());
-        roomReturnBtn.Clicked += () => search.ToRoom?.Invoke();
+        roomReturnBtn.Clicked += () => search.ToRoom();
     }
 
     protected override void OnShow()

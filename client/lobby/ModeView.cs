@@ -24,8 +24,6 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
         Lead("createRoom", static lobby => lobby.PlayGame((int)MatchModeType.CreateRoom));
         noviceGuidance.Clicked += () => LocalMatch.Teach(App);
         ladderInfo.Clicked += ShowLadder;
-        // A search lies over home: while it lasts, no other mode can be chosen.
-        if (MenuManager.Instance is { } searching) searching.PopUp.Opened += () => Widgets.Visible = false;
         var close = LadderPopup.Find<Widget>("close");
         close.Clicked += ShowLadder;
         close.Attach(new WayOut());
@@ -43,7 +41,12 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
         base.Open();
     }
 
-    protected override void OnUpdate(float time) => mask.Visible = MenuManager.Instance is { IsConnecting: true };
+    /// <summary>A search lies over home: while it lasts, no other mode can be chosen.</summary>
+    protected override void OnUpdate(float time)
+    {
+        mask.Visible = MenuManager.Instance is { IsConnecting: true };
+        if (MenuManager.Instance is { PopUp.IsShown: true }) Widgets.Visible = false;
+    }
 
     void ShowLadder()
     {

@@ -81,7 +81,6 @@ static partial class NickName
     {
         Own.UserName = name;
         Own.ChangeNameCount++;
-        if (MenuManager.Instance is { } lobby) lobby.nickname = name;
         _ = Store.SaveUserData(name);
         _ = Store.SaveChangeNameCount(Own.ChangeNameCount);
         _ = TapFriendsAPI.Instance.UpdateCurrentUser(name);

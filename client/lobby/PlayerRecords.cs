@@ -9,7 +9,7 @@ namespace Velmora.Client.Lobby;
 /// What the player tells the match of himself: who he is, that he is ready, his hero with look and heirlooms. Whoever sends
 /// it sees it here at once; the match's own copy follows with the next closed tick.
 /// </summary>
-public sealed class PlayerRecords(MenuManager? lobby, Session session, Preferences preferences)
+public sealed class PlayerRecords(Session session, Preferences preferences)
 {
     readonly Dictionary<int, RuntimePlayer> sent = [];
 
@@ -75,7 +75,7 @@ public sealed class PlayerRecords(MenuManager? lobby, Session session, Preferenc
 
     RuntimePlayer New() => new()
     {
-        Nickname = lobby?.nickname ?? Player.UserName, UserId = Player.ObjectId.Length > 0 ? Player.ObjectId : LobbySystem.BotUserId, TeamID = lobby?.TeamID ?? 0, AvatrUrl = Player.Avatar
+        Nickname = Player.UserName, UserId = Player.ObjectId.Length > 0 ? Player.ObjectId : LobbySystem.BotUserId, TeamID = GameLobby.Instance.Side, AvatrUrl = Player.Avatar
     };
 
     RuntimePlayer WithHero(RuntimePlayer player, int index, int? skin, bool isLock)

@@ -103,12 +103,12 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
         IsOver = true;
         if (IsThere(Own))
         {
-            string[] late = !lobby.Team.IsTeamMatching ? [] : [.. lobby.Team.matchAllPlayerInfos.Where(id => !IsThere(RecordOf(id)))];
-            MenuManager.Back = lobby.WayFromHere(late, searchesAgain: late.Length == 0);
+            string[] late = [.. lobby.Team.Party?.All.Where(id => !IsThere(RecordOf(id))) ?? []];
+            GameLobby.Instance.Leave(lobby.WayFromHere(late, searchesAgain: late.Length == 0));
+            return;
         }
-        else Suspend();
-        lobby.GameEndDisconnect();
-        _ = TapFriendsAPI.Instance.ClearRichPresence("status");
+        Suspend();
+        GameLobby.Instance.Leave(null);
     }
 
     /// <summary>Longer each time.</summary>

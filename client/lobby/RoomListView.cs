@@ -39,7 +39,7 @@ public sealed class RoomListView() : Panel("rooms")
     public override void Close()
     {
         base.Close();
-        if (lobby.Page == MenuPage.RoomList) lobby.Disconnect();
+        if (lobby.Page == MenuPage.RoomList) lobby.Leave();
     }
 
     void UpdateRoomList()

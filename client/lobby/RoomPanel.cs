@@ -37,7 +37,7 @@ public sealed class RoomPanel() : Panel("room")
         observers.Clicked += lobby.SwitchObserver;
         fillAi.Clicked += lobby.ChangeFillAiState;
         clone.Clicked += lobby.ChangeCloneState;
-        start.Clicked += () => lobby.StartGame(playSound: true);
+        start.Clicked += lobby.StartGame;
         lobby.Changed += Refresh;
         Refresh();
     }
@@ -63,7 +63,7 @@ public sealed class RoomPanel() : Panel("room")
     public override void Close()
     {
         base.Close();
-        if (lobby.Page == MenuPage.Room) lobby.LeftRoom();
+        if (lobby.Page == MenuPage.Room) lobby.Leave();
     }
 
     void Refresh()

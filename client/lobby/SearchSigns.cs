@@ -11,8 +11,8 @@ sealed class SearchSigns : Component
         IdAttribute.Bind(this, Node);
         search = MenuManager.Instance!.PopUp;
         Figure.InPlaceOf((Widget)Node.Kids[0], App.Looks.Get("puppets/cat"), "walk");
-        matchCancelBtn.Clicked += () => search.Cancel?.Invoke();
-        lobbyReturnBtn.Clicked += () => search.ToLobby?.Invoke();
+        matchCancelBtn.Clicked += search.Cancel;
+        lobbyReturnBtn.Clicked += search.ToLobby;
     }
 
     protected override void OnUpdate(float time)

@@ -7,44 +7,94 @@ namespace Velmora.Client.Lobby;
 /// Up to three friends who play together: who they are, and how they get from their room into the same match. What it looks
 /// like is a screen's business.
 /// </summary>
-public sealed class TeamRoom(MenuManager lobby)
+public sealed class TeamRoom(GameLobby lobby)
 {
+    const int Size = 3, MostMissed = 5;
+
     static UserManager Player => UserManager.Instance;
 
-    /// <summary>More than one of them searches; this player leads them.</summary>
-    public bool IsTeamMatching { get; internal set; }
-    public bool IsTeamMatchingAndHomeowner { get; private set; }
+    /// <summary>They are looking for a match, or play it.</summary>
+    public bool isMatching => lobby.State is LobbyState.Search or LobbyState.Match;
 
-    /// <summary>They are looking for a match.</summary>
-    public bool isMatching { get; private set; }
+    public Party? Party => lobby.State switch { LobbyState.Search search => search.Party, LobbyState.Match match => match.Party, _ => null };
 
-    /// <summary>The room that they come back to.</summary>
-    public string roomName { get; private set; } = "";
+    /// <summary>More than one of them searches.</summary>
+    public bool IsTeamMatching => Party is { IsTeam: true };
 
-    /// <summary>All who search together, and whom they follow; empty for the leader himself.</summary>
-    public List<string> matchAllPlayerInfos { get; private set; } = [];
-    public string leaderUserId { get; private set; } = "";
-
-    /// <summary>The others and their ranks, for whom the leader keeps seats.</summary>
-    public string[] expectedUsers { get; private set; } = [];
-    public int[] playerQualifyingLevel { get; private set; } = [];
-
-    /// <summary>Players of the last match who aren't back yet.</summary>
+    /// <summary>Who searched or played with him and isn't back yet, and the room where that was.</summary>
     public List<string> previousMatchAllPlayerInfos { get; } = [];
+    string last = "";
+
+    /// <summary>How often somebody was looked for in vain: on his way from room to room he is in none.</summary>
+    readonly Dictionary<string, int> missed = [];
+
+    /// <summary>Who wasn't ready for the last match: the room is told.</summary>
+    string[] late = [];
 
     /// <summary>He is invited as soon as there is a room.</summary>
     public FriendRecord? Wanted { get; set; }
 
-    public bool IsShown { get; set; }
+    /// <summary>While the search goes on the player may look round the menu, and come back.</summary>
+    public bool IsShown { get => lobby.State is LobbyState.Team || field && Party != null; set; }
 
     /// <summary>In a room that isn't searching.</summary>
     public void Open()
     {
         IsShown = true;
-        isMatching = IsTeamMatching = IsTeamMatchingAndHomeowner = false;
-        (leaderUserId, expectedUsers, playerQualifyingLevel) = ("", [], []);
-        lobby.PopUp.Hide();
         Array.Clear(Seats);
+    }
+
+    public void Forget()
+    {
+        (Wanted, late) = (null, []);
+        previousMatchAllPlayerInfos.Clear();
+    }
+
+    /// <summary>Where he comes from: for whom one waits, and who may not stay.</summary>
+    public void ComeFrom(string room, IEnumerable<string> friends, string[] late)
+    {
+        (last, this.late) = (room, late);
+        missed.Clear();
+        previousMatchAllPlayerInfos.Clear();
+        previousMatchAllPlayerInfos.AddRange(friends.Where(id => id != Player.ObjectId && !late.Contains(id)));
+    }
+
+    public static RoomOptions Options(MatchModeType mode) => new(Size)
+    {
+        IsVisible = false, PlayerTtl = Guide.Settings.PlayerTtl, EmptyRoomTtl = Guide.Settings.EmptyRoomTtl,
+        Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, mode }, { InRoom.Level, Gates.Level(mode) } }
+    };
+
+    public static void Greet() => UIMain.Client!.LocalPlayer.SetProperties(new()
+    {
+        { InPlayer.Face, Player.Avatar }, { InPlayer.Played, Player.totalField }, { InPlayer.Rank, Player.qualifyingLevel }, { InPlayer.Message, RoomMessages.None }
+    });
+
+    /// <summary>The room of before may have gone on without him.</summary>
+    public void Hear(Online.Room room, LobbyState.Team state)
+    {
+        var has = room.Properties;
+        string me = Player.ObjectId;
+        string[] sentOut = has.Get(InRoom.SentOut);
+        if (sentOut.Contains(me))
+        {
+            room.SetProperties(new() { { InRoom.SentOut, [.. sentOut.Where(id => id != me)] } });
+            lobby.Take(new IsOff("由于您游戏未准备，已被踢出该房间"));
+        }
+        else if (has.Get(InRoom.HasBegun)) lobby.Take(new IsOff("该房间已开始游戏"));
+        else if (state.IsGuest && room.PlayerCount == 1 && Array.TrueForAll(Seats, static seat => seat == null)) lobby.Take(new IsOff("好友已解散该房间"));
+        else if (has.Get(InRoom.IsSearching) && (state.Ended == 0 || has.Get(InRoom.SearchNumber) > state.Ended))
+            lobby.Take(new FriendsSearch(new(room.Name, has.Get(InRoom.LineUp), has.Get(InRoom.Leader)), has.Get(InRoom.SearchNumber)));
+        else
+        {
+            var news = new Properties();
+            if (has.Get(InRoom.IsSearching)) news = new() { { InRoom.IsSearching, false }, { InRoom.LineUp, [] } };
+            else if (state.Ended > 0) lobby.Take(new NobodySearches());
+            if (late.Length > 0) news.Add(InRoom.SentOut, late);
+            late = [];
+            if (news.Count > 0) room.SetProperties(news);
+            SetPlayerInfos(room);
+        }
     }
 
     // ---- who sits where
@@ -52,37 +102,45 @@ public sealed class TeamRoom(MenuManager lobby)
     /// <param name="IsBack">false: he comes from the last match, but hasn't arrived yet</param>
     public sealed record Member(string UserId, string Name, bool IsMaster, bool IsBack);
 
-    /// <summary>Null: the seat is free.</summary>
-    public Member?[] Seats { get; } = new Member?[3];
+    /// <summary>Null: the seat is free. While they search, all stay where they sat.</summary>
+    public Member?[] Seats { get; } = new Member?[Size];
 
-    /// <summary>He has the button; while a team finds itself again after a match that was called off, nobody has.</summary>
-    public bool Leads => MenuManager.IsMaster && !isMatching && !lobby.isRematch;
+    /// <summary>He has the button.</summary>
+    public bool Leads => MenuManager.IsMaster && lobby.State is LobbyState.Team;
     public bool CanStart => Leads && previousMatchAllPlayerInfos.Count == 0;
 
-    /// <summary>After each change of the room. While they search, all stay where they sat.</summary>
-    internal void SetPlayerInfos()
+    void SetPlayerInfos(Online.Room room)
     {
-        if (isMatching)
-        {
-            if (Array.TrueForAll(Seats, static seat => seat == null))
-                for (int i = 0; i < Seats.Length && i < matchAllPlayerInfos.Count; i++) Seats[i] = new(matchAllPlayerInfos[i], "", matchAllPlayerInfos[i] == leaderUserId, true);
-            return;
-        }
-        if (MenuManager.Room is not { } room) return;
         for (int i = 0; i < Seats.Length; i++)
         {
             var member = room.Player(room.Properties.Get(InRoom.Seats[i]));
-            Seats[i] = member == null ? null : new(member.UserId, member.NickName, member.IsMasterClient, true);
+            Seats[i] = member == null ? null : new(member.UserId, member.NickName, member.IsMasterClient, !member.IsInactive);
             if (member != null) previousMatchAllPlayerInfos.Remove(member.UserId);
         }
         foreach (string late in previousMatchAllPlayerInfos)
             if (Array.IndexOf(Seats, null) is >= 0 and var free) Seats[free] = new(late, "", false, false);
     }
 
-    /// <summary>Friends who have gone, or do nothing any more, don't come back; nobody waits for them.</summary>
+    /// <summary>He comes back into a search: what he saw before is gone.</summary>
+    public void SeatParty(Party party)
+    {
+        if (Array.TrueForAll(Seats, static seat => seat == null))
+            for (int i = 0; i < Seats.Length && i < party.All.Length; i++) Seats[i] = new(party.All[i], "", party.All[i] == party.Leader, true);
+    }
+
+    /// <summary>Whoever isn't in that room any more, and not here either, has gone his own way; nobody waits for him.</summary>
     public void ForgetLate()
     {
-        if (previousMatchAllPlayerInfos.RemoveAll(static id => TapFriendsAPI.Instance.GetFriendInfo(id) is { } friend && !(friend.Online && friend.RichPresence?.ContainsKey("status") == true)) > 0) lobby.Tell();
+        if (previousMatchAllPlayerInfos.Count > 0) UIMain.Client?.FindFriends([.. previousMatchAllPlayerInfos]);
+    }
+
+    public void Found(IReadOnlyList<FoundPlayer> players)
+    {
+        foreach (var player in players)
+            missed[player.UserId] = player.Room != "" && (player.Room == last || player.Room == lobby.Guide.Here?.Room) ? 0 : missed.GetValueOrDefault(player.UserId) + 1;
+        if (previousMatchAllPlayerInfos.RemoveAll(id => missed.GetValueOrDefault(id) >= MostMissed) == 0) return;
+        if (lobby.State is LobbyState.Team && lobby.Guide.Room is { } room) SetPlayerInfos(room);
+        lobby.Tell();
     }
 
     public static bool IsFriend(string userId) => TapFriendsAPI.Instance.GetFriendInfo(userId) != null;
@@ -91,95 +149,33 @@ public sealed class TeamRoom(MenuManager lobby)
     public static async Task<FriendRecord?> GetFriendUserInfo(string userId) =>
         TapFriendsAPI.Instance.GetFriendInfo(userId) ?? Player.recentlyInfos.Find(met => met.User.Id == userId) ?? await Cloud.OrNone(() => TapFriendsAPI.Instance.SearchUserById(userId));
 
-    // ---- into the search, and out of it
+    // ---- into the search
 
-    /// <summary>The leader's wish: all members hear it and begin.</summary>
+    /// <summary>The leader's wish. All who have a place in the room go along, also who is away for a moment.</summary>
     public void OnStartMatching()
     {
-        if (MenuManager.Room is not { } room || !CanStart) return;
+        if (lobby.Guide.IsCutOff) lobby.Say(GameLobby.NoLine);
+        if (lobby.Guide.Room is not { } room || !CanStart) return;
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        lobby.Send("StartMatching");
-        matchAllPlayerInfos = [.. room.Players.Select(p => p.UserId)];
-        room.SetProperties(new() { { InRoom.IsSearching, true }, { InRoom.LineUp, [.. matchAllPlayerInfos] }, { InRoom.Leader, Player.ObjectId } });
-    }
-
-    /// <summary>Out of this room and into the search.</summary>
-    /// <param name="isReconnect">the others search already, as the given line-up</param>
-    public void StartMatching(bool isReconnect, string[] lineUp, string leader)
-    {
-        if (isMatching || MenuManager.Room is not { } room) return;
-        isMatching = true;
-        if (isReconnect)
+        room.SetProperties(new()
         {
-            matchAllPlayerInfos = [.. lineUp];
-            if (!matchAllPlayerInfos.Contains(Player.ObjectId))
-            {
-                isMatching = false;
-                lobby.LeaveWith("该房间已开始匹配");
-                return;
-            }
-            (IsTeamMatching, IsTeamMatchingAndHomeowner, leaderUserId) = (true, false, leader == Player.ObjectId ? "" : leader);
-            lobby.BeginRejoin();
-            roomName = lobby.Memory.TeamRoom is { Length: > 0 } known ? known : room.Name;
-        }
-        else
-        {
-            var others = room.Players.Where(p => !p.IsLocal).ToArray();
-            matchAllPlayerInfos = [.. room.Players.Select(p => p.UserId)];
-            (IsTeamMatching, IsTeamMatchingAndHomeowner) = (others.Length > 0, others.Length > 0 && MenuManager.IsMaster);
-            leaderUserId = MenuManager.IsMaster ? "" : room.Master?.UserId ?? "";
-            if (MenuManager.IsMaster) (expectedUsers, playerQualifyingLevel) = ([.. others.Select(p => p.UserId)], [.. others.Select(p => p.Properties.Get(InPlayer.Rank))]);
-            roomName = room.Name;
-        }
-        string all = string.Join('&', matchAllPlayerInfos);
-        (lobby.Memory.TeamRoom, lobby.Memory.LineUp, lobby.Memory.Leader) = (roomName, all, leaderUserId);
-        lobby.LeaveForSearch();
-        _ = Cloud.Alone(() => TapDataStorage.Instance.SetMatchingForm(roomName, IsTeamMatching, all, (int)lobby.modeType));
-        lobby.PopUp.Show(lobby.SearchText(0, 1), OnMatchCancel, canCancel: false);
-        lobby.PopUp.ToRoom = () => Look(atRoom: true);
-        lobby.PopUp.ToLobby = () =>
-        {
-            GUISoundManager.Instance?.PlayBackReturnSound();
-            Look(atRoom: false);
-        };
-        Look(atRoom: true);
-    }
-
-    /// <summary>While the search goes on the player may look round the menu, and come back.</summary>
-    void Look(bool atRoom) => (IsShown, lobby.PopUp.HasLobbyReturn, lobby.PopUp.HasRoomReturn) = (atRoom, atRoom, !atRoom);
-
-    /// <summary>Nobody would hear it between two rooms: there the search goes on.</summary>
-    public void OnMatchCancel()
-    {
-        if (MenuManager.Room != null)
-        {
-            isMatching = false;
-            lobby.PopUp.Hide();
-        }
-        lobby.OnMatchCancelClick();
-    }
-
-    /// <summary>The player goes home.</summary>
-    public void Close()
-    {
-        (IsShown, Wanted) = (false, null);
-        previousMatchAllPlayerInfos.Clear();
-        (leaderUserId, expectedUsers, playerQualifyingLevel) = ("", [], []);
-        lobby.LeaveTeamRoom();
+            { InRoom.IsSearching, true }, { InRoom.LineUp, [.. room.Players.Select(static player => player.UserId)] }, { InRoom.Leader, Player.ObjectId },
+            { InRoom.SearchNumber, DateTimeUtil.GetTimestamp() }
+        });
     }
 
     /// <summary>Somebody else may still join.</summary>
-    public bool HasRoom => !isMatching && MenuManager.Room is { } room && room.PlayerCount + previousMatchAllPlayerInfos.Count < Seats.Length;
+    public bool HasRoom => lobby.State is LobbyState.Team && lobby.Guide.Room is { } room && room.PlayerCount + previousMatchAllPlayerInfos.Count < Size;
 
     /// <summary>To a friend, who may join then.</summary>
     /// <returns>false: his game is of another version</returns>
     public bool Invite(FriendRecord friend)
     {
         if (friend.RichPresence?.GetValueOrDefault("appVersion") != MenuManager.matchVersion) return false;
-        if (MenuManager.Room is not { } room) return true;
+        if (lobby.Guide.Room is not { } room) return true;
         string id = friend.User.Id;
         if (room.Properties.Get(InRoom.SentOut) is { Length: > 0 } sentOut) room.SetProperties(new() { { InRoom.SentOut, [.. sentOut.Where(listed => listed != id)] } });
-        _ = TapFriendsAPI.Instance.SetRichPresence("inviteable", $"{room.Name}/{id}/{(int)lobby.modeType}");
+        _ = TapFriendsAPI.Instance.SetRichPresence("inviteable", $"{room.Name}/{id}/{(int)lobby.Mode}");
         return true;
     }
 }

@@ -76,9 +76,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         IsWelcome = false;
         if (!isThirdPartyExit) Publisher.Logout();
         Record = Task.FromResult(false);
-        new LobbyMemory(preferences).Forget();
-        UIMain.Client?.Close();
-        UIMain.Client = null;
+        GameLobby.Instance.Close();
         await device.Out();
         IsCutOff = false;
     }

@@ -1,3 +1,4 @@
+using Velmora.Client.Lobby;
 using Velmora.Client.Records;
 using Velmora.Screen.Text;
 using Velmora.Sim;
@@ -25,11 +26,6 @@ public sealed partial class GameManager : Component
     public static List<EntityRef> Heroes => seen.Value.Heroes;
     public static List<EntityRef> EnemyHeroes => seen.Value.EnemyHeroes;
 
-    static readonly Own<bool> ownIsManualDisconnect = new();
-
-    /// <summary>The client has left a room or match itself: it doesn't come back to it.</summary>
-    public static bool isManualDisconnect { get => ownIsManualDisconnect.Value; set => ownIsManualDisconnect.Value = value; }
-
     /// <summary>The local hero is on the second team and sees everything from the other side.</summary>
     public bool isMirrorFlip => ((GameScene)Scene).World.IsMirrored;
 
@@ -49,9 +45,7 @@ public sealed partial class GameManager : Component
     /// <param name="back">into the room where his friends were when they searched for this match</param>
     public static void Leave(App app, WayBack? back = null)
     {
-        isManualDisconnect = true;
-        MenuManager.Back = back;
-        _ = TapFriendsAPI.Instance.ClearRichPresence("status");
+        GameLobby.Instance.Leave(back);
         if (MatchSimulation.Session is { } match) ReplayDataManager.ExportDialogReplayAndDB(match);
         app.Scenes.Load(GameScene.Next());
     }

@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Client.Lobby;
 using Velmora.Client.Records;
 using Velmora.Sim;
 using Velmora.Simulation;
@@ -48,8 +49,14 @@ public sealed class GameScene(Session session) : Scene
         session.Update(time);
         if (session.Lost is not { } why || session.Verified.Global.Status == GamePlayStatus.Finished) return;      // what is over can be looked at
         Log.Warning("The match goes on without this player: " + why);
+        GameLobby.Instance.Take(new IsOff("你回来时，这场对局已经结束了"));
         App.Scenes.Load(Next());
     }
 
-    protected override void OnDestroy() => RunningMatches.Shutdown(session);
+    /// <summary>Who closes the window of his match hasn't left it.</summary>
+    protected override void OnDestroy()
+    {
+        if (GameLobby.Instance.State is LobbyState.Match) session.Expect();
+        RunningMatches.Shutdown(session);
+    }
 }

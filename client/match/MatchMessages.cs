@@ -1,4 +1,5 @@
 using Velmora.Client.Core;
+using Velmora.Client.Lobby;
 using Velmora.Screen.Text;
 using Velmora.Sim;
 using Velmora.Simulation;
@@ -90,7 +91,7 @@ public sealed partial class GameManager
     void ShowText(Frame frame, EntityRef owner, string content, bool isSameTeam, bool isAll)
     {
         // Newcomers among strangers hear no talk of their own team.
-        if (UserManager.Instance.isRookie && MenuManager.Instance is not { Team.IsTeamMatching: true } && isSameTeam && !IsLocalPlayer(owner, true)) return;
+        if (UserManager.Instance.isRookie && GameLobby.Instance.State is LobbyState.Match { Party: { IsTeam: false } or null, Mode: var mode } && MatchMode.Of(mode).Foes == Foes.Strangers && isSameTeam && !IsLocalPlayer(owner, true)) return;
         string name = NameOf(frame, owner), hero = HeroNameOf(frame, owner);
         content = RichText.Plain(content);
         signalView!.ShowMessage(isSameTeam

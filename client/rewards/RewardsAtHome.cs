@@ -51,7 +51,7 @@ public sealed class RewardsAtHome(Node home) : Component
 
     /// <summary>At home, with nothing else to do.</summary>
     bool IsFree => !Panel.IsAnyOpen(Scene) && Player.isCompletedNoviceGuidance
-        && MenuManager.Instance is not ({ isMatching: true } or { gameHasStarted: true } or { Memory.Room.Length: > 0 } or { matchingRoomView.IsShown: true });
+        && MenuManager.Instance is not ({ IsAtHome: false } or { matchingRoomView.IsShown: true });
 
     /// <summary>Shows today's present, unless he has it already. Who has begun something else before the answer came is asked after it.</summary>
     async Task Offer()

@@ -41,11 +41,15 @@ public static class InRoom
     public static readonly Key<bool> IsSearching = Key.Flag("IsStartMatching");
     public static readonly Key<string[]> LineUp = Key.Ids("matchAllPlayerInfo");
     public static readonly Key<string> Leader = Key.Text("leaderUserId");
+    /// <summary>In Unix milliseconds: when that search began. Nobody ends the next one for it.</summary>
+    public static readonly Key<long> SearchNumber = Key.Time("searchNumber");
+    /// <summary>The match of this room doesn't wait for somebody, who looks for another one with his friends.</summary>
+    public static readonly Key<string[]> Elsewhere = Key.Ids("searchElsewhere");
     /// <summary>They weren't ready for the last match, and may only come back when they are called.</summary>
     public static readonly Key<string[]> SentOut = Key.Ids("kickPlayers");
     public static readonly Key<string>[] Seats = [Key.Text("player1"), Key.Text("player2"), Key.Text("player3")];
 
-    /// <summary>People on each side, friends on their way included.</summary>
+    /// <summary>People on each side.</summary>
     public static readonly Key<int>[] OnSide = [Key.Number("playerCountTeamA"), Key.Number("playerCountTeamB")];
 
     /// <summary>What others see before they enter.</summary>
@@ -59,8 +63,6 @@ public static class InRoom
 
     public static Key<int> SideOf(string player) => Key.Number(player + "_team", missing: -1);
     public static Key<int> HeroOf(string player) => Key.Number("bp-" + player, missing: -1);
-    /// <summary>The search of this leader's friends is off.</summary>
-    public static Key<bool> IsCalledOff(string leader) => Key.Bit("cancel_" + leader);
 }
 
 /// <summary>What somebody in a room says of himself, or is told.</summary>
@@ -79,19 +81,12 @@ public static class InPlayer
     /// <summary>"1": all that concerns the draw has been said.</summary>
     public static readonly Key<string> IsKnown = Key.Text("properties_ready");
 
-    /// <summary>The friends who follow him into the search, and their ranks.</summary>
+    /// <summary>Who searches with him, if he leads them.</summary>
     public static readonly Key<string[]> Friends = Key.Ids("expected_users", '/');
-    public static readonly Key<int[]> RanksOfFriends = Key.Numbers("players_qualifying_level");
-
-    public static readonly Key<string> CallsOff = Key.Text("cancel_name");
-    public static readonly Key<string[]> CallsOffFor = Key.Ids("cancel_playerInfo");
 
     /// <summary>The hero that he would like, and the one that he may have.</summary>
     public static readonly Key<int> WantedHero = Key.Number("chose", missing: -1), Hero = Key.Number("confirmChose", missing: -1);
     /// <summary>He wants that hero for good; he has him for good.</summary>
     public static readonly Key<bool> IsSure = Key.Flag("isLock"), IsLocked = Key.Flag("lock");
 
-    public static readonly Key<string> SaysChoosing = Key.Text("character_selection_chat_content"), Says = Key.Text("chat_content");
-    /// <summary>The row that tells of the match.</summary>
-    public static readonly Key<string> MatchRow = Key.Text("competition_info_objectid");
-}
+    public static readonly Key<string> SaysChoosing = Key.Text("character_selection_chat_content"), Says = Key.Text("chat_content");}

@@ -22,9 +22,6 @@ public static class Key
     public static Key<string[]> Ids(string name, char between = '&') =>
         new(name, value => (value as string ?? "").Split(between, StringSplitOptions.RemoveEmptyEntries), value => string.Join(between, value));
 
-    public static Key<int[]> Numbers(string name) =>
-        new(name, static value => [.. (value as string ?? "").Split('&', StringSplitOptions.RemoveEmptyEntries).Select(static word => int.TryParse(word, out int number) ? number : 0)], static value => string.Join('&', value));
-
     public static Key<T> One<T>(string name, T missing = default) where T : struct, Enum =>
         new(name, value => value is int n && Enum.IsDefined((T)(object)n) ? (T)(object)n : missing, static value => Convert.ToInt32(value));
 
@@ -32,5 +29,4 @@ public static class Key
     public static T Get<T>(this Properties has, Key<T> key, T missing) => has.Has(key) ? has.Get(key) : missing;
     public static bool Has<T>(this Properties has, Key<T> key) => has.Has(key.Name);
     public static void Add<T>(this Properties has, Key<T> key, T value) => has[key.Name] = key.Write(value);
-    public static void Remove<T>(this Properties has, Key<T> key) => has[key.Name] = null;
 }

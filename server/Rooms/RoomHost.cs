@@ -147,6 +147,11 @@ sealed class RoomHost(RoomStore store, IClusterMembershipService machines) : Gra
     {
         var (who, friends) = (visit.Who, seek.Search?.Friends(visit.Who) ?? []);
         var member = held.Find(who);
+        if (member is { Away: 0 } && (member.Program == visit.Guest.Program || IsLost(member)))         // his line has broken, and nobody here has noticed
+        {
+            Drop(member);
+            member = held.Find(who);
+        }
         if (member is { Away: 0 }) throw Refuse(JoinFailure.JoinFailedFoundActiveJoiner, "this player is still in the room");
         if (member == null && seek.How == Seeking.Rejoin) throw Refuse(JoinFailure.JoinFailedWithRejoinerNotFound, "this player has no place in the room");
         if (member != null && seek.How != Seeking.Rejoin) throw Refuse(JoinFailure.JoinFailedFoundInactiveJoiner, "this player has a place in the room, to which he can come back");
@@ -200,8 +205,9 @@ sealed class RoomHost(RoomStore store, IClusterMembershipService machines) : Gra
     public Task<Gathering?> Gather() => Ask(() =>
     {
         if (room?.Properties.Get(InRoom.HasBegun) != true) return null;
-        var people = room.Members.OrderBy(m => m.Number != room.Master).Select(m => new Gathered(m.User, m.Properties.Copy()));
-        return new Gathering(Key, room.Properties.Copy(), [.. people, .. room.Reserved.Keys.Select(friend => new Gathered(friend, []))]);
+        string[] elsewhere = room.Properties.Get(InRoom.Elsewhere);
+        var people = room.Members.Where(m => !elsewhere.Contains(m.User)).OrderBy(m => m.Number != room.Master).Select(m => new Gathered(m.User, m.Properties.Copy()));
+        return new Gathering(Key, room.Properties.Copy(), [.. people, .. room.Reserved.Keys.Except(elsewhere).Select(friend => new Gathered(friend, []))]);
     });
 
     public Task Lose(Visit visit)

@@ -1,6 +1,7 @@
 using System.Diagnostics;
 using Velmora.Client;
 using Velmora.Client.Core;
+using Velmora.Client.Lobby;
 using Velmora.Client.Match;
 using Velmora.Client.Rewards;
 using Velmora.Online;
@@ -140,15 +141,14 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     public async Task<bool> Play()
     {
         (session, winner, end) = (null, null, 0);
-        MenuManager.OpenMatch = (_, begun) => Join(begun);
+        IntoMatch.Open = (_, begun) => Join(begun);
         if (MenuManager.Instance == null) app.Scenes.Load(new Menu());
         await Until(() => MenuManager.Instance != null, "the menu");
-        bool comesBack = Lobby.Memory.Room.Length > 0;
-        if (!comesBack) await FindMatch();
-        await Until(() => session != null, "a match");
+        bool comesBack = State is LobbyState.Match;
+        await FindMatch();
         Say(comesBack ? "is back in his match" : "has a match");
         if (!await Confirm()) return false;
-        string match = Lobby.Memory.Room;
+        string match = GameLobby.Instance.Guide.Here!.Room;
         if (IsWatching) Say("watches");
         else await Pick();
         await Until(() => Status >= GamePlayStatus.Game, "the match to begin");

@@ -66,7 +66,7 @@ static class PlayersCommand
             await Task.WhenAll(players.Select(p => p.WaitForExitAsync()));
             int failed = players.Count(p => p.ExitCode != 0);
             foreach (var friends in Enumerable.Range(1, count).Chunk(team))
-                if (friends.DistinctBy(friend => played.GetValueOrDefault(friend)).Count() > 1) Complain(friends[0], "and his friends didn't play together");
+                if (friends.Where(friend => friend != late).DistinctBy(friend => played.GetValueOrDefault(friend)).Count() > 1) Complain(friends[0], "and his friends didn't play together");
             if (broken != null && cut != null) Complain(cut.Value.Number, "never came to where his line should have broken");
             if (own != null) await Compare();
             if (own != null) await own.DisposeAsync();          // it writes there until its end

@@ -15,7 +15,7 @@ sealed partial class PlayerWithoutWindow
     /// <summary>Who chose when, where the teams take turns: a digit for each player's team.</summary>
     readonly SortedDictionary<int, string> turns = [];
 
-    /// <summary>How many of his team go back to their room because a match was called off.</summary>
+    /// <summary>How many of his friends come back to their room; 0: all.</summary>
     int comeBack;
 
     GamePlayStatus Status => session!.Verified.Global.Status;
@@ -25,55 +25,50 @@ sealed partial class PlayerWithoutWindow
 
     IEnumerable<RuntimePlayer> People => Enumerable.Range(0, session!.Verified.PlayerCount).Select(session.Verified.GetPlayerData).OfType<RuntimePlayer>();
 
+    /// <summary>Wherever he is when it begins, and whatever breaks on the way: one who leads friends goes on as soon as all are there.</summary>
     async Task FindMatch()
     {
-        if (Lobby.connectType == ConnectType.ReturnTeamRoom)
+        if (State is LobbyState.Home) await Set();
+        await Until(() =>
         {
-            await SearchAgain();
-            return;
-        }
-        if (Follows && MatchMode.Of(mode).HasTeamRoom)
-        {
-            Lobby.Follow((await Invitation())!, mode);
-            return;
-        }
-        if (MatchMode.Of(mode).Foes == Foes.Guests)
-        {
-            await OpenRoom();
-            return;
-        }
-        switch (mode)
-        {
-            case MatchModeType.Matching: Lobby.PlayGame((int)mode); break;
-            case MatchModeType.Qualifying: Lobby.PlayQualifying(); break;
-            case MatchModeType.AIMatching: Lobby.AIMatchPlay(); return;
-            case MatchModeType.LadderMatching: Lobby.LadderMatching(); return;
-            case MatchModeType.NoviceGuidance: Lobby.NoviceGuidance(); return;
-            default: Lobby.PlayGame((int)mode); return;
-        }
-        await Until(() => IsInTeamRoom, "the team room");
-        if (Team > 1) Say(RoomMark + MenuManager.Room!.Name);
-        await Until(() => MenuManager.Room?.PlayerCount == Team, "the friends");
-        Search();
+            if (State is LobbyState.Home { Why: var why }) throw new TimeoutException("he was sent home: " + (why == "" ? "nobody says why" : why) + ", so a match");
+            if (State is not LobbyState.Team || MenuManager.Room is not { } room) return session != null;
+            if (Team > 1 && !Follows && !hasCalled)
+            {
+                hasCalled = true;
+                Say(RoomMark + room.Name);
+            }
+            if (Lobby.Team.CanStart && room.PlayerCount >= (comeBack > 0 ? comeBack : Team) && (Follows || Team == 1 || room.Players.All(static player => player.Properties.Has(InPlayer.Played)))) Search(room);
+            return false;
+        }, "a match");
     }
 
-    static bool IsInTeamRoom => MenuManager.Room != null && Lobby.Page == MenuPage.TeamRoom;
+    static LobbyState State => GameLobby.Instance.State;
 
-    static void Search()
+    /// <summary>Once for each room's search.</summary>
+    void Search(Online.Room room)
     {
-        Say($"searches with {MenuManager.Room!.PlayerCount}");
+        if (app.Time < nextSearch) return;
+        nextSearch = app.Time + 3;
+        Say($"searches with {room.PlayerCount}");
         Lobby.Team.OnStartMatching();
     }
 
-    /// <summary>The menu leads back to the friends. Who is there first leads them on, unless the search begins by itself.</summary>
-    async Task SearchAgain()
+    double nextSearch;
+    bool hasCalled;
+
+    async Task Set()
     {
-        await Until(() => IsInTeamRoom, "the way back");
-        await Task.Delay(500);          // he may have something to tell the room himself
-        int sentOut = MenuManager.Room?.Properties.Get(InRoom.SentOut).Length ?? 0;          // the search may have begun
-        Say("is back in the team room" + (sentOut == 0 ? "" : $", without {sentOut}"));
-        await Until(() => session != null || Lobby.isMatching || !Lobby.isRematch && (!MenuManager.IsMaster || (Lobby.Team.CanStart && MenuManager.Room!.PlayerCount >= comeBack)), "the friends");
-        if (!Lobby.isMatching && session == null && MenuManager.IsMaster) Search();
+        switch (mode)
+        {
+            case MatchModeType.Matching or MatchModeType.Qualifying when Follows: Lobby.Follow((await Invitation())!, mode); break;
+            case MatchModeType.Qualifying: Lobby.PlayQualifying(); break;
+            case MatchModeType.AIMatching: Lobby.AIMatchPlay(); break;
+            case MatchModeType.LadderMatching: Lobby.LadderMatching(); break;
+            case MatchModeType.CreateRoom or MatchModeType.Solo: await OpenRoom(); break;
+            default: Lobby.PlayGame((int)mode); break;
+        }
+        await Until(static () => State is not LobbyState.Home, "the way in");
     }
 
     /// <summary>The first opens a room, the others find it: in the list, or by a search.</summary>
@@ -89,7 +84,8 @@ sealed partial class PlayerWithoutWindow
         }
         await Until(() => MenuManager.Room != null, "the way in");
         if (!MenuManager.IsMaster) return;
-        await Until(() => MenuManager.Room!.PlayerCount == Team && MenuManager.Room.Players.All(p => p.Properties.Has(InPlayer.Side) && p.Properties.Get(InPlayer.Entrance) == TeamSelectEntrance.SetTeam), "the others");
+        await Until(() => session != null || MenuManager.Room is { } room && room.PlayerCount == Team && room.Players.All(static player => player.Properties.Has(InPlayer.Side) && player.Properties.Get(InPlayer.Entrance) == TeamSelectEntrance.SetTeam), "the others");
+        if (Lobby.CountTeam(1) == 0 && Team > 1) Lobby.SwitchTeam();
         await Task.Delay(1000);
         Say($"begins with {Lobby.CountTeam(0)} : {Lobby.CountTeam(1)}, {Lobby.CountTeam(MenuManager.ObserverTeamId)} watch");
         if (IsClone) Lobby.ChangeCloneState();
@@ -110,7 +106,7 @@ sealed partial class PlayerWithoutWindow
         }
         if (!check.IsOver) return true;
         IsLate = false;
-        comeBack = MenuManager.Back is { } way ? way.LineUp.Length - way.Late.Length : 0;
+        comeBack = Lobby.Team.previousMatchAllPlayerInfos.Count + 1;
         Say(check.HasConfirmed ? "isn't to blame" : $"may not search for {UserManager.Instance.SuspensionTime:0} s");
         RunningMatches.Shutdown(session!);
         session = null;

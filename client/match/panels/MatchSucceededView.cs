@@ -21,7 +21,7 @@ public sealed class MatchSucceededView() : Panel("ready", opens: static sounds =
     /// <summary>Only matches with people in them ask whether all are there.</summary>
     public static void OpenFor(GameScene scene)
     {
-        if (MenuManager.Instance is { ComesBack: true }) scene.App.Calls.After(scene.Root, MenuManager.CatchUpTime, Ask);
+        if (MenuManager.Instance is { ComesBack: true }) scene.App.Calls.After(scene.Root, IntoMatch.CatchUpTime, Ask);
         else Ask();
 
         void Ask()

@@ -41,7 +41,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     protected override void OnCreate()
     {
         session = MatchSimulation.Session!;
-        records = Lobby?.Records ?? new(Lobby, session, App.Preferences);
+        records = Lobby?.Records ?? new(session, App.Preferences);
         if (Lobby?.Records == null) records.SendFirst();
         session.Events.Subscribe<EventBPConfirmHero>(this, static e => MenuManager.Room?.SetProperties(new() { { InRoom.HeroOf(e.UserId), e.HeroIndex } }));
         if (Lobby is { } lobby) (lobby.ChoseHeroEvent, lobby.CharacterSelectionChat) = (ChoseHero, OnCharacterSelectionChat);
@@ -75,7 +75,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
             case GamePlayStatus.Game when global.GameTime > (Fp)MomentOfPlay: SelfDisable(); break;
             case GamePlayStatus.Finished when !isLeaving:
                 isLeaving = true;
-                Lobby?.GameEndDisconnect();
+                GameLobby.Instance.Leave(null);
                 break;
         }
     }

@@ -25,7 +25,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     byte[] signature = new byte[RelayPackets.SignatureBytes];
     LiteNetPeer? relay;
     int read, sent, welcomeAt = int.MaxValue;
-    bool isOver, isNew;      // isNew: what was sent on an earlier connection may be lost
+    bool isOver, isExpected, isNew;      // isNew: what was sent on an earlier connection may be lost
 
     NetworkLink(Connection server, EnterMatch match, MatchTicket ticket, Uri address, GameRules rules)
     {
@@ -199,10 +199,12 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         }
     }
 
+    public void Expect() => isExpected = true;
+
     public void Dispose()
     {
         isOver = true;
-        relay?.Disconnect();
-        net.Stop();
+        if (!isExpected) relay?.Disconnect();
+        net.Stop(sendDisconnectMessages: !isExpected);
     }
 }

@@ -15,7 +15,7 @@ public sealed partial class RoomClient
 
     public bool FindFriends(params string[] userIds)
     {
-        if (State is not (RoomClientState.Master or RoomClientState.InLobby)) return false;
+        if (!IsConnected) return false;
         talk!.Ask(new FindInRooms(talk.Guest, userIds), players => listener.OnFriendListUpdate(players), refusal => End(Cause(refusal, DisconnectCause.ClientTimeout)));
         return true;
     }

@@ -23,7 +23,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     readonly SemaphoreSlim opening = new(1);
     readonly CancellationTokenSource end = new();
     Line? line;
-    TimeSpan heard;
+    TimeSpan heard, quiet;
+    int waiting;
 
     int current;
 
@@ -46,6 +47,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
 
     /// <summary>Tells it from others, also from those of the same player.</summary>
     public Guid Id { get; } = Guid.NewGuid();
+
+    /// <summary>For how long somebody has waited for an answer, and nothing has come.</summary>
+    public TimeSpan Silence => Volatile.Read(ref waiting) == 0 ? TimeSpan.Zero : WakingTime.Now - quiet;
 
     /// <summary>Who is signed in; null: nobody.</summary>
     public SignedIn? SignedIn { get; internal set; }
@@ -73,9 +77,16 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     async Task<T> Ask<T>(Errand errand)
     {
         await Task.CompletedTask.ConfigureAwait(ConfigureAwaitOptions.ForceYielding);
-        var answer = await InTurn(errand).ConfigureAwait(false);
+        var answer = await Wait(errand).ConfigureAwait(false);
         if (!IsWanted(errand.Envelope)) throw SignedOut;
         return answer.Code == 0 ? CloudJson.Read<T>(answer.Result) : throw new CloudException(answer.Code, answer.Message ?? "");
+    }
+
+    async Task<Answer> Wait(Errand errand)
+    {
+        if (Interlocked.Increment(ref waiting) == 1) quiet = WakingTime.Now;
+        try { return await InTurn(errand).ConfigureAwait(false); }
+        finally { Interlocked.Decrement(ref waiting); }
     }
 
     /// <summary>Nobody waits any more for what a player has asked who has signed out.</summary>
@@ -93,7 +104,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         try
         {
             var answer = await Repeat(errand, Last()).ConfigureAwait(false);
-            heard = WakingTime.Now;
+            heard = quiet = WakingTime.Now;
             return answer;
         }
         finally { turn.Release(); }

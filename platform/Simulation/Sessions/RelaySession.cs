@@ -33,6 +33,9 @@ public interface IRelayLink
 
     /// <summary>Why there is no way back into the match; null: all is well, or will be soon.</summary>
     string? Lost => null;
+
+    /// <summary>The player's program ends, and he comes back: his seat stays his.</summary>
+    void Expect() { }
 }
 
 /// <summary>
@@ -129,6 +132,8 @@ public sealed class RelaySession : Session
         ahead.Step(guess, verified: false);
         Events.Collect(ahead);
     }
+
+    public override void Expect() => link.Expect();
 
     public override void Dispose()
     {

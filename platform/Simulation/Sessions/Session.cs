@@ -58,6 +58,9 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
         TickClosed?.Invoke(Verified);
     }
 
+    /// <summary>To be said before the end: the player comes back, and leaves nobody alone.</summary>
+    public virtual void Expect() { }
+
     public virtual void Dispose()
     {
         Verified.Dispose();

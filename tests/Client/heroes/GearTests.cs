@@ -187,7 +187,7 @@ public sealed class GearTests
         Player.inheritPageInfos = [new() { ids = [103, 203, 303, 403, 503, 603, 703, 803, 903] }, new() { ids = [.. new int[9]] }];
         test.App.Scenes.Load(LocalMatch.Choose(MatchModeType.AIMatching, seed: 7));
         var session = MatchSimulation.Session!;
-        var records = new PlayerRecords(null, session, test.App.Preferences);
+        var records = new PlayerRecords(session, test.App.Preferences);
         records.SendFirst();
         records.Choose(0, isLock: true);
         GearPage.GetInheritPageInfo(Player.inheritPageInfos[0].ids, out var totals);

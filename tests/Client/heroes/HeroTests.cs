@@ -95,7 +95,7 @@ public sealed class HeroTests
         var hero = Hero("圣女");
         (Player.skinSelectedIndex["圣女"], Player.unlockSkin["圣女_1"]) = (1, isOwned);
         test.App.Scenes.Load(LocalMatch.Choose(MatchModeType.AIMatching, seed: 7));
-        var records = new PlayerRecords(null, MatchSimulation.Session!, test.App.Preferences);
+        var records = new PlayerRecords(MatchSimulation.Session!, test.App.Preferences);
         records.SendFirst();
         test.Run(.3f, 1 / 60f);
         records.Choose(hero.Index, isLock: true);

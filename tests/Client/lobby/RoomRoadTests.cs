@@ -1,17 +1,21 @@
 using Velmora.Client.Lobby;
+using Velmora.Client.Match;
 using Velmora.Client.Tests.Core;
+using Velmora.Rules;
 using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Lobby;
 
-/// <summary>The lobby at a server, from room to room.</summary>
+/// <summary>The lobby at a server, from room to room: over broken lines, with second presses and late answers.</summary>
 [Trait("Needs", "server")]
 public sealed class RoomRoadTests
 {
     const int PlayedBefore = 10;
 
     static UserManager Own => UserManager.Instance;
-    static MenuManager Lobby => MenuManager.Instance!;
+    static MenuManager Menu => MenuManager.Instance!;
+    static GameLobby Game => GameLobby.Instance;
+    static string? Room => Game.Guide.Room?.Name;
 
     /// <summary>Home, for somebody who may meet others. However long he searches, no bots come.</summary>
     static async Task Open(Device device, int level = MatchLevel.Highest)
@@ -23,46 +27,242 @@ public sealed class RoomRoadTests
     }
 
     /// <summary>Somebody else, without a lobby of his own.</summary>
-    static RoomGuest Guest(Connection road, string name, int run) => new(Own.FixedRegion, $"{Cloud.Edition.Rooms.AppId} {MenuManager.matchVersion}", name, road.Id, run);
+    sealed class Mate(Connection road, User user)
+    {
+        int run = 1, asked;
 
-    [Fact]
-    public void A_search_goes_on_in_a_fuller_room_and_called_off_by_a_friend_leads_back_to_their_room() => Device.Play(async device =>
+        public string Id => user.Id;
+        public int Place { get; private set; }
+
+        public static async Task<Mate> Come(Device device)
+        {
+            var (road, user) = await device.Server.Enter();
+            return new(road, user);
+        }
+
+        RoomGuest Guest => new(Own.FixedRegion, $"{Cloud.Edition.Rooms.AppId} {MenuManager.matchVersion}", "mate", road.Id, run);
+
+        public async Task<RoomState> Enter(Seeking how, string? name, RoomOptions? options = null, RoomSearch? search = null)
+        {
+            var room = await road.Ask(new SeekRoom(Guest, ++asked, how, name, search, options));
+            Place = room.You;
+            return room;
+        }
+
+        public Task Write(string room, Properties changes, bool ofHimself = false) => road.Ask(new WriteRoom(Guest, room, [new(++asked, ofHimself ? Place : 0, changes)]));
+
+        public async Task Leave(string room)
+        {
+            await road.Ask(new LeaveRoom(Guest, room, ComesBack: false));
+            run++;
+        }
+
+        /// <summary>Who has a place in a room, as somebody else sees it who comes in.</summary>
+        public static async Task<string[]> See(Device device, string room)
+        {
+            var guest = await Come(device);
+            var players = (await guest.Enter(Seeking.Join, room)).Players;
+            await guest.Leave(room);
+            return [.. players.Select(static player => player.UserId).Where(id => id != guest.Id)];
+        }
+    }
+
+    /// <summary>In his team room, from where he may search.</summary>
+    static async Task<string> Gather(Device device)
     {
         await Open(device);
-        Lobby.PlayGame((int)MatchModeType.Matching);
-        await device.Until(() => Lobby.Team.CanStart);
-        string home = MenuManager.Room!.Name;
-        Lobby.Say("ready?");
-        await device.Until(() => Lobby.RoomTalk.Count == 1);
-        Lobby.Team.OnStartMatching();
-        await device.Until(() => Lobby.isMatching && MenuManager.Room != null && MenuManager.Room.Name != home);
-        string first = MenuManager.Room!.Name;
-        Lobby.connectType = ConnectType.ChangeRoom;
-        UIMain.Client!.LeaveRoom();
-        await device.Until(() => MenuManager.Room != null && MenuManager.Room.Name != first);
-        Assert.True(Lobby.isMatching);
-        Assert.Single(Lobby.RoomTalk);
-        var (mate, _) = await device.Server.Enter();
-        string room = MenuManager.Room!.Name;
-        var place = await mate.Ask(new SeekRoom(Guest(mate, "mate", 1), 1, Seeking.Join, room));
-        var no = new Properties { { "cancel_name", "mate" }, { "cancel_playerInfo", Own.ObjectId }, { "callbackMethod", "MatchCancel" } };
-        await mate.Ask(new WriteRoom(Guest(mate, "mate", 1), room, [new(2, place.You, no)]));
-        await device.Until(() => MenuManager.Room?.Name == home && Lobby.Team.CanStart && !Lobby.isMatching);
-        Assert.Empty(Lobby.RoomTalk);
-    });
+        Menu.PlayGame((int)MatchModeType.Matching);
+        Menu.PlayGame((int)MatchModeType.Matching);                                     // a second press opens no second room
+        await device.Until(static () => Menu.Team.CanStart && Menu.Team.Seats[0] != null);
+        return Room!;
+    }
+
+    /// <summary>With a friend in the room of a search: he has found it by asking like everybody.</summary>
+    static async Task<(string Home, string Search, Mate Friend)> Search(Device device)
+    {
+        string home = await Gather(device);
+        var friend = await Mate.Come(device);
+        await friend.Enter(Seeking.Join, home);
+        await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
+        Menu.Team.OnStartMatching();
+        Menu.Team.OnStartMatching();
+        await device.Until(() => Menu.isMatching && Room != null && Room != home);
+        var search = new RoomSearch(6, "C0 = 99", ExpectedUsers: [Own.ObjectId]);
+        Assert.Equal(Room, (await friend.Enter(Seeking.JoinRandomOrCreate, null, new(6), search)).Name);
+        await device.Until(static () => Game.Guide.Room?.PlayerCount == 2);
+        return (home, Room!, friend);
+    }
+
+    static bool Reads(string term) => Menu.MessagesUI!.Rows.Any(row => ((Widget)row).Text.Contains(MenuManager.Localization(term)));
+
+    static readonly Dictionary<string, Func<Device, Task>> roads = new()
+    {
+        ["who searches goes on in the same room when his line is back"] = async device =>
+        {
+            var (_, room, _) = await Search(device);
+            foreach (var cause in new[] { DisconnectCause.ClientTimeout, DisconnectCause.ExceptionOnConnect })
+            {
+                UIMain.Client!.Disconnect(cause);
+                await device.Until(static () => Room == null);
+                Assert.True(Menu is { isMatching: true, PopUp.IsShown: true });
+                await device.Until(() => Room == room);
+            }
+        },
+        ["a server that starts anew ends no search"] = async device =>
+        {
+            string home = await Gather(device);
+            Menu.Team.OnStartMatching();
+            await device.Until(() => Menu.isMatching && Room != null && Room != home);
+            await device.Server.Restart();
+            await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected || Room != null);
+            await device.Until(static () => Room != null);
+            Assert.True(Menu is { isMatching: true, PopUp.IsShown: true });
+        },
+        ["a friend who stops the search ends it for both, and they meet in their room"] = async device =>
+        {
+            var (home, room, friend) = await Search(device);
+            await friend.Leave(room);
+            await device.Until(() => Room == home && !Menu.isMatching && Reads("取消匹配"));
+            Assert.False(Menu.Team.CanStart);                                           // the friend may still come
+            await device.Until(static () => Menu.Team.CanStart);
+        },
+        ["who stops without a line is out at once, and his friends hear of it when it is back"] = async device =>
+        {
+            var (home, room, friend) = await Search(device);
+            device.IsCutOff = true;
+            UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
+            await device.Until(static () => Menu.PopUp is { CanCancel: true } search && search.Content.Contains(MenuManager.Localization(GameLobby.NoLine)));
+            Menu.PopUp.Cancel();
+            Menu.PopUp.Cancel();
+            Assert.Equal((false, false), (Menu.isMatching, Menu.PopUp.IsShown));
+            device.IsCutOff = false;
+            await device.Until(() => Room == home);
+            Assert.Equal([friend.Id], await Mate.See(device, room));
+            Assert.False(Menu.isMatching);                                              // the room that still searched hasn't drawn him in again
+        },
+        ["who goes home without a line stays there, and has left his room when it is back"] = async device =>
+        {
+            string room = await Gather(device);
+            var friend = await Mate.Come(device);
+            await friend.Enter(Seeking.Join, room);
+            device.IsCutOff = true;
+            UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
+            await device.Until(static () => Reads(GameLobby.NoLine));
+            Panel.In(device.Screen.App.Scenes.All[0], "team")!.Close();
+            Assert.True(Menu is { IsAtHome: true, Page: MenuPage.Home });
+            device.IsCutOff = false;
+            await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected && Game.Guide.Here == null);
+            Assert.Equal([friend.Id], await Mate.See(device, room));
+            Assert.True(Menu.IsAtHome);
+        },
+        ["who can't reach his server reads so, and what he calls off doesn't happen later"] = async device =>
+        {
+            await Open(device);
+            device.IsCutOff = true;
+            Menu.PlayGame((int)MatchModeType.Matching);
+            await device.Until(() => device.IsShown("noLineTxt"));
+            device.Tap("goHomeBtn");
+            device.IsCutOff = false;
+            device.Screen.Run(5, .05f);
+            await Task.Delay(200);
+            device.Screen.Run(1, .05f);
+            Assert.Equal((true, true), (Menu.IsAtHome, Game.Guide.Here == null));
+        },
+        ["another scene ends no search"] = async device =>
+        {
+            var (_, room, _) = await Search(device);
+            LayoutVisit.Begin(device.Screen.App);
+            device.Screen.Run(.2f, .05f);
+            Assert.Null(MenuManager.Instance);
+            UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
+            await device.Until(() => Room == room);
+            device.Show(new MainMenu());
+            Assert.True(Menu is { isMatching: true, PopUp.IsShown: true, Page: MenuPage.TeamRoom });
+        },
+        ["somebody new in the room of a duel gets the free side, and the third one watches"] = async device =>
+        {
+            await Open(device);
+            Menu.PlayGame((int)MatchModeType.Solo);
+            await device.Until(static () => Room != null);
+            Mate[] both = [await Mate.Come(device), await Mate.Come(device)];
+            await Task.WhenAll(both.Select(mate => mate.Enter(Seeking.Join, Room)));
+            var wish = new Properties { { InPlayer.WantedSide, 2 }, { InPlayer.Entrance, TeamSelectEntrance.OnJoin }, { InPlayer.Message, "RoomSetTeam" } };
+            await Task.WhenAll(both.Select(mate => mate.Write(Room!, wish, ofHimself: true)));
+            await device.Until(static () => Game.Guide.Room!.Players.Select(static player => player.Properties.Get(InPlayer.Side, -1)).Order().SequenceEqual([0, 1, 2]));
+        },
+        ["two who come in the same moment both get a seat"] = async device =>
+        {
+            string room = await Gather(device);
+            Mate[] both = [await Mate.Come(device), await Mate.Come(device)];
+            await Task.WhenAll(both.Select(mate => mate.Enter(Seeking.Join, room)));
+            await device.Until(static () => Menu.Team.Seats.Select(static seat => seat?.UserId).Distinct().Count(static id => id != null) == 3);
+        },
+        ["strangers don't wait for ever for a team whose friend is away: it looks for another room"] = async device =>
+        {
+            var (_, room, friend) = await Search(device);
+            await friend.Write(room, new() { { InRoom.Elsewhere, [Own.ObjectId, friend.Id] } });
+            await device.Until(() => Room != null && Room != room);
+            Assert.True(Menu.isMatching);
+        },
+        ["his room's choices hold when the one who made them leaves"] = async device =>
+        {
+            await Open(device);
+            var host = await Mate.Come(device);
+            var has = new Properties { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Channel, 0 }, { InRoom.Lock, "0" }, { InRoom.Version, MenuManager.matchVersion }, { InRoom.HasBegun, false }, { InRoom.HasBots, true } };
+            await host.Enter(Seeking.Create, "open", new(10) { Properties = has, LobbyProperties = InRoom.ShownInList });
+            Menu.PlayGame((int)MatchModeType.CreateRoom);
+            await device.Until(static () => Menu.IsInLobby);
+            Menu.OnQuicklyJoinRoomClick();
+            await device.Until(static () => Room == "open");
+            await host.Leave("open");
+            await device.Until(static () => MenuManager.IsMaster);
+            Menu.ChangeFillAiState();
+            await device.Until(static () => !MenuManager.Room!.Properties.Get(InRoom.HasBots, true));
+            Menu.Leave();
+            await device.Until(static () => Menu is { IsInLobby: true, Page: MenuPage.RoomList });
+        },
+        ["a search can be called off before there is a room"] = async device =>
+        {
+            await Open(device);
+            Menu.AIMatchPlay();
+            await device.Until(static () => Menu.PopUp.IsShown);
+            Menu.PopUp.Cancel();
+            Assert.False(Menu.PopUp.IsShown);
+            await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected);
+            Assert.True(Menu.IsAtHome);
+        },
+        ["who has to wait can't search before his record says so"] = async device =>
+        {
+            await TapDataStorage.Instance.SetSuspensionForm(DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600, 1);
+            TapDataStorage.Instance.ClearMemoryData();
+            var late = new TaskCompletionSource();
+            device.Delay = asked => asked.Body.GetRawText().Contains("SuspensionForm") ? late.Task : Task.CompletedTask;
+            await Open(device);
+            Menu.PlayGame((int)MatchModeType.Matching);
+            late.SetResult();
+            await device.Until(() => device.IsShown("suspension"));
+            Assert.True(Menu.IsAtHome);
+        }
+    };
+
+    public static TheoryData<string> Roads => [.. roads.Keys];
+
+    [Theory]
+    [MemberData(nameof(Roads))]
+    public void On_the_road(string what) => Device.Play(roads[what]);
 
     /// <summary>He has opened a room that a newcomer's search finds, and does nothing more.</summary>
     [Fact]
     public void An_idle_master_keeps_nobody_from_his_match() => Device.Play(async device =>
     {
         await Open(device, level: 1);
-        var (idler, _) = await device.Server.Enter();
+        var idler = await Mate.Come(device);
         var search = new RoomSearch(6, RoomFilters.Of(new(MatchModeType.Matching, 1, IsTeam: false, IsTrio: false, 1)));
         var has = new Properties { { InRoom.Mode, MatchModeType.Matching }, { InRoom.Version, MenuManager.matchVersion }, { InRoom.HasBegun, false }, { InRoom.Level, 1 }, { InRoom.Openness, 0 }, { InRoom.Teams, 0 }, { InRoom.IsForTrios, "false" } };
-        string trap = (await idler.Ask(new SeekRoom(Guest(idler, "idler", 1), 1, Seeking.JoinRandomOrCreate, null, search, new(6) { Properties = has, LobbyProperties = InRoom.SearchedBy }))).Name;
-        Lobby.PlayGame((int)MatchModeType.Matching);
-        await device.Until(static () => Lobby.Team.CanStart);
-        Lobby.Team.OnStartMatching();
+        string trap = (await idler.Enter(Seeking.JoinRandomOrCreate, null, new(6) { Properties = has, LobbyProperties = InRoom.SearchedBy }, search)).Name;
+        Menu.PlayGame((int)MatchModeType.Matching);
+        await device.Until(static () => Menu.Team.CanStart);
+        Menu.Team.OnStartMatching();
         await device.Until(() => MenuManager.Room?.Name == trap);
         await device.Until(static () => MenuManager.Room!.Properties.Get(InRoom.HasBegun));
     });
@@ -74,176 +274,65 @@ public sealed class RoomRoadTests
     {
         Own.totalField = 0;
         device.Show(new MainMenu());
-        Lobby.PlayGame((int)mode);
+        Menu.PlayGame((int)mode);
         if (mode == MatchModeType.CreateRoom)
         {
-            await device.Until(() => Lobby.IsInLobby);
-            Lobby.OnQuicklyJoinRoomClick();
+            await device.Until(static () => Menu.IsInLobby);
+            Menu.OnQuicklyJoinRoomClick();
         }
-        await device.Until(() => MenuManager.Room != null);
+        await device.Until(static () => MenuManager.Room != null);
         Assert.True(MenuManager.Room!.IsVisible);
     });
 
-    [Fact]
-    public void A_search_outlives_a_broken_connection_and_ends_when_its_room_has_gone() => Device.Play(async device =>
-    {
-        await Open(device);
-        Lobby.AIMatchPlay();
-        await device.Until(static () => Lobby.PopUp.IsShown);
-        UIMain.Client!.Disconnect(DisconnectCause.ExceptionOnConnect);                 // the server wasn't there yet
-        await device.Until(static () => Lobby.isMatching && MenuManager.Room != null);
-        Lobby.Memory.Room = "gone";
-        Lobby.Connect(reconnect: true);
-        await device.Until(static () => !Lobby.isMatching && !Lobby.PopUp.IsShown);
-
-        Lobby.PlayGame((int)MatchModeType.Matching);
-        await device.Until(static () => Lobby.Team.CanStart);
-        Lobby.Team.OnStartMatching();
-        await device.Until(static () => Lobby.isMatching && MenuManager.Room == null);
-        Lobby.Team.OnMatchCancel();                                                    // nobody is there to hear it
-        UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
-        await device.Until(static () => MenuManager.Room != null);
-        Assert.Equal((true, true, false), (Lobby.isMatching, Lobby.PopUp.IsShown, MenuManager.Room!.Properties.Has("ROOM-TYPE")));
-    });
-
-    [Fact]
-    public void A_quick_press_leads_into_a_room_that_somebody_has_opened_and_his_choice_holds_when_he_leaves() => Device.Play(async device =>
-    {
-        await Open(device);
-        var (host, _) = await device.Server.Enter();
-        var guest = Guest(host, "host", 1);
-        var room = new Properties { { "C0", (int)MatchModeType.CreateRoom }, { "C1", 0 }, { "C2", "0" }, { "C3", MenuManager.matchVersion }, { "C4", 0 }, { "fillai", 1 } };
-        await host.Ask(new SeekRoom(guest, 1, Seeking.Create, "open", null, new(10) { Properties = room, LobbyProperties = ["C0", "C1", "C2", "C3", "C4"] }));
-        Lobby.PlayGame((int)MatchModeType.CreateRoom);
-        await device.Until(static () => Lobby.IsInLobby);
-        Lobby.OnQuicklyJoinRoomClick();
-        await device.Until(static () => MenuManager.Room?.Name == "open");
-        await host.Ask(new LeaveRoom(guest, "open", ComesBack: false));
-        await device.Until(static () => MenuManager.IsMaster);
-        Lobby.ChangeFillAiState();
-        await device.Until(static () => MenuManager.Room!.Properties.Int("fillai") == 0);
-    });
-
-    [Theory]
-    [InlineData(MatchModeType.Matching, MenuPage.TeamRoom, "team")]
-    [InlineData(MatchModeType.CreateRoom, MenuPage.RoomList, "rooms")]
-    [InlineData(MatchModeType.Solo, MenuPage.Room, "room")]
-    public void Who_goes_home_while_the_line_is_broken_stays_there(MatchModeType mode, MenuPage page, string table) => Device.Play(async device =>
-    {
-        await Open(device);
-        Lobby.PlayGame((int)mode);
-        await device.Until(() => Lobby.Page == page && Panel.In(device.Screen.App.Scenes.All[0], table) is { IsOpen: true });
-        UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
-        await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected);
-        Panel.In(device.Screen.App.Scenes.All[0], table)!.Close();
-        Lobby.Recover();                                                               // as it does by itself after a second
-        Assert.Equal((MenuPage.Home, RoomClientState.Disconnected, ""), (Lobby.Page, UIMain.Client!.State, Lobby.Memory.Room));
-    });
-
-    [Fact]
-    public void A_search_can_be_called_off_before_there_is_a_room() => Device.Play(async device =>
-    {
-        await Open(device);
-        Lobby.AIMatchPlay();
-        await device.Until(static () => Lobby.PopUp.IsShown);
-        Lobby.PopUp.Cancel!();
-        Assert.False(Lobby.PopUp.IsShown);
-        await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected);
-        Assert.Equal((false, MenuPage.Home), (Lobby.isMatching, Lobby.Page));
-    });
-
-    [Fact]
-    public void Who_has_to_wait_cannot_search_before_his_record_says_so() => Device.Play(async device =>
-    {
-        await TapDataStorage.Instance.SetSuspensionForm(DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600, 1);
-        TapDataStorage.Instance.ClearMemoryData();
-        var late = new TaskCompletionSource();
-        device.Delay = asked => asked.Body.GetRawText().Contains("SuspensionForm") ? late.Task : Task.CompletedTask;
-        await Open(device);
-        Lobby.PlayGame((int)MatchModeType.Matching);
-        late.SetResult();
-        await device.Until(() => device.IsShown("suspension"));
-        Assert.Null(UIMain.Client);
-    });
-
-    /// <summary>Somebody else has opened a room. This player is called there, or remembers that he was in it.</summary>
+    /// <summary>Somebody else has opened a room, and this player is called there.</summary>
     [Fact]
     public void A_room_that_has_gone_on_without_a_player_tells_him_so() => Device.Play(async device =>
     {
         await Open(device);
-        var (host, other) = await device.Server.Enter();
+        var host = await Mate.Come(device);
         string me = Own.ObjectId;
-        var cases = new (Properties Room, bool IsBack, string? Toast, Func<bool> Then)[]
+        var cases = new (Properties? Room, string? Reads, Func<bool> Then)[]
         {
-            (new(), false, null, () => Lobby.Page == MenuPage.TeamRoom && MenuManager.Room!.PlayerCount == 2 && Array.TrueForAll(Lobby.Team.Seats, static seat => seat?.IsBack != false)),
-            (new() { { "IsStartMatching", true }, { "matchAllPlayerInfo", other.Id } }, false, "该房间已开始匹配", IsHome),
-            (new() { { "kickPlayers", $"{other.Id}&{me}" } }, false, "由于您游戏未准备，已被踢出该房间", IsHome),
-            (new() { { "C4", 1 } }, false, "该房间已开始游戏", IsHome),
-            (new() { { "C4", 1 }, { "GAME_START_TIME", 1L } }, true, "你回来时，这场对局已经结束了", IsHome),
-            (new() { { "matchAllPlayerInfo", other.Id } }, true, null, IsHome),
-            (new() { { "matchAllPlayerInfo", $"{other.Id}&{me}" }, { "C0", 6 } }, true, null, () => Lobby is { isMatching: true, modeType: MatchModeType.LadderMatching, PopUp.IsShown: true }),
-            (new() { { "matchAllPlayerInfo", $"{other.Id}&{me}" }, { "ROOM-TYPE", "TeamRoom" } }, true, null, () => Lobby.Page == MenuPage.TeamRoom && !Lobby.isMatching),
-            (new() { { "matchAllPlayerInfo", $"{other.Id}&{me}" }, { "ROOM-TYPE", "TeamRoom" }, { "IsStartMatching", true } }, true, null, () => Lobby.isMatching && Lobby.Team.IsTeamMatching)
+            (new(), null, static () => Menu.Page == MenuPage.TeamRoom && MenuManager.Room!.PlayerCount == 2),
+            (new() { { InRoom.IsSearching, true }, { InRoom.LineUp, [host.Id] } }, "该房间已开始匹配", IsHome),
+            (new() { { InRoom.SentOut, [host.Id, me] } }, "由于您游戏未准备，已被踢出该房间", IsHome),
+            (new() { { InRoom.HasBegun, true } }, "该房间已开始游戏", IsHome),
+            (null, "该房间已解散", IsHome)
         };
-        Lobby.Team.previousMatchAllPlayerInfos.Add("he comes to another room");
         for (int i = 0; i < cases.Length; i++)
         {
-            var (room, isBack, toast, then) = cases[i];
-            var guest = Guest(host, "host", i + 1);
-            if (!room.Has("C0")) room["C0"] = 0;
-            await host.Ask(new SeekRoom(guest, 1, Seeking.Create, "room" + i, null, new(3) { Properties = room }));
-            if (room.Has("GAME_START_TIME")) await PlayOut(host, new(guest, "room" + i));
-            if (isBack)
-            {
-                Lobby.Memory.Room = "room" + i;
-                Lobby.Connect(reconnect: true);
-            }
-            else Lobby.Follow("room" + i, MatchModeType.Matching);
-            bool isTold = toast == null;
-            await device.Until(() => (isTold |= Lobby.MessagesUI!.Rows.Any(row => ((Widget)row).Text == MenuManager.Localization(toast!))) && then());
-            Lobby.PopUp.Hide();
-            Lobby.isMatching = false;
-            Lobby.GameEndDisconnect();
+            var (room, words, then) = cases[i];
+            if (room != null) await host.Enter(Seeking.Create, "room" + i, new(3) { Properties = room });
+            Menu.Follow("room" + i, MatchModeType.Matching);
+            bool isTold = words == null;
+            await device.Until(() => (isTold |= Reads(words!)) && then());
+            Game.GoHome();
             await device.Until(IsHome);
+            if (room != null) await host.Leave("room" + i);
         }
 
-        // All have left, and bots play the rest.
-        static async Task PlayOut(Connection who, EnterMatch match)
-        {
-            using (var link = await NetworkLink.Enter(who, match, new MatchRules()))
-                for (; link.Log.Count == 0; await Task.Delay(5))
-                {
-                    link.Update(0);
-                    link.Flush();
-                }
-            while (true)
-                try
-                {
-                    await who.Ask(match);
-                    await Task.Delay(100);
-                }
-                catch (CloudException over) when (over.Code == Refused.NotFound) { return; }
-        }
-
-        static bool IsHome() => MenuManager.Room == null && Lobby.Page == MenuPage.Home && UIMain.Client is { State: RoomClientState.Disconnected };
+        static bool IsHome() => Menu.IsAtHome && Game.Guide.Here == null;
     });
 
-    /// <summary>A server may go down between the room's start and the first player's way into the match.</summary>
+    /// <summary>A server may go down between the room's start and the first player's way into the match; and he may close his game.</summary>
     [Fact]
-    public void A_match_that_nobody_has_entered_begins_for_who_comes_back_and_keeps_its_room() => Device.Play(async device =>
+    public void A_match_waits_for_who_has_closed_his_game_and_its_room_for_his_line() => Device.Play(async device =>
     {
         await Open(device);
-        var (host, _) = await device.Server.Enter();
-        await host.Ask(new SeekRoom(Guest(host, "host", 1), 1, Seeking.Create, "begun", null, new(3) { Properties = new() { { "C0", 0 }, { "C4", 1 }, { "GAME_START_TIME", 0L } } }));
-        Lobby.Memory.Room = "begun";
-        device.Loses = "\"Language\"";                                                   // and he asks again
-        _ = device.Enter();                                                            // the game starts anew
-        device.Show(new MainMenu());
-        Lobby.AIMatchPlay();                                                           // he forgets where he was
+        device.Loses = "room/";                                                        // and he asks again
+        Menu.AIMatchPlay();
         await device.Until(static () => RunningMatches.Current != null);
-        Assert.Equal(MatchModeType.Matching, Lobby.modeType);
+        string room = Room!;
         UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
-        await device.Until(static () => MenuManager.Room != null);
-        Assert.Equal("begun", Lobby.Memory.Room);
+        await device.Until(() => Room == room);
+        var preferences = device.Screen.App.Preferences;
+        device.Show(new MainMenu());                                                   // whatever takes the match from the screen says no farewell
+        Game.Close();                                                                  // as when somebody else signs in
+        Assert.NotNull(Guide.Recall(preferences));
+        device.Show(new MainMenu());
+        await device.Until(() => RunningMatches.Current != null && Room == room);
+        GameManager.Leave(device.Screen.App);
+        await device.Until(static () => Menu.IsAtHome && Game.Guide.Here == null);
+        Assert.Null(Guide.Recall(preferences));
     });
 }

@@ -88,17 +88,17 @@ public sealed class SearchTests
         }
     }
 
-    [Theory]
-    [InlineData(true, "结算中", true)]
-    [InlineData(true, null, false)]
-    [InlineData(false, "结算中", false)]          // he has closed the game where he was
-    public void A_team_waits_for_friends_who_may_still_come(bool isOnline, string? status, bool waits)
+    /// <summary>Friends or not: who is still where they played, or on his way from there, may still come.</summary>
+    [Fact]
+    public void A_team_waits_for_those_who_may_still_come()
     {
-        var team = new TeamRoom(new MenuManager());
-        UserManager.Instance.friendInfos.Add(new(new("ben", "Ben", "", "", "", false), isOnline, status == null ? [] : new() { ["status"] = status }));
-        team.previousMatchAllPlayerInfos.AddRange(["ben", "no friend"]);
-        team.ForgetLate();
-        Assert.Equal(waits ? ["ben", "no friend"] : ["no friend"], team.previousMatchAllPlayerInfos);
+        var team = GameLobby.Instance.Team;
+        team.ComeFrom("match", ["ben", "a friend of his", "lily"], late: ["lily"]);
+        FoundPlayer ben = new("ben", true, "match"), gone = new("a friend of his", true, "");
+        team.Found([ben, gone]);
+        Assert.Equal(["ben", "a friend of his"], team.previousMatchAllPlayerInfos);
+        for (int i = 0; i < 5; i++) team.Found([ben, gone]);
+        Assert.Equal(["ben"], team.previousMatchAllPlayerInfos);
     }
 
     [Theory]
@@ -109,6 +109,6 @@ public sealed class SearchTests
     {
         using var match = new TestMatch();
         int hero = match.Frame.GetPlayerData(0)!.HeroIndex;
-        Assert.Equal(isTaken, LobbySystem.IsTaken(match.Frame, MenuManager.SlotOf(match.Frame, id, name), team: 0, hero));
+        Assert.Equal(isTaken, LobbySystem.IsTaken(match.Frame, RoomMessages.SlotOf(match.Frame, id, name), team: 0, hero));
     }
 }

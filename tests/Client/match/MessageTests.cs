@@ -1,3 +1,4 @@
+using Velmora.Client.Lobby;
 using Velmora.Client.Match;
 using Velmora.Screen.Storage;
 using Velmora.Sim;
@@ -116,14 +117,17 @@ public sealed class MessageTests : IDisposable
     }
 
     [Theory]
-    [InlineData(false, 1)]
-    [InlineData(true, 2)]
-    public void Newcomers_hear_their_own_team_only_when_they_came_with_it(bool isTeamMatching, int lines)
+    [InlineData(MatchModeType.Matching, false, 1)]
+    [InlineData(MatchModeType.Matching, true, 2)]
+    [InlineData(MatchModeType.CreateRoom, false, 2)]
+    public void Newcomers_hear_whom_they_came_with_and_not_strangers_in_their_team(MatchModeType mode, bool isTeam, int lines)
     {
         Start();
         UserManager.Instance.isRookie = true;
-        var lobby = match.Scene.Root.Attach(new MenuManager());
-        lobby.Team = new(lobby) { IsTeamMatching = isTeamMatching };
+        match.Scene.Root.Attach(new MenuManager());
+        var lobby = GameLobby.Instance;
+        lobby.Take(new Goes(mode == MatchModeType.CreateRoom ? new LobbyState.Own(mode) : new LobbyState.Search(mode, new("room", isTeam ? ["me", "mate"] : ["me"], "me"), 1)));
+        lobby.Take(new Begins(0));
         var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
         foreach (var (speaker, scope) in new[] { (mate, InputMessageTeamType.Same), (match.Foe, InputMessageTeamType.All) })
         {

@@ -1,0 +1,290 @@
+using Velmora.Client.Core;
+using Velmora.Running;
+using Velmora.Screen.Text;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>
+/// A running game's lobby: what its player is about, and what his rooms say. It lives as long as the game, whichever scene is
+/// shown; screens look at it through <see cref="MenuManager"/>.
+/// </summary>
+public sealed class GameLobby : IRoomListener
+{
+    const float KeptEvery = 10;
+    public const string NoLine = "连不上服务器，正在重试";
+
+    static readonly Own<GameLobby> own = new(static () => new());
+
+    public static GameLobby Instance => own.Value;
+
+    readonly Action step;
+    bool isNews;
+    float kept;
+
+    GameLobby()
+    {
+        (Guide, Team, Rooms, Talk, Into, Gates) = (new(() => State, this, Seek, why => Take(new IsOff(why))), new(this), new(this), new(this), new(this), new(this));
+        step = () => Step(App!.FrameTime);
+    }
+
+    static UserManager Player => UserManager.Instance;
+    static string Me => Player.ObjectId;
+
+    public LobbyState State { get; private set; } = new LobbyState.Home();
+
+    public App? App { get; private set; }
+    public Guide Guide { get; }
+    public TeamRoom Team { get; }
+    public OwnRooms Rooms { get; }
+    public RoomMessages Talk { get; }
+    public IntoMatch Into { get; }
+    public Gates Gates { get; }
+
+    /// <summary>What he plays, or did last.</summary>
+    public MatchModeType Mode { get; private set; }
+
+    /// <summary>0 and 1 play against each other, 2 watches.</summary>
+    public int Side => State switch
+    {
+        LobbyState.Match match => match.Side,
+        LobbyState.Own when Guide.Room != null => UIMain.Client!.LocalPlayer.Properties.Get(InPlayer.Side, MenuManager.ObserverTeamId),
+        _ => 0
+    };
+
+    /// <summary>Null while nothing is searched.</summary>
+    public SearchRoom? Search { get; private set; }
+
+    /// <summary>How many players are about.</summary>
+    public int Crowd { get; private set; }
+
+    /// <summary>Something has changed that screens show.</summary>
+    public event Action? Changed;
+
+    /// <summary>What nobody could read yet, because no menu was open.</summary>
+    readonly Queue<string> unread = [];
+
+    /// <summary>From now on time passes here. Whoever was somewhere when his game ended goes on there.</summary>
+    public void Open(App app)
+    {
+        if (App != app) App?.Calls.Cancel(this);
+        App = app;
+        if (!app.Calls.IsWaiting(this, step)) app.Calls.Every(this, 0, step);
+        if (State is not LobbyState.Match || RunningMatches.Current != null) return;
+        Into.Again();
+        isNews = true;
+    }
+
+    /// <summary>The account is known.</summary>
+    public void Recall()
+    {
+        if (State is not LobbyState.Home || Guide.Here != null || Guide.Recall(App!.Preferences) is not var (state, here)) return;
+        Guide.Here = here;
+        if (state is LobbyState.Match) Into.Again();
+        Enter(state);
+    }
+
+    /// <summary>Nobody is signed in any more. What the device remembers waits for him.</summary>
+    public void Close()
+    {
+        UIMain.Client?.Close();
+        UIMain.Client = null;
+        (State, Search, Guide.Here) = (new LobbyState.Home(), null, null);
+        Team.Forget();
+    }
+
+    void Step(float time)
+    {
+        bool wasCutOff = Guide.IsCutOff;
+        Guide.Step(time);
+        if (Guide.Room is { } room)
+        {
+            if (isNews) Hear(room);
+            Search?.Update(room, time);
+        }
+        else Search?.Pass(time);
+        if (wasCutOff != Guide.IsCutOff)
+        {
+            if (!wasCutOff && Guide.HasArrived && State is LobbyState.Team or LobbyState.Own or LobbyState.List) Say(NoLine);
+            Tell();
+        }
+        if (Player.SuspensionTime > 0) Player.SuspensionTime -= time;
+        if ((kept -= time) < 0) Keep();
+    }
+
+    /// <summary>What it says now: whatever was said while he was away is in it.</summary>
+    void Hear(Online.Room room)
+    {
+        isNews = false;
+        switch (State)
+        {
+            case LobbyState.Team team: Team.Hear(room, team); break;
+            case LobbyState.Search search: Search!.Hear(room, search); break;
+            case LobbyState.Own: Rooms.Hear(room); break;
+            case LobbyState.Match match: Into.Enter(room, match); break;
+        }
+        Tell();
+    }
+
+    public void Take(LobbyEvent happened)
+    {
+        var next = State.After(happened, Me);
+        if (ReferenceEquals(next, State)) return;
+        if (happened is Begins) Into.ComesBack = false;
+        if (happened is IsOff { Why: var why }) Say(why);
+        else if (next is LobbyState.Home { Why: var reason }) Say(reason);
+        Enter(next);
+    }
+
+    void Enter(LobbyState next)
+    {
+        var before = State;
+        State = next;
+        Mode = next switch
+        {
+            LobbyState.Team team => team.Mode, LobbyState.Search looks => looks.Mode, LobbyState.Match match => match.Mode, LobbyState.Own room => room.Mode,
+            LobbyState.List => MatchModeType.CreateRoom, _ => Mode
+        };
+        Log.Message($"Lobby: {before.GetType().Name} -> {next}");
+        isNews = true;
+        if (before is LobbyState.Search { Party: { } party } && next is LobbyState.Team) Team.ComeFrom(Guide.Here?.Room ?? "", party.All, []);
+        if (next is LobbyState.Search search) Search = new(this, search, waited: before is LobbyState.Search ? Search!.Waited : 0);
+        else if (next is not LobbyState.Match) Search = null;
+        if (next is LobbyState.Team && before is not LobbyState.Team) Team.Open();
+        if (next is LobbyState.Search && before is not LobbyState.Search) GUISoundManager.Instance?.PlayEnterMatchingStageSound();
+        if (next is LobbyState.Home or LobbyState.List || next is LobbyState.Own && before is not LobbyState.Own) Talk.Lines.Clear();
+        ShowStatus(next);
+        Keep();
+        Tell();
+    }
+
+    /// <summary>What friends read of him.</summary>
+    static void ShowStatus(LobbyState state)
+    {
+        string? status = state switch
+        {
+            LobbyState.Team => "房间中",
+            LobbyState.Search => "匹配中",
+            LobbyState.Match match => (match.Mode == MatchModeType.Qualifying ? "匹配&" : "排位&") + DateTimeUtil.GetSecondsTimestamp(),
+            _ => null
+        };
+        _ = status == null ? TapFriendsAPI.Instance.ClearRichPresence("status") : TapFriendsAPI.Instance.SetRichPresence("status", status);
+    }
+
+    void Keep()
+    {
+        kept = KeptEvery;
+        if (App != null) Guide.Keep(App.Preferences);
+    }
+
+    /// <summary>All who show something of the lobby look again.</summary>
+    public void Tell() => Changed?.Invoke();
+
+    /// <summary>He reads it as soon as there is a menu.</summary>
+    public void Say(string term)
+    {
+        if (term != "") SayRaw(MenuManager.Localization(term));
+    }
+
+    public void SayRaw(string text)
+    {
+        unread.Enqueue(text);
+        ReadTo(MenuManager.Instance?.MessagesUI);
+    }
+
+    public void ReadTo(MessagesUI? messages)
+    {
+        while (messages != null && unread.TryDequeue(out var text)) messages.AddMessageRaw(text, "", MessageLevel.None);
+    }
+
+    /// <summary>For the first time, or anew because the room is no more.</summary>
+    void Seek(RoomClient client)
+    {
+        switch (State)
+        {
+            case LobbyState.Team { IsGuest: true } team: client.JoinRoom(team.Room); break;
+            case LobbyState.Team team: client.JoinOrCreateRoom(team.Room, TeamRoom.Options(team.Mode)); break;
+            case LobbyState.Own room: OwnRooms.Seek(client, room); break;
+            case LobbyState.Search search: Search!.Seek(client, search); break;
+            case LobbyState.Match match: Take(new IsOff("你回来时，这场对局已经结束了")); break;
+        }
+    }
+
+    /// <summary>He sees his match, and has no seat in it.</summary>
+    public void Watch()
+    {
+        if (State is LobbyState.Match { Side: not MenuManager.ObserverTeamId } match) Enter(match with { Side = MenuManager.ObserverTeamId });
+    }
+
+    /// <summary>Out of a match, by the player's own wish or because it is over.</summary>
+    /// <param name="back">null: home</param>
+    public void Leave(WayBack? back)
+    {
+        if (State is not LobbyState.Match match) return;
+        foreach (string late in back?.Late ?? [])
+            if (TapFriendsAPI.Instance.GetFriendInfo(late) is { } friend) SayRaw(string.Format(MenuManager.Localization("{0}没有及时准备"), RichText.Plain(friend.User.Nickname)));
+        string room = Guide.Here?.Room ?? "";
+        if (back == null) Take(new IsOver(new LobbyState.Home()));
+        else if (back.SearchesAgain) Take(new IsOver(new LobbyState.Search(match.Mode, match.Party, DateTimeUtil.GetTimestamp())));
+        else if (back.TeamRoom == "") Take(new IsOver(new LobbyState.Home("返回房间失败")));
+        else
+        {
+            Take(new IsOver(new LobbyState.Team(back.Mode, back.TeamRoom, Ended: match.Number)));
+            Team.ComeFrom(room, back.LineUp, back.Late);
+        }
+    }
+
+    /// <summary>From wherever he is on his way to. His friends hear of it as soon as there is a line.</summary>
+    public void GoHome()
+    {
+        if (State is LobbyState.Match) Leave(null);
+        while (State is not (LobbyState.Home or LobbyState.Match)) Take(new Leaves());
+    }
+
+    string Asked => Guide.Here?.Room ?? State switch { LobbyState.Team team => team.Room, LobbyState.Own room => room.Room, _ => "" };
+
+    // ---- what comes from the server
+
+    void IRoomListener.OnJoinedRoom()
+    {
+        Guide.Entered(UIMain.Client!.CurrentRoom!.Name);
+        isNews = true;
+        if (Guide.Room is { } room)
+            switch (State)
+            {
+                case LobbyState.Team: TeamRoom.Greet(); break;
+                case LobbyState.Own: OwnRooms.Greet(room); break;
+                case LobbyState.Search search: SearchRoom.Greet(search); break;
+            }
+        Keep();
+    }
+
+    void IRoomListener.OnLeftRoom() => Guide.Left();
+    void IRoomListener.OnDisconnected(DisconnectCause cause) => Guide.Lost(cause);
+    void IRoomListener.OnJoinRoomFailed(JoinFailure code, string message) => Guide.Refused(code, Asked);
+    void IRoomListener.OnJoinRandomFailed(int code, string message) => Guide.Refused((JoinFailure)code, "");
+    void IRoomListener.OnCreateRoomFailed(int code, string message) => Guide.Refused((JoinFailure)code, "");
+
+    void IRoomListener.OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) => Crowd = lobbies.Sum(static lobby => lobby.PlayerCount);
+    void IRoomListener.OnFriendListUpdate(IReadOnlyList<FoundPlayer> players) => Team.Found(players);
+    void IRoomListener.OnJoinedLobby() => Rooms.Forget();
+    void IRoomListener.OnLeftLobby() => Rooms.Forget();
+    void IRoomListener.OnRoomListUpdate(IReadOnlyList<RoomEntry> rooms) => Rooms.See(rooms);
+
+    void IRoomListener.OnPlayerEnteredRoom(RoomPlayer player) => isNews = true;
+    void IRoomListener.OnMasterClientSwitched(RoomPlayer master) => isNews = true;
+    void IRoomListener.OnRoomPropertiesUpdate(Properties changed) => isNews = true;
+
+    void IRoomListener.OnPlayerLeftRoom(RoomPlayer player)
+    {
+        isNews = true;
+        if (Guide.Room is { } room && State is LobbyState.Search && !player.IsInactive) SearchRoom.KeepBooks(room, player);
+    }
+
+    void IRoomListener.OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed)
+    {
+        isNews = true;
+        if (Guide.Room != null) Talk.Hear(player, changed);
+    }
+}

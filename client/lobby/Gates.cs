@@ -1,0 +1,72 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>Who may play what, and what a room is made like for it.</summary>
+public sealed class Gates(GameLobby lobby)
+{
+    const int LadderHeroes = 6, LadderCash = 100;
+
+    static UserManager Player => UserManager.Instance;
+
+    public static Channel Channel => Channel.Online;
+
+    /// <summary>Has hardly played yet: strangers don't meet him.</summary>
+    public static bool IsNew => !Player.isCompletedNoviceGuidance || Player.totalField < 3;
+
+    /// <summary>From 1 to 4, see <see cref="MatchLevel"/>. Duels and the ladder know no levels.</summary>
+    public static int Level(MatchModeType mode) => mode is MatchModeType.Solo or MatchModeType.LadderMatching ? MatchLevel.Highest : Player.matchData.GetValueOrDefault("level", 2);
+
+    /// <summary>He is suspended, and for how many seconds.</summary>
+    public event Action<float>? Suspended;
+
+    public bool IsSuspended()
+    {
+        if (Player.SuspensionTime <= 0) return false;
+        Suspended?.Invoke(Player.SuspensionTime);
+        return true;
+    }
+
+    /// <summary>Says why not.</summary>
+    public bool Admits(MatchModeType mode)
+    {
+        var row = MatchMode.Of(mode);
+        if (mode != MatchModeType.LadderMatching) return row.Foes != Foes.Strangers || !IsSuspended() && HasCredit(mode, row.Credit);
+        int missing = LadderHeroes - Player.unlockHero.Values.Count(static unlocked => unlocked);
+        if (missing > 0) lobby.SayRaw(string.Format(MenuManager.Localization("还需要解锁{0}个新英雄开启天梯赛"), missing));
+        else if (Player.Cash < LadderCash) lobby.Say("现金不足，无法进行天梯赛");
+        else return HasCredit(mode, row.Credit) && !IsSuspended();
+        return false;
+    }
+
+    bool HasCredit(MatchModeType mode, int least)
+    {
+        if (Player.CreditScore >= least) return true;
+        lobby.Say(Refusal(mode));
+        return false;
+    }
+
+    public static string Refusal(MatchModeType mode) => mode switch
+    {
+        MatchModeType.Qualifying => "信誉分小于80分，无法进行排位赛",
+        MatchModeType.LadderMatching => "信誉分小于95分，无法进行天梯赛",
+        _ => "信誉分小于60分，无法进行匹配"
+    };
+
+    /// <summary>Where a mode begins.</summary>
+    public static LobbyState Of(MatchModeType mode) => mode switch
+    {
+        MatchModeType.CreateRoom => new LobbyState.List(),
+        MatchModeType.Solo => new LobbyState.Own(mode, Number: DateTimeUtil.GetTimestamp()),
+        _ when MatchMode.Of(mode).HasTeamRoom => new LobbyState.Team(mode, (Player.ShortId.Length > 0 ? Player.ShortId : Player.UserName) + DateTimeUtil.GetSecondsTimestamp()),
+        _ => new LobbyState.Search(mode, null, DateTimeUtil.GetTimestamp())
+    };
+
+    /// <param name="key">six digits; "0": anybody may enter</param>
+    public static Properties NewRoom(MatchModeType mode, string key) => new()
+    {
+        { InRoom.Mode, mode }, { InRoom.Channel, (int)Channel }, { InRoom.Title, Player.UserName }, { InRoom.Lock, key }, { InRoom.Version, MenuManager.matchVersion },
+        { InRoom.Begun, 0L }, { InRoom.HasBegun, false }
+    };
+}

@@ -1,0 +1,95 @@
+using Velmora.Client.Core;
+using Velmora.Client.Match;
+using Velmora.Running;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>Out of a room that has begun, into its match.</summary>
+public sealed class IntoMatch(GameLobby lobby)
+{
+    const int MostRecent = 10, MostKnocks = 4;
+    public const float CatchUpTime = 5;
+
+    static readonly Own<Action<App, Session>> open = new(static () => static (app, session) => app.Scenes.Add(new GameScene(session)));
+
+    /// <summary>Shows a match that has begun, over the menu. Players without a window do it their own way.</summary>
+    public static Action<App, Session> Open { get => open.Value; set => open.Value = value; }
+
+    string entered = "";
+
+    static UserManager Player => UserManager.Instance;
+
+    /// <summary>What the running match knows of this player; null before there is one.</summary>
+    public PlayerRecords? Records { get; private set; }
+
+    /// <summary>He was in this match before: at first it hurries through all that he has seen.</summary>
+    public bool ComesBack { get; set; }
+
+    /// <summary>The match was taken from the screen, and he still belongs there.</summary>
+    public void Again() => (entered, ComesBack) = ("", true);
+
+    public void Enter(Online.Room room, LobbyState.Match match)
+    {
+        if (entered == match.Where) return;
+        entered = match.Where;
+        Publisher.ShowFloatingWindow(false);
+        // The server may have gone down before anybody was in the match: then it begins now.
+        bool wasIn = ComesBack &= room.Properties.Get(InRoom.Begun) > 0;
+        if (!wasIn) room.SetProperties(new() { { InRoom.Begun, DateTimeUtil.GetTimestamp() } });
+        // Who goes his own way without the first lesson doesn't wait for the teacher at home, either.
+        if (MatchMode.Of(match.Mode).HasTeamRoom || !Player.isCompletedNoviceGuidanceGame) Player.isCompletedNoviceGuidance = true;
+        lobby.Search?.Report(room, "开始游戏");
+        _ = Cloud.Alone(() => Enter(room, match, wasIn));
+    }
+
+    async Task Enter(Online.Room room, LobbyState.Match match, bool wasIn)
+    {
+        bool watches = match.Side == MenuManager.ObserverTeamId;
+        var (app, guest) = (lobby.App!, UIMain.Client!.Guest!);
+        try
+        {
+            var session = MatchMode.Of(match.Mode).Seats == 1 ? LocalMatch.Practise(match.Mode, Player.totalField, app.Texts.Language)
+                : await Knock(match, () => ServerMatch.Open(UIMain.Client?.Guest ?? guest, room.Name, app.Texts.Language, watches));
+            if (lobby.State != match)
+            {
+                session.Dispose();
+                return;
+            }
+            // He may be in another corner of the menu, or see an old match.
+            if (MenuManager.Instance == null) app.Scenes.Load(GameScene.Next());
+            Records = new(session, app.Preferences);
+            if (session.LocalSlots.Count == 0) lobby.Watch();          // perhaps both sides were full
+            // Whoever comes back has said it before: the match knows him as soon as it has caught up.
+            if (session.LocalSlots.Count > 0) app.Calls.After(session, wasIn ? CatchUpTime : 0, Records.SendFirst);
+            Open(app, session);
+            MenuManager.Instance?.Cover();
+            _ = Cloud.Alone(() => RememberPlayers(room));
+        }
+        catch (Exception refusal) when (refusal is CloudException or InvalidDataException)
+        {
+            Log.Error("The match can't be entered: " + refusal.Message);
+            if (lobby.State == match) lobby.Take(new IsOff(wasIn && refusal is CloudException { Code: Refused.NotFound } ? "你回来时，这场对局已经结束了" : "匹配失败"));
+        }
+    }
+
+    /// <summary>The others are inside already, so one lost answer keeps nobody out.</summary>
+    async Task<Session> Knock(LobbyState.Match match, Func<Task<Session>> open)
+    {
+        for (int left = MostKnocks; ; left--)
+            try { return await open(); }
+            catch (CloudException refusal) when (refusal.Code == Refused.NoAnswer && left > 1 && lobby.State == match) { Cloud.Log(refusal); }
+    }
+
+    static async Task RememberPlayers(Online.Room room)
+    {
+        foreach (var met in room.Players.Where(static player => !player.IsLocal && player.UserId.Length > 0).ToArray())
+        {
+            if (await TapFriendsAPI.Instance.SearchUserById(met.UserId) is not { } player) continue;
+            if (Player.friendInfos.Concat(Player.recentlyInfos).Any(known => known.User.Id == player.User.Id)) continue;
+            if (Player.recentlyInfos.Count == MostRecent) Player.recentlyInfos.RemoveAt(0);
+            Player.recentlyInfos.Add(player);
+        }
+    }
+}

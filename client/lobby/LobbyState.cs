@@ -1,0 +1,116 @@
+using System.Text.Json.Serialization;
+using Velmora.Sim;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>Those who search together.</summary>
+/// <param name="Room">where they gather, and come back to</param>
+/// <param name="All">everybody's account, also the leader's</param>
+public sealed record Party(string Room, string[] All, string Leader)
+{
+    [JsonIgnore] public bool IsTeam => All.Length > 1;
+}
+
+/// <summary>
+/// What a player is about, and whatever belongs to that. It says where he should be; the <see cref="Guide"/> brings him there. A
+/// broken line changes nothing here, and he who closes his game finds it again.
+/// </summary>
+[JsonDerivedType(typeof(Home), "home"), JsonDerivedType(typeof(List), "list"), JsonDerivedType(typeof(Own), "own")]
+[JsonDerivedType(typeof(Team), "team"), JsonDerivedType(typeof(Search), "search"), JsonDerivedType(typeof(Match), "match")]
+public abstract record LobbyState
+{
+    /// <summary>The same words for the same place among others; none: he is by himself.</summary>
+    [JsonIgnore] public virtual string Place => "";
+
+    /// <param name="Why">for who didn't want to be there</param>
+    public sealed record Home(string Why = "") : LobbyState;
+
+    /// <summary>Looks at the rooms that players have opened.</summary>
+    public sealed record List : LobbyState
+    {
+        public override string Place => "list";
+    }
+
+    /// <summary>In a custom room, or a duel.</summary>
+    /// <param name="Room">empty: any that is open</param>
+    /// <param name="Key">He opens it himself: who knows these digits may enter, or everybody. Null: it has to be there.</param>
+    /// <param name="Number">tells one visit to any open room from the next</param>
+    /// <param name="IfNone">what he reads when it isn't there</param>
+    public sealed record Own(MatchModeType Mode, string Room = "", string? Key = null, long Number = 0, string IfNone = "该房间已解散") : LobbyState
+    {
+        public override string Place => $"own {Mode} {Room}{Number}";
+    }
+
+    /// <summary>With friends, or where they may come.</summary>
+    /// <param name="IsGuest">he was invited, and opens no room anew</param>
+    /// <param name="Ended">the search that he has left: the room may not know it yet</param>
+    public sealed record Team(MatchModeType Mode, string Room, bool IsGuest = false, long Ended = 0) : LobbyState
+    {
+        public override string Place => "team " + Room;
+    }
+
+    /// <summary>Looks for a match.</summary>
+    /// <param name="Party">null where nobody comes along: bots, ladder, practice, the lesson</param>
+    public sealed record Search(MatchModeType Mode, Party? Party, long Number) : LobbyState
+    {
+        public override string Place => "search " + Number;
+    }
+
+    /// <summary>In a match, which has a room behind it.</summary>
+    /// <param name="Where">it was found there</param>
+    /// <param name="Side">0 or 1; 2 watches</param>
+    /// <param name="Number">of its search</param>
+    public sealed record Match(MatchModeType Mode, string Where, Party? Party, int Side, long Number = 0) : LobbyState
+    {
+        public override string Place => Where;
+    }
+
+    /// <summary>What follows from something that has happened. Whatever isn't named changes nothing: second presses, late answers.</summary>
+    public LobbyState After(LobbyEvent happened, string me) => (this, happened) switch
+    {
+        (Home, Goes(var where)) => where,
+        (List, Goes(Own room)) => room,
+        (List or Own or Team, Goes(Team { IsGuest: true } friends)) => friends,
+
+        (Own { Mode: MatchModeType.CreateRoom }, Leaves) => new List(),
+        (List or Own or Team, Leaves) => new Home(),
+        (Search { Party: { } party } search, Leaves or IsOff) => new Team(search.Mode, party.Room, Ended: search.Number),
+        (Search, Leaves) => new Home(),
+
+        (Team { Ended: var old } team, FriendsSearch(var party, var number)) when number > old || old == 0 =>
+            party.All.Contains(me) ? new Search(team.Mode, party, number) : new Home("该房间已开始匹配"),
+        (Team team, NobodySearches) => team with { Ended = 0 },
+        (Search search, GoesElsewhere) => search with { Number = search.Number + 1 },
+
+        (Own room, Begins(var side)) => new Match(room.Mode, room.Place, null, side),
+        (Search search, Begins(var side)) => new Match(search.Mode, search.Place, search.Party, side, search.Number),
+        (Match, IsOver(var where)) => where,
+
+        (Home or List, IsOff) => this,
+        (Own { Mode: MatchModeType.CreateRoom }, IsOff) => new List(),
+        (_, IsOff(var why)) => new Home(why),
+        _ => this
+    };
+}
+
+/// <summary>Something that may change what a player is about.</summary>
+public abstract record LobbyEvent;
+
+/// <summary>He has chosen where to play, or accepts an invitation.</summary>
+public sealed record Goes(LobbyState Where) : LobbyEvent;
+
+/// <summary>One step back, by his own wish.</summary>
+public sealed record Leaves : LobbyEvent;
+
+/// <summary>He isn't let in, or can't stay.</summary>
+public sealed record IsOff(string Why) : LobbyEvent;
+
+/// <summary>The friends of his room look for a match.</summary>
+public sealed record FriendsSearch(Party Party, long Number) : LobbyEvent;
+public sealed record NobodySearches : LobbyEvent;
+
+/// <summary>The others don't wait for one of his friends, so all of them look for another room.</summary>
+public sealed record GoesElsewhere : LobbyEvent;
+
+public sealed record Begins(int Side) : LobbyEvent;
+public sealed record IsOver(LobbyState Where) : LobbyEvent;

@@ -1,0 +1,237 @@
+using Velmora.Client.Core;
+using Velmora.Client.Lobby;
+using Velmora.Running;
+using Velmora.Sim;
+
+namespace Velmora.Client;
+
+/// <summary>What a player's build may share rooms with.</summary>
+public enum Channel { Online, Debug, QQGroup }
+
+/// <summary>What of the menu is in front.</summary>
+public enum MenuPage { Home, TeamRoom, RoomList, Room }
+
+/// <summary>The lobby as screens see it: they show what stands here, and call what players press. Its life is the <see cref="GameLobby"/>'s.</summary>
+public partial class MenuManager
+{
+    /// <summary>Players of different versions never share a match.</summary>
+    public static string matchVersion { get; } = typeof(MenuManager).Assembly.GetName().Version!.ToString(3);
+
+    /// <summary>Watches a custom room's match.</summary>
+    public const int ObserverTeamId = 2;
+
+    readonly GameLobby lobby = GameLobby.Instance;
+
+    static UserManager Player => UserManager.Instance;
+    static TapDataStorage Store => TapDataStorage.Instance;
+
+    /// <summary>Null outside a room, and while the line is broken.</summary>
+    public static Online.Room? Room => UIMain.Client is { InRoom: true } client ? client.CurrentRoom : null;
+
+    public static bool IsMaster => UIMain.Client is { InRoom: true, LocalPlayer.IsMasterClient: true };
+
+    public MatchModeType modeType => lobby.Mode;
+    public int TeamSize => MatchMode.Of(modeType).TeamSize;
+    public int TeamID => lobby.Side;
+    public int lobbyPlayerCount => lobby.Crowd;
+
+    public bool isMatching => lobby.State is LobbyState.Search;
+    public bool isLadderMatching => lobby.State is LobbyState.Search { Mode: MatchModeType.LadderMatching };
+    public bool gameHasStarted => lobby.State is LobbyState.Match;
+
+    /// <summary>With nothing under way.</summary>
+    public bool IsAtHome => lobby.State is LobbyState.Home;
+
+    public TeamRoom Team => lobby.Team;
+    public MatchingPopUp PopUp { get; } = new(GameLobby.Instance);
+    public PlayerRecords? Records => lobby.Into.Records;
+
+    /// <summary>He was in this match before: at first it hurries through all that he has seen.</summary>
+    public bool ComesBack => lobby.Into.ComesBack;
+
+    /// <summary>Something of the lobby has changed that screens show.</summary>
+    public event Action? Changed;
+
+    /// <summary>Where he is, or was before his line broke.</summary>
+    public MenuPage Page => lobby.State switch
+    {
+        LobbyState.Search { Party: not null } => MenuPage.TeamRoom,
+        _ when !lobby.Guide.HasArrived => MenuPage.Home,
+        LobbyState.Team => MenuPage.TeamRoom,
+        LobbyState.Own => MenuPage.Room,
+        LobbyState.List => MenuPage.RoomList,
+        _ => MenuPage.Home
+    };
+
+    /// <summary>For the first time on his way to where he wants to be: nothing else can be pressed.</summary>
+    public bool IsConnecting => lobby is { State: LobbyState.Team or LobbyState.Own or LobbyState.List, Guide.HasArrived: false };
+
+    /// <summary>Into the match that he was in.</summary>
+    public bool IsRejoining => lobby.State is LobbyState.Match && ComesBack && Records == null;
+
+    /// <summary>He has had no line for some time.</summary>
+    public bool IsCutOff => lobby.Guide.IsCutOff;
+
+    /// <summary>The main menu is there. Reads what the lobby needs, and goes on where the player was.</summary>
+    public void Open()
+    {
+        lobby.Open(App);
+        lobby.Changed += Tell;
+        lobby.Gates.Suspended += ShowSuspension;
+        lobby.Rooms.Unbalanced += AskToBegin;
+        _ = Cloud.Alone(Init);
+        suspension = Cloud.Alone(InitSuspensionInfo);
+        _ = Cloud.Alone(GoOn);
+        lobby.ReadTo(MessagesUI);
+    }
+
+    async Task GoOn()
+    {
+        if (!await LoginManager.Record || IsDestroyed) return;
+        lobby.Recall();
+        if (WasLate) lobby.Gates.IsSuspended();
+        WasLate = false;
+    }
+
+    /// <summary>The lobby lives on, and keeps no menu.</summary>
+    void Close()
+    {
+        lobby.Changed -= Tell;
+        lobby.Gates.Suspended -= ShowSuspension;
+        lobby.Rooms.Unbalanced -= AskToBegin;
+    }
+
+    void ShowSuspension(float seconds) => Suspended?.Invoke(seconds);
+    void AskToBegin(Action begin) => Unbalanced?.Invoke(begin);
+
+    /// <summary>All who show something of the lobby look again.</summary>
+    internal void Tell() => Changed?.Invoke();
+
+    /// <summary>A match lies over the menu.</summary>
+    internal void Cover()
+    {
+        foreach (var kid in Scene.Root.Kids) kid.Visible = false;
+        Tell();
+    }
+
+    // ---- ways in
+
+    /// <summary>He is suspended, and for how many seconds.</summary>
+    public event Action<float>? Suspended;
+
+    public void PlayGame(int mode)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Go((MatchModeType)mode);
+    }
+
+    public void PlayQualifying() => PlayGame((int)MatchModeType.Qualifying);
+    public void LadderMatching() => Go(MatchModeType.LadderMatching);
+    public void AIMatchPlay() => Go(MatchModeType.AIMatching);
+    public void NoviceGuidance() => Go(MatchModeType.NoviceGuidance);
+
+    /// <summary>Whether a player may search stands in his account, which comes a moment after the menu. In a gallery no way leads on.</summary>
+    void Go(MatchModeType mode) => _ = Cloud.Alone(async () =>
+    {
+        if (!await Waiting.For(Node, IsKnown()) || IsDestroyed || lobby.App == null || !IsAtHome) return;
+        if (lobby.Gates.Admits(mode)) lobby.Take(new Goes(Gates.Of(mode)));
+        else Team.Wanted = null;
+    });
+
+    async Task<bool> IsKnown()
+    {
+        await suspension;
+        return await LoginManager.Record;
+    }
+
+    /// <summary>After a friend, into the room that he has invited the player to.</summary>
+    public void Follow(string room, MatchModeType mode)
+    {
+        Team.Forget();                                          // friends of before would come to the room that he leaves
+        lobby.Take(new Goes(new LobbyState.Team(mode, room, IsGuest: true)));
+    }
+
+    /// <summary>He has time, and there is a seat for him, or will be.</summary>
+    public bool CanPlayWith(FriendRecord friend) => FriendStatus.CanBeInvited(friend) && (IsAtHome || Team.HasRoom && Room!.Player(friend.User.Id) == null);
+
+    /// <summary>Invites a friend, into a team room of the player's own if he is in none.</summary>
+    public void PlayWith(FriendRecord friend)
+    {
+        Team.Wanted = friend;
+        if (IsAtHome) PlayGame((int)MatchModeType.Matching);
+    }
+
+    /// <summary>One step back, by the player's own wish.</summary>
+    public void Leave() => lobby.Take(new Leaves());
+
+    // ---- rooms that players open themselves
+
+    /// <summary>Between rooms, where one can be chosen or opened. While one is entered, a second press does nothing.</summary>
+    public bool IsInLobby => lobby is { State: LobbyState.List, Guide.HasArrived: true };
+
+    public IReadOnlyCollection<RoomEntry> OpenRooms => lobby.Rooms.Open;
+
+    public void JoinRoom(string name) => Enter(new(MatchModeType.CreateRoom, name));
+
+    /// <param name="wrong">what is said when no room has this key</param>
+    public void JoinByKey(string key, string wrong) => Enter(new(MatchModeType.CreateRoom, InRoom.NameBy(key), IfNone: wrong));
+
+    /// <param name="roomKey">six digits; "0": anybody may enter</param>
+    public void CreateRoom(string roomKey) => Enter(new(MatchModeType.CreateRoom, Door.IsKey(roomKey) ? InRoom.NameBy(roomKey) : Guid.NewGuid().ToString(), roomKey));
+
+    /// <summary>Any open room will do.</summary>
+    public void OnQuicklyJoinRoomClick() => Enter(new(MatchModeType.CreateRoom, Number: DateTimeUtil.GetTimestamp()));
+    public void OnCreateRoomClick() => CreateRoom("0");
+
+    void Enter(LobbyState.Own room)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        lobby.Take(new Goes(room));
+    }
+
+    /// <summary>Of a private room; empty: all may enter.</summary>
+    public string GetRoomKey() => Room is { } room && InRoom.IsLocked(room.Properties) ? room.Properties.Get(InRoom.Lock) : "";
+
+    public int CountTeam(int team) => OwnRooms.Count(Room, team);
+    public void SwitchTeam() => lobby.Rooms.SwitchTeam();
+    public void SwitchObserver() => OwnRooms.Ask(ObserverTeamId);
+    public void ChangeFillAiState() => lobby.Rooms.Flip(InRoom.HasBots, InRoom.AreClones);
+    public void ChangeCloneState() => lobby.Rooms.Flip(InRoom.AreClones, InRoom.HasBots);
+
+    /// <summary>A custom room isn't full: its master is asked whether to begin all the same, which the given call does.</summary>
+    public event Action<Action>? Unbalanced;
+
+    public void StartGame()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        lobby.Rooms.Start();
+    }
+
+    // ---- words
+
+    /// <summary>What was said in the room, the newest last.</summary>
+    public IReadOnlyList<string> RoomTalk => lobby.Talk.Lines;
+    public void Say(string text) => lobby.Talk.Say(text);
+    public void Send(string message, Key<string>? key = null, string value = "") => RoomMessages.Send(message, key, value);
+    public Action<int, bool>? ChoseHeroEvent { get => lobby.Talk.ChoseHero; set => lobby.Talk.ChoseHero = value; }
+    public Action<RoomPlayer, string>? CharacterSelectionChat { get => lobby.Talk.SaidChoosing; set => lobby.Talk.SaidChoosing = value; }
+
+    // ---- out of a match
+
+    static readonly Own<bool> wasLate = new();
+
+    /// <summary>The last match that was found had to do without this player: the next menu tells him what follows from that.</summary>
+    public static bool WasLate { get => wasLate.Value; set => wasLate.Value = value; }
+
+    /// <summary>Where the player goes from the match that he is in, should it be over now. Null: home.</summary>
+    public WayBack? WayFromHere(string[] late, bool searchesAgain) =>
+        lobby.State is LobbyState.Match match && (match.Party != null || searchesAgain) ? new(match.Mode, match.Party?.Room ?? "", match.Party?.All ?? [], late, searchesAgain) : null;
+}
+
+/// <summary>The one connection to the room service. It outlives the menu: a match needs it, too.</summary>
+public static class UIMain
+{
+    static readonly Own<RoomClient?> client = new();
+
+    public static RoomClient? Client { get => client.Value; set => client.Value = value; }
+}

@@ -1,0 +1,106 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>Rooms that players open themselves: the list of them, who plays where, who watches, bots and clones.</summary>
+public sealed class OwnRooms(GameLobby lobby)
+{
+    const int Watches = MenuManager.ObserverTeamId;
+
+    readonly Dictionary<string, RoomEntry> listed = [];
+
+    /// <summary>Rooms that anybody may enter, or who has their key.</summary>
+    public IReadOnlyCollection<RoomEntry> Open => listed.Values;
+
+    public void Forget() => listed.Clear();
+
+    public void See(IReadOnlyList<RoomEntry> rooms)
+    {
+        foreach (var room in rooms)
+            if (room.IsRemoved) listed.Remove(room.Name);
+            else if (room.Properties.Get(InRoom.Mode) == MatchModeType.CreateRoom && room.Properties.Get(InRoom.Channel) == (int)Gates.Channel && room.Properties.Get(InRoom.Version) == MenuManager.matchVersion)
+                listed[room.Name] = room;
+        lobby.Tell();
+    }
+
+    public static void Seek(RoomClient client, LobbyState.Own wanted)
+    {
+        int seats = MatchMode.Of(wanted.Mode).Seats;
+        if (wanted.Key is { } key)
+            client.CreateRoom(wanted.Room, new(seats) { PublishUserId = false, PlayerTtl = Guide.Settings.PlayerTtl, Properties = Gates.NewRoom(wanted.Mode, key), LobbyProperties = InRoom.ShownInList });
+        else if (wanted.Room != "") client.JoinRoom(wanted.Room);
+        else
+        {
+            var expected = new Properties
+            {
+                { InRoom.Mode, wanted.Mode }, { InRoom.Channel, (int)Gates.Channel }, { InRoom.Lock, "0" }, { InRoom.Version, MenuManager.matchVersion }, { InRoom.HasBegun, false }
+            };
+            client.JoinRandomOrCreateRoom(new(seats, Expected: expected), new(seats) { PlayerTtl = Guide.Settings.PlayerTtl, Properties = Gates.NewRoom(wanted.Mode, "0"), LobbyProperties = InRoom.ShownInList });
+        }
+    }
+
+    /// <summary>Who comes in gets a side from the room, if one is free.</summary>
+    public static void Greet(Online.Room room)
+    {
+        var own = UIMain.Client!.LocalPlayer;
+        if (!own.Properties.Has(InPlayer.Side))
+            own.SetProperties(new() { { InPlayer.Face, UserManager.Instance.Avatar }, { InPlayer.WantedSide, Watches }, { InPlayer.Entrance, TeamSelectEntrance.OnJoin }, { InPlayer.Message, "RoomSetTeam" } });
+        if (MenuManager.IsMaster && !room.Properties.Has(InRoom.HasBots)) room.SetProperties(new() { { InRoom.HasBots, false }, { InRoom.AreClones, false } });
+    }
+
+    public void Hear(Online.Room room)
+    {
+        if (room.Properties.Get(InRoom.HasBegun)) lobby.Take(new Begins(lobby.Side));
+    }
+
+    // ---- sides
+
+    int TeamSize => MatchMode.Of(lobby.Mode).TeamSize;
+
+    public static void Ask(int side) =>
+        UIMain.Client?.LocalPlayer.SetProperties(new() { { InPlayer.WantedSide, side }, { InPlayer.Entrance, TeamSelectEntrance.SwitchTeam }, { InPlayer.Message, "RoomSetTeam" } });
+
+    public static int Count(Online.Room? room, int side) => room?.Players.Count(player => player.Properties.Get(InPlayer.Side, Watches) == side) ?? 0;
+
+    public void SwitchTeam()
+    {
+        if (lobby.Guide.Room is not { } room) return;
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        bool has0 = Count(room, 0) < TeamSize, has1 = Count(room, 1) < TeamSize;
+        int? side = lobby.Side switch { 0 => has1 ? 1 : null, 1 => has0 ? 0 : null, _ => has0 ? 0 : has1 ? 1 : null };
+        if (side is { } free) Ask(free);
+    }
+
+    // ---- what its master decides
+
+    /// <summary>Bots don't play clones: one switch puts the other off.</summary>
+    public void Flip(Key<bool> key, Key<bool> other)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        if (!MenuManager.IsMaster || lobby.Guide.Room is not { } room) return;
+        bool isOn = !room.Properties.Get(key);
+        var changes = new Properties { { key, isOn } };
+        if (isOn) changes.Add(other, false);
+        room.SetProperties(changes);
+        if (isOn && key == InRoom.AreClones) lobby.Say("每队都用同一位英雄，没有机器人");
+    }
+
+    /// <summary>A custom room isn't full: its master is asked whether to begin all the same, which the given call does.</summary>
+    public event Action<Action>? Unbalanced;
+
+    public void Start()
+    {
+        if (!MenuManager.IsMaster || lobby is not { State: LobbyState.Own { Mode: var mode }, Guide.Room: { } room }) return;
+        int count0 = Count(room, 0), count1 = Count(room, 1);
+        bool hasBots = room.Properties.Get(InRoom.HasBots);
+        if (count0 + count1 == 0 || !hasBots && (count0 == 0 || count1 == 0)) lobby.Say("每边至少要有一位玩家");
+        else if (mode == MatchModeType.CreateRoom && (count0 != TeamSize || count1 != TeamSize)) Unbalanced?.Invoke(Begin);
+        else Begin();
+    }
+
+    void Begin()
+    {
+        if (MenuManager.IsMaster && lobby is { State: LobbyState.Own, Guide.Room: { } room }) room.SetProperties(new() { { InRoom.HasBegun, true } });
+    }
+}
