@@ -43,15 +43,16 @@ public static unsafe class AIUtils
         return (way.Length > Fp.Half ? way : place - from).Normalized;
     }
 
-    /// <summary>Away from the heroes who stand on his toes, apart from the one whom he fights; zero when nobody does.</summary>
+    /// <summary>Away from the mates who stand on his toes; zero when nobody does.</summary>
     public static FpVec2 Apart(Frame frame, EntityRef hero)
     {
         var place = frame.Get<Transform2D>(hero).Position;
-        var foe = frame.Get<CharacterData>(hero).AttackingTarget;
+        int team = frame.Get<CharacterData>(hero).TeamID;
         FpVec2 away = default;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
         {
-            if (other == hero || other == foe || frame.Get<CharacterData>(other).IsDead) continue;
+            ref var mate = ref frame.Get<CharacterData>(other);
+            if (other == hero || mate.TeamID != team || mate.IsDead) continue;
             var way = place - frame.Get<Transform2D>(other).Position;
             if (way.SqrLength >= Step * Step) continue;
             away += way.SqrLength > 0 ? way.Normalized : new(0, hero.Index > other.Index ? 1 : -1);

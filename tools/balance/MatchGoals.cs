@@ -45,7 +45,7 @@ static class MatchGoals
         int left = matches.Count(m => m.Winner == 0), lazy = heroes.Count(h => !h.Plays), idle = heroes.Count(h => h.Idle >= LongestIdle);
         return Print(matches.All(m => m.Winner >= 0), $"every match ends by a fallen palace: {matches.Count(m => m.Winner < 0)} did not")
             // In hundreds of matches there is one who is never hurt, or never gets away, or waits long for his chance at a tower.
-            & Print(lazy <= heroes.Count / OneMayStay, $"every bot levels, buys, recalls and fights, but for one in {OneMayStay}: {lazy} of {heroes.Count} did not")
+            & Print(lazy <= heroes.Count / OneMayStay, $"every bot levels, buys, comes home and fights, but for one in {OneMayStay}: {lazy} of {heroes.Count} did not")
             & Print(idle <= heroes.Count / OneMayStay, $"nobody idles for {LongestIdle} s, but for one in {OneMayStay}: {idle} did, the longest for {heroes.Max(h => h.Idle):0} s")
             & Print(hidden <= MostHidden, $"mates stand on one spot in at most {MostHidden} % of the time: {hidden:0.0} %")
             & Print(Math.Max(left, matches.Length - left) <= 0.7 * matches.Length || matches.Length < 40, $"no side wins more than 70 %: left {left}, right {matches.Length - left}")

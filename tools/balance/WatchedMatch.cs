@@ -99,7 +99,8 @@ sealed class WatchedHero(EntityRef entity, int index, int team)
     /// <summary>When his build was complete, in seconds; never is far away.</summary>
     public double LastPiece { get; private set; } = double.PositiveInfinity;
 
-    public bool Plays => Level > 0 && Pieces > 0 && Recalls > 0 && Score.TotalDamage > 0;
+    /// <summary>Who has fallen begins at home, and healed: he may never need a recall.</summary>
+    public bool Plays => Level > 0 && Pieces > 0 && Recalls + Score.Deaths > 0 && Score.TotalDamage > 0;
 
     public void Watch(Frame frame)
     {

@@ -38,7 +38,7 @@ public sealed unsafe class HasEnemyInSight : BotDecision
     }
 }
 
-/// <summary>Somebody whom he doesn't fight stands on his toes.</summary>
+/// <summary>A mate stands on his toes.</summary>
 public sealed class IsCrowded : BotDecision
 {
     public override bool Decide(Frame frame, EntityRef entity) => frame.Has<CharacterData>(entity) && AIUtils.Apart(frame, entity) != FpVec2.Zero;
