@@ -29,6 +29,8 @@ sealed class HeldRoom
     public bool IsVisible { get; set; }
     public int Entered { get; set; }
     public int Master { get; set; }
+
+    /// <summary>Of its last change. It begins with a time, and so behind that of an earlier room with the same name.</summary>
     public long Number { get; set; }
 
     /// <summary>The number that the room had a while ago, and when that was.</summary>

@@ -2,6 +2,7 @@ using System.Data.Common;
 using System.Text.Json;
 using Orleans;
 using Orleans.Concurrency;
+using Orleans.Placement;
 using Orleans.Runtime;
 
 namespace Velmora.Server;
@@ -37,8 +38,9 @@ interface IRoomHost : IGrainWithStringKey
 
 /// <summary>
 /// Holds a room: everything in it happens here, in one order. It is stored first, then those hear of it who are there. Whoever
-/// looks for a room knows it, too, before the answer is out.
+/// looks for a room knows it, too, before the answer is out. It lives where its first player is connected.
 /// </summary>
+[PreferLocalPlacement]
 sealed class RoomHost(RoomStore store, IClusterMembershipService machines) : Grain, IRoomHost
 {
     /// <summary>Milliseconds: a room in which somebody is gives a sign so often, be it only that it lives.</summary>
@@ -136,7 +138,7 @@ sealed class RoomHost(RoomStore store, IClusterMembershipService machines) : Gra
 
     HeldRoom Make(NewRoom made) => new()
     {
-        Name = Key[(Place.Length + 1)..], Place = Place, IsFiltered = made.IsFiltered, IsVisible = made.Options.IsVisible, Properties = made.Options.Properties.Copy(),
+        Name = Key[(Place.Length + 1)..], Place = Place, Number = store.Now, IsFiltered = made.IsFiltered, IsVisible = made.Options.IsVisible, Properties = made.Options.Properties.Copy(),
         Options = made.Options with
         {
             Properties = [], PlayerTtl = Math.Clamp(made.Options.PlayerTtl, 0, Limits.Wait), EmptyRoomTtl = Math.Clamp(made.Options.EmptyRoomTtl, 0, Limits.Wait)

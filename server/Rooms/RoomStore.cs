@@ -11,7 +11,8 @@ namespace Velmora.Server;
 /// </summary>
 sealed class RoomStore(Database database, TimeProvider clock)
 {
-    const int AtOnce = 100;
+    /// <summary>Rows in a statement, and in a change.</summary>
+    const int AtOnce = 100, Most = 1000;
 
     /// <summary>Milliseconds after which a room that nobody has touched is forgotten, and one that was closed.</summary>
     const long Kept = 3 * Limits.Wait, Remembered = 300_000;
@@ -58,10 +59,15 @@ sealed class RoomStore(Database database, TimeProvider clock)
             while (await waiting.Reader.WaitToReadAsync(end))
             {
                 rows.Clear();
-                while (rows.Count < AtOnce && waiting.Reader.TryRead(out var row)) rows.Add(row);
+                while (rows.Count < Most && waiting.Reader.TryRead(out var row)) rows.Add(row);
                 try
                 {
-                    var saved = (await database.Change(work => Save(work, rows))).ToHashSet();
+                    var saved = new HashSet<string>();
+                    await database.Change(async work =>
+                    {
+                        foreach (var some in rows.Chunk(AtOnce)) saved.UnionWith(await Save(work, some));
+                        return true;
+                    });
                     foreach (var row in rows) row.Done.SetResult(saved.Contains(row.Id));
                 }
                 catch (Exception fault)
@@ -74,10 +80,10 @@ sealed class RoomStore(Database database, TimeProvider clock)
     }
 
     /// <summary>Who holds a room knows when it was stored last. Anybody else has lost it, though he may not have noticed.</summary>
-    static Task<string[]> Save(Work work, List<Row> rows)
+    static Task<string[]> Save(Work work, Row[] rows)
     {
         var (text, values) = (new StringBuilder("with given (id, old, changed, data) as (values "), new DynamicParameters());
-        for (int i = 0; i < rows.Count; i++)
+        for (int i = 0; i < rows.Length; i++)
         {
             text.Append(i == 0 ? "" : ", ").Append($"(@i{i}, @o{i}, @c{i}, @d{i})");
             values.Add("i" + i, rows[i].Id, DbType.String);

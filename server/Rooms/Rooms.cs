@@ -115,15 +115,18 @@ sealed class Rooms(Silo silo, Players players, Presences presences, TimeProvider
         for (string[] refused = []; ; )
         {
             var way = await Searches(place, searches => searches.Seek(visit.Who, seek, refused));
-            for (int i = 0; i < way.Left.Length; i++)
+            var left = Task.WhenAll(way.Left.Select((other, i) => Room(HeldRoom.KeyOf(place, other), room => room.Yield(visit, isForGood: i <= way.Left.Length - Limits.Places))));
+            try
             {
-                bool isTooMuch = i <= way.Left.Length - Limits.Places;
-                await Room(HeldRoom.KeyOf(place, way.Left[i]), room => room.Yield(visit, isTooMuch));
+                var state = await Room(Stay(place, way.Room, visit), room => room.Enter(visit, seek, way.New));
+                await left;
+                return state.Value;
             }
-            try { return (await Room(Stay(place, way.Room, visit), room => room.Enter(visit, seek, way.New))).Value; }
-            catch (CloudException changed) when (seek.Name == null && (JoinFailure)changed.Code is JoinFailure.GameFull or JoinFailure.GameClosed or JoinFailure.GameDoesNotExist && refused.Length < MostTries)
+            catch (CloudException changed) when (seek.Name == null && refused.Length < MostTries
+                && (JoinFailure)changed.Code is JoinFailure.GameFull or JoinFailure.GameClosed or JoinFailure.GameDoesNotExist or JoinFailure.AlreadyJoined)
             {
-                refused = [.. refused, way.Room];           // the room has changed while he was on his way
+                refused = [.. refused, way.Room];           // it has changed while he was on his way, or is the one that he comes from
+                if ((JoinFailure)changed.Code == JoinFailure.AlreadyJoined) await Room(HeldRoom.KeyOf(place, way.Room), room => room.Yield(visit, isForGood: false));
             }
         }
     }

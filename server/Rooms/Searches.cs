@@ -65,7 +65,8 @@ sealed class Searches(RoomStore store) : Grain, ISearches
     /// <summary>Milliseconds after which somebody who was shown a way has got lost on it, and after which a silent room isn't shown.</summary>
     const long OnHisWay = 5000, Silence = 3 * RoomHost.Heartbeat;
 
-    sealed class Room(Sight sight)
+    /// <param name="age">Older ones are filled first.</param>
+    sealed class Room(long age, Sight sight) : IComparable<Room>
     {
         public Sight Sight { get; set; } = sight;
         public NewRoom? New { get; init; }
@@ -76,25 +77,36 @@ sealed class Searches(RoomStore store) : Grain, ISearches
 
         public bool IsThere => Sight.Number > 0;
 
+        /// <summary>Nobody is awaited on them, as far as one can say without looking who it is.</summary>
+        int Free => Sight.MaxPlayers - Sight.Seats.Length - Sight.Kept.Length - Coming.Sum(w => w.All.Length);
+
+        /// <summary>Somebody may find a seat there.</summary>
+        public bool IsOpen => Sight is { IsVisible: true, IsLocked: false } && (Free > 0 || Sight.Kept.Length > 0) && (Coming.Count > 0 || Array.Exists(Sight.Seats, s => !s.IsAway));
+
         public bool HasSeats(string user, string[] friends)
         {
-            if (Sight.Seats.Length == Sight.MaxPlayers) return false;
+            if (Free > friends.Length) return true;
             var awaited = Sight.Seats.Select(s => s.User).Concat(Sight.Kept.Select(k => k.For)).Concat(Coming.SelectMany(w => w.All)).ToHashSet();
             int before = awaited.Count;
             awaited.Add(user);
             awaited.UnionWith(friends);
             return awaited.Count == before || awaited.Count <= Sight.MaxPlayers;
         }
+
+        public int CompareTo(Room? other) => age.CompareTo(other!.Age);
+        long Age => age;
     }
 
     /// <param name="All">He and the friends who follow him.</param>
     sealed record Walk(Room To, string[] All, Guid Program, int Run, long Asked, long Until);
 
     readonly Dictionary<string, Room> rooms = [];
+    readonly SortedSet<Room> open = [];
     readonly Dictionary<string, List<Room>> seats = [];
     readonly Dictionary<string, Walk> walks = [];
     View view = new([], 0, []);
     bool isSeenAnew = true;
+    long opened;
 
     string Place => this.GetPrimaryKeyString();
 
@@ -120,10 +132,10 @@ sealed class Searches(RoomStore store) : Grain, ISearches
             if (seats.TryGetValue(seat.User, out var own) && own.Remove(room!) && own.Count == 0) seats.Remove(seat.User);
         if (sight.IsClosed)
         {
-            rooms.Remove(sight.Name);
+            if (rooms.Remove(sight.Name)) open.Remove(room!);
             return;
         }
-        if (room == null) rooms[sight.Name] = room = new(sight);
+        if (room == null) rooms[sight.Name] = room = new(++opened, sight);
         (room.Sight, room.Heard) = (sight, store.Now);
         foreach (var seat in sight.Seats)
         {
@@ -131,12 +143,20 @@ sealed class Searches(RoomStore store) : Grain, ISearches
             if (!seats.TryGetValue(seat.User, out var own)) seats[seat.User] = own = [];
             own.Add(room);
         }
+        Sort(room);
+    }
+
+    void Sort(Room room)
+    {
+        if (room.IsOpen) open.Add(room);
+        else open.Remove(room);
     }
 
     void End(string who, Walk walk)
     {
         walks.Remove(who);
         walk.To.Coming.Remove(walk);
+        Sort(walk.To);
         if (!walk.To.IsThere && walk.To.Coming.Count == 0) rooms.Remove(walk.To.Sight.Name);
     }
 
@@ -163,7 +183,7 @@ sealed class Searches(RoomStore store) : Grain, ISearches
         }
         if (room == null && seek.Name == null) Send(who, seek, room = Plan(seek), []);
         string name = room?.Sight.Name ?? seek.Name!;
-        var made = room is { IsThere: false } ? room.New : room == null && seek.Options != null ? NewRoom.By(seek) : null;
+        var made = room?.New ?? (seek.Options != null ? NewRoom.By(seek) : null);           // also if it has just been closed
         return Task.FromResult(new Way(name, [.. own.Select(r => r.Sight.Name).Where(other => other != name)], made));
     }
 
@@ -182,6 +202,7 @@ sealed class Searches(RoomStore store) : Grain, ISearches
     {
         var walk = new Walk(to, [who, .. friends], seek.Guest.Program, seek.Guest.Run, seek.Number, store.Now + OnHisWay);
         to.Coming.Add(walks[who] = walk);
+        Sort(to);
     }
 
     /// <summary>Others who search find it at once, and may be there first. A room that its player opens himself waits for him.</summary>
@@ -189,7 +210,7 @@ sealed class Searches(RoomStore store) : Grain, ISearches
     {
         var made = NewRoom.By(seek);
         var (name, options) = (Guid.NewGuid().ToString(), made.Options);
-        return rooms[name] = new(new(name, name, 0, false, options.IsVisible && seek.How == Seeking.JoinRandomOrCreate, made.IsFiltered, options.MaxPlayers, options.Listed(options.Properties), [], [])) { New = made };
+        return rooms[name] = new(++opened, new(name, name, 0, false, options.IsVisible && seek.How == Seeking.JoinRandomOrCreate, made.IsFiltered, options.MaxPlayers, options.Listed(options.Properties), [], [])) { New = made };
     }
 
     Room? Find(string who, RoomSearch search, string[] friends, string[] refused)
@@ -201,9 +222,9 @@ sealed class Searches(RoomStore store) : Grain, ISearches
             if (seats.GetValueOrDefault(friend)?.Find(r => r.Sight.Kept.Contains(new(who, friend)) && !refused.Contains(r.Sight.Name)) is { } kept) return kept;
         }
         var filter = search.Filter == null ? null : new RoomFilter(search.Filter);
-        var open = rooms.Values.Where(r => r.Sight is { IsVisible: true, IsLocked: false } && r.Sight.IsFiltered == (filter != null) && (search.MaxPlayers == 0 || r.Sight.MaxPlayers == search.MaxPlayers)
-            && r.HasSeats(who, friends) && (r.Coming.Count > 0 || Array.Exists(r.Sight.Seats, s => !s.IsAway)) && r.Sight.Of(who) == null && !refused.Contains(r.Sight.Name));
-        return filter != null ? filter.Find(open, r => r.Sight.Listed) : open.FirstOrDefault(r => search.Fits(r.Sight.Listed));
+        var fitting = open.Where(r => r.Sight.IsFiltered == (filter != null) && (search.MaxPlayers == 0 || r.Sight.MaxPlayers == search.MaxPlayers)
+            && r.HasSeats(who, friends) && r.Sight.Of(who) == null && !refused.Contains(r.Sight.Name));
+        return filter != null ? filter.Find(fitting, r => r.Sight.Listed) : fitting.FirstOrDefault(r => search.Fits(r.Sight.Listed));
     }
 
     public Task<View> Look()

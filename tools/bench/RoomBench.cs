@@ -3,15 +3,21 @@ using Velmora.Online;
 
 namespace Velmora.Tools;
 
-/// <summary>Rooms: how fast a crowd finds its matches, and what each waiting player costs.</summary>
+/// <summary>Rooms: how fast a crowd finds its matches, what each waiting player costs, and what several servers carry together.</summary>
 static class RoomBench
 {
-    const int Crowd = 600, PlayersOfMatch = 6, Seconds = 4;
+    const int Crowd = 600, LargeCrowd = 3000, PlayersOfMatch = 6, Seconds = 4, Writes = 1500;
+
+    static readonly TimeSpan hangs = TimeSpan.FromSeconds(3);
 
     sealed class Player(Connection connection) : IRoomListener
     {
-        public RoomClient Client { get; private set; } = null!;
+        public RoomClient? Client { get; private set; }
         public Connection Connection => connection;
+
+        /// <summary>Where he is connected, and the number of what he has asked there.</summary>
+        public int Server { get; init; }
+        public long Number { get; set; } = 1;
 
         public void Connect()
         {
@@ -35,6 +41,75 @@ static class RoomBench
             foreach (var player in players) player.Connection.DisposeAsync().AsTask().GetAwaiter().GetResult();
         }
         Directory.Delete(folder, true);
+        foreach (var bar in Together()) yield return bar;
+    }
+
+    static IEnumerable<Bar> Together()
+    {
+        double alone = 0;
+        foreach (int count in (int[])[1, 2, 4])
+        {
+            using var servers = new Servers(count);
+            Player[] players = [.. Task.WhenAll(servers.Addresses.Select(address => ServerBench.Enter(address, LargeCrowd / count))).GetAwaiter().GetResult()
+                .SelectMany((own, i) => own.Select(connection => new Player(connection) { Server = i }))];
+            string these = count == 1 ? "one server" : $"{count} servers";
+            double found = Search(players).GetAwaiter().GetResult();
+            yield return new($"searches a second of {LargeCrowd} players, {these}", found, count == 4 ? 2500 : 1500, "", IsLeast: true);
+            if (count == 1) alone = found;
+            if (count == 4) yield return new("the same, times those of one server", found / alone, 1, "x", IsLeast: true);
+            var rooms = Settle(players).GetAwaiter().GetResult();
+            yield return new($"{Writes} room writes a second, {these}: half answered within", Write(rooms, TimeSpan.FromSeconds(Seconds), _ => true).GetAwaiter().GetResult(), 20, " ms");
+            if (count == 4)
+            {
+                var ending = Task.Run(async () =>
+                {
+                    servers.Hang(count - 1, true);
+                    await Task.Delay(hangs);
+                    servers.Hang(count - 1, false);
+                });
+                yield return new($"the same at the others while one hangs for {hangs.TotalSeconds} s", Write(rooms, hangs, player => player.Server != count - 1).GetAwaiter().GetResult(), 100, " ms");
+                ending.GetAwaiter().GetResult();
+            }
+            Task.WhenAll(players.Select(player => player.Connection.DisposeAsync().AsTask())).GetAwaiter().GetResult();
+        }
+    }
+
+    /// <summary>Each six of them, wherever they are connected, in a room of their own.</summary>
+    static async Task<(Player Player, RoomGuest Guest, string Room)[]> Settle(Player[] players)
+    {
+        Random.Shared.Shuffle(players);
+        var options = new RoomOptions(PlayersOfMatch) { PlayerTtl = 60_000 };
+        return await Task.WhenAll(players.Select(async (player, i) =>
+        {
+            var guest = new RoomGuest("eu", "writes", "cat", player.Connection.Id, int.MaxValue);
+            string room = "room" + i / PlayersOfMatch;
+            await player.Connection.Ask(new SeekRoom(guest, 1, Seeking.JoinOrCreate, room, null, options));
+            return (player, guest, room);
+        }));
+    }
+
+    /// <returns>milliseconds that half of the answers took at most; who has none yet has waited until now</returns>
+    static async Task<double> Write((Player Player, RoomGuest Guest, string Room)[] rooms, TimeSpan time, Func<Player, bool> counts)
+    {
+        var all = new List<(long Start, Task<double> Took)>();
+        var watch = Stopwatch.StartNew();
+        for (int written = 0; watch.Elapsed < time; await Task.Delay(5))
+            for (; written < watch.Elapsed.TotalSeconds * Writes; written++)
+            {
+                var (player, guest, room) = rooms[Random.Shared.Next(rooms.Length)];
+                if (!counts(player)) continue;
+                long start = Stopwatch.GetTimestamp();
+                all.Add((start, Took(start, player.Connection.Ask(new WriteRoom(guest, room, [new(++player.Number, 0, new() { { "n", written } })])))));
+            }
+        double[] took = [.. all.Select(one => one.Took.IsCompletedSuccessfully ? one.Took.Result : Stopwatch.GetElapsedTime(one.Start).TotalMilliseconds).Order()];
+        await Task.WhenAll(all.Select(one => one.Took));
+        return took[took.Length / 2];
+
+        static async Task<double> Took(long start, Task answer)
+        {
+            await answer;
+            return Stopwatch.GetElapsedTime(start).TotalMilliseconds;
+        }
     }
 
     static double Memory(Process server)
@@ -47,7 +122,7 @@ static class RoomBench
     {
         for (var watch = Stopwatch.StartNew(); !players.All(until); Thread.Sleep(1))
         {
-            foreach (var player in players) player.Client.Service();
+            foreach (var player in players) player.Client!.Service();
             if (watch.Elapsed.TotalMinutes > 5) throw new InvalidOperationException("some players wait for ever");
         }
     }
@@ -55,20 +130,20 @@ static class RoomBench
     static double Gather(Player[] players)
     {
         foreach (var player in players) player.Connect();
-        Serve(players, p => p.Client.IsConnected);
+        Serve(players, p => p.Client!.IsConnected);
         long start = Stopwatch.GetTimestamp();
         var room = new RoomOptions(PlayersOfMatch) { Properties = new() { { "C0", 0 } }, LobbyProperties = ["C0"] };
-        foreach (var player in players) player.Client.JoinRandomOrCreateRoom(new(PlayersOfMatch, "C0 = 0"), room);
-        Serve(players, p => p.Client.InRoom);
+        foreach (var player in players) player.Client!.JoinRandomOrCreateRoom(new(PlayersOfMatch, "C0 = 0"), room);
+        Serve(players, p => p.Client!.InRoom);
         double seconds = Stopwatch.GetElapsedTime(start).TotalSeconds;
-        int rooms = players.Select(p => p.Client.CurrentRoom!.Name).Distinct().Count();
+        int rooms = players.Select(p => p.Client!.CurrentRoom!.Name).Distinct().Count();
         return rooms == Crowd / PlayersOfMatch ? seconds : throw new InvalidOperationException($"{Crowd} players are in {rooms} rooms");
     }
 
     /// <summary>Everybody goes from room to room, without a pause.</summary>
     static async Task<double> Search(Player[] players)
     {
-        foreach (var player in players) player.Client.Close();
+        foreach (var player in players) player.Client?.Close();
         int found = 0;
         bool goesOn = true;
         var options = new RoomOptions(PlayersOfMatch) { Properties = new() { { "C0", 4 } }, LobbyProperties = ["C0"] };

@@ -26,7 +26,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     TimeSpan heard, quiet;
     int waiting;
 
-    int current;
+    /// <summary>Players who know several servers begin anywhere among them, and so spread over them.</summary>
+    int current = Random.Shared.Next(1 << 20);
 
     public Connection(params Uri[] servers) : this(Task.FromResult(servers)) { }
 
@@ -139,10 +140,20 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         return await open.Call(errand.Envelope, end.Token).ConfigureAwait(false);
     }
 
-    /// <summary>A server that says nothing may still hold the connection.</summary>
+    /// <summary>
+    /// A server that says nothing may still hold the connection. One that only takes long for this question, because another one
+    /// hangs or the database does, works as well as any.
+    /// </summary>
     async Task LeaveSilent()
     {
         if ((await servers.ConfigureAwait(false)).Length == 1 || line is not { IsOpen: true } silent) return;
+        try
+        {
+            await silent.Call(new(nameof(AskRegions), Guid.NewGuid(), null, CloudJson.Write(new AskRegions())), end.Token).WaitAsync(silence, end.Token).ConfigureAwait(false);
+            return;
+        }
+        catch (Exception) when (!end.IsCancellationRequested) { }
+        if (line != silent) return;                 // somebody else has noticed it, too
         current++;
         _ = silent.Close();
     }
