@@ -5,6 +5,30 @@ namespace Velmora.Server.Tests;
 public sealed class RoadTests
 {
     [Fact]
+    public async Task Players_spread_over_the_servers_that_they_know_and_leave_none_that_works()
+    {
+        await using var server = await TestServer.Start();
+        Uri[] both = [server.Address, new($"http://localhost:{server.Address.Port}")];
+        var starts = await Task.WhenAll(Enumerable.Range(0, 40).Select(_ => new Connection(both).Address()));
+        Assert.Equal(2, starts.Distinct().Count());
+
+        await using var mimi = new Connection(both)
+        {
+            SilentAfter = TimeSpan.FromMilliseconds(50), Patience = TimeSpan.FromMinutes(2),
+            Road = async (envelope, send) =>
+            {
+                if (envelope.Name == nameof(FindPlayers)) await Task.Delay(500);        // only this takes long
+                return await send();
+            }
+        };
+        await mimi.SignIn(DeviceKey.Make(), isNew: true);
+        var (before, broken) = (await mimi.Address(), false);
+        mimi.Resumed += () => broken = true;
+        await mimi.Ask(new FindPlayers("nobody"));
+        Assert.Equal((before, false), (await mimi.Address(), broken));
+    }
+
+    [Fact]
     public async Task What_is_lost_or_doubled_on_the_way_counts_once()
     {
         await using var server = await TestServer.Start();
