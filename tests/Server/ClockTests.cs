@@ -15,7 +15,7 @@ public sealed class ClockTests
         mimi.Client.JoinOrCreateRoom("box", new(6) { PlayerTtl = 60_000 });
         await cats.Until(() => mimi.Client.InRoom);
         tom.Client.JoinRoom("box");
-        await cats.Until(() => tom.Client.InRoom);
+        await cats.Until(() => cats.Log.Contains("Mimi: Tom comes"));
         cats.Log.Clear();
         foreach (int hours in (int[])[-1, 2, -3])
         {
