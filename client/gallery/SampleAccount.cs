@@ -29,7 +29,7 @@ public sealed class SampleAccount : IAsyncDisposable
         [(101, 3, 12), (202, 4, 8), (301, 3, 2), (401, 2, 4), (402, 1, 7), (503, 1, 3), (601, 3, 0), (701, 2, 6), (702, 3, 24), (801, 3, 17), (901, 1, 9), (902, 1, 2)];
 
     static readonly (string Title, string Text, int Coins)[] letters =
-        [("欢迎", "花园欢迎你。这些金币归你了", 500), ("更新公告", "小鱼干又换了地方", 0), ("补偿", "昨晚停电，抱歉", 200)];
+        [("奖励", "花园欢迎你。这些金币归你了", 500), ("公告", "小鱼干又换了地方", 0), ("补偿", "昨晚停电，抱歉", 200)];
 
     const int Friends = 6, Matches = 7;
 
@@ -59,8 +59,8 @@ public sealed class SampleAccount : IAsyncDisposable
 
     int Times => kind == Sample.Veteran ? Wealth : 1;
 
-    /// <summary>What isn't the game's own: names, in the tables' samples, too, and letters.</summary>
-    public IEnumerable<string> Written => others.Concat(usual).Select(static who => who.Name).Append(own).Concat(letters.SelectMany(static letter => (string[])[letter.Title, letter.Text]));
+    /// <summary>What isn't the game's own: names, in the tables' samples, too, and what letters say.</summary>
+    public IEnumerable<string> Written => others.Concat(usual).Select(static who => who.Name).Append(own).Concat(letters.Select(static letter => letter.Text));
 
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
@@ -79,7 +79,7 @@ public sealed class SampleAccount : IAsyncDisposable
     {
         var account = new SampleAccount(kind);
         account.server = await Task.Run(() => VelmoraServer.Start(new() { Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true }));
-        Cloud.Connection = new(account.server.Address);
+        Cloud.Connection = new(account.server.Address) { Patience = TimeSpan.FromMinutes(1) };
         account.device = new(new Secrets(Path.Combine(account.folder.FullName, "secrets.json")));
         new LoginManager(account.device, preferences).Start();
         if (!await LoginManager.Record) throw new InvalidOperationException("the sample account can't sign in");

@@ -4,7 +4,7 @@ namespace Velmora.Client.PetHome;
 /// A room and its cats. All that happens here are the rules of <see cref="Household"/>; this shows them, runs their clocks while
 /// the player is in, and saves.
 /// </summary>
-public sealed class PetView : Panel
+public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
     const float Minute = 60, Rising = 2, Celebrating = 2.6f;
 
@@ -22,8 +22,6 @@ public sealed class PetView : Panel
     string owner = "";
     float showChatBubblelInterval, updateFoodInterval, updateToyInterval, updateNatureEmotionInterval;
     bool isIn;
-
-    public PetView() : base("pethome", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick()) => Feedbacks = "Hero";
 
     static UserManager Player => UserManager.Instance;
 

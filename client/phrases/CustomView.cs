@@ -1,10 +1,8 @@
 namespace Velmora.Client.Phrases;
 
 /// <summary>The window in which a player chooses what he can say in a match: messages on one page, feelings on the other.</summary>
-public sealed class CustomView : Panel
+public sealed class CustomView() : Panel("phrases", "CustomView", opens: static sounds => sounds.PlayEnterGameRoomSound())
 {
-    public CustomView() : base("phrases", "CustomView", opens: static sounds => sounds.PlayEnterGameRoomSound()) => Feedbacks = "Custom";
-
     [Id] readonly Widget defaultBtn = null!, editBtn = null!, cancelBtn = null!, confirmBtn = null!;
     CustomSchemeView[] pages = [];
     Tabs toggles = null!;

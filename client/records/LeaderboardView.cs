@@ -5,7 +5,7 @@ using Velmora.Screen.Drawing;
 namespace Velmora.Client.Records;
 
 /// <summary>Who leads, by rank or on the ladder, among all or among friends; and always the own line.</summary>
-public sealed class LeaderboardView : Panel
+public sealed class LeaderboardView() : Panel("rankings", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     const int Ranked = 0, Ladder = 1, WholeRegion = 0, Friends = 1;
     const int TapReach = 14, PlaceSize = 44, WordSize = 26;
@@ -24,8 +24,6 @@ public sealed class LeaderboardView : Panel
     List<Standing> board = [];
     Standing own = null!;
     int type;
-
-    public LeaderboardView() : base("rankings", opens: static sounds => sounds.PlayCommonButtonClick()) => Feedbacks = "Leaderboard";
 
     bool IsLadder => type == Ladder;
 

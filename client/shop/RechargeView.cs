@@ -3,7 +3,7 @@ using Velmora.Client.Core;
 namespace Velmora.Client.Shop;
 
 /// <summary>Where vouchers and the monthly card are sold for money. Every voucher purse leads here.</summary>
-public sealed class RechargeView : Panel
+public sealed class RechargeView() : Panel("topup")
 {
     /// <summary>In yuan, while nobody can pay yet.</summary>
     public static readonly int[] Prices = [6, 30, 68, 98, 128, 168, 328, 648];
@@ -12,8 +12,6 @@ public sealed class RechargeView : Panel
     [Id] readonly Node wait = null!;
 
     ProductInfo[] products = [];
-
-    public RechargeView() : base("topup") => Feedbacks = "Recharge";
 
     protected override void OnCreate()
     {

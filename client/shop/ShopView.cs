@@ -3,7 +3,7 @@ using Velmora.Client.Core;
 namespace Velmora.Client.Shop;
 
 /// <summary>The shop: packs and offers, heroes, skins, feelings. A tap on a card asks how to pay for it.</summary>
-public sealed class ShopView : Panel
+public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.PlayShopButtonSound())
 {
     /// <summary>On the first shelf the daily gift comes before the offers.</summary>
     const int Gifts = 1;
@@ -15,8 +15,6 @@ public sealed class ShopView : Panel
     readonly List<Offer>[] offers = [[], [], [], []];
     Rows[] contents = [];
     Pages pages = null!;
-
-    public ShopView() : base("shop", opens: static sounds => sounds.PlayShopButtonSound()) => Feedbacks = "Shop";
 
     protected override void OnCreate()
     {

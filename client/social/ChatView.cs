@@ -6,13 +6,11 @@ namespace Velmora.Client.Social;
 /// The drawer in which players talk, to all and to each friend. It hears them from <see cref="Init"/> on, also while it is
 /// closed: then home's button shows the newest line, and a dot for friends.
 /// </summary>
-public sealed partial class ChatView : Panel
+public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     const int World = 0, Friends = 1;
     const int ShortName = 8;
     const float Second = 1, NearTop = 1000;
-
-    public ChatView() : base("chat", "ChatView", opens: static sounds => sounds.PlayCommonButtonClick()) => Feedbacks = "Chat";
 
     [Id] readonly Rows comprehensiveContent = null!, friendContent = null!, FriendChatScrollView = null!;
     [Id] readonly Node emptyWorld = null!, emptyFriends = null!, redDots1 = null!;

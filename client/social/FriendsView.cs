@@ -1,11 +1,9 @@
 namespace Velmora.Client.Social;
 
 /// <summary>All friends, those first with whom one can play now; and the ways to find others.</summary>
-public sealed class FriendsView : Panel
+public sealed class FriendsView() : Panel("friends", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     const float Second = 1;
-
-    public FriendsView() : base("friends", opens: static sounds => sounds.PlayCommonButtonClick()) => Feedbacks = "Friends";
 
     [Id] readonly Rows itemParent = null!;
     [Id] readonly Node emptyFriends = null!, friendsRequestRedDot = null!;

@@ -1,10 +1,8 @@
 namespace Velmora.Client.Social;
 
 /// <summary>The letters on the table. What lies in them can be taken one by one, or all at once.</summary>
-public sealed class MailView : Panel
+public sealed class MailView() : Panel("mail", "MailView", opens: static sounds => sounds.PlayCommonButtonClick())
 {
-    public MailView() : base("mail", "MailView", opens: static sounds => sounds.PlayCommonButtonClick()) => Feedbacks = "Mail";
-
     [Id] readonly Rows itemParent = null!;
     [Id] readonly Node emptyContent = null!;
     [Id] readonly Widget coinTxt = null!, deleteBtn = null!, receiveBtn = null!;

@@ -1,3 +1,4 @@
+using System.Collections.Generic;
 using System.Collections.Immutable;
 using System.Linq;
 using System.Text;
@@ -85,12 +86,21 @@ public sealed class RecordGenerator : IIncrementalGenerator
             code.Append("            if (tag != ").Append(name).Append(")\n            {\n                _").Append(member.Name).Append(" = default;\n                tag = ").Append(name).Append(";\n            }\n");
             code.Append("            return ref _").Append(member.Name).Append(";\n        }\n    }\n");
         }
+        foreach (var member in WithoutRule(type, members)) code.Append("#error ").Append(type.Name).Append(" has no rule for ").Append(member.Name).Append(": no method of it names ").Append(member.Name.ToUpperInvariant()).Append('\n');
         code.Append("\n    static readonly Shape shape = Shapes.Union<").Append(type.Name).Append(">(\n    [\n");
         foreach (var member in members)
             code.Append("        new(\"").Append(member.Name).Append("\", 8, ").Append(ShapeOf(member.Type)).Append("),\n");
         code.Append("    ]);\n\n");
         WriteCommon(code, type);
         code.Append("}\n");
+    }
+
+    /// <summary>A union whose methods say what each kind does says it for all of them. Others only hold values.</summary>
+    static IEnumerable<IPropertySymbol> WithoutRule(INamedTypeSymbol type, IPropertySymbol[] members)
+    {
+        var named = new HashSet<string>(type.DeclaringSyntaxReferences.SelectMany(part => part.GetSyntax().DescendantNodes()).OfType<IdentifierNameSyntax>().Select(name => name.Identifier.Text));
+        var without = members.Where(member => !named.Contains(member.Name.ToUpperInvariant())).ToArray();
+        return without.Length < members.Length ? without : [];
     }
 
     static void WriteRules(StringBuilder code, INamedTypeSymbol type, INamedTypeSymbol names)

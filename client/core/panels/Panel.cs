@@ -31,9 +31,6 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     /// <summary>All that it shows, as its table has it.</summary>
     public Node Widgets { get; private set; } = null!;
 
-    /// <summary>Its sets in <see cref="GUIFeedbacksManager"/>, as "Shop".</summary>
-    public string Feedbacks { get; protected init; } = "";
-
     // ---- how it comes into a scene
 
     /// <summary>The scene's panel of this kind. It is built when somebody first asks for it, and hidden until it is opened.</summary>

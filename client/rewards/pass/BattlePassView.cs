@@ -1,15 +1,13 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>The season: a path of presents to walk along with the thumb, and the tasks that lead further on it.</summary>
-public sealed class BattlePassView : Panel
+public sealed class BattlePassView() : Panel("pass", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
     [Id] readonly Node signInRedDots = null!;
     [Id] readonly Widget seasonNameText = null!, endTimeText = null!;
     Pages pages = null!;
     BattlePassRewardsView rewardsView = null!;
     BattlePassTaskView taskView = null!;
-
-    public BattlePassView() : base("pass", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick()) => Feedbacks = "BattlePass";
 
     static BattlePassManager Pass => BattlePassManager.Instance;
 

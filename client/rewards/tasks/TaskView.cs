@@ -1,7 +1,7 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>The day's errands: done ones come first and hold the gold, the rest show how far one is.</summary>
-public sealed class TaskView : Panel
+public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds => sounds.PlayEnterTaskListSound())
 {
     [Id] readonly Rows itemParent = null!;
     [Id] readonly Widget receiveAllBtn = null!;
@@ -9,8 +9,6 @@ public sealed class TaskView : Panel
 
     /// <summary>The set of the moment when the panel opened, the waiting ones first.</summary>
     DailyChallenge[] todaysChallenges = [];
-
-    public TaskView() : base("tasks", "TaskView", opens: static sounds => sounds.PlayEnterTaskListSound()) => Feedbacks = "Task";
 
     protected override void OnCreate()
     {

@@ -58,6 +58,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// <summary>What the player signed in with: it serves again when his session has ended by itself.</summary>
     internal DeviceKey? Key { get; set; }
 
+    /// <summary>So many questions are still on their way, or their answers.</summary>
+    public int Unanswered => Volatile.Read(ref waiting);
+
     /// <summary>A broken connection stands again.</summary>
     public event Action? Resumed;
 
@@ -77,16 +80,14 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
 
     async Task<T> Ask<T>(Errand errand)
     {
-        await Task.CompletedTask.ConfigureAwait(ConfigureAwaitOptions.ForceYielding);
-        var answer = await Wait(errand).ConfigureAwait(false);
-        if (!IsWanted(errand.Envelope)) throw SignedOut;
-        return answer.Code == 0 ? CloudJson.Read<T>(answer.Result) : throw new CloudException(answer.Code, answer.Message ?? "");
-    }
-
-    async Task<Answer> Wait(Errand errand)
-    {
         if (Interlocked.Increment(ref waiting) == 1) quiet = WakingTime.Now;
-        try { return await InTurn(errand).ConfigureAwait(false); }
+        try
+        {
+            await Task.CompletedTask.ConfigureAwait(ConfigureAwaitOptions.ForceYielding);
+            var answer = await InTurn(errand).ConfigureAwait(false);
+            if (!IsWanted(errand.Envelope)) throw SignedOut;
+            return answer.Code == 0 ? CloudJson.Read<T>(answer.Result) : throw new CloudException(answer.Code, answer.Message ?? "");
+        }
         finally { Interlocked.Decrement(ref waiting); }
     }
 

@@ -28,16 +28,14 @@ public sealed class FeedbackTests : IDisposable
     }
 
     [Fact]
-    public void A_running_panel_animation_is_not_started_again()
+    public void A_running_animation_is_not_started_again()
     {
         int starts = 0;
-        var manager = test.Root.Attach(new GUIFeedbacksManager { ShowShopFeedbacks = Motion(1, () => { if (test.App.FrameTime > 0) starts++; }) });
-        manager.PlayShowShopFeedbacks();
+        var manager = test.Root.Attach(new GUIFeedbacksManager { ShowMainButtonFeedbacks = Motion(1, () => { if (test.App.FrameTime > 0) starts++; }) });
         test.Run(.5f);
         int before = starts;
-        manager.PlayShowShopFeedbacks();
+        manager.PlayShowMainButtonFeedbacks();
         Assert.Equal(before, starts);
-        manager.PlayHideShopFeedbacks();                                   // not configured: nothing
         test.Scene.Root.Destroy();
         Assert.Null(GUIFeedbacksManager.Instance);
     }

@@ -162,9 +162,15 @@ public sealed class PanelSceneTests
         }
     }
 
+    /// <summary>A moment passes, and whatever was asked has its answer.</summary>
     static async Task Pass(TestScene test)
     {
-        test.Run(.3f, .05f);
-        await Task.Yield();
+        do
+        {
+            while (Cloud.Connection.Unanswered > 0) await Task.Delay(1);
+            test.Run(.3f, .05f);
+            await Task.Yield();
+        }
+        while (Cloud.Connection.Unanswered > 0);
     }
 }
