@@ -26,7 +26,23 @@ public sealed class Invitations(params Node[] requestDots) : Component
     static UserManager Own => UserManager.Instance;
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
-    protected override void OnCreate() => _ = Cloud.Alone(InitFriendsInfo);
+    /// <summary>What came while the line was broken nobody tells again.</summary>
+    volatile bool hasMissed;
+
+    protected override void OnCreate()
+    {
+        Cloud.Connection.Resumed += Miss;
+        _ = Cloud.Alone(InitFriendsInfo);
+    }
+
+    protected override void OnDestroy() => Cloud.Connection.Resumed -= Miss;
+
+    void Miss() => hasMissed = true;
+
+    async Task AskAgain()
+    {
+        if (await Friends.QueryFriendRequestList() is { Length: > 0 }) ShowRequests(true);
+    }
 
     async Task InitFriendsInfo()
     {
@@ -54,6 +70,11 @@ public sealed class Invitations(params Node[] requestDots) : Component
     /// <summary>A question that came before the search began would only be in its way.</summary>
     protected override void OnUpdate(float time)
     {
+        if (hasMissed)
+        {
+            hasMissed = false;
+            _ = Cloud.Alone(AskAgain);
+        }
         if (popUp == null || popUp.IsShown && MenuManager.Instance is not { isMatching: true }) return;
         popUp.Node.Destroy();
         popUp = null;

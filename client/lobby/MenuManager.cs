@@ -110,6 +110,7 @@ public partial class MenuManager
     /// <summary>A match lies over the menu.</summary>
     internal void Cover()
     {
+        Panel.CloseAll(Scene);                                  // no field takes the keys of the match, and no dialog waits for its end
         foreach (var kid in Scene.Root.Kids) kid.Visible = false;
         Tell();
     }

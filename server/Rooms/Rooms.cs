@@ -79,12 +79,13 @@ sealed class Rooms(Silo silo, Players players, Presences presences, TimeProvider
 
     public static string KeyOf(RoomGuest guest, string name) => HeldRoom.KeyOf(Place(guest), Limits.Check(name, Limits.RoomKey, "a room's name"));
 
+    /// <summary>All who have the same game meet here, whichever region they have chosen: that says which server they go to.</summary>
     static string Place(RoomGuest guest)
     {
         if (!regions.Contains(guest.Region)) throw new CloudException(Refused.NotFound, "there is no region " + guest.Region);
         Limits.Check(guest.Version, Limits.RoomKey, "a version");
         if (guest.NickName.Length > Limits.RoomKey) throw new CloudException(Refused.BadRequest, "nobody is called like that");
-        return guest.Region + " " + guest.Version;
+        return guest.Version;
     }
 
     static void Check(SeekRoom seek)

@@ -148,11 +148,17 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     /// <summary>Something lies over home: a panel, or a question.</summary>
     public static bool IsAnyOpen(Scene scene) => scene.Root.Kids.Any(static node => node.Visible && (node.Component<Curtain>() != null || node.Component<PopUpUI>() != null));
 
-    /// <summary>Somebody has come in whom nothing may cover, as after an accepted invitation.</summary>
+    /// <summary>The player goes elsewhere, as after an accepted invitation: nothing may cover that, nor be back when he returns. Questions are denied.</summary>
     public static void CloseAll(Scene scene)
     {
-        foreach (var node in scene.Root.Kids.ToArray())
-            if (node.Component<Curtain>() != null) node.Visible = false;
+        scene.App.Stage.SetFocus(null);
+        Close(scene.Root);
+
+        static void Close(Node node)
+        {
+            if (node.Component<Curtain>() != null || node.Component<PopUpUI>() != null) node.Visible = false;
+            foreach (var kid in node.Kids.ToArray()) Close(kid);
+        }
     }
 
     static void Play(Action<GUISoundManager> sound)

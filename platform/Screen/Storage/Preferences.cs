@@ -4,13 +4,14 @@ namespace Velmora.Screen.Storage;
 
 /// <summary>
 /// What this device remembers: numbers and texts by name, in one file of the user's settings folder. The file is
-/// replaced as a whole, so a crash leaves the old one or the new one. A file that can't be read is set aside.
+/// replaced as a whole, so a crash leaves the old one or the new one. A file that can't be read is set aside. Several windows
+/// share it: each writes only what it has changed.
 /// </summary>
 public sealed class Preferences
 {
     readonly string file;
     readonly JsonObject values;
-    bool changed;
+    readonly HashSet<string> changed = [];
 
     public Preferences(string? file = null)
     {
@@ -27,18 +28,25 @@ public sealed class Preferences
     public void SetFloat(string key, float value) => Set(key, JsonValue.Create(float.IsFinite(value) ? value : 0));
     public void SetText(string key, string value) => Set(key, JsonValue.Create(value));
 
-    public void Delete(string key) => changed |= values.Remove(key);
+    public void Delete(string key)
+    {
+        if (values.Remove(key)) changed.Add(key);
+    }
 
     /// <summary>Writes what has changed. The window does so once a second and at its end.</summary>
     public void Save()
     {
-        if (!changed) return;
-        changed = false;
+        if (changed.Count == 0) return;
+        var now = Read();
+        foreach (string key in changed)
+            if (values[key] is { } value) now[key] = value.DeepClone();
+            else now.Remove(key);
+        changed.Clear();
         try
         {
             Directory.CreateDirectory(Path.GetDirectoryName(Path.GetFullPath(file))!);
             var fresh = file + ".new";
-            File.WriteAllText(fresh, values.ToJsonString());
+            File.WriteAllText(fresh, now.ToJsonString());
             File.Move(fresh, file, true);
         }
         catch (Exception e) when (e is IOException or UnauthorizedAccessException) { Console.Error.WriteLine($"The settings can't be kept: {e.Message}"); }
@@ -51,7 +59,7 @@ public sealed class Preferences
     {
         if (values[key] is { } old && JsonNode.DeepEquals(old, value)) return;
         values[key] = value;
-        changed = true;
+        changed.Add(key);
     }
 
     JsonObject Read()

@@ -25,6 +25,23 @@ public sealed class PreferencesTests : IDisposable
     }
 
     [Fact]
+    public void Two_windows_keep_each_others_settings()
+    {
+        var first = new Preferences(Name);
+        first.SetText("name", "喵");
+        first.SetInt("old", 1);
+        first.Save();
+        var second = new Preferences(Name);
+        first.SetInt("volume", 3);
+        second.SetInt("mode", 2);
+        second.Delete("old");
+        second.Save();
+        first.Save();
+        var now = new Preferences(Name);
+        Assert.Equal((3, 2, "喵", false), (now.GetInt("volume"), now.GetInt("mode"), now.GetText("name"), now.Has("old")));
+    }
+
+    [Fact]
     public void A_broken_file_is_set_aside()
     {
         Directory.CreateDirectory(Path.GetDirectoryName(Name)!);
