@@ -113,7 +113,6 @@ public sealed class VelmoraServer : IAsyncDisposable
         var friendships = new Friendships(database, records, players, presences, platforms);
         friendships.Open(desk);
         records.Open(desk);
-        records.Demand("UserForm", Names.Check);
         new Accounts(database, records, ids, players, options.Clock, platforms).Open(desk);
         new Conversations(database, records, players, ids, options.Clock).Open(desk, friendships);
         new Leaderboard(database).Open(desk);
@@ -124,11 +123,12 @@ public sealed class VelmoraServer : IAsyncDisposable
         new Arrivals(database, records, deeds, settlements, ids, options.Clock, edition).Open(desk);
         new GiftCodes(database, records, deeds, options.Clock, edition.GiftCodes).Open(desk);
         new Letters(records, deeds).Open(desk);
-        var receipts = new Receipts(database, records, ids, options.Clock, options.HasStandIns);
+        new Renaming(records, deeds).Open(desk);
+        var receipts = new Receipts(database, records, deeds, ids, options.HasStandIns);
         receipts.Open(desk);
-        var payments = new Payments(records, receipts, new(records, ids, options.Clock), ids, options.Clock, options.HasStandIns);
+        var payments = new Payments(records, receipts, options.HasStandIns);
         payments.Open(desk);
-        new Functions(records, ids, options.Clock, edition, platforms("tap")).Open(desk);
+        new Functions(records, ids, edition, platforms("tap")).Open(desk);
         new Matches(database, records, players.News, ids, options.Clock, relays, rooms, content, settlements, options).Open(desk);
         return (friendships, payments, settlements);
     }

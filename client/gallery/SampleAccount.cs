@@ -86,7 +86,7 @@ public sealed class SampleAccount : IAsyncDisposable
         Player.iapMode = IapMode.tap;
         TapIAP.Instance.Use(new TrialStore(preferences));
         await TapFriendsAPI.Instance.UpdateCurrentUser(Player.UserName = account.own);
-        await Store.SaveUserData(account.own);
+        await account.server.Give(Player.ObjectId, "UserForm", new() { ["userName"] = account.own });
         await Task.WhenAll(account.others.Select(account.Come));
         foreach (var request in (await TapFriendsAPI.Instance.QueryFriendRequestList() ?? []).OrderBy(r => Array.FindIndex(account.others, o => o.Name == r.From.Nickname)).Take(Friends))
             await TapFriendsAPI.Instance.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);

@@ -6,7 +6,7 @@ namespace Velmora.Client.Lobby;
 /// <summary>A new name for the player: typed, checked, paid for, and told to everybody who knows him.</summary>
 static partial class NickName
 {
-    const int Widest = 18, Price = 99;
+    const int Widest = 18;
 
     static UserManager Own => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -56,8 +56,7 @@ static partial class NickName
         }
         bool isFree = Own.ChangeNameCount < Own.FreeChangeNameCount;
         if (!await PopUpUI.Of(scene).Ask("修改昵称", isFree ? "是否修改昵称 本次免费" : "是否花费99点券修改昵称", "确定", "取消")) return true;
-        if (!isFree && !await Pay()) return true;
-        Apply(name);
+        if (!await Pay()) return true;
         if (scene.IsLoaded) changed();
         return true;
 
@@ -69,22 +68,12 @@ static partial class NickName
 
         async Task<bool> Pay()
         {
-            if (Own.Voucher < Price) return Say("点券不足");
-            int? code = null;
-            var named = new Change("UserForm") { Set = new Fields { ["userName"] = name, ["changeNameCount"] = Own.ChangeNameCount + 1 } };
-            await TapCloud.Instance.ChangeVoucher(ChangeVoucherKey.ChangeNickName99, "修改昵称", answer => code = answer, named);
-            return code == 0 || Say("修改失败");
+            if (!isFree && Own.Voucher < Rename.Cost) return Say("点券不足");
+            var (payment, _) = await Store.Do(new Rename(name, isFree ? 0 : Rename.Cost), Rename.Classes);
+            if (payment != Payment.Done) return Say(payment == Payment.Already ? "名字重复，换一个试试" : "修改失败");
+            (Own.UserName, Own.ChangeNameCount) = (name, Own.ChangeNameCount + 1);
+            return true;
         }
-    }
-
-    static void Apply(string name)
-    {
-        Own.UserName = name;
-        Own.ChangeNameCount++;
-        _ = Store.SaveUserData(name);
-        _ = Store.SaveChangeNameCount(Own.ChangeNameCount);
-        _ = TapFriendsAPI.Instance.UpdateCurrentUser(name);
-        _ = Store.UpdateQualifyingUserName();
     }
 
     /// <summary>One such letter is enough.</summary>

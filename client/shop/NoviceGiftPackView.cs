@@ -6,8 +6,6 @@ namespace Velmora.Client.Shop;
 /// <summary>One offer, once: a hero and a skin of the player's choice, and coins.</summary>
 public sealed class NoviceGiftPackView() : Panel("starter", "NoviceGiftPackView")
 {
-    static readonly string[] herosKey = ["小胖", "悟空", "魂魔"], skinsKey = ["电猫_1", "小胖_1", "虎妞_1"];
-
     [Id] readonly Rows heros = null!, skins = null!;
     [Id] readonly Widget model = null!, offersTxt = null!, rechargeBtn = null!;
 
@@ -48,8 +46,8 @@ public sealed class NoviceGiftPackView() : Panel("starter", "NoviceGiftPackView"
 
     protected override void OnShow()
     {
-        heroOffers = [.. herosKey.Select(key => Offer.OfHero(Hero(key)))];
-        skinOffers = [.. skinsKey.Select(key => Offer.OfSkin(Hero(key.Split('_')[0]), int.Parse(key.Split('_')[1])))];
+        heroOffers = [.. PaidGoods.PackHeroes.Select(key => Offer.OfHero(Hero(key)))];
+        skinOffers = [.. PaidGoods.PackSkins.Select(key => Offer.OfSkin(Hero(key.Split('_')[0]), int.Parse(key.Split('_')[1])))];
         (heros.Count, skins.Count) = (heroOffers.Length, skinOffers.Length);
         heros.Refresh();
         skins.Refresh();

@@ -1,6 +1,5 @@
 using System.Globalization;
 using System.Text;
-using System.Text.Json;
 
 namespace Velmora.Server;
 
@@ -12,13 +11,6 @@ static class Names
 
     /// <summary>Letters that show nothing, though they count as some.</summary>
     static readonly int[] empty = [0x115F, 0x1160, 0x17B4, 0x17B5, 0x2800, 0x3164, 0xFFA0];
-
-    /// <summary>A player's row may only get a new name that is one.</summary>
-    public static Task Check(Work work, string owner, Dictionary<string, JsonElement> before, Dictionary<string, JsonElement> after)
-    {
-        if (after.TryGetValue("userName", out var name) && !(before.TryGetValue("userName", out var old) && JsonElement.DeepEquals(name, old)) && name.ToString() is { Length: > 0 } text) Check(text);
-        return Task.CompletedTask;
-    }
 
     public static string Check(string name)
     {

@@ -139,7 +139,7 @@ sealed class Conversations(Database database, Records records, Players players, 
     /// <summary>The end of a mute is written as the clock shows it in Beijing.</summary>
     async Task<bool> IsMuted(Work work, string who) =>
         await work.First<Stored>("select id, owner, created, updated, data from record where class = 'ChatBannedForm' and owner = @who and slot = ''", new { who }) is { } row
-        && new Row(row.In("ChatBannedForm")).Time("endTime") > clock.GetUtcNow().UtcDateTime + Receipts.Beijing;
+        && new Row(row.In("ChatBannedForm")).Time("endTime") > clock.GetUtcNow().UtcDateTime + TimeSpan.FromHours(8);
 
     /// <summary>Each machine knows who of its players is in a room.</summary>
     void Pass(Said said)

@@ -5,7 +5,7 @@ namespace Velmora.Server;
 /// <summary>Receives players, see <see cref="ComeIn"/>: makes their rows, and what operators give becomes letters.</summary>
 sealed class Arrivals(Database database, Records records, Deeds deeds, Settlements settlements, Ids ids, TimeProvider clock, Edition edition)
 {
-    const int TesterCoins = 100_000;
+    const int TesterCoins = 100_000, TesterTickets = 1000;
     const string Columns = "select id, owner, created, updated, data from record where";
 
     static readonly string[] shared = ["RankData", "SignInData", "HeroPriceList", "TestUserForm", "ChatManageForm", BattlePassRewardConfig.Class, DailyTasks.Catalogue];
@@ -45,7 +45,7 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
     async Task GiveAll(Work work, Fields account)
     {
         var prices = new Row((await records.Everybodys(work, Books.Prices))[0].In(Books.Prices));
-        account["coin"] = TesterCoins;
+        (account["coin"], account["cash"]) = (TesterCoins, TesterTickets);
         account["unlockHero"] = prices.As<Dictionary<string, int>>("heroPrice")!.Keys.ToDictionary(static hero => hero, static _ => true);
         account["unlockSkins"] = prices.As<JsonElement[]>("skins")!.SelectMany(static hero => hero.GetProperty("skins").EnumerateArray()).ToDictionary(static skin => skin.GetProperty("name").GetString()!, static _ => true);
     }

@@ -3,7 +3,7 @@ using System.Text.Json;
 namespace Velmora.Server;
 
 /// <summary>The named operations that players may not do themselves.</summary>
-sealed class Functions(Records records, Ids ids, TimeProvider clock, Edition edition, IPlatform? store)
+sealed class Functions(Records records, Ids ids, Edition edition, IPlatform? store)
 {
     delegate Task<object> Function(string who, JsonElement parameters, Work work);
 
@@ -11,7 +11,6 @@ sealed class Functions(Records records, Ids ids, TimeProvider clock, Edition edi
     {
         var functions = new Dictionary<string, Function>
         {
-            ["changeVoucher"] = new Vouchers(records, ids, clock).Change,
             ["accusationDeductsCreditScore"] = new CreditScores(records, ids).Accuse
         };
         if (store != null) functions["SyncTapUserProfile"] = async (_, parameters, _) =>

@@ -40,7 +40,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
         ["UserForm"] = large with
         {
             FoundBy = "userName",
-            Fixed = ["voucher", "freeChangeNameCount"],
+            Open = ["skinsIndex", "userAvatar"],
             Defaults = Values(new
             {
                 voucher = 0, cash = 0, changeNameCount = 0, freeChangeNameCount = 1,
@@ -49,8 +49,8 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
         },
         ["QualifyingForm"] = new(Rows.OneEach) { Ladder = ["level", "stars"] }, ["CustomForm"] = large, ["BattleData"] = oneEach, ["MatchingForm"] = oneEach, ["SuspensionForm"] = oneEach,
         ["CreditScoreForm"] = new(Rows.OneEach, Writers.Nobody), [Levels.Class] = new(Rows.OneEach, Writers.Nobody), ["ShareForm"] = oneEach, ["UserCustomPermissions"] = oneEach,
-        ["MonthlyCardForm"] = oneEach, ["PetForm"] = large, ["BattlePassForm"] = large with { Writers = Writers.Nobody }, [DailyTasks.Class] = new(Rows.OneEach, Writers.Nobody),
-        ["InheritForm"] = large with { Defaults = Values(new { keyCount = 0, chestIndex = 0, openChestCount = 0 }) },
+        ["MonthlyCardForm"] = new(Rows.OneEach, Writers.Nobody), ["PetForm"] = large, ["BattlePassForm"] = large with { Writers = Writers.Nobody }, [DailyTasks.Class] = new(Rows.OneEach, Writers.Nobody),
+        ["InheritForm"] = large with { Writers = Writers.Nobody },
         ["CompetitionInfoForm"] = new(Rows.Many, Writers.Nobody) { Size = 16 << 10 }, ["CompetitionRecordForm"] = new(Rows.Many, Writers.Nobody),
         ["MailForm"] = new(Rows.Many, IsPrivate: true) { Open = ["type"] },
         ["RechargeOrderForm"] = new(Rows.Many, IsPrivate: true),

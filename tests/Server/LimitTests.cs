@@ -29,7 +29,7 @@ public sealed class LimitTests
         foreach (string name in (string[])["", " ", "a\nb", new('a', 32), "\u3164", "Mimi\u200B", "\u202Eimim", "e\u0301\u0301\u0301"])
         {
             await Refuses(mimi, Refused.BadRequest, new SaveUser(name, null));
-            if (name.Trim() != "") await Refuses(mimi, Refused.BadRequest, new SaveRows(new Change("UserForm") { First = [], Set = new Fields { ["userName"] = name } }));
+            if (name.Trim() != "") await Refuses(mimi, Refused.BadRequest, new Rename(name, 0));
         }
         foreach (string name in (string[])["Señor Çat", "猫🐈\u200D⬛", "חתול", user.Nickname]) await mimi.Ask(new SaveUser(name, null));
         await Refuses(mimi, Refused.BadRequest, new SaveUser(null, new('a', 1000)));

@@ -63,7 +63,7 @@ public sealed class OutageTests
 
         public async Task Spend(Func<bool> goesOn)
         {
-            for (; goesOn(); Spent++) await connection.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = -Price }, First = new Fields { ["coin"] = Coins } }));
+            for (; goesOn(); Spent++) await connection.Ask(new SaveRows(new Change("CustomForm") { Add = new() { ["coin"] = -Price }, First = new Fields { ["coin"] = Coins } }));
         }
     }
 
@@ -118,7 +118,7 @@ public sealed class OutageTests
 
         foreach (var player in players)
         {
-            var row = await player.Connection.Ask(new FindRows(new Search("UserForm").Where("userId", player.Connection.SignedIn!.User.Id)));
+            var row = await player.Connection.Ask(new FindRows(new Search("CustomForm").Where("userId", player.Connection.SignedIn!.User.Id)));
             Assert.Equal(Coins - Price * player.Spent, new Row(row.Single()).Int("coin"));
             player.Link.Dispose();
             await player.Connection.DisposeAsync();

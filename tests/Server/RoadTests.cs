@@ -49,8 +49,8 @@ public sealed class RoadTests
         };
         await mimi.SignIn(DeviceKey.Make(), isNew: true);
         for (int i = 0; i < 20; i++)
-            await mimi.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = 10 }, First = [] }, new Change("MailForm") { First = [] }));
-        Assert.Equal((long[])[200], await server.Sql<long>("select data->>'coin' from record where class = 'UserForm'"));
+            await mimi.Ask(new SaveRows(new Change("CustomForm") { Add = new() { ["coin"] = 10 }, First = [] }, new Change("MailForm") { First = [] }));
+        Assert.Equal((long[])[200], await server.Sql<long>("select data->>'coin' from record where class = 'CustomForm'"));
         Assert.Equal(20, await mimi.Ask(new CountRows(new("MailForm"))));
     }
 
@@ -69,8 +69,8 @@ public sealed class RoadTests
             }
         };
         await mimi.SignIn(DeviceKey.Make(), isNew: true);
-        var list = Enumerable.Range(0, 100).Select(i => mimi.Ask(new FindRows(new Search("UserForm").Where("userId", $"{i}")))).ToArray();
-        await mimi.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = -10 }, First = new Fields { ["coin"] = 30 } }));
+        var list = Enumerable.Range(0, 100).Select(i => mimi.Ask(new FindRows(new Search("CustomForm").Where("userId", $"{i}")))).ToArray();
+        await mimi.Ask(new SaveRows(new Change("CustomForm") { Add = new() { ["coin"] = -10 }, First = new Fields { ["coin"] = 30 } }));
         isBought.SetResult();
         await Task.WhenAll(list);
     }
@@ -93,7 +93,7 @@ public sealed class RoadTests
             try { await mimi.SignIn(DeviceKey.Make(), isNew: true); }
             catch (CloudException late) when (late.Code == Refused.NoAnswer) { }
         isSilent = true;
-        var purchase = mimi.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = -10 }, First = new Fields { ["coin"] = 30 } }));
+        var purchase = mimi.Ask(new SaveRows(new Change("CustomForm") { Add = new() { ["coin"] = -10 }, First = new Fields { ["coin"] = 30 } }));
         Assert.Equal(Refused.NoAnswer, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new FindRows(new("MailForm"))))).Code);
         await Task.Delay(500);
         Assert.False(purchase.IsCompleted);

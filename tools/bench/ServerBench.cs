@@ -45,7 +45,7 @@ static class ServerBench
         var player = new Connection(Address());
         using var key = DeviceKey.Make();
         await player.SignIn(key, isNew: true);
-        await player.Ask(new SaveRows(new Change("UserForm") { First = [] }));
+        await player.Ask(new SaveRows(new Change("CustomForm") { First = [] }));
         double seconds = Stopwatch.GetElapsedTime(start).TotalSeconds;
         await player.DisposeAsync();
         await (await starting).DisposeAsync();
@@ -101,7 +101,7 @@ static class ServerBench
         return crowded / alone;
     }
 
-    static Task Save(Connection who) => who.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["coin"] = 1 }, First = [] }));
+    static Task Save(Connection who) => who.Ask(new SaveRows(new Change("CustomForm") { Add = new() { ["coin"] = 1 }, First = [] }));
 
     /// <summary>Milliseconds that half of the answers take at most.</summary>
     static async Task<double> Delay(Connection who)

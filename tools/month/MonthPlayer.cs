@@ -101,7 +101,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         }
         if (!books.HaveBegun)
         {
-            await Store.CompletedNoviceGuidance();
+            await Store.Do(new FinishLesson());
             (Player.isCompletedNoviceGuidance, Player.isCompletedNoviceGuidanceGame) = (true, true);
             await books.Begin();
         }

@@ -5,6 +5,7 @@ using Velmora.Client.Lobby;
 using Velmora.Client.Match;
 using Velmora.Client.Rewards;
 using Velmora.Online;
+using Velmora.Rules;
 using Velmora.Screen;
 using Velmora.Screen.Scenes;
 using Velmora.Screen.Storage;
@@ -20,7 +21,7 @@ enum PlayerPlace { Home, Room, Search, Found, Choice, Play }
 sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
 {
     public const string RoomMark = "ROOM ", EndMark = "END ", ChoiceMark = "takes ", PlayMark = "plays ", PlaceMark = "AT ";
-    const int PlayedBefore = 10, HeroesOwned = 12, CashOwned = 1000, Pictures = 30;
+    const int PlayedBefore = 10, Pictures = 30;
 
     static readonly TimeSpan longestMatch = TimeSpan.FromMinutes(40);
 
@@ -129,12 +130,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         (player.isCompletedNoviceGuidance, player.isCompletedNoviceGuidanceGame, player.totalField) = (true, true, Math.Max(player.totalField, PlayedBefore));
         player.matchData["totalField"] = player.totalField;
         await TapDataStorage.Instance.SetBattleData(player.totalField, player.matchData);
-        await TapDataStorage.Instance.CompletedNoviceGuidance();
-        if (player.Cash > 0) return;
-        // Enough for the ladder: its entry, and heroes to choose from.
-        player.unlockHero = GameData.Heroes.Take(HeroesOwned).ToDictionary(hero => hero.HeroName, _ => true);
-        await TapDataStorage.Instance.UpdateUnLockHero(player.unlockHero);
-        await TapDataStorage.Instance.UpdateCash(CashOwned);
+        await TapDataStorage.Instance.Do(new FinishLesson());
     }
 
     /// <returns>false: the match was called off</returns>

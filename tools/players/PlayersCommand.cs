@@ -53,7 +53,7 @@ static class PlayersCommand
         return MainLoop.Run(async () =>
         {
             var folder = Directory.CreateTempSubdirectory("velmora-players");
-            var setup = new ServerOptions { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true, Port = restarts ? FreePort() : 0, Judged = static (match, sum) => judged[match] = $"{sum:x16}" };
+            var setup = new ServerOptions { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true, Edition = Edition.Read(DataFolder.Find()) with { IsTestUser = true }, Port = restarts ? FreePort() : 0, Judged = static (match, sum) => judged[match] = $"{sum:x16}" };
             var own = server == null ? await VelmoraServer.Start(setup) : null;
             string address = server ?? own!.Address.ToString();
             using var line = broken != null && !restarts ? new Line(ServerAddress.ReadAll(address)[0]) : null;

@@ -6,21 +6,6 @@ public partial class TapDataStorage
     /// <summary>Other players change theirs at any time, so these aren't held.</summary>
     readonly PlayersRows accounts = new("UserForm");
 
-    /// <summary>Makes the account's row. Nothing when the player has one already.</summary>
-    public async Task<Row?> InitUserData()
-    {
-        if (!IsSignedIn) return null;
-        return await Cloud.OrNone(() => userData.InLine(async () =>
-        {
-            if (await userData.Read(isFresh: true) != null) return null;
-            return await userData.Write(null, new()
-            {
-                ["coin"] = Player.isTestUsers ? 100000 : 0, ["voucher"] = 0, ["userName"] = Player.UserName, ["userAvatar"] = Player.Avatar,
-                ["userId"] = Player.ObjectId, ["recordId"] = "", ["receivedRewardIds"] = "", ["isCompletedNoviceGuidance"] = false
-            });
-        }));
-    }
-
     /// <summary>An account's row. Without arguments, or with empty ones, the player's own is asked for anew; with his id the held one serves.</summary>
     public async Task<Row?> GetUserData(string? objectId = null, string? userId = null, Action<bool, Row?>? onCompleted = null)
     {
@@ -43,27 +28,8 @@ public partial class TapDataStorage
         return row;
     }
 
-    public Task SaveUserData(string? name = null, string? recordId = null)
-    {
-        var fields = new Fields();
-        if (name != null) fields["userName"] = name;
-        if (recordId != null) fields["recordId"] = recordId;
-        return Tell(userData, fields);
-    }
-
     public Task SaveAvatar() => Tell(userData, new() { ["userAvatar"] = Player.Avatar });
-    public Task SaveChangeNameCount(int changeNameCount) => Set(userData, new() { ["changeNameCount"] = changeNameCount });
-    public Task UpdateUnLockHero(Dictionary<string, bool> unlockHero) => Set(userData, new() { ["unlockHero"] = unlockHero });
-    public Task UpdateUnLockEmoticon(Dictionary<string, bool> unlockEmoticon) => Set(userData, new() { ["unlockEmoticon"] = unlockEmoticon });
-    public Task UpdateUnLockSkins(Dictionary<string, bool> unlockSkins) => Set(userData, new() { ["unlockSkins"] = unlockSkins });
     public Task UpdateSkinsIndex(Dictionary<string, int> skinsIndex) => Set(userData, new() { ["skinsIndex"] = skinsIndex });
-    public Task UpdateSignInData(int signinDay, string time) => Set(userData, new() { ["signInDay"] = signinDay, ["signInTime"] = time });
-
-    public Task UpdateFirstWeekRewardsSignInData(bool isfirstWeekRewards, int signinDay, string time) =>
-        Set(userData, new() { ["isfirstWeekRewards"] = isfirstWeekRewards, ["firstWeekRewardsSignInDay"] = signinDay, ["signInTime"] = time });
-
-    public Task CompletedNoviceGuidance() => Tell(userData, new() { ["isCompletedNoviceGuidance"] = true });
-    public Task SetReceivedRewardIds(string receivedRewardIds) => Set(userData, new() { ["receivedRewardIds"] = receivedRewardIds });
 
     public async Task<int> GetVoucher()
     {

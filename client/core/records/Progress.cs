@@ -10,10 +10,6 @@ public partial class TapDataStorage
     /// <summary>The player's own, anew and after all that is being written: a match may have cost him some.</summary>
     public Task<Row?> ReadCreditScore() => If(() => creditScoreData.InLine(() => creditScoreData.Read(isFresh: true)));
 
-    static Fields FirstXp => new(Named) { ["xpLevel"] = 1, ["xpValue"] = 0 };
-
-    internal static Change GainXp(int xp) => new("PlayerXpForm") { First = FirstXp, Add = new() { ["xpValue"] = xp } };
-
     public Task<Row?> GetPlayerXpInfo() => Get(playerXp);
 
     public Task InitShareForm(bool joinDiscord) => Init(shareData, new(Named) { ["joinDiscord"] = joinDiscord });

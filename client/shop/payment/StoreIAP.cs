@@ -54,7 +54,7 @@ public abstract class StoreIAP : PaymentChannel
             bool? isPaid = said.Task.IsCompleted ? said.Task.Result : null;
             for (int look = isPaid == true ? 0 : Looks - 1; look < Looks; look++)
             {
-                await Server.CollectPaid(product.Key, Note(product));
+                await Server.CollectPaid();
                 if (Server.HandedOut(product.Key) > had) return null;
                 if (look < Looks - 1) await Wait(Pause);
             }
@@ -69,8 +69,6 @@ public abstract class StoreIAP : PaymentChannel
 
     protected virtual Task Paid(StorePurchase purchase) => Task.CompletedTask;
 
-    static string Note(ProductInfo product) => product.amount > 0 ? $"购买{product.amount}点券" : "购买月卡";
-
     void Deliver(StorePurchase purchase) => _ = Cloud.Alone(() => ProcessPurchase(purchase));
 
     /// <summary>A purchase is complete when the goods are there and not before: the store brings it again after the next start.</summary>
@@ -84,7 +82,7 @@ public abstract class StoreIAP : PaymentChannel
             onBuyProductCallback = null;
         }
         int had = Server.HandedOut(product.Key);
-        if (await Server.CollectPaid(product.Key, isAwaited ? Note(product) : "网络中断或应用退出，key:" + product.Key) is not { } due || due.Contains(product.Key)) return;
+        if (await Server.CollectPaid() is not { } due || due.Contains(product.Key)) return;
         await Paid(purchase);
         Store?.Complete(purchase);
         if (!isAwaited && Server.HandedOut(product.Key) > had) TellLate();

@@ -28,9 +28,3 @@ public sealed class AccusationInfo
 }
 
 public sealed record PlayerReport(AccusationPlayerInfo owner, string roomName, string mode, AccusationPlayerInfo target, List<AccusationInfo> accusationInfos);
-
-/// <param name="value">only for an amount that the caller names</param>
-/// <param name="buys">changes of the player's own rows that the vouchers pay for: both happen, or neither</param>
-public sealed record VoucherRequest(
-    string userId, string key, string content, [property: JsonIgnore(Condition = JsonIgnoreCondition.WhenWritingNull)] int? value = null,
-    [property: JsonIgnore(Condition = JsonIgnoreCondition.WhenWritingNull)] Change[]? buys = null);

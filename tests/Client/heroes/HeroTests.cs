@@ -31,7 +31,7 @@ public sealed class HeroTests
     {
         using var test = new TestScene();
         await SignIn(device, test);
-        await TapDataStorage.Instance.UpdateCoin(2000);
+        await device.Have("UserForm", new() { ["coin"] = 2000 });
         await Cloud.Connection.Ask(new BuyOnTrial("Product4"));
         await TapCloud.Instance.CollectPaid();
         int vouchers = Player.Voucher;

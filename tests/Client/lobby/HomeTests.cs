@@ -139,7 +139,7 @@ public sealed class HomeTests
         }
 
         // The game ends as soon as he has paid: the name is his all the same.
-        device.Ends = static request => request == nameof(RunFunction) ? true : null;
+        device.Ends = static request => request == nameof(Rules.Rename) ? true : null;
         await Rename("Pinky");
         device.Tap("confirmLabel");
         await device.Until(() => device.IsCutOff);

@@ -19,8 +19,8 @@ public sealed class LoginTests
         Assert.NotNull(Player.quickMatchConfig);
 
         await TapDataStorage.Instance.SetCustomData(customLayout: new() { ["stick"] = "1,2" });
-        await TapDataStorage.Instance.CompletedNoviceGuidance();
-        await TapDataStorage.Instance.UpdateCoin(70);
+        await device.Have("UserForm", new() { ["isCompletedNoviceGuidance"] = true });
+        await device.Have("UserForm", new() { ["coin"] = 70 });
         string who = Player.ObjectId;
         await device.SignIn.Out();
         Assert.True(await device.Enter());
@@ -90,8 +90,8 @@ public sealed class LoginTests
     [Fact]
     public void What_he_owns_is_asked_for_until_it_comes() => Device.Play(async device =>
     {
-        await TapDataStorage.Instance.UpdateInheritData([], [new() { id = 7, level = 3 }]);
-        await TapDataStorage.Instance.UpdateUnLockHero(new() { ["圣女"] = true });
+        await device.Have("InheritForm", new() { ["infos"] = new InheritInfo[] { new() { id = 7, level = 3 } } });
+        await device.Have("UserForm", new() { ["unlockHero"] = new Fields { ["圣女"] = true } });
         await device.Server.Give(Player.ObjectId, Levels.Class, new() { ["xpLevel"] = 3, ["xpValue"] = 50 });
         await device.SignIn.Out();
         device.Loses = nameof(ComeIn);
@@ -104,7 +104,7 @@ public sealed class LoginTests
     [Fact]
     public void Whoever_signs_out_while_his_record_is_read_leaves_nothing_to_the_next() => Device.Play(async device =>
     {
-        await TapDataStorage.Instance.UpdateInheritData([], [new() { id = 7, level = 3 }]);
+        await device.Have("InheritForm", new() { ["infos"] = new InheritInfo[] { new() { id = 7, level = 3 } } });
         await TapDataStorage.Instance.SetBattleData(90, new() { ["totalField"] = 90 });
         string first = Player.ObjectId;
         await device.SignIn.Out();

@@ -157,7 +157,7 @@ public sealed class VoteTests
     [Fact]
     public void Tickets_are_paid_only_for_a_stake_that_sets_out() => Device.Play(async device =>
     {
-        await TapDataStorage.Instance.UpdateCash(250);
+        await device.Have("UserForm", new() { ["cash"] = 250 });
         Panel.AddTo(device.Screen.Scene, new RaiseView()).OnRaise(100);                      // there is no match
         using (var match = new TestMatch(mode: MatchModeType.LadderMatching))
         {

@@ -17,9 +17,9 @@ public sealed class StarterPackTests
     public void All_of_it_comes_at_once_and_once() => Till.Run(IapMode.tap, Manner.Twice, async till =>
     {
         PendingPurchase.Pack = ("悟空", "小胖_1");
-        Assert.False(await TapDataStorage.Instance.PurchaseNoviceGiftPack());                 // nobody has paid
+        await TapCloud.Instance.CollectPaid();                 // nobody has paid
         Assert.Equal((0, false, false, false), Account);
-        till.Device.Loses = "isBuyNoviceGiftPack";
+        till.Device.Loses = nameof(TakePaid);
         Assert.Null(await till.Buy(Products.NoviceGiftPack));
         Assert.Equal((5000, true, true, true), Account);
         await till.Restart();

@@ -27,8 +27,7 @@ public sealed class MailTests
         await device.Server.Sql<int>("update record set data = '{\"userId\":\"\",\"type\":-2}' where class = 'MailForm' returning 1");       // the welcome
         var (old, fresh) = (GameData.Heroes.First(hero => hero.Skins.Length > 0), GameData.Heroes.Last(hero => hero.Price != null));
         string skin = old.HeroName + "_1";
-        (Player.unlockHero, Player.unlockSkin) = (new() { [old.HeroName] = true }, new() { [skin] = true });
-        await Store.UpdateUnLockSkins(Player.unlockSkin);
+        await device.Have("UserForm", new() { ["unlockSkins"] = new Fields { [skin] = true } });
         foreach (var (type, content) in ((int, string)[])[(1, "200"), (1, "lots"), (2, "nobody"), (3, skin), (3, old.HeroName + "_99"), (2, fresh.HeroName)])
             await Write(device, type, content);
 

@@ -18,9 +18,8 @@ public sealed class LiarTests
         await using var server = await TestServer.Start();
         var (liar, user) = await server.Enter();
         var piece = content.Assets.All<InheritInfoAsset>().First();
-        await liar.Ask(new SaveRows(
-            new Change("UserForm") { First = new Fields { ["userName"] = "mimi", ["unlockHero"] = new Fields { [Sold.HeroName] = true } } },
-            new Change("InheritForm") { First = new Fields { ["infos"] = new InheritInfo[] { new() { id = piece.PieceId, level = 2 } }, ["inheritPageInfos"] = new InheritPage[] { new(), new() { ids = [piece.PieceId] } } } }));
+        await server.Give(user.Id, "UserForm", new() { ["userName"] = "mimi", ["unlockHero"] = new Fields { [Sold.HeroName] = true } });
+        await server.Give(user.Id, "InheritForm", new() { ["infos"] = new InheritInfo[] { new() { id = piece.PieceId, level = 2 } }, ["inheritPageInfos"] = new InheritPage[] { new(), new() { ids = [piece.PieceId] } } });
         var seat = (await Meeting.Of([liar], MatchModeType.AIMatching))[0];
         using var link = await NetworkLink.Enter(liar, seat, new MatchRules());
         var tick = new TickInput();

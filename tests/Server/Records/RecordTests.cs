@@ -69,9 +69,9 @@ public sealed class RecordTests : IAsyncLifetime
             new("_User", guest.Id) { Set = Fields(new { score = 9000 }) }
         ];
         foreach (var change in refused) await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(change)));
-        await Save(other, new("UserForm") { First = Fields(new { voucher = 0 }) });
+        await server.Give(guest.Id, "UserForm", []);
         await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["voucher"] = 1 } })));
-        Assert.Equal(guest.Id, (await Save(other, new("UserForm") { Set = Fields(new { userId = user.Id }) })).Text("userId"));
+        Assert.Equal(guest.Id, (await Save(other, new("CustomForm") { First = [], Set = Fields(new { userId = user.Id }) })).Text("userId"));
         Assert.Empty(await other.Ask(new FindRows(new Search("MailForm").Where("userId", user.Id))));
     }
 

@@ -15,14 +15,8 @@ public sealed class AccountTests
     {
         await device.SignIn.Anew();
         string first = Player.ObjectId;
-        Assert.NotNull(await Store.InitUserData());
-        var coins = Enumerable.Range(0, 5).Select(_ => Store.UpdateCoin(200)).ToArray();
-        Assert.All(await Task.WhenAll(coins), Assert.True);
-        Player.unlockHero["小胖"] = true;
-        Player.inheritInfos.Add(new() { id = 7, level = 3 });
-        Assert.True(await Store.UpdateCoin(-888));
-        _ = Store.UpdateUnLockHero(Player.unlockHero);
-        _ = Store.UpdateInheritData([new() { name = "传承页1", ids = [7, 0, 0, 0, 0, 0, 0, 0, 0] }], Player.inheritInfos);
+        Assert.True(await Store.ComeIn());
+        await device.Have("UserForm", new() { ["coin"] = 112, ["unlockHero"] = new Fields { ["小胖"] = true } });
         _ = Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
         _ = Store.SetCustomData(customLayout: new() { ["stick"] = "1,2" });
         await device.SignIn.Out();
@@ -32,26 +26,17 @@ public sealed class AccountTests
         Assert.NotEqual(first, Player.ObjectId);
         Assert.Empty(Player.unlockHero);
         Assert.Null(await Store.GetUserData());
-        await Store.InitUserData();
-        await Store.SetReceivedRewardIds("&1");
-        await Store.UpdateInheritData([], Player.inheritInfos);
-
-        var rows = await device.Server.Sql<(string Class, string Owner, string Data)>("select class, owner, data from record where class like '%Form' and owner <> '' order by class, created");
-        Assert.Equal(["CustomForm", "InheritForm", "InheritForm", "UserForm", "UserForm"], rows.Select(r => r.Class));
-        Assert.Equal([first, first, Player.ObjectId, first, Player.ObjectId], rows.Select(r => r.Owner));
-        Row Of(int i) => new(new(rows[i].Class, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(rows[i].Data)!));
-        Assert.Equal((112, "小胖", ""), (Of(3).Int("coin"), Of(3).As<Dictionary<string, bool>>("unlockHero")!.Keys.Single(), Of(3).Text("receivedRewardIds")));
-        Assert.Equal((7, 3), (Of(1).As<List<InheritInfo>>("infos")!.Single().id, Of(1).As<List<InheritInfo>>("infos")![0].level));
+        Assert.True(await Store.ComeIn());
+        string[] rows = await device.Server.Sql<string>("select data from record where class in ('CustomForm', 'UserForm') and owner = @first order by class", new { first });
+        Row Of(int i) => new(new("", "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(rows[i])!));
+        Assert.Equal((112, "小胖"), (Of(1).Int("coin"), Of(1).As<Dictionary<string, bool>>("unlockHero")!.Keys.Single()));
         Assert.Equal(("/4204", "1,2"), (Of(0).As<Dictionary<string, string>>("preparation")!["圣女"], Of(0).As<Dictionary<string, string>>("customLayout")!["stick"]));
-        Assert.Equal((100000, "&1"), (Of(4).Int("coin"), Of(4).Text("receivedRewardIds")));
-        Assert.Empty(Of(2).As<List<InheritInfo>>("infos")!);
 
         Player.unlockHero["小胖"] = true;                            // who knows what he does on other devices until he is back?
         await device.SignIn.Out();
         await device.Server.Restart();
         Assert.True(await device.SignIn.Resume(isTestUser: true));
         Assert.Empty(Player.unlockHero);
-        Assert.Equal(100000, (await Store.GetUserData())!.Int("coin"));
     }, isBadRoad);
 
     [Fact]
@@ -63,7 +48,7 @@ public sealed class AccountTests
         await Count(async () =>
         {
             Assert.Null(await Store.GetCustomData());
-            Assert.False(await Store.UpdateCoin(5));
+            Assert.Equal(Payment.Failed, (await Store.Do(new TakeDailyGift())).Payment);
             Assert.Equal(0, await Store.GetTotalField("x"));
             await Store.SetBattleData(1, new() { ["win"] = 1 });
             await Store.GetUserData(onCompleted: (isRead, row) => Assert.Equal((false, null), (isRead, row)));
@@ -93,12 +78,11 @@ public sealed class AccountTests
     public void A_failed_read_is_no_empty_account() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
-        await Store.InitInheritData([], [new() { id = 5, level = 9 }]);
+        await Store.SetCustomData(customLayout: new() { ["stick"] = "1,2" });
         Store.ClearMemoryData();
         device.IsCutOff = true;
-        Assert.Null(await Store.GetInheritData());
-        Assert.True(Store.HasFailed("InheritForm"));
-        Assert.False(await Store.UpdateCoin(100));
+        Assert.Null(await Store.GetCustomData());
+        Assert.True(Store.HasFailed("CustomForm"));
         bool isInside = true;
         (bool, bool)? called = null;
         var read = Store.GetUserData(onCompleted: (isRead, _) => called = (isRead, isInside));
@@ -107,10 +91,9 @@ public sealed class AccountTests
         Assert.Equal((false, false), called);
         device.IsCutOff = false;
 
-        await Store.UpdateInheritData([], []);                      // what is in memory came from nowhere
-        await Store.InitInheritData([], []);
-        Assert.Equal(9, (await Store.GetInheritData())!.As<List<InheritInfo>>("infos")!.Single().level);
-        Assert.False(Store.HasFailed("InheritForm"));
+        await Store.SetCustomData(customLayout: []);                      // what is in memory came from nowhere
+        Assert.Equal("1,2", (await Store.GetCustomData())!.As<Dictionary<string, string>>("customLayout")!["stick"]);
+        Assert.False(Store.HasFailed("CustomForm"));
     });
 
     /// <summary>What he owns came from the server; after a read without an answer there is nothing in memory but a newcomer's.</summary>
@@ -118,10 +101,9 @@ public sealed class AccountTests
     public void Nothing_is_written_over_a_row_that_couldnt_be_read() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
-        await Store.InitUserData();
-        await Store.UpdateUnLockHero(new() { ["小胖"] = true, ["圣女"] = true });
+        Assert.True(await Store.ComeIn());
         await Store.InitQualifyingData("第一赛季", 18, 7, 2, 3);
-        await Store.InitBattleData(90, new() { ["win"] = 50 });
+        await Store.SetBattleData(90, new() { ["win"] = 50 });
         Store.ClearMemoryData();
         device.IsCutOff = true;
         Assert.Null(await Store.GetUserData());
@@ -129,15 +111,11 @@ public sealed class AccountTests
         Assert.Null(await Store.GetBattleData(Player.ObjectId));
         device.IsCutOff = false;
 
-        await Store.UpdateUnLockHero(new() { ["小胖"] = true });
         await Store.UpdateSkinsIndex([]);
         await Store.InitQualifyingData("第一赛季", 1, 0, 0, 0);
         await Store.SaveQualifyingData(1, 1, 0, 0);
         await Store.SetBattleData(1, new() { ["win"] = 1 });
-        await Store.SaveUserData(recordId: "a match");              // that is so in any case
-        Assert.True(await Store.UpdateCoin(30));
-        var own = (await Store.GetUserData())!;
-        Assert.Equal((2, false, "a match", 30), (own.As<Dictionary<string, bool>>("unlockHero")!.Count, own.Has("skinsIndex"), own.Text("recordId"), own.Int("coin")));
+        Assert.False((await Store.GetUserData())!.Has("skinsIndex"));
         Assert.Equal((18, 90), ((await Store.GetQualifyingData())!.Int("level"), (await Store.GetBattleData(Player.ObjectId))!.Int("totalField")));
 
         // What was read before the way broke is good again soon after it stands.
@@ -146,17 +124,17 @@ public sealed class AccountTests
         device.IsCutOff = false;
         Assert.True(Store.HasFailed("UserForm"));
         await device.Until(() => !Store.HasFailed("UserForm"));
-        await Store.UpdateUnLockHero(new() { ["小胖"] = true });
-        Assert.Single((await Store.GetUserData())!.As<Dictionary<string, bool>>("unlockHero")!);
+        await Store.UpdateSkinsIndex(new() { ["小胖"] = 1 });
+        Assert.True((await Store.GetUserData())!.Has("skinsIndex"));
     });
 
     [Fact]
     public void A_list_of_players_is_one_question_and_an_empty_name_is_ones_own() => Device.Run(async device =>
     {
         var others = await Task.WhenAll(Enumerable.Range(0, 3).Select(_ => device.Server.Enter()));
-        for (int i = 0; i < 2; i++) await others[i].Item1.Ask(new SaveRows(new Change("UserForm") { First = new Fields { ["coin"] = i } }));
+        for (int i = 0; i < 2; i++) await device.Server.Give(others[i].Item2.Id, "UserForm", new() { ["coin"] = i });
         await device.SignIn.Anew();
-        await Store.InitUserData();
+        Assert.True(await Store.ComeIn());
         int asked = device.Asked;
         var rows = await Task.WhenAll(others.Append(others[1]).Select(other => Store.GetUserData(userId: other.Item2.Id)));
         Assert.Equal([0, 1, -1, 1], rows.Select(row => row?.Int("coin") ?? -1));
@@ -173,9 +151,9 @@ public sealed class AccountTests
     public void Signing_out_waits_for_no_server() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
-        await Store.InitUserData();
+        Assert.True(await Store.ComeIn());
         await device.Server.Stop();
-        Task[] late = [Store.UpdateCoin(5), Store.UpdateCoin(5), Store.SaveUserData("late")];
+        Task[] late = [Store.SaveAvatar(), Store.Do(new TakeDailyGift()), Store.UpdateSkinsIndex([])];
         device.SignIn.Farewell = TimeSpan.Zero;
         await device.SignIn.Out();
         Assert.DoesNotContain(late, write => write.IsCompleted);

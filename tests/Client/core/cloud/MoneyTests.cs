@@ -10,107 +10,37 @@ namespace Velmora.Client.Tests.Core;
 public sealed class MoneyTests
 {
     static TapDataStorage Store => TapDataStorage.Instance;
-    static TapCloud Functions => TapCloud.Instance;
     static UserManager Player => UserManager.Instance;
 
-    static async Task<(int Code, int Balance)> Change(ChangeVoucherKey key)
-    {
-        int code = -1;
-        await Functions.ChangeVoucher(key, "", c => code = c);
-        return (code, Player.Voucher);
-    }
-
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Vouchers_come_only_from_what_was_paid(bool isBadRoad) => Device.Run(async device =>
+    public void What_was_paid_arrives_once_and_nothing_else_does(bool isBadRoad) => Device.Run(async device =>
     {
         await device.SignIn.Anew();
-        await Store.InitUserData();
-        string order = await Store.AddRechargeOrder("tap", "US$4.99", "250", "");
-        await Store.UpdateRechargeOrder(order, "4.99 USD", "x");
-        Assert.Equal("4.99", (await Store.GetRechargeOrder(order))!.Text("productPrice"));
-        Assert.Equal((1, 0), await Change(ChangeVoucherKey.Product2));
-
-        foreach (string paid in (string[])["Product2", "Product1", "Product1"]) await Cloud.Connection.Ask(new BuyOnTrial(paid));
-        Assert.Equal((0, 250), await Change(ChangeVoucherKey.Product2));
-        Assert.Equal((1, 250), await Change(ChangeVoucherKey.Product2));
-        await Functions.CollectPaid();
-        Assert.Equal((0, 410 - 128), await Change(ChangeVoucherKey.BuyHero128));
-        Assert.Equal((2, 282), await Change(ChangeVoucherKey.BuyHero488));
-        foreach (int value in (int[])[30, -30]) await Functions.ReduceVoucher(value, "");
-        Assert.Equal((222, 222), (Player.Voucher, await Store.GetVoucher()));
-    }, isBadRoad);
-
-    [Theory]
-    [InlineData(false)]
-    [InlineData(true)]
-    public void Who_pays_has_what_he_paid_for_and_pays_once(bool isBadRoad) => Device.Run(async device =>
-    {
-        await device.SignIn.Anew();
-        Assert.Equal(Payment.Failed, await Store.Pay(Balance.Coin, 1, Unlock.Hero("圣女")));         // he has no account yet
-        await Store.InitUserData();
-        await Store.InitInheritData([], []);
-        await Store.UpdateCoin(1000);
-        await Store.UpdateCash(50);
-        await Cloud.Connection.Ask(new BuyOnTrial("Product4"));
-        await Functions.ChangeVoucher(ChangeVoucherKey.Product4, "");
-
-        var presses = await Task.WhenAll(Enumerable.Range(0, 3).Select(_ => Store.Pay(Balance.Coin, 400, Unlock.Hero("圣女"))));
-        Assert.Equal([Payment.Done, Payment.Already, Payment.Already], presses);
-        Assert.Equal(Payment.TooLittle, await Store.Pay(Balance.Coin, 601, Unlock.Hero("武士")));
-        Assert.Equal(Payment.Done, await Store.Pay(Balance.Coin, 600, Unlock.Hero("小胖")));
-
-        Change Keys(int count) => new("InheritForm") { Add = new() { ["keyCount"] = count } };
-        Assert.Equal(Payment.Done, await Store.Pay(Balance.Cash, 50, Keys(2)));
-        Assert.Equal(Payment.TooLittle, await Store.Pay(Balance.Cash, 1, Keys(2)));
-        Assert.Equal(Payment.TooLittle, await Store.Pay(Balance.Cash, 0, Keys(-3)));
-        Assert.Equal((0, 0, 2), (Player.Coin, Player.Cash, (await Store.GetInheritData())!.Int("keyCount")));
-
-        var skin = Unlock.Skin("圣女_1");
-        var skins = await Task.WhenAll(Enumerable.Range(0, 2).Select(_ => Functions.ChangeVoucher(ChangeVoucherKey.BuySkin388, "", buys: skin)));
-        Assert.Equal([Payment.Done, Payment.Already], skins);
-        Assert.Equal(Payment.TooLittle, await Functions.ChangeVoucher(ChangeVoucherKey.BuyHero488, "", buys: Unlock.Hero("武士")));
-        Assert.Equal(Payment.Failed, await Functions.ReduceVoucher(1, "", buys: new Change("UserForm") { Set = new Fields { ["voucher"] = 9999 } }));
-
-        var held = (await Store.GetUserData(userId: Player.ObjectId))!;
-        foreach (var own in (Row[])[held, (await Store.GetUserData())!])
-        {
-            Assert.Equal(["圣女", "小胖"], own.As<Dictionary<string, bool>>("unlockHero")!.Keys);
-            Assert.Equal(["圣女_1"], own.As<Dictionary<string, bool>>("unlockSkins")!.Keys);
-            Assert.Equal((0, 845 - 388), (own.Int("coin"), own.Int("voucher")));
-        }
+        Assert.True(await Store.ComeIn());
+        await Store.UpdateRechargeOrder(await Store.AddRechargeOrder("tap", "US$4.99", "250", ""), "4.99", "made up");
+        await TapCloud.Instance.CollectPaid();
+        Assert.Equal(0, Player.Voucher);
+        foreach (string paid in (string[])["Product2", "MonthlyCard", "MonthlyCard", "NoviceGiftPack"]) await Cloud.Connection.Ask(new BuyOnTrial(paid));
+        var due = await Task.WhenAll(TapCloud.Instance.CollectPaid(), TapCloud.Instance.CollectPaid());
+        Assert.All(due, static left => Assert.Equal(["NoviceGiftPack"], left!));            // he has still to choose
+        Assert.Equal((250, 1, 2), (Player.Voucher, TapCloud.Instance.HandedOut("Product2"), TapCloud.Instance.HandedOut("MonthlyCard")));
+        Assert.Equal(60, (Player.monthlyCardEndTime - DateTimeUtil.GetBeiJingTime().Date).Days);
+        foreach (string skin in (string[])["悟空_1", "虎妞_1", "虎妞_1"]) await Store.Do(new TakePaid("悟空", skin), PaidGoods.Card);
+        Assert.Equal((5000, true, "虎妞_1"), (Player.Coin, Player.unlockHero["悟空"], Player.unlockSkin.Keys.Single()));
     }, isBadRoad);
 
     [Fact]
-    public void A_paid_card_runs_thirty_days_and_pays_once_a_day() => Device.Run(async device =>
+    public void Nobody_writes_down_what_he_owns() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
-        await Store.InitUserData();
-        var today = DateTimeUtil.GetBeiJingTime().Date;
-        async Task<DateTime?> Set(int days)
+        Assert.True(await Store.ComeIn());
+        foreach (var (name, field) in ((string, string)[])[("UserForm", "coin"), ("UserForm", "voucher"), ("UserForm", "cash"), ("UserForm", "unlockHero"), ("UserForm", "userName"), ("InheritForm", "keyCount"), ("BattlePassForm", "level"), ("PlayerXpForm", "xpLevel"), ("MonthlyCardForm", "endTime"), ("TaskForm", "day"), ("CreditScoreForm", "creditScore")])
         {
-            await Store.SetMonthlyCardInfo(today, today.AddDays(days));
-            return (await Store.GetMonthlyCardInfo(isNewRequest: true))?.Time("endTime");
+            await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Ask(new SaveRows(new Change(name) { First = new Fields { [field] = 9 }, Set = new Fields { [field] = 9 } })));
+            await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Ask(new SaveRows(new Change(name) { Add = new() { [field] = 9 } })));
         }
-        Assert.Null(await Set(30));
-        await Cloud.Connection.Ask(new BuyOnTrial("MonthlyCard"));
-        Assert.Null(await Set(300));
-        Assert.Equal(today.AddDays(30), await Set(30));
-        Assert.Equal(today.AddDays(30), await Set(60));
-        Assert.Equal((0, 30), await Change(ChangeVoucherKey.MonthlyCardReward30));
-        Assert.Equal((1, 30), await Change(ChangeVoucherKey.MonthlyCardReward30));
-    });
-
-    [Fact]
-    public void The_server_knows_every_price() => Device.Run(async device =>
-    {
-        await device.SignIn.Anew();
-        var prices = (await Store.GetHeroPriceList())!;
-        var keys = prices.As<Dictionary<string, int>>("heroVoucher")!.Values.Select(price => "BuyHero" + price)
-            .Concat(prices.As<List<Discount>>("discounts")!.Select(offer => "BuyDiscountHero" + offer.currentPrice))
-            .Concat(prices.As<List<Skin>>("skins")!.SelectMany(hero => hero.skins).Where(skin => skin.price >= 0).Select(skin => "BuySkin" + skin.voucher));
-        Assert.All(keys, key => Assert.True(Enum.TryParse<ChangeVoucherKey>(key, out _), key));
     });
 
     [Fact]

@@ -30,7 +30,7 @@ public sealed class RecordRuleTests
     public void Matches_are_counted_and_listed_when_they_have_ended() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
-        await Store.InitUserData();
+        Assert.True(await Store.ComeIn());
         for (int i = 0; i < 5; i++) await device.Server.Give(Player.ObjectId, "CompetitionRecordForm", new() { ["isFinish"] = i < 4, ["kda"] = $"{i}/0/0" });
         Assert.Equal(4, await Store.GetTotalField(Player.ObjectId));
         Assert.Equal(["1/0/0", "0/0/0"], (await Store.GetCompetitionRecord(Player.ObjectId, limit: 2, pages: 1))!.Select(row => row.Text("kda")));

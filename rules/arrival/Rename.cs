@@ -1,0 +1,24 @@
+namespace Velmora.Rules;
+
+/// <summary>Another name. The first change is free.</summary>
+/// <param name="Price">that he was shown, in vouchers</param>
+public sealed record Rename(string Name, int Price) : IChange<Done<bool>>
+{
+    public const int Cost = 99;
+
+    public static readonly string[] Classes = ["QualifyingForm", "_User"];
+
+    /// <summary>Nobody else is called so.</summary>
+    public bool Do(Books books)
+    {
+        var account = books.Account;
+        int price = account.Int("changeNameCount") < account.Int("freeChangeNameCount") ? 0 : Cost;
+        if (price != Price) throw new CloudException(Refused.BadRequest, "this has another price");
+        books.Pay("voucher", price);
+        account.Add("changeNameCount", 1);
+        account.Set("userName", Name);
+        books["_User"].Set("nickname", Name);
+        if (books["QualifyingForm"] is { Id: not "" } rank) rank.Set("userName", Name);
+        return true;
+    }
+}

@@ -1,0 +1,43 @@
+namespace Velmora.Rules;
+
+/// <summary>Takes everything that was paid for and hasn't arrived.</summary>
+/// <param name="Hero">what he has chosen from the starter pack; null: nothing yet, so it waits. Empty: he owns all of that row</param>
+public sealed record TakePaid(string? Hero = null, string? Skin = null) : IChange<Done<string[]>>;
+
+/// <summary>What was bought for money, once it is paid.</summary>
+public static class PaidGoods
+{
+    public const string Card = "MonthlyCardForm";
+    const int PackCoins = 5000;
+
+    /// <summary>What lies in the starter pack: one of each row.</summary>
+    public static readonly string[] PackHeroes = ["小胖", "悟空", "魂魔"], PackSkins = ["电猫_1", "小胖_1", "虎妞_1"];
+
+    /// <param name="key">of a product, or its id where it has none</param>
+    /// <returns>false: it waits for his choice</returns>
+    public static bool Hand(Books books, string key, string? hero, string? skin)
+    {
+        switch (key)
+        {
+            case Products.MonthlyCard:
+                var card = books[Card];
+                var period = CardPeriod.Extend(card.Time("endTime") is { } end ? new(card.Time("startTime") ?? books.Today.Date, end) : null, books.Today, books.Today);
+                card.Set("startTime", period.Start);
+                card.Set("endTime", period.End);
+                return true;
+            case Products.NoviceGiftPack:
+                if (books.Account.Flag("isBuyNoviceGiftPack") || !Fits(hero, PackHeroes) || !Fits(skin, PackSkins)) return false;
+                foreach (string look in (string[])[hero!, skin!])
+                    if (look != "") books.Give(Gift.Look(look));
+                books.Give(new(GiftKind.Coins, PackCoins));
+                books.Account.Set("isBuyNoviceGiftPack", true);
+                return true;
+            default:
+                if ((Products.OfKey(key) ?? Products.Find(key)) is not { Vouchers: > 0 } product) return false;
+                books.Give(new(GiftKind.Vouchers, product.Vouchers));
+                return true;
+        }
+
+        bool Fits(string? choice, string[] row) => choice == "" ? row.All(books.Owns) : row.Contains(choice);
+    }
+}
