@@ -6,7 +6,8 @@ namespace Velmora.Client.Tests.Gallery;
 
 /// <summary>
 /// What a player would stumble over on a screen, in windows of several shapes: texts that are cut, tiny or not in his language,
-/// pictures that aren't there, and buttons that are too small for a finger, leave the window or lie half on each other.
+/// pictures that aren't there, buttons that are too small for a finger, leave the window or lie half on each other, and whatever
+/// comes to lie over something that it leaves free in the window for which it was drawn.
 /// </summary>
 sealed class ScreenFaults(App app)
 {
@@ -14,7 +15,10 @@ sealed class ScreenFaults(App app)
     const float Finger = 72, SmallestPrint = 18;
     const float Rounding = 1.5f, Seen = .05f;
 
-    static readonly (string Name, int Width, int Height)[] windows = [("16:9", 1920, 1080), ("16:10", 1920, 1200), ("21:9", 2520, 1080)];
+    /// <summary>How far edges may reach over each other, and from which size on a button is the ground for others.</summary>
+    const float Edge = 6, Ground = 800 * 600, Plate = 400 * 200;
+
+    static readonly (string Name, int Width, int Height)[] windows = [("16:9", 1920, 1080), ("16:10", 1920, 1200), ("4:3", 1920, 1440), ("21:9", 2520, 1080)];
 
     readonly ScreenCheck pictures = new(Velmora.Screen.Storage.DataPath.Root);
     readonly Stage stage = app.Stage;
@@ -24,14 +28,50 @@ sealed class ScreenFaults(App app)
 
     public IEnumerable<string> Of(Node screen)
     {
+        HashSet<(Node, Node)>? met = null;
         foreach (var (name, width, height) in windows)
         {
-            stage.Resize(width, height);
-            stage.Lay();
+            Resize(width, height);
             foreach (string fault in InWindow(screen)) yield return $"{name}: {fault}";
+            var meeting = Meetings(screen);
+            met ??= [.. meeting];
+            foreach (var pair in meeting)
+                if (!met.Contains(pair)) yield return $"{name}: {NameOf(pair.One)} and {NameOf(pair.Other)} lie on each other";
         }
-        stage.Resize(windows[0].Width, windows[0].Height);
+        Resize(windows[0].Width, windows[0].Height);
+    }
+
+    void Resize(int width, int height)
+    {
+        stage.Resize(width, height);
+        foreach (var scene in app.Scenes.All) scene.Root.Size = stage.Root.Size;         // else it learns of it with its next step
         stage.Lay();
+    }
+
+    // ---- what lies on what
+
+    static string NameOf(Node node) => node.Name != "" ? node.Name : node is Widget { Text: not "" } widget ? $"\"{widget.Text}\"" : node.Parent == null ? "" : "a part of " + NameOf(node.Parent);
+
+    List<(Node One, Node Other)> Meetings(Node screen)
+    {
+        var marks = new List<(Node Node, Box At)>();
+        Mark(screen, stage.Root.Place, marks);
+        var meeting = new List<(Node, Node)>();
+        for (int i = 0; i < marks.Count; i++)
+            for (int j = 0; j < i; j++)
+                if (marks[i].At.Meet(marks[j].At) is { Width: > Edge, Height: > Edge } && !PanelSceneTests.IsIn(marks[i].Node, marks[j].Node)) meeting.Add((marks[j].Node, marks[i].Node));
+        return meeting;
+    }
+
+    /// <summary>Where something is to be read or pressed: texts, buttons, and each list as a whole.</summary>
+    void Mark(Node node, Box sight, List<(Node, Box)> marks)
+    {
+        if (!node.Visible || node.TotalAlpha < Seen) return;
+        if (node.Clip) sight = sight.Meet(node.Place);
+        var at = node switch { Rows => node.Place, Widget { IsButton: true } when node.Place.Width * node.Place.Height < Ground => node.Place, Widget { Text: not "" } text => text.Printed, _ => default };
+        if (at.IsEmpty && node is Widget { Look: not "" } && node.Place.Width * node.Place.Height > Plate) marks.RemoveAll(below => !below.Item2.Meet(node.Place).IsEmpty);       // a shade, or a window over the page
+        if (!at.IsEmpty) marks.Add((node, at.Meet(sight)));
+        if (node is not Rows) foreach (var kid in node.Kids) Mark(kid, sight, marks);
     }
 
     IEnumerable<string> InWindow(Node screen)
