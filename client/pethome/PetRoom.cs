@@ -20,6 +20,9 @@ public sealed class PetRoom : Component
         foreach (var piece in Growth.unlockContent) furniture.Add((piece, room.Find(piece.name)));
     }
 
+    /// <summary>The walls reach to every edge, however high the window is.</summary>
+    protected override void OnUpdate(float time) => wall.Parent!.Zoom = Math.Max(1, App.Stage.Root.Size.Y / wall.Size.Y);
+
     /// <param name="isNew">the player sees how things come that weren't there before</param>
     public void Show(PetInfo info, bool isNew)
     {
