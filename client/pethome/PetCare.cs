@@ -35,7 +35,7 @@ sealed class PetCare
     /// <summary>Bowl, toy and mood: what the clocks change.</summary>
     public void ShowThings()
     {
-        item.UpdateFood(Tables.FindFoodConfig(cat.foodInfo.id) is { } food ? "item/food_" + food.iconIndex : "item/food_0_empty", cat.food);
+        item.UpdateFood(Tables.FindFoodConfig(cat.foodInfo.id) is { } food ? $"item/food_{food.iconIndex}{(cat.food > 0 ? "" : "_empty")}" : "item/food_0_empty", cat.food);
         if (Tables.FindToyConfig(cat.toyInfo.id) is { } toy) item.ShowToy(toy.iconIndex); else item.HideToy();
         item.UpdateEmotion(cat.emotion);
     }

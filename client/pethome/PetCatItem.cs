@@ -45,6 +45,7 @@ public sealed class PetCatItem : Component
     protected override void OnCreate()
     {
         IdAttribute.Bind(this, Node);
+        chatbox.Visible = false;
         (bowlPlace, catPlace, plain) = (catFood.At, catBtn.At, emotionText.Style.Colour);
         figure = Figure.InPlaceOf(cat, App.Looks.Get("puppets/pet_0"));
         figure.Player.Ended += () => figure.Player.Play("idle", loops: true);
@@ -116,8 +117,10 @@ public sealed class PetCatItem : Component
         if (catToy.Visible) catToy.Turn = Rocking * MathF.Sin((playing += time) * 1.6f);
     }
 
+    /// <summary>Who has played here sits here.</summary>
     public void HideToy()
     {
+        isAtHome |= catToy.Visible;
         (catToy.Visible, catFood.At, catBtn.At) = (false, bowlPlace, catPlace);
         ShowFigure();
     }

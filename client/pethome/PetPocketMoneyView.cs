@@ -48,13 +48,15 @@ public sealed class PetPocketMoneyView() : Panel("")
             nameText.At.Y -= NameRoom;
             bar = new(slider, fill, knob, 0);
             bar.Changed += share => Choose((int)MathF.Round(offer.maxValue * share / Step) * Step, isSliding: true);
-            minusBtn.Clicked += () => Choose(Math.Clamp(view.dragPocketMoney - Step, offer.minValue, offer.maxValue));
-            plusBtn.Clicked += () => Choose(Math.Clamp(view.dragPocketMoney + Step, offer.minValue, offer.maxValue));
+            minusBtn.Clicked += () => Choose(view.dragPocketMoney - Step);
+            plusBtn.Clicked += () => Choose(view.dragPocketMoney + Step);
+            Choose(offer.minValue);
         }
 
+        /// <summary>A gift of nothing is none.</summary>
         void Choose(int amount, bool isSliding = false)
         {
-            view.dragPocketMoney = amount;
+            view.dragPocketMoney = amount = Math.Clamp(amount, Math.Max(offer.minValue, Step), offer.maxValue);
             nameText.Text = PetTexts.Filled("零花钱：{0}", amount);
             if (!isSliding) bar.Set((float)amount / offer.maxValue, silent: true);
         }
