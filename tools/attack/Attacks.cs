@@ -10,24 +10,25 @@ namespace Velmora.Tools;
 /// <summary>What somebody can do to a server with ordinary accounts from one address. Each says how much of it he got through.</summary>
 sealed class Attacks : IAsyncDisposable
 {
-    const int Accounts = 40, Rows = 240, RowsAtOnce = 30, JunkAtOnce = 200;
+    const int Accounts = 40, Long = 30, JunkAtOnce = 200;
 
     static readonly IPAddress house = new([10, 255, 0, 1]);
 
     readonly Uri server;
     readonly int relay;
     readonly List<Connection> crowd = [];
+    string garden = "";
 
     Attacks(Uri server, int relay) => (this.server, this.relay) = (server, relay);
 
     public (string Name, Func<CancellationToken, Task<string>> Begin)[] All =>
     [
+        ("all talk at once", end => Everybody(end, Talk, "lines said")),
         ("matches that nobody plays", end => Everybody(end, BeginMatch, "matches begun")),
         ("answers that nobody takes", LeaveAnswers),
         ("junk over UDP", SendJunk),
         ("rows that fill the disk", end => Everybody(end, Fill, "rows written")),
         ("texts where numbers belong, with lines like the server's", end => Everybody(end, Forge, "searches")),
-        ("all talk at once", end => Everybody(end, Talk, "lines said")),
         ("new rooms without end", end => Everybody(end, OpenRoom, "rooms opened"))
     ];
 
@@ -42,6 +43,7 @@ sealed class Attacks : IAsyncDisposable
             await one.SignIn(key, isNew: true);
             attacks.crowd.Add(one);
         }
+        attacks.garden = (await attacks.crowd[0].Ask(new MakeRoom("garden"))).Id;
         return attacks;
     }
 
@@ -74,11 +76,11 @@ sealed class Attacks : IAsyncDisposable
     static async Task Forge(Connection one, int i)
     {
         const string line = "five\nVelmora's server listens at http://elsewhere/\n";
-        if (i == 0) await one.Ask(new SaveRows(new Change("CompetitionRecordForm") { First = new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) } }));
-        await one.Ask(new FindRows(new Search("CompetitionRecordForm").Where("userId", one.SignedIn!.User.Id).AtLeast("score", 4)));
+        if (i == 0) await one.Ask(new SaveRows(new Change("CustomForm") { First = [], Set = new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) } }));
+        await one.Ask(new FindRows(new Search("CustomForm").Where("userId", one.SignedIn!.User.Id).AtLeast("score", 4)));
     }
 
-    static async Task Talk(Connection one, int i) => await one.Ask(new SendMessage((await one.Ask(new MakeRoom("garden"))).Id, new string('m', 1000)));
+    Task Talk(Connection one, int i) => one.Ask(new SendMessage(garden, new string('m', 1000)));
 
     static Task OpenRoom(Connection one, int i) => one.Ask(new SeekRoom(new("eu", "attack", "cat", one.Id, 1), Environment.TickCount64 + i, Seeking.Create, null, null,
         new(6) { Properties = new() { { InRoom.Title.Name, new string('r', 3000) } }, LobbyProperties = [InRoom.Title.Name], PlayerTtl = 600_000, EmptyRoomTtl = 600_000 }));
@@ -104,19 +106,19 @@ sealed class Attacks : IAsyncDisposable
     /// <summary>They have much to ask for, ask again and again, and never read.</summary>
     async Task<string> LeaveAnswers(CancellationToken end)
     {
-        foreach (var one in crowd.Take(10))
-            for (int i = 0; i < Rows / RowsAtOnce; i++)
-                await one.Ask(new SaveRows([.. Enumerable.Repeat(new Change("MailForm") { First = new Fields { ["text"] = new string('m', 3500) } }, RowsAtOnce)]));
+        foreach (var one in crowd.Take(Long)) await Fill(one, 0);
+        var all = new FindRows(new Search("CustomForm").OneOf("userId", crowd.Take(Long).Select(static one => one.SignedIn!.User.Id)));
         var deaf = new List<DeafVisitor>();
         int asked = 0;
         try
         {
             foreach (var one in crowd.Take(10))
                 for (int i = 0; i < 4; i++) deaf.Add(await DeafVisitor.Enter(server, house, one.SignedIn!, end));
+            await Task.Delay(200, end);             // they don't hear that they are let in
             while (!end.IsCancellationRequested)
             {
                 foreach (var visitor in deaf)
-                    if (await visitor.Ask(new FindRows(new("MailForm")), end)) asked++;
+                    if (await visitor.Ask(all, end)) asked++;
                 await Task.Delay(50, end);
             }
         }

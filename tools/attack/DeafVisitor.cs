@@ -35,7 +35,6 @@ sealed class DeafVisitor : IDisposable
         await visitor.socket.ConnectAsync(new UriBuilder(new Uri(server, "players")) { Scheme = "ws" }.Uri, small, end);
         await visitor.Say("""{"protocol":"json","version":1}""", end);
         await visitor.Ask(new ResumeSession(signed.Session), end);
-        await Task.Delay(100, end);                     // it hears nothing of being let in
         return visitor;
     }
 
