@@ -73,7 +73,7 @@ static class Limits
     public const int LargestCall = 256 << 10;
 
     /// <summary>Characters of all rows that one search gives.</summary>
-    public const int LargestAnswer = 2 << 20;
+    public const int LargestAnswer = 1 << 20;
 
     /// <summary>Of rows in one call.</summary>
     public const int Changes = 30;

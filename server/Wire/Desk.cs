@@ -60,6 +60,8 @@ sealed class Desk(Database database, TimeProvider clock, Gauges gauges, Action<s
     async Task<Answer> Reply(Visitor visitor, Envelope envelope)
     {
         long start = Stopwatch.GetTimestamp();
+        bool isSearch = envelope.Name == nameof(FindRows);
+        if (isSearch) await visitor.Search.WaitAsync();
         try
         {
             if (!replies.TryGetValue(envelope.Name, out var reply)) throw new CloudException(Refused.NotFound, "this server doesn't know this question");
@@ -78,6 +80,10 @@ sealed class Desk(Database database, TimeProvider clock, Gauges gauges, Action<s
         {
             log($"{envelope.Name} of {visitor.Account ?? "nobody"} failed after {Stopwatch.GetElapsedTime(start).TotalMilliseconds:0} ms: {fault.GetType().Name} {fault.Message}");
             return Refusal(new(database.Passes(fault) ? Refused.Later : Refused.Fault, "the server has failed"));
+        }
+        finally
+        {
+            if (isSearch) visitor.Search.Release();
         }
     }
 

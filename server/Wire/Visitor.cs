@@ -21,6 +21,9 @@ sealed class Visitor(string connection, string address, string from, Action clos
     /// <summary>The connection has ended, though somebody may still be answering him.</summary>
     public bool HasGone { get; set; }
 
+    /// <summary>Long lists take much memory while they are made: whoever asks for many gets one after the other.</summary>
+    public SemaphoreSlim Search { get; } = new(1);
+
     /// <summary>Bytes that he hasn't taken yet.</summary>
     public long Waiting { get; set; }
 

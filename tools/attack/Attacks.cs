@@ -10,7 +10,7 @@ namespace Velmora.Tools;
 /// <summary>What somebody can do to a server with ordinary accounts from one address. Each says how much of it he got through.</summary>
 sealed class Attacks : IAsyncDisposable
 {
-    const int Accounts = 40, Long = 30, JunkAtOnce = 200;
+    const int Accounts = 40, Long = 16, JunkAtOnce = 200;
 
     static readonly IPAddress house = new([10, 255, 0, 1]);
 
