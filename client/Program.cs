@@ -3,7 +3,6 @@ using Velmora.Client.Gallery;
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
 using Velmora.Client.Records;
-using Velmora.Client.Rewards;
 using Velmora.Client.Settings;
 using Velmora.Screen.Pictures;
 using Velmora.Screen.Storage;

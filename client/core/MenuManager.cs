@@ -1,5 +1,4 @@
 using System.Globalization;
-using Velmora.Client.Core;
 
 namespace Velmora.Client;
 

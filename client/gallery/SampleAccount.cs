@@ -1,6 +1,5 @@
 using Velmora.Client.Match;
 using Velmora.Client.Records;
-using Velmora.Client.Rewards;
 using Velmora.Client.Shop;
 using Velmora.Screen.Storage;
 using Velmora.Server;

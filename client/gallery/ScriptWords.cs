@@ -1,6 +1,5 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
-using Velmora.Screen.Storage;
 using Velmora.Screen.Window;
 
 namespace Velmora.Client.Gallery;

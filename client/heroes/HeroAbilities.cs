@@ -1,5 +1,4 @@
 using System.Globalization;
-using Velmora.Client.Core;
 using Velmora.Sim;
 using Velmora.Simulation;
 

@@ -1,6 +1,4 @@
-using Velmora.Client.Core;
 using Velmora.Client.Shop;
-using Velmora.Screen.Window;
 using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;

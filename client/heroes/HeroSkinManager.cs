@@ -1,5 +1,3 @@
-using Velmora.Client.Core;
-
 namespace Velmora.Client.Heroes;
 
 /// <summary>Cards in a line, of which the one in the middle counts. They are dragged, or a tap brings one there.</summary>

@@ -1,5 +1,4 @@
 using System.Globalization;
-using Velmora.Rules;
 
 namespace Velmora.Client;
 

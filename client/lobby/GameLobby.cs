@@ -1,5 +1,3 @@
-using Velmora.Client.Core;
-using Velmora.Running;
 using Velmora.Screen.Text;
 using Velmora.Sim;
 using Velmora.Simulation;

@@ -1,6 +1,4 @@
-using Velmora.Client.Core;
 using Velmora.Client.Match;
-using Velmora.Running;
 using Velmora.Sim;
 using Velmora.Simulation;
 

@@ -1,4 +1,3 @@
-using Velmora.Client.Match;
 using Velmora.Client.Social;
 using Velmora.Screen.Text;
 using Velmora.Sim;

@@ -1,5 +1,3 @@
-using Velmora.Client.Core;
-
 namespace Velmora.Client.Lobby;
 
 /// <summary>The match is found, and its garden comes in: the cats are on their way.</summary>

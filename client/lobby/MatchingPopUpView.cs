@@ -1,5 +1,3 @@
-using Velmora.Client.Core;
-
 namespace Velmora.Client.Lobby;
 
 /// <summary>The lantern of a search: how long it has lasted, and the ways out. The menu stays open around it.</summary>

@@ -1,6 +1,4 @@
-using Velmora.Client.Core;
 using Velmora.Client.Lobby;
-using Velmora.Running;
 using Velmora.Sim;
 
 namespace Velmora.Client;

@@ -1,5 +1,4 @@
 using Velmora.Client.Heroes;
-using Velmora.Client.Rewards;
 using Velmora.Client.Records;
 using Velmora.Screen.Text;
 using Velmora.Sim;

@@ -1,5 +1,3 @@
-using Velmora.Client.Core;
-using Velmora.Client.Match;
 using Velmora.Sim;
 using Velmora.Simulation;
 

@@ -1,4 +1,3 @@
-using Velmora.Client.Core;
 using Velmora.Screen.Text;
 
 namespace Velmora.Client.Lobby;

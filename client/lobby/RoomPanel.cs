@@ -1,4 +1,3 @@
-using Velmora.Client.Core;
 using Velmora.Screen.Drawing;
 using Velmora.Screen.Text;
 using Velmora.Sim;

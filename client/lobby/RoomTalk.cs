@@ -1,5 +1,3 @@
-using Velmora.Client.Core;
-
 namespace Velmora.Client.Lobby;
 
 /// <summary>What is said in a room, and the field to say something: the widgets "chatItemParent" and "chatInputField".</summary>

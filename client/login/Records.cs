@@ -1,5 +1,3 @@
-using Velmora.Client.Lobby;
-
 namespace Velmora.Client;
 
 /// <summary>What the player's rows say, for the screens.</summary>

@@ -1,4 +1,3 @@
-using Velmora.Client.Core;
 using Velmora.Client.Lobby;
 using Velmora.Screen.Text;
 using Velmora.Sim;

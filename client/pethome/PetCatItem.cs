@@ -1,5 +1,4 @@
 using Velmora.Screen.Motion;
-using Velmora.Screen.Text;
 
 namespace Velmora.Client.PetHome;
 

@@ -1,4 +1,3 @@
-using Velmora.Client.Heroes;
 using Velmora.Sim;
 
 namespace Velmora.Client.Rewards;

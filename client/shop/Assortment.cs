@@ -1,6 +1,3 @@
-using Velmora.Client.Core;
-using Velmora.Sim;
-
 namespace Velmora.Client.Shop;
 
 /// <summary>What lies on the shop's shelves: first what can still be bought, then what the player has.</summary>

@@ -1,5 +1,3 @@
-using Velmora.Client.Core;
-
 namespace Velmora.Client.Shop;
 
 /// <summary>Where vouchers and the monthly card are sold for money. Every voucher purse leads here.</summary>

@@ -1,5 +1,3 @@
-using Velmora.Client.Core;
-
 namespace Velmora.Client.Shop;
 
 /// <summary>What something costs, in coins or in vouchers: a tap on a price pays it. Stays until it is paid or closed.</summary>

@@ -1,5 +1,3 @@
-using Velmora.Client.Core;
-
 namespace Velmora.Client.Shop;
 
 /// <summary>A card on a shelf: its picture, its name, and what it costs. A price in coins and one in vouchers stand beside each other, one alone in the middle.</summary>

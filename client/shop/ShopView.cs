@@ -1,5 +1,3 @@
-using Velmora.Client.Core;
-
 namespace Velmora.Client.Shop;
 
 /// <summary>The shop: packs and offers, heroes, skins, feelings. A tap on a card asks how to pay for it.</summary>

@@ -1,5 +1,3 @@
-using Velmora.Client.Core;
-
 namespace Velmora.Client.Shop;
 
 /// <summary>A card of the top-up: what one gets, and the price on the button that pays it.</summary>

@@ -1,6 +1,5 @@
 using System.Diagnostics;
 using Velmora.Screen.Drawing;
-using Velmora.Screen.Looks;
 using Velmora.Screen.Motion;
 using Velmora.Screen.Nodes;
 using Velmora.Screen.Pictures;
@@ -8,7 +7,6 @@ using Velmora.Screen.Puppets;
 using Velmora.Screen.Scenes;
 using Velmora.Screen.Sound;
 using Velmora.Screen.Storage;
-using Velmora.Screen.Tables;
 using Velmora.Screen.Text;
 using Velmora.Screen.Window;
 

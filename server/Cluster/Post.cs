@@ -1,8 +1,6 @@
 using System.Text.Json;
-using Orleans;
 using Orleans.Concurrency;
 using Orleans.Placement;
-using Orleans.Runtime;
 
 namespace Velmora.Server;
 

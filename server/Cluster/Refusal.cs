@@ -1,5 +1,3 @@
-using Orleans;
-
 namespace Velmora.Server;
 
 /// <summary>A refusal on its way from one machine to another.</summary>

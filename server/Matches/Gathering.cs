@@ -1,4 +1,3 @@
-using Orleans;
 using Velmora.Sim;
 
 namespace Velmora.Server;

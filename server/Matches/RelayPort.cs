@@ -1,7 +1,6 @@
 using System.Collections.Concurrent;
 using LiteNetLib;
 using LiteNetLib.Utils;
-using Velmora.Simulation;
 
 namespace Velmora.Server;
 

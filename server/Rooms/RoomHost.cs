@@ -1,9 +1,7 @@
 using System.Data.Common;
 using System.Text.Json;
-using Orleans;
 using Orleans.Concurrency;
 using Orleans.Placement;
-using Orleans.Runtime;
 
 namespace Velmora.Server;
 

@@ -1,6 +1,4 @@
 using System.Text.Json;
-using Orleans;
-using Orleans.Concurrency;
 
 namespace Velmora.Server;
 

@@ -1,5 +1,4 @@
 using System.Reflection;
-using Velmora.Running;
 
 namespace Velmora.Client.Tests;
 

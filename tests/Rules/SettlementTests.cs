@@ -1,5 +1,4 @@
 using Velmora.Sim;
-using Velmora.Simulation;
 
 namespace Velmora.Rules.Tests;
 

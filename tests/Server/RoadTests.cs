@@ -1,5 +1,3 @@
-using System.Text.Json;
-
 namespace Velmora.Server.Tests;
 
 public sealed class RoadTests

@@ -1,5 +1,4 @@
 using System.Globalization;
-using Velmora.Online;
 using Velmora.Sim;
 
 namespace Velmora.Tools;

@@ -1,8 +1,5 @@
 using System.Net;
 using System.Net.Sockets;
-using System.Text.Json;
-using Velmora.Online;
-using Velmora.Rules;
 using Velmora.Sim;
 
 namespace Velmora.Tools;

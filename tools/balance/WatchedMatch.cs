@@ -1,4 +1,3 @@
-using Velmora.Client.Match;
 using Velmora.Sim;
 using Velmora.Simulation;
 

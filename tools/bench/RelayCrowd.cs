@@ -1,7 +1,6 @@
 using System.Diagnostics;
 using LiteNetLib;
 using LiteNetLib.Utils;
-using Velmora.Online;
 
 namespace Velmora.Tools;
 

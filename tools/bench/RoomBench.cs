@@ -1,5 +1,4 @@
 using System.Diagnostics;
-using Velmora.Online;
 
 namespace Velmora.Tools;
 

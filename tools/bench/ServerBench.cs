@@ -1,5 +1,4 @@
 using System.Diagnostics;
-using Velmora.Online;
 using Velmora.Server;
 using Velmora.Sim;
 

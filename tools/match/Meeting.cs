@@ -1,5 +1,3 @@
-using Velmora.Online;
-using Velmora.Rules;
 using Velmora.Sim;
 
 namespace Velmora.Tools;

@@ -1,7 +1,5 @@
 using System.Diagnostics;
-using Velmora.Online;
 using Velmora.Sim;
-using Velmora.Simulation;
 
 namespace Velmora.Tools;
 

@@ -2,9 +2,6 @@ using System.Diagnostics;
 using System.Globalization;
 using System.Net;
 using System.Net.Sockets;
-using System.Text.Json;
-using Velmora.Online;
-using Velmora.Rules;
 using Velmora.Server;
 using Velmora.Simulation;
 

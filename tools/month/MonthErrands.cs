@@ -1,11 +1,8 @@
-using Velmora.Client;
 using Velmora.Client.Core;
 using Velmora.Client.Heroes;
 using Velmora.Client.Rewards;
 using Velmora.Client.Shop;
 using Velmora.Client.Social;
-using Velmora.Online;
-using Velmora.Rules;
 
 namespace Velmora.Tools;
 

@@ -1,4 +1,3 @@
-using Velmora.Client;
 using Velmora.Client.Core;
 using Velmora.Client.Match;
 using Velmora.Client.Ranks;

@@ -4,7 +4,6 @@ using Velmora.Client;
 using Velmora.Client.Core;
 using Velmora.Client.Match;
 using Velmora.Client.Rewards;
-using Velmora.Online;
 using Velmora.Screen;
 using Velmora.Screen.Storage;
 using Velmora.Sim;

@@ -3,15 +3,13 @@ using Velmora.Client.Core;
 using Velmora.Client.Heroes;
 using Velmora.Client.Rewards;
 using Velmora.Client.Shop;
-using Velmora.Online;
-using Velmora.Rules;
 
 namespace Velmora.Tools;
 
 /// <summary>Some pay: for the starter pack, a card each month and the season, and then for whatever they like.</summary>
 sealed partial class MonthPlayer
 {
-    const int PackCoins = 5000, Emoticons = 5;
+    const int PackCoins = 5000;
     const string Chosen = "悟空", ChosenSkin = "小胖_1", ChestHero = "花木兰";
 
     readonly Dictionary<string, int> delivered = [];

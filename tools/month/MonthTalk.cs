@@ -1,6 +1,4 @@
-using Velmora.Client;
 using Velmora.Client.Core;
-using Velmora.Client.Rewards;
 using Velmora.Client.Social;
 
 namespace Velmora.Tools;

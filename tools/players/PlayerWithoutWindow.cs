@@ -3,12 +3,8 @@ using Velmora.Client;
 using Velmora.Client.Core;
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
-using Velmora.Client.Rewards;
-using Velmora.Online;
-using Velmora.Rules;
 using Velmora.Screen;
 using Velmora.Screen.Scenes;
-using Velmora.Screen.Storage;
 using Velmora.Sim;
 using Velmora.Simulation;
 

@@ -2,7 +2,6 @@ using System.Collections.Concurrent;
 using System.Diagnostics;
 using System.Net;
 using System.Net.Sockets;
-using Velmora.Online;
 using Velmora.Screen.Storage;
 using Velmora.Server;
 using Velmora.Sim;

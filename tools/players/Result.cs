@@ -1,7 +1,6 @@
 using System.Globalization;
 using Velmora.Client;
 using Velmora.Client.Core;
-using Velmora.Client.Match;
 using Velmora.Sim;
 using Velmora.Simulation;
 

@@ -2,8 +2,6 @@ using Velmora.Client;
 using Velmora.Client.Core;
 using Velmora.Client.Heroes;
 using Velmora.Client.Lobby;
-using Velmora.Online;
-using Velmora.Rules;
 using Velmora.Sim;
 using Velmora.Simulation;
 

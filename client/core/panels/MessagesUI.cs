@@ -1,5 +1,4 @@
 using Velmora.Screen.Drawing;
-using Velmora.Screen.Text;
 
 namespace Velmora.Client.Core;
 

@@ -1,5 +1,3 @@
-using Velmora.Screen.Window;
-
 namespace Velmora.Client.Core;
 
 /// <summary>Esc leads out of what lies uppermost, as its own button does. A button that has this is pressed by it; panels do so with their <see cref="Panel.Exit"/>.</summary>

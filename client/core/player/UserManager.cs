@@ -1,5 +1,4 @@
 using System.Reflection;
-using Velmora.Client.Rewards;
 
 namespace Velmora.Client;
 

@@ -1,7 +1,7 @@
 namespace Velmora.Client.Core;
 
-using Texts = Dictionary<string, string>;
 using Counts = Dictionary<string, int>;
+using Texts = Dictionary<string, string>;
 
 /// <summary>What the player has set up, and how he has been doing.</summary>
 public partial class TapDataStorage

@@ -1,4 +1,3 @@
-using Velmora.Client.Core;
 using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;
@@ -16,7 +15,6 @@ sealed class BackupInheritView
     [Id] readonly Rows attributeItems = null!, backupItems = null!;
 
     readonly Node view;
-    readonly Action<string> say;
     InheritInfoAsset[] pieces = [];
     InheritInfoAsset? shown;
     int equipped;
@@ -24,7 +22,7 @@ sealed class BackupInheritView
     /// <param name="say">a toast</param>
     public BackupInheritView(Node view, Action<string> say)
     {
-        (this.view, this.say) = (view, say);
+        this.view = view;
         IdAttribute.Bind(this, view);
         attributeItems.Bind = (row, i) => InheritAttributeItem.Show(row, shown!.AttributeInfos[i].Type, shown.AttributeInfos[i].At(LevelOf(shown)));
         backupItems.Bind = (row, i) => Show(row, pieces[i]);

@@ -1,4 +1,3 @@
-using Velmora.Client.Core;
 using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;

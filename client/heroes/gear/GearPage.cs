@@ -1,7 +1,5 @@
-using Velmora.Client.Core;
 using Velmora.Screen.Storage;
 using Velmora.Sim;
-using Velmora.Simulation;
 
 namespace Velmora.Client.Heroes;
 

@@ -1,4 +1,3 @@
-using Velmora.Client.Core;
 using Velmora.Client.Shop;
 
 namespace Velmora.Client.Heroes;

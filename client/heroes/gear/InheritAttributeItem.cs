@@ -1,6 +1,6 @@
 using System.Globalization;
-using Velmora.Simulation;
 using Velmora.Sim;
+using Velmora.Simulation;
 
 namespace Velmora.Client.Heroes;
 

@@ -1,5 +1,3 @@
-using Velmora.Client.Core;
-
 namespace Velmora.Client.Heroes;
 
 /// <summary>All sets of heirlooms, and places for more: the next one costs more than the one before.</summary>

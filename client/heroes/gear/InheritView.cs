@@ -1,4 +1,3 @@
-using Velmora.Client.Core;
 using Velmora.Client.Equipment;
 using Velmora.Client.Rewards;
 using Velmora.Screen.Storage;

@@ -1,5 +1,3 @@
-using Velmora.Client.Core;
-
 namespace Velmora.Client.Lobby;
 
 /// <summary>A custom room as the list shows it.</summary>

@@ -1,4 +1,3 @@
-using Velmora.Client.Core;
 using Velmora.Screen.Motion;
 using Velmora.Sim;
 using Velmora.Simulation;

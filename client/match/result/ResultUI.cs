@@ -1,5 +1,3 @@
-using Velmora.Client.Core;
-using Velmora.Client.Ranks;
 using Velmora.Screen.Motion;
 using Velmora.Sim;
 

@@ -1,4 +1,3 @@
-using Velmora.Client.Core;
 using Velmora.Client.Heroes;
 
 namespace Velmora.Client.Match;

@@ -1,4 +1,3 @@
-using Velmora.Client.Core;
 using Velmora.Client.Heroes;
 using Velmora.Sim;
 using Velmora.Simulation;

@@ -1,4 +1,3 @@
-using Velmora.Client.Core;
 using Velmora.Client.Shop;
 using Velmora.Screen.Text;
 using Velmora.Sim;

@@ -1,6 +1,5 @@
 using Velmora.Screen.Drawing;
 using Velmora.Sim;
-using Velmora.Simulation;
 
 namespace Velmora.Client.Match;
 

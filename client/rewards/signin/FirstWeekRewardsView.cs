@@ -1,5 +1,4 @@
 using System.Globalization;
-using Velmora.Screen.Drawing;
 
 namespace Velmora.Client.Rewards;
 

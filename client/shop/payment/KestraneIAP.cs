@@ -1,5 +1,3 @@
-using Velmora.Client.Core;
-
 namespace Velmora.Client.Shop;
 
 /// <summary>A web page takes the money. It opens in the player's browser, and the game waits beside it.</summary>

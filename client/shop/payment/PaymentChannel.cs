@@ -1,4 +1,3 @@
-using Velmora.Client.Core;
 using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Shop;

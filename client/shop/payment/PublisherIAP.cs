@@ -1,5 +1,4 @@
 using System.Text.Json;
-using Velmora.Client.Core;
 
 namespace Velmora.Client.Shop;
 

@@ -1,5 +1,3 @@
-using Velmora.Client.Core;
-
 namespace Velmora.Client.Shop;
 
 /// <summary>The store platform's payment. Each purchase has an order in the player's records.</summary>

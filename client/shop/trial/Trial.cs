@@ -1,5 +1,3 @@
-using Velmora.Client.Core;
-
 namespace Velmora.Client.Shop;
 
 /// <summary>How a payment service behaves that means no harm: all of this happens with real ones.</summary>

@@ -1,5 +1,3 @@
-using System.Text.Json;
-
 namespace Velmora.Online;
 
 /// <summary>A number to sign. It serves once, on the connection that asked for it.</summary>

@@ -18,15 +18,18 @@ public sealed record SaveRows(params Change[] Changes) : IChange<RowData?[]>;
 /// One row's change. Without an id it means the row that a player has in this class: the caller's, unless
 /// <paramref name="Of"/> names another.
 /// </summary>
-/// <param name="Set">Fields that are written.</param>
-/// <param name="Put">Entries that are put into maps. What else stands in these maps stays.</param>
-/// <param name="Add">Numbers that are added to what stands there. Nothing is taken that isn't there.</param>
-/// <param name="First">When given, a missing row is made with these fields, too. A row that exists doesn't get them.</param>
 public sealed record Change(string Class, string? Id = null, string? Of = null)
 {
+    /// <summary>Fields that are written.</summary>
     public Dictionary<string, JsonElement>? Set { get; init; }
+
+    /// <summary>Entries that are put into maps. What else stands in these maps stays.</summary>
     public Dictionary<string, Dictionary<string, JsonElement>>? Put { get; init; }
+
+    /// <summary>Numbers that are added to what stands there. Nothing is taken that isn't there.</summary>
     public Dictionary<string, long>? Add { get; init; }
+
+    /// <summary>When given, a missing row is made with these fields, too. A row that exists doesn't get them.</summary>
     public Dictionary<string, JsonElement>? First { get; init; }
 }
 

@@ -38,6 +38,6 @@ public sealed class Artwork
     public string Notes { get; init; } = "";
     public required Part[] Parts { get; init; }
 
-    /// <summary>The drawing as one picture; only of files read by <see cref="ArtFiles.Whole"/>.</summary>
+    /// <summary>The drawing as one picture; only of files read by <see cref="ArtFiles.Whole(string)"/>.</summary>
     public SKPicture Picture => Parts[0].Picture;
 }

@@ -7,7 +7,7 @@ public enum Layer { All, Below, Above }
 
 /// <summary>
 /// Plays the clips of one look: heroes, mice, buildings, effects. <see cref="Play"/> starts a sequence by name,
-/// <see cref="Update"/> runs it, <see cref="Draw"/> shows it with its ground point at a place.
+/// <see cref="Update"/> runs it, <see cref="Draw(Painter, Vector2, float, float, Layer, float)"/> shows it with its ground point at a place.
 /// <code>
 /// var cat = new SpriteClipPlayer(app.Looks.Get("puppets/dianmao"));
 /// cat.Play("walk");

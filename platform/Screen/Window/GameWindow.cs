@@ -10,8 +10,8 @@ using Velmora.Screen.Pictures;
 namespace Velmora.Screen.Window;
 
 /// <summary>
-/// The window of the game: feeds the app with fingers, keys and time, and draws it. <paramref name="started"/> loads the
-/// first scene. With a <paramref name="script"/> time runs in even steps, so that a run can be repeated to the picture.
+/// The window of the game: feeds the app with fingers, keys and time, and draws it. Its maker says what loads
+/// the first scene. With a script, time runs in even steps, so that a run can be repeated to the picture.
 /// </summary>
 public sealed class GameWindow : Game
 {

@@ -1,5 +1,3 @@
-using System.Runtime.InteropServices;
-
 namespace Velmora.Simulation;
 
 /// <summary>Implemented by every event record (the generator does it).</summary>

@@ -1,5 +1,3 @@
-using Velmora.Simulation;
-
 namespace Velmora.Sim;
 
 /// <summary>Basic attacks hurt less.</summary>

@@ -1,5 +1,3 @@
-using Velmora.Simulation;
-
 namespace Velmora.Sim;
 
 /// <summary>Faster and stronger basic attacks.</summary>

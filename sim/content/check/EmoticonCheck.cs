@@ -1,5 +1,3 @@
-using Velmora.Simulation;
-
 namespace Velmora.Sim;
 
 /// <summary>Whether the feelings that players can show have numbers of their own and cats that know them.</summary>

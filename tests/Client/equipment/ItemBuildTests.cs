@@ -1,5 +1,4 @@
 using Velmora.Client.Equipment;
-using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Tests.Equipment;
 

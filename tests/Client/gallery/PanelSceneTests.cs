@@ -5,7 +5,6 @@ using Velmora.Client.Match;
 using Velmora.Screen.Storage;
 using Velmora.Screen.Tables;
 using Velmora.Screen.Text;
-using Velmora.Screen.Window;
 using Velmora.Sim;
 using Velmora.Simulation;
 

@@ -1,6 +1,5 @@
 using Velmora.Screen.Looks;
 using Velmora.Screen.Tables;
-using Velmora.Screen.Text;
 
 namespace Velmora.Client.Tests.Gallery;
 

@@ -1,8 +1,6 @@
-using Velmora.Client.Core;
 using Velmora.Client.Heroes;
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
-using Velmora.Client.Rewards;
 using Velmora.Client.Shop;
 using Velmora.Client.Tests.Core;
 using Velmora.Client.Tests.Shop;

@@ -2,7 +2,6 @@ using Velmora.Client.Lobby;
 using Velmora.Client.Match;
 using Velmora.Client.Ranks;
 using Velmora.Client.Tests.Core;
-using Velmora.Screen.Window;
 using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Lobby;

@@ -1,7 +1,6 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
 using Velmora.Client.Tests.Core;
-using Velmora.Rules;
 using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Lobby;

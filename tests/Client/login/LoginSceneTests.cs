@@ -1,7 +1,6 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Social;
 using Velmora.Client.Tests.Core;
-using Velmora.Screen.Window;
 using Velmora.Simulation;
 
 namespace Velmora.Client.Tests.Login;

@@ -1,5 +1,4 @@
 using Velmora.Client.Match;
-using Velmora.Screen.Nodes;
 using Velmora.Sim;
 using Velmora.Simulation;
 

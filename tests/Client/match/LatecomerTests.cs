@@ -1,5 +1,4 @@
 using Velmora.Client.Match;
-using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Match;
 

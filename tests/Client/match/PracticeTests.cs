@@ -1,6 +1,5 @@
 using Velmora.Client.Match;
 using Velmora.Sim;
-using Velmora.Simulation;
 
 namespace Velmora.Client.Tests.Match;
 

@@ -1,8 +1,5 @@
-using Velmora.Client.Match;
 using Velmora.Client.Tests.Core;
-using Velmora.Screen.Storage;
 using Velmora.Sim;
-using Velmora.Simulation;
 
 namespace Velmora.Client.Tests.Match;
 

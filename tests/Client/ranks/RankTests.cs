@@ -1,9 +1,7 @@
-using Velmora.Client.Match;
 using Velmora.Client.Ranks;
 using Velmora.Client.Records;
 using Velmora.Client.Tests.Core;
 using Velmora.Client.Tests.Match;
-using Velmora.Simulation;
 
 namespace Velmora.Client.Tests.Ranks;
 

@@ -6,7 +6,6 @@ namespace Velmora.Client.Tests.Rewards;
 [Trait("Needs", "server")]
 public sealed class ChestTests
 {
-    static UserManager Player => UserManager.Instance;
 
     [Fact]
     public void What_came_out_stays_until_it_was_seen() => Device.Play(async device =>

@@ -1,6 +1,5 @@
 using Velmora.Client.Social;
 using Velmora.Client.Tests.Core;
-using Velmora.Screen.Window;
 
 namespace Velmora.Client.Tests.Social;
 

@@ -1,4 +1,3 @@
-using Velmora.Screen.Nodes;
 using Velmora.Screen.Window;
 
 namespace Velmora.Screen.Tests.Window;

@@ -9,7 +9,6 @@ public sealed class LiarTests
 {
     static readonly Sim.Content content = Sim.Content.Load();
 
-    static HeroInfo Free => content.Heroes.First(hero => hero.Price == null);
     static HeroInfo Sold => content.Heroes.First(hero => hero.Price != null && hero.Skins.Length > 0);
 
     [Fact]

@@ -1,5 +1,3 @@
-using Velmora.Simulation;
-
 namespace Velmora.Sim.Tests.Heroes;
 
 public sealed class SurrenderTests : IDisposable

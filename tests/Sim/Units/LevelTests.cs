@@ -1,5 +1,3 @@
-using Velmora.Simulation;
-
 namespace Velmora.Sim.Tests.Units;
 
 public class LevelTests

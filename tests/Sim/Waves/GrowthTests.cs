@@ -1,5 +1,3 @@
-using Velmora.Simulation;
-
 namespace Velmora.Sim.Tests.Waves;
 
 public sealed class GrowthTests : IDisposable

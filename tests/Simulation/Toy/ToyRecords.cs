@@ -1,5 +1,3 @@
-using Velmora.Simulation;
-
 namespace Velmora.Simulation.Tests.Toy;
 
 /// <summary>What a player of the toy world does in a tick.</summary>

@@ -1,5 +1,4 @@
 using System.Runtime.CompilerServices;
-using Velmora.Simulation;
 
 namespace Velmora.Simulation.Tests.Toy;
 

@@ -1,4 +1,3 @@
-using Velmora.Client.Core;
 using Velmora.Simulation;
 
 namespace Velmora.Client.Match;

@@ -1,5 +1,4 @@
 using System.Globalization;
-using Velmora.Client.Core;
 using Velmora.Screen.Text;
 
 namespace Velmora.Client.Match;

@@ -1,6 +1,4 @@
-using Velmora.Client.Core;
 using Velmora.Sim;
-using Velmora.Simulation;
 
 namespace Velmora.Client.Match;
 

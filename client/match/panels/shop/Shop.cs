@@ -1,4 +1,3 @@
-using Velmora.Client.Core;
 using Velmora.Client.Equipment;
 using Velmora.Sim;
 using Velmora.Simulation;

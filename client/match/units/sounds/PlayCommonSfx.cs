@@ -1,6 +1,5 @@
 using Velmora.Screen.Sound;
 using Velmora.Sim;
-using Velmora.Simulation;
 
 namespace Velmora.Client.Match;
 

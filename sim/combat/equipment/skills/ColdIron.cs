@@ -1,5 +1,3 @@
-using Velmora.Simulation;
-
 namespace Velmora.Sim;
 
 readonly unsafe ref partial struct EquipRun

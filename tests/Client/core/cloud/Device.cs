@@ -1,7 +1,6 @@
 using System.Collections.Concurrent;
 using System.Diagnostics;
 using Velmora.Running;
-using Velmora.Screen.Window;
 using Velmora.Server.Tests;
 
 namespace Velmora.Client.Tests.Core;

@@ -1,5 +1,4 @@
 using Velmora.Client.Tests.Match;
-using Velmora.Server.Tests;
 
 namespace Velmora.Client.Tests.Core;
 

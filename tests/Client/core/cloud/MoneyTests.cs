@@ -1,7 +1,7 @@
-using Velmora.Server;
 using System.Net;
 using System.Text;
 using System.Text.Json;
+using Velmora.Server;
 using Velmora.Server.Tests;
 
 namespace Velmora.Client.Tests.Core;

@@ -1,7 +1,6 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Social;
 using Velmora.Client.Tests.Match;
-using Velmora.Screen.Window;
 
 namespace Velmora.Client.Tests.Core;
 

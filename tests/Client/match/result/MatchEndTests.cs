@@ -1,7 +1,6 @@
 using Velmora.Client.Match;
 using Velmora.Client.Tests.Core;
 using Velmora.Sim;
-using Velmora.Simulation;
 
 namespace Velmora.Client.Tests.Match;
 
