@@ -8,15 +8,19 @@ public sealed class FriendshipTests
     public async Task Whom_a_player_has_blocked_he_doesnt_hear()
     {
         await using var server = await TestServer.Start();
-        var ((mimi, her), (tom, him)) = (await server.Enter(), await server.Enter());
+        var ((mimi, her), (tom, him), (anna, _)) = (await server.Enter(), await server.Enter(), await server.Enter());
         var (pair, garden) = (await tom.Ask(new MakeConversation(her.Id)), await tom.Ask(new MakeRoom("garden")));
         var heard = new ConcurrentQueue<string>();
         mimi.Hear<MessageNotice>(notice => heard.Enqueue(notice.Message.Text));
         await mimi.Ask(new OpenChat());
-        await mimi.Ask(new JoinRoom(garden.Id));
+        var said = new TaskCompletionSource();
+        anna.Hear<MessageNotice>(_ => said.TrySetResult());
+        await anna.Ask(new OpenChat());
+        foreach (var listener in (Connection[])[mimi, anna]) await listener.Ask(new JoinRoom(garden.Id));
         await mimi.Ask(new BlockPlayer(him.Id, true));
         Assert.Equal(Refused.Forbidden, (await Assert.ThrowsAsync<CloudException>(() => tom.Ask(new SendMessage(pair.Id, "hey")))).Code);
         await tom.Ask(new SendMessage(garden.Id, "hey"));
+        await said.Task;
         await mimi.Ask(new BlockPlayer(him.Id, false));
         await tom.Ask(new SendMessage(garden.Id, "miau"));
         while (heard.IsEmpty) await Task.Delay(10);
