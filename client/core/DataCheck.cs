@@ -16,7 +16,12 @@ public static class DataCheck
         var data = new DataFolder(root ?? DataPath.Root);
         if (!data.ReadAll()) return data.Complaints;
         var lessons = Directory.GetFiles(Path.Combine(data.Root, "tutorials")).SelectMany(file => Try("tutorials/" + Path.GetFileName(file), () => Tutorial.Parse(File.ReadAllText(file))));
-        return [.. ContentCheck.Run(data.Root), .. new ScreenCheck(data.Root).Run(), .. PetHomeCheck.Run(data.Root), .. lessons, .. Try("online/edition.json", () => Edition.Read(data.Root))];
+        return [.. ContentCheck.Run(data.Root), .. new ScreenCheck(data.Root).Run(), .. PetHomeCheck.Run(data.Root), .. lessons, .. Try("online/edition.json", () => CheckPayment(Edition.Read(data.Root)))];
+    }
+
+    static void CheckPayment(Edition edition)
+    {
+        if (!Enum.IsDefined(typeof(IapMode), edition.Payment)) throw new JsonException($"there is no Payment {edition.Payment}; there are {string.Join(", ", Enum.GetNames<IapMode>())}");
     }
 
     static IEnumerable<string> Try(string file, Action read)

@@ -25,7 +25,14 @@ public sealed class TrialStore(Preferences device) : IStore
             PurchaseFailed?.Invoke(product.id);
             return;
         }
-        string transaction = await Cloud.Connection.Ask(new BuyOnTrial(product.Key));
+        string transaction;
+        try { transaction = await Cloud.Connection.Ask(new BuyOnTrial(product.Key)); }
+        catch (CloudException refusal) when (refusal.Code != Refused.NoAnswer)
+        {
+            Cloud.Log(refusal);
+            PurchaseFailed?.Invoke(product.id);
+            return;
+        }
         var purchase = new StorePurchase(product.id, transaction, payload, FormattableString.Invariant($"{product.price} USD"));
         Keep([.. Undelivered, purchase]);
         await Trial.Say(() => Purchased?.Invoke(purchase), () => Purchased?.Invoke(purchase with { product = Products.Store.First(other => other != product).id }));

@@ -155,7 +155,7 @@ public sealed class VoteTests
     }
 
     [Fact]
-    public void Tickets_are_paid_only_for_a_stake_that_sets_out() => Device.Play(async device =>
+    public void A_stake_in_a_match_of_this_machine_alone_costs_no_tickets() => Device.Play(async device =>
     {
         await device.Have("UserForm", new() { ["cash"] = 250 });
         Panel.AddTo(device.Screen.Scene, new RaiseView()).OnRaise(100);                      // there is no match
@@ -167,6 +167,6 @@ public sealed class VoteTests
             Assert.Equal(200, (int)match.Frame.Get<PlayerData>(match.Me).RaiseCount);
         }
         await TapDataStorage.Instance.Settled();
-        Assert.Equal(50, UserManager.Instance.Cash);
+        Assert.Equal(250, UserManager.Instance.Cash);
     });
 }
