@@ -30,6 +30,7 @@ sealed partial class PlayerWithoutWindow
         await Until(() =>
         {
             if (State is LobbyState.Home { Why: var why }) throw new TimeoutException("he was sent home: " + (why == "" ? "nobody says why" : why) + ", so a match");
+            if (State is LobbyState.Own && MenuManager.Room is { } own) Begin(own);
             if (State is not LobbyState.Team || MenuManager.Room is not { } room) return session != null;
             if (Team > 1 && !Follows && !hasCalled)
             {
@@ -81,14 +82,22 @@ sealed partial class PlayerWithoutWindow
             else Lobby.JoinByKey(Key, "no room has this key");
         }
         await Until(() => MenuManager.Room != null, "the way in");
-        if (!MenuManager.IsMaster) return;
-        await Until(() => session != null || MenuManager.Room is { } room && room.PlayerCount == Team && room.Players.All(static player => player.Properties.Has(InPlayer.Side) && player.Properties.Get(InPlayer.Entrance) == TeamSelectEntrance.SetTeam), "the others");
-        if (Lobby.CountTeam(1) == 0 && Team > 1) Lobby.SwitchTeam();
-        await Task.Delay(1000);
-        Say($"begins with {Lobby.CountTeam(0)} : {Lobby.CountTeam(1)}, {Lobby.CountTeam(MenuManager.ObserverTeamId)} watch");
-        if (IsClone) Lobby.ChangeCloneState();
         Lobby.Unbalanced += static begin => begin();
-        Lobby.StartGame();
+    }
+
+    /// <summary>As soon as all are there and have their sides. Whoever leads the room by then does it: the one who opened it may have been away.</summary>
+    void Begin(Online.Room room)
+    {
+        bool areThere = room.PlayerCount >= Team && room.Players.All(static player => !player.IsInactive && player.Properties.Has(InPlayer.Side) && player.Properties.Get(InPlayer.Entrance) == TeamSelectEntrance.SetTeam);
+        if (!MenuManager.IsMaster || !areThere || app.Time < nextSearch) return;
+        nextSearch = app.Time + 3;
+        if (Team > 1 && Lobby.CountTeam(1) == 0) Lobby.SwitchTeam();
+        else if (IsClone && !room.Properties.Get(InRoom.AreClones)) Lobby.ChangeCloneState();
+        else
+        {
+            Say($"begins with {Lobby.CountTeam(0)} : {Lobby.CountTeam(1)}, {Lobby.CountTeam(MenuManager.ObserverTeamId)} watch");
+            Lobby.StartGame();
+        }
     }
 
     /// <returns>false: somebody wasn't there, and the match is called off</returns>

@@ -35,6 +35,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     public static void AddTo(GameScene scene)
     {
         if (MatchSimulation.Verified is { } frame && IsIn(frame)) AddTo(scene, new CharacterSelectionManager(), scene.Root.Add(new Node()));
+        WatchedChoice.AddTo(scene);
     }
 
     protected override void OnCreate()
