@@ -150,6 +150,8 @@ public sealed class GameLobby : IRoomListener
         if (next is LobbyState.Search search) Search = new(this, search, waited: before is LobbyState.Search ? Search!.Waited : 0);
         else if (next is not LobbyState.Match) Search = null;
         if (next is LobbyState.Team && before is not LobbyState.Team) Team.Open();
+        if (next is LobbyState.Search { Party: { } friends } && before is LobbyState.Team)
+            _ = Cloud.Alone(() => TapDataStorage.Instance.SetMatchingForm(friends.Room, friends.IsTeam, string.Join('&', friends.All), (int)Mode));
         if (next is LobbyState.Search && before is not LobbyState.Search) GUISoundManager.Instance?.PlayEnterMatchingStageSound();
         if (next is LobbyState.Home or LobbyState.List || next is LobbyState.Own && before is not LobbyState.Own) Talk.Lines.Clear();
         ShowStatus(next);

@@ -27,14 +27,14 @@ public sealed class Invitations(params Node[] requestDots) : Component
 
     /// <summary>What came while the line was broken nobody tells again.</summary>
     volatile bool hasMissed;
+    Connection? road;
 
-    protected override void OnCreate()
+    protected override void OnCreate() => _ = Cloud.Alone(InitFriendsInfo);
+
+    protected override void OnDestroy()
     {
-        Cloud.Connection.Resumed += Miss;
-        _ = Cloud.Alone(InitFriendsInfo);
+        if (road != null) road.Resumed -= Miss;
     }
-
-    protected override void OnDestroy() => Cloud.Connection.Resumed -= Miss;
 
     void Miss() => hasMissed = true;
 
@@ -46,6 +46,7 @@ public sealed class Invitations(params Node[] requestDots) : Component
     async Task InitFriendsInfo()
     {
         if (!await LoginManager.Record || IsDestroyed) return;
+        (road = Cloud.Connection).Resumed += Miss;
         Friends.AddFriendStatusChangedDelegate(() =>
         {
             hasHeard = true;

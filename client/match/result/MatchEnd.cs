@@ -53,11 +53,11 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     MatchResult Result => new(match, Mode, scores.GameTime, scores.WinTeam, scores.Kills, [.. scores.Heroes.Select(static hero => hero with { Role = GameData.HeroOf(hero.Info)?.Role ?? 0 })],
         [.. scores.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId).Select(static hero => new Seat(hero.UserId, WasReady: true, SawEnd: true, CameWithFriends: false, Curses: 0, hero.Raise.FloorToInt))]);
 
-    /// <summary>The record of his search may come late; it knows better than what the device remembers.</summary>
+    /// <summary>The lobby knows with whom he came; where it doesn't, the record of his search may.</summary>
     async Task FindWay()
     {
         Way = MenuManager.Instance?.WayFromHere([], searchesAgain: false);
-        if (await Store.GetMatchingForm() is not { } form) return;
+        if (Way != null || await Store.GetMatchingForm() is not { } form) return;
         if (form.Text("teamingRoomName") is { Length: > 0 } room)
             Way = new(Mode, room, form.Text("matchAllPlayerInfo").Split('&', StringSplitOptions.RemoveEmptyEntries), [], SearchesAgain: false);
     }
