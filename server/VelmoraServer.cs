@@ -47,7 +47,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             }
         };
         var database = Database.At(options.Database);
-        var (desk, players) = (new Desk(database, options.Clock, gauges, options.Log), new Players(new(database), database));
+        var (desk, players) = (new Desk(database, options.Clock, gauges, options.Log), new Players(new()));
         var building = Task.Run(() => Build(options, desk, players));
         var relays = new Relays(options.Port, options.Clock, options.MatchSpeed, gauges, options.Log);
         string data = options.Data ?? DataFolder.Find();
@@ -62,13 +62,15 @@ public sealed class VelmoraServer : IAsyncDisposable
                 return await new StartRows(records, data, edition).Write(work);
             });
         });
-        var presences = new Presences();
         var content = new Lazy<Task<Sim.Content>>(options.Content ?? (() => Task.Run(() => Sim.Content.Load(data))));
         var roomStore = new RoomStore(database, options.Clock);
         var silo = new Silo(database, database.IsShared && options.Port > 0 ? options.Port + 1 : 0, options.Log, lend => lend.AddSingleton(players).AddSingleton(roomStore));
         var joined = silo.Start(after: database.IsShared ? tables : Task.CompletedTask);
+        players.News.Pass = silo.Pass;
+        silo.Returned += players.News.Miss;
+        var presences = new Presences(database, silo, players, options.Clock);
         var rooms = new Rooms(silo, players, presences, options.Clock);
-        var (friendships, payments, settlements) = Open(options, database, records, desk, players, presences, relays, rooms, edition, content);
+        var (payments, settlements) = Open(options, database, records, desk, players, presences, relays, silo, rooms, edition, content);
         rooms.Sought += () => _ = content.Value;
         rooms.Open(desk);
         var web = await building;
@@ -79,8 +81,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         }
         await tables;
         if (database.IsShared) await joined;            // others have something to tell its first player
+        presences.Open();
         await web.StartAsync();
-        await friendships.Arrive();
         if (database.Damage is { } damage) options.Log($"The database was damaged and lies at {damage.Aside}; " + (damage.From is { } from ? $"a copy from {from:g} serves." : "a new one serves."));
         var end = web.Lifetime.ApplicationStopping;
         var chores = Task.WhenAll(roomStore.Run(end), Cleaning.Run(database, options.Clock, options.Log, end));
@@ -106,7 +108,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         return web;
     }
 
-    static (Friendships, Payments, Settlements) Open(ServerOptions options, Database database, Records records, Desk desk, Players players, Presences presences, Relays relays, Rooms rooms, Edition edition, Lazy<Task<Sim.Content>> content)
+    static (Payments, Settlements) Open(ServerOptions options, Database database, Records records, Desk desk, Players players, Presences presences, Relays relays, Silo silo, Rooms rooms, Edition edition, Lazy<Task<Sim.Content>> content)
     {
         var ids = new Ids(options.Clock);
         Func<string, IPlatform?> platforms = _ => options.HasStandIns ? new LocalPlatform() : null;
@@ -129,8 +131,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         var payments = new Payments(records, receipts, options.HasStandIns);
         payments.Open(desk);
         new Functions(records, ids, edition, platforms("tap")).Open(desk);
-        new Matches(database, records, players.News, ids, options.Clock, relays, rooms, content, settlements, options).Open(desk);
-        return (friendships, payments, settlements);
+        new Matches(database, records, silo, players.News, ids, options.Clock, relays, rooms, content, settlements, options).Open(desk);
+        return (payments, settlements);
     }
 
     /// <summary>

@@ -10,6 +10,9 @@ interface IPost : IGrainWithStringKey
     /// <summary>The machine opens it itself, so that it is there.</summary>
     Task Open();
 
+    /// <summary>What the machines tell each other.</summary>
+    [OneWay] Task Hear(string news);
+
     [OneWay] Task Tell([Immutable] string[] players, string name, string notice);
 }
 
@@ -24,6 +27,12 @@ sealed class Post(Players players, ILocalSiloDetails here) : Grain, IPost
     }
 
     public Task Open() => Task.CompletedTask;
+
+    public Task Hear(string news)
+    {
+        players.News.Hear(news);
+        return Task.CompletedTask;
+    }
 
     public Task Tell(string[] accounts, string name, string notice)
     {

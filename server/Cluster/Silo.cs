@@ -22,6 +22,9 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
     /// <summary>Whoever asks for something on a machine that hangs is told to come back after so long.</summary>
     static readonly TimeSpan patience = TimeSpan.FromSeconds(5);
 
+    /// <summary>So long one waits to hear whether a machine is there.</summary>
+    static readonly TimeSpan sign = TimeSpan.FromSeconds(0.5);
+
     static readonly TimeSpan farewell = TimeSpan.FromSeconds(1);
 
     readonly SemaphoreSlim turn = new(1);
@@ -30,6 +33,9 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
 
     /// <summary>The others have given this machine up while it stood still, and go on without what it held. It is back.</summary>
     public event Action? Returned;
+
+    /// <summary>Another machine has been given up, or has ended: its address.</summary>
+    public event Action<string>? Lost;
 
     /// <param name="after">what it needs itself</param>
     public Task Start(Task after) => running = Task.Run(async () =>
@@ -47,6 +53,52 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
 
     /// <summary>Where the others find this machine's players, until it is given up.</summary>
     public async ValueTask<string> Address() => (await running).Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
+
+    public async Task<bool> Has(string address) => Members(await running).CurrentSnapshot.Has(address);
+
+    /// <summary>Whether a machine is there, by its name. One that hangs may come back: while nobody can know, the caller is asked to try later.</summary>
+    public async Task<bool> IsRunning(string machine)
+    {
+        if (machine == database.Machine) return true;
+        var found = Members(await running).CurrentSnapshot.Members.Values.FirstOrDefault(m => m.Name == machine && m.Status == SiloStatus.Active);
+        if (found == null) return false;
+        try
+        {
+            await Post((await running), found.SiloAddress).Open().WaitAsync(sign);
+            return true;
+        }
+        catch (Exception fault) when (fault is OrleansException or TimeoutException) { throw new CloudException(Refused.Later, "another machine hasn't been heard for a moment"); }
+    }
+
+    /// <summary>Tells players who are connected to the machine with that address.</summary>
+    public async Task Tell<T>(string machine, string[] players, T notice) =>
+        _ = (await running).Services.GetRequiredService<IGrainFactory>().GetGrain<IPost>(machine).Tell(players, typeof(T).Name, CloudJson.Write(notice).GetRawText());
+
+    /// <summary>To all machines but this one.</summary>
+    public async Task Pass(string news)
+    {
+        if (!database.IsShared) return;
+        var host = await running;
+        var here = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress;
+        foreach (var (address, member) in Members(host).CurrentSnapshot.Members)
+            if (member.Status == SiloStatus.Active && !address.Equals(here)) _ = Post(host, address).Hear(news);
+    }
+
+    static IClusterMembershipService Members(IHost host) => host.Services.GetRequiredService<IClusterMembershipService>();
+    static IPost Post(IHost host, SiloAddress address) => host.Services.GetRequiredService<IGrainFactory>().GetGrain<IPost>(address.ToParsableString());
+
+    async Task Watch(IHost host)
+    {
+        var known = new HashSet<SiloAddress>();
+        await foreach (var now in Members(host).MembershipUpdates)
+        {
+            if (isOver || !running.IsCompletedSuccessfully || running.Result != host) return;
+            foreach (var (address, member) in now.Members)
+                if (member.Status == SiloStatus.Active) known.Add(address);
+            foreach (var address in known.Where(a => now.GetSiloStatus(a) is SiloStatus.Dead or SiloStatus.None).ToArray())
+                if (known.Remove(address)) Lost?.Invoke(address.ToParsableString());
+        }
+    }
 
     async Task<IHost> Begin()
     {
@@ -75,6 +127,11 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
             try
             {
                 await host.Services.GetRequiredService<IGrainFactory>().GetGrain<IPost>(here).Open();
+                _ = Task.Run(async () =>
+                {
+                    await running;
+                    await Watch(host);
+                });
                 return host;
             }
             catch (Exception fault) when (!isOver && fault is OrleansException or TimeoutException or OperationCanceledException) { }        // a busy machine needs longer
@@ -128,6 +185,6 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
 static class Machines
 {
     /// <summary>Whether the machine with this address hasn't been given up.</summary>
-    public static bool Has(this IClusterMembershipService all, string address) =>
-        all.CurrentSnapshot.GetSiloStatus(SiloAddress.FromParsableString(address)) is SiloStatus.Active or SiloStatus.Joining;
+    public static bool Has(this ClusterMembershipSnapshot all, string address) =>
+        all.GetSiloStatus(SiloAddress.FromParsableString(address)) is SiloStatus.Active or SiloStatus.Joining;
 }

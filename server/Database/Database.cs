@@ -20,39 +20,6 @@ abstract class Database : IAsyncDisposable
     /// <summary>Where this machine is for the others: as the database sees it.</summary>
     public virtual Task<IPAddress> Address() => Task.FromResult(IPAddress.Loopback);
 
-    /// <summary>One of them has said something.</summary>
-    public event Action<string>? Heard;
-
-    /// <summary>They may have said something that this one hasn't heard.</summary>
-    public event Action? Missed;
-
-    /// <summary>Another machine has shown that it is there, or shows nothing any more.</summary>
-    public event Action<string>? Came, Gone;
-
-    protected void Hear(string news) => Heard?.Invoke(news);
-    protected void Miss() => Missed?.Invoke();
-    protected void Meet(string machine) => Came?.Invoke(machine);
-    protected void Lose(string machine) => Gone?.Invoke(machine);
-
-    /// <summary>Tells all machines when the work is through. In the work itself all commits would wait for each other.</summary>
-    public Task Say(Work work, string news)
-    {
-        Check(news);
-        work.AfterCommit(() => Say(news));
-        return Task.CompletedTask;
-    }
-
-    /// <summary>Tells them at once.</summary>
-    public abstract Task Say(string news);
-
-    protected virtual void Check(string news) { }
-
-    /// <summary>Whether a machine is still there. While nobody can know, the caller is asked to come back later.</summary>
-    public abstract Task<bool> IsRunning(Work work, string machine);
-
-    /// <summary>Until the work is through, no other machine does what has the same number.</summary>
-    public abstract Task Alone(Work work, long what);
-
     /// <summary>What this change holds is free when it is through, however long that takes: nobody plays yet.</summary>
     public virtual Task TakeTime(Work work) => Task.CompletedTask;
 
@@ -105,6 +72,8 @@ abstract class Database : IAsyncDisposable
             primary key (class, id), unique (class, owner, slot));
         create table if not exists answer (account {text} not null, request {text} not null, reply text, at bigint not null, primary key (account, request));
         create table if not exists room (id {text} not null primary key, changed bigint not null, data text);
+        create table if not exists presence (account {text} not null primary key, machine {text} not null, online bigint not null, changed bigint not null, keys text not null);
+        create index if not exists presence_machine on presence (machine) where online = 1;
         create index if not exists room_changed on room (changed);
         create index if not exists answer_age on answer (at);
         create index if not exists record_score on record (score desc) where score is not null;

@@ -96,17 +96,6 @@ sealed class SqliteDatabase : Database
             catch (Exception fault) { change.Fail(fault); }
     }
 
-    public override Task Say(string news)
-    {
-        Hear(news);
-        return Task.CompletedTask;
-    }
-
-    public override Task<bool> IsRunning(Work work, string machine) => Task.FromResult(machine == Machine);
-
-    /// <summary>Whoever writes is alone anyway.</summary>
-    public override Task Alone(Work work, long what) => Task.CompletedTask;
-
     public override async Task Prepare()
     {
         Damage = await saved.Mend();

@@ -10,12 +10,6 @@ sealed class Friendships(Database database, Records records, Players players, Pr
     const string Friend = "_Friend", Wish = "_FriendRequest", Block = "_Block";
     const int Most = 100;
 
-    readonly SemaphoreSlim telling = new(1);
-
-    /// <param name="IsKnown">Told for machines that weren't there when he said it.</param>
-    sealed record PresenceChange(string Machine, string Player, SetPresence Change, bool IsKnown = false);
-    sealed record Arrival(string Machine);
-
     /// <summary>Somebody doesn't want to hear another any more, or does again.</summary>
     public event Action<string, string, bool>? Blocked;
 
@@ -80,66 +74,10 @@ sealed class Friendships(Database database, Records records, Players players, Pr
         {
             if (change.Keys is { } keys && (keys.Count > Limits.PresenceKeys || keys.Any(k => k.Key.Length + (k.Value?.Length ?? 0) > Limits.PresenceText)))
                 throw new CloudException(Refused.TooLarge, "this is too much to tell friends");
-            await Say(who, change);
-            if (!players.IsHere(who)) await Say(who, new(Online: false));            // he has gone while he said it
+            await presences.Set(who, change);
+            if (!players.IsHere(who)) await presences.Set(who, new(Online: false));            // he has gone while he said it
             return true;
         });
-        players.Gone += who =>
-        {
-            if (presences.Of(who).IsOnline) _ = Say(who, new(Online: false));
-        };
-        players.News.Hear<PresenceChange>(change =>
-        {
-            if (change.Machine != database.Machine) _ = Pass(change);
-        });
-        players.News.Hear<Arrival>(arrived =>
-        {
-            if (arrived.Machine == database.Machine) return;
-            foreach (var player in presences.At(database.Machine))
-                _ = players.News.Say(new PresenceChange(database.Machine, player, new(true, presences.Of(player).Keys!), IsKnown: true));
-        });
-        database.Came += _ => Arrive();
-        database.Missed += () =>
-        {
-            presences.ForgetOthers(database.Machine);
-            _ = Arrive();
-        };
-        database.Gone += machine =>
-        {
-            foreach (var player in presences.At(machine)) _ = Pass(new(machine, player, new(Online: false)));
-        };
-    }
-
-    /// <summary>A machine that starts, or hears of another one, asks who is online there.</summary>
-    public Task Arrive() => players.News.Say(new Arrival(database.Machine));
-
-    async Task Say(string who, SetPresence change)
-    {
-        var said = new PresenceChange(database.Machine, who, change);
-        var passed = Pass(said);
-        await players.News.Say(said);
-        await passed;
-    }
-
-    /// <summary>Each machine tells those friends who are connected to it, one change after the other.</summary>
-    async Task Pass(PresenceChange change)
-    {
-        List<FriendNotice> notices;
-        Task turn;
-        lock (telling)
-        {
-            notices = presences.Set(change.Machine, change.Player, change.Change, change.IsKnown);
-            if (notices.Count == 0) return;
-            turn = telling.WaitAsync();
-        }
-        await turn;
-        try
-        {
-            foreach (string friend in await database.Read(c => c.QueryAsync<string>("select data->>'other' from record where class = '_Friend' and owner = @Player", change)))
-                foreach (var notice in notices) players.TellHere(friend, notice);
-        }
-        catch (System.Data.Common.DbException) { }              // his friends see it when they look at their list
-        finally { telling.Release(); }
     }
 
     /// <summary>The oldest first; but whoever hasn't played lately stands behind those who have, however many have come only to ask.</summary>
@@ -151,15 +89,12 @@ sealed class Friendships(Database database, Records records, Players players, Pr
 
     Task<FriendRecord[]> Users(string which, object values) => Read($"select id, owner, created, updated, data from record where class = '_User' and {which} limit @Most", values);
 
-    Task<FriendRecord[]> Read(string query, object values) => database.Read(async connection =>
+    async Task<FriendRecord[]> Read(string query, object values)
     {
-        var rows = await connection.QueryAsync<Stored>(query, values);
-        return rows.Select(row =>
-        {
-            var (isOnline, keys) = presences.Of(row.Id);
-            return new FriendRecord(Accounts.AsUser(row), isOnline, keys);
-        }).ToArray();
-    });
+        var rows = (await database.Read(c => c.QueryAsync<Stored>(query, values))).ToArray();
+        var said = await presences.Of(rows.Select(row => row.Id));
+        return [.. rows.Select(row => said.TryGetValue(row.Id, out var one) ? new FriendRecord(Accounts.AsUser(row), one.IsOnline, one.Keys) : new(Accounts.AsUser(row), false, []))];
+    }
 
     static string Id(string who, string other) => who + ":" + other;
 

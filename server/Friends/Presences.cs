@@ -1,78 +1,128 @@
 using System.Collections.Concurrent;
+using System.Data.Common;
+using System.Text.Json;
+using Dapper;
 
 namespace Velmora.Server;
 
 /// <summary>
-/// Who is online, and what he tells his friends. It belongs to the machine that he is connected to and ends with his
-/// connection or with that machine, so no row keeps it.
+/// Who is online, and what he tells his friends. It belongs to the machine that he is connected to, and is a row: so every
+/// machine can read it, and when his is gone, another one says so.
 /// </summary>
-sealed class Presences
+sealed class Presences(Database database, Silo silo, Players players, TimeProvider clock)
 {
-    /// <summary>Whoever comes back so soon has only lost his connection, and still says what he said.</summary>
+    /// <summary>Whoever comes back so soon, in milliseconds, has only lost his connection, and still says what he said.</summary>
     const long Kept = 600_000;
 
-    sealed class State
-    {
-        public bool IsOnline;
-        public string Machine = "";
-        public long Changed;
-        public Dictionary<string, string> Keys = [];
-    }
+    const int AtOnce = 200, Turns = 64, MostTries = 300;
 
-    readonly ConcurrentDictionary<string, State> states = [];
-    long forgotten = Environment.TickCount64;
+    static readonly TimeSpan pause = TimeSpan.FromMilliseconds(200);
 
-    public (bool IsOnline, Dictionary<string, string> Keys) Of(string player)
-    {
-        if (!states.TryGetValue(player, out var state)) return (false, []);
-        lock (state) return (state.IsOnline, state.Keys);
-    }
+    sealed record State(string Machine, long Online, long Changed, string Keys);
+    sealed record Friend(string Player, string Other, string Machine);
 
-    /// <param name="isKnown">he said it before: an invitation isn't one for a second time</param>
-    /// <returns>what his friends have to hear</returns>
-    public List<FriendNotice> Set(string machine, string player, SetPresence change, bool isKnown = false)
+    /// <summary>Friends hear one change after the other.</summary>
+    readonly SemaphoreSlim[] turns = [.. Enumerable.Range(0, Turns).Select(_ => new SemaphoreSlim(1))];
+
+    long Now => clock.GetUtcNow().ToUnixTimeMilliseconds();
+
+    /// <summary>Players here who have said anything.</summary>
+    readonly ConcurrentDictionary<string, bool> said = [];
+
+    public void Open()
     {
-        Forget();
-        var news = new List<FriendNotice>();
-        var state = states.GetOrAdd(player, _ => new());
-        lock (state)
+        players.Gone += who =>
         {
-            if (change.Online == false && state.Machine != machine) return news;        // meanwhile he plays elsewhere
-            (state.Machine, state.Changed) = (machine, Environment.TickCount64);
-            if (change.Online is { } online && online != state.IsOnline)
+            if (said.TryRemove(who, out _)) _ = AtLast(() => Set(who, new(Online: false)), () => !players.IsHere(who));
+        };
+        silo.Lost += machine => _ = AtLast(() => Lose(machine), static () => true);
+    }
+
+    /// <summary>Nobody says it again: it waits for the database.</summary>
+    static async Task AtLast(Func<Task> what, Func<bool> isStillSo)
+    {
+        for (int left = MostTries; left > 0 && isStillSo(); left--)
+            try
             {
-                state.IsOnline = online;
-                news.Add(new(online ? FriendEvent.Online : FriendEvent.Offline, player));
+                await what();
+                return;
             }
-            if (change.Keys != null)
-            {
-                var keys = new Dictionary<string, string>(state.Keys);
-                foreach (var (key, value) in change.Keys)
-                    if (value == null) keys.Remove(key);
-                    else if (keys.Count < Limits.PresenceKeys || keys.ContainsKey(key)) keys[key] = value;
-                state.Keys = keys;                                  // others may still read the old one
-                if (!isKnown) news.Add(new(FriendEvent.Presence, player, keys));
-            }
+            catch (Exception fault) when (fault is DbException or CloudException) { await Task.Delay(pause); }
+            catch (ObjectDisposedException) { return; }
+    }
+
+    /// <summary>Whoever was online when no machine ran isn't any more.</summary>
+    public async Task Begin()
+    {
+        foreach (string machine in await database.Read(c => c.QueryAsync<string>("select distinct machine from presence where online = 1")))
+            if (!await silo.Has(machine)) await Lose(machine);
+    }
+
+    public async Task Set(string player, SetPresence change)
+    {
+        string here = await silo.Address();
+        if (change.Online != false) said[player] = true;
+        var turn = turns[(uint)player.GetHashCode() % Turns];
+        await turn.WaitAsync();
+        try
+        {
+            var notices = await database.Change(work => Set(work, here, player, change));
+            if (notices.Count > 0) await Tell([player], _ => notices);
         }
+        finally { turn.Release(); }
+    }
+
+    /// <returns>what his friends have to hear</returns>
+    async Task<List<FriendNotice>> Set(Work work, string here, string player, SetPresence change)
+    {
+        var before = (await work.First<State>("""
+            insert into presence (account, machine, online, changed, keys) values (@player, '', 0, 0, '{}') on conflict (account) do update set account = excluded.account
+            returning machine, online, changed, keys
+            """, new { player }))!;
+        var news = new List<FriendNotice>();
+        if (change.Online == false && (before.Machine != here || before.Online == 0)) return news;          // meanwhile he plays elsewhere
+        bool isOnline = change.Online ?? before.Online == 1;
+        if (isOnline != (before.Online == 1)) news.Add(new(isOnline ? FriendEvent.Online : FriendEvent.Offline, player));
+        var keys = before.Online == 1 || Now - before.Changed < Kept ? Read(before.Keys) : [];
+        foreach (var (key, value) in change.Keys ?? [])
+            if (value == null) keys.Remove(key);
+            else if (keys.Count < Limits.PresenceKeys || keys.ContainsKey(key)) keys[key] = value;
+        if (change.Keys != null) news.Add(new(FriendEvent.Presence, player, keys));
+        await work.Execute("update presence set machine = @here, online = @online, changed = @Now, keys = @text where account = @player",
+            new { here, online = isOnline ? 1L : 0L, Now, text = JsonSerializer.Serialize(keys, CloudJson.Options), player });
         return news;
     }
 
-    /// <summary>Who was online at a machine.</summary>
-    public string[] At(string machine) => [.. states.Where(s => s.Value.IsOnline && s.Value.Machine == machine).Select(s => s.Key)];
+    static Dictionary<string, string> Read(string keys) => JsonSerializer.Deserialize<Dictionary<string, string>>(keys, CloudJson.Options)!;
 
-    /// <summary>What other machines have said meanwhile is lost. They say it again.</summary>
-    public void ForgetOthers(string machine)
+    /// <summary>Those machines that are left share the news: who takes a row tells his friends.</summary>
+    async Task Lose(string machine)
     {
-        foreach (var (_, state) in states)
-            lock (state) state.IsOnline &= state.Machine == machine;
+        string[] gone = await database.Change(work => work.All<string>("update presence set online = 0, changed = @Now where machine = @machine and online = 1 returning account", new { machine, Now }));
+        foreach (string[] some in gone.Chunk(AtOnce)) await Tell(some, player => [new(FriendEvent.Offline, player)]);
     }
 
-    void Forget()
+    /// <summary>One look at the lists of friends says also where these are.</summary>
+    async Task Tell(string[] about, Func<string, List<FriendNotice>> notices)
     {
-        long now = Environment.TickCount64;
-        if (now - forgotten < Kept) return;
-        forgotten = now;
-        foreach (var (player, state) in states)
-            if (!state.IsOnline && now - state.Changed > Kept) states.TryRemove(player, out _);
+        var values = new DynamicParameters();
+        string these = Query.List(values, "about", about);
+        var friends = await database.Read(c => c.QueryAsync<Friend>($"""
+            select link.owner as player, other.account as other, other.machine as machine from record link join presence other on other.account = link.data->>'other' and other.online = 1
+            where link.class = '_Friend' and link.owner in {these}
+            """, values));
+        foreach (var there in friends.GroupBy(f => (f.Player, f.Machine)))
+            foreach (var notice in notices(there.Key.Player)) await silo.Tell(there.Key.Machine, [.. there.Select(f => f.Other)], notice);
     }
+
+    /// <summary>Of those who have said anything lately.</summary>
+    public async Task<Dictionary<string, (bool IsOnline, Dictionary<string, string> Keys)>> Of(IEnumerable<string> accounts)
+    {
+        var values = new DynamicParameters();
+        string these = Query.List(values, "sought", accounts.Distinct());
+        var rows = await database.Read(c => c.QueryAsync<(string Account, long Online, long Changed, string Keys)>($"select account, online, changed, keys from presence where account in {these}", values));
+        return rows.Where(r => r.Online == 1 || Now - r.Changed < Kept).ToDictionary(r => r.Account, r => (r.Online == 1, Read(r.Keys)));
+    }
+
+    public static Task<int> Clean(Work work, long now) => work.Execute("delete from presence where online = 0 and changed < @then", new { then = now - Kept });
 }

@@ -10,7 +10,7 @@ namespace Velmora.Server;
 /// Who plays which match, and where it runs: on the machine that was asked for it first. When that one is gone, the next
 /// machine that a player asks goes on with it.
 /// </summary>
-sealed class Matches(Database database, Records records, News news, Ids ids, TimeProvider clock, Relays relays, Rooms rooms, Lazy<Task<Sim.Content>> content, Settlements settlements, ServerOptions options)
+sealed class Matches(Database database, Records records, Silo silo, News news, Ids ids, TimeProvider clock, Relays relays, Rooms rooms, Lazy<Task<Sim.Content>> content, Settlements settlements, ServerOptions options)
 {
     const string Match = "_Match";
     readonly Entrants entrants = new(database, content, options.Log);
@@ -43,7 +43,7 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
     {
         news.Hear<Moved>(moved => relays.Leave(moved.Match, moved.Moves));
         news.Hear<Gone>(gone => relays.Dismiss(gone.Match, gone.Slot));
-        database.Missed += () => _ = LeaveLost();
+        news.Missed += () => _ = LeaveLost();
         relays.Ended += id => _ = Change(id, match => match.Machine == database.Machine ? match with { IsOver = true } : match);
         desk.Answers<EnterMatch, MatchTicket>(async (who, enter) =>
         {
@@ -69,7 +69,7 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
         if (slot < 0 && !mayWatch) return null;
         if (slot >= 0) await Sit(work, row.Id, who);
         bool isNew = match.Machine.Length == 0;
-        if (isNew || !await database.IsRunning(work, match.Machine))
+        if (isNew || !await silo.IsRunning(match.Machine))
         {
             match = match with { Machine = database.Machine, Host = options.Host, Port = relays.Port, Moves = isNew ? 0 : match.Moves + 1 };
             if (!isNew) await news.Say(work, new Moved(row.Id, match.Moves));
@@ -156,7 +156,7 @@ sealed class Matches(Database database, Records records, News news, Ids ids, Tim
         catch (System.Data.Common.DbException fault) { options.Log($"match {id} seems to go on: {fault.Message}"); }
     }
 
-    /// <summary>While the database was away, others may have taken matches for lost that run here.</summary>
+    /// <summary>While this machine stood still, others may have taken matches for lost that run here.</summary>
     async Task LeaveLost()
     {
         var here = await relays.Running();

@@ -227,7 +227,7 @@ sealed class RoomHost(RoomStore store, IClusterMembershipService machines) : Gra
     }
 
     /// <summary>A machine that is gone can't say who has hung up there.</summary>
-    bool IsLost(Member member) => member.IsLost || !machines.Has(member.Machine);
+    bool IsLost(Member member) => member.IsLost || !machines.CurrentSnapshot.Has(member.Machine);
 
     /// <summary>His place stays his for a while, if the room wants it so.</summary>
     void Drop(Member member)

@@ -67,7 +67,8 @@ sealed class Rooms(Silo silo, Players players, Presences presences, TimeProvider
         {
             string[] sought = [.. find.Players.Take(Limits.Sought)];
             string[] rooms = await Searches(Place(find.Guest), searches => searches.Find(sought));
-            return [.. sought.Zip(rooms, (player, room) => new FoundPlayer(player, room.Length > 0 || presences.Of(player).IsOnline, room))];
+            var said = await presences.Of(sought);
+            return [.. sought.Zip(rooms, (player, room) => new FoundPlayer(player, room.Length > 0 || said.TryGetValue(player, out var one) && one.IsOnline, room))];
         });
     }
 

@@ -13,12 +13,12 @@ sealed class Players
     /// <summary>How many connections come from each address.</summary>
     readonly ConcurrentDictionary<string, int> houses = [];
 
-    public Players(News news, Database database)
+    public Players(News news)
     {
         News = news;
         news.Hear<ToPlayer>(to => Tell(to.Account, to.Notice));
         // Who comes back asks for what he has missed.
-        database.Missed += () =>
+        news.Missed += () =>
         {
             foreach (var visitor in connections.Values.SelectMany(all => all.Values)) visitor.Close();
         };

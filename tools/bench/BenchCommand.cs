@@ -26,12 +26,12 @@ static class BenchCommand
 
     public static int Run(Options options)
     {
-        bool isFresh = options.Flag("first-record"), isOnce = options.Flag("once");
+        bool isFresh = options.Flag("first"), isOnce = options.Flag("once");
         string? part = options.Word();
         options.End();
         if (isFresh)
         {
-            Console.WriteLine(ServerBench.MeasureFirstRecord().GetAwaiter().GetResult().ToString(CultureInfo.InvariantCulture));
+            Console.WriteLine(ServerBench.MeasureFirst().GetAwaiter().GetResult());
             return 0;
         }
         var chosen = parts.Where(p => part == null || p.Name == part).ToArray();

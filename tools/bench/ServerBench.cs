@@ -16,7 +16,9 @@ static class ServerBench
 
     public static IEnumerable<Bar> Run()
     {
-        yield return new("a server in the game: from its start to the first record", FirstRecord(), 0.8, " s");
+        double[] first = First();
+        yield return new("a server in the game: from its start to the first record", first[0], 0.8, " s");
+        yield return new("the same to the first room", first[1], 1.2, " s");
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         using (var server = Start(Path.Combine(folder, "bench.db"), out var address))
         {
@@ -29,14 +31,14 @@ static class ServerBench
     }
 
     /// <summary>Understanding the code takes most of the time, so that it is measured in a program that has just begun.</summary>
-    static double FirstRecord()
+    static double[] First()
     {
-        using var fresh = new Child(new(Environment.ProcessPath!, ["bench", "--first-record"]) { RedirectStandardOutput = true });
-        return double.Parse(fresh.Process.StandardOutput.ReadToEnd(), System.Globalization.CultureInfo.InvariantCulture);
+        using var fresh = new Child(new(Environment.ProcessPath!, ["bench", "--first"]) { RedirectStandardOutput = true });
+        return [.. fresh.Process.StandardOutput.ReadToEnd().Split(' ').Select(seconds => double.Parse(seconds, System.Globalization.CultureInfo.InvariantCulture))];
     }
 
-    /// <summary>What that program does: starts a server, signs a new player in and saves something of his.</summary>
-    public static async Task<double> MeasureFirstRecord()
+    /// <summary>What that program does: starts a server, signs a new player in, saves something of his and opens a room for him.</summary>
+    public static async Task<string> MeasureFirst()
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         long start = Stopwatch.GetTimestamp();
@@ -45,11 +47,13 @@ static class ServerBench
         using var key = DeviceKey.Make();
         await player.SignIn(key, isNew: true);
         await player.Ask(new SaveRows(new Change("CustomForm") { First = [] }));
-        double seconds = Stopwatch.GetElapsedTime(start).TotalSeconds;
+        double record = Stopwatch.GetElapsedTime(start).TotalSeconds;
+        await player.Ask(new SeekRoom(new("eu", "first", "cat", player.Id, 1), 1, Seeking.Create, "room", Options: new(PlayersOfMatch)));
+        double room = Stopwatch.GetElapsedTime(start).TotalSeconds;
         await player.DisposeAsync();
         await (await starting).DisposeAsync();
         Directory.Delete(folder, true);
-        return seconds;
+        return string.Create(System.Globalization.CultureInfo.InvariantCulture, $"{record} {room}");
 
         async Task<Uri[]> Address() => [(await starting).Address];
     }

@@ -3,20 +3,10 @@ namespace Velmora.Server.Tests.Friends;
 public sealed class PresenceTests
 {
     [Fact]
-    public void A_machine_that_starts_brings_nobody_an_old_invitation()
-    {
-        var presences = new Presences();
-        var said = new SetPresence(true, new() { ["opType"] = "inviteable", ["inviteable"] = "room/tom/4" });
-        presences.Set("here", "mimi", said);
-        Assert.Empty(presences.Set("here", "mimi", said, isKnown: true));
-        Assert.Equal([FriendEvent.Presence], presences.Set("here", "mimi", said).Select(notice => notice.Event));         // she asks once more
-    }
-
-    [Fact]
     public async Task Who_hangs_up_while_he_signs_in_isnt_here_for_ever()
     {
         await using var database = Server.Database.At(Path.Combine(Path.GetTempPath(), "nothing.db"));
-        var players = new Players(new(database), database);
+        var players = new Players(new());
         var gone = new List<string>();
         players.Gone += gone.Add;
         Visitor Call(string connection) => new(connection, "", "", static () => { });
@@ -64,6 +54,7 @@ public sealed class PresenceTests
         var friend = await earlier.SignIn(key, isNew: true);
         await earlier.Ask(new AskFriendship(user.Id));
         await mimi.Ask(new AnswerFriendRequest((await mimi.Ask(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
+        await mimi.Ask(new SetPresence(true));
         var heard = new List<FriendEvent>();
         mimi.Hear<FriendNotice>(notice =>
         {
