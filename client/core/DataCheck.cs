@@ -16,7 +16,16 @@ public static class DataCheck
         var data = new DataFolder(root ?? DataPath.Root);
         if (!data.ReadAll()) return data.Complaints;
         var lessons = Directory.GetFiles(Path.Combine(data.Root, "tutorials")).SelectMany(file => Try("tutorials/" + Path.GetFileName(file), () => Tutorial.Parse(File.ReadAllText(file))));
-        return [.. ContentCheck.Run(data.Root), .. new ScreenCheck(data.Root).Run(), .. PetHomeCheck.Run(data.Root), .. lessons, .. Try("online/edition.json", () => CheckPayment(Edition.Read(data.Root)))];
+        return [.. ContentCheck.Run(data.Root), .. new ScreenCheck(data.Root).Run(), .. PetHomeCheck.Run(data.Root), .. lessons, .. CheckTasks(data), .. Try("online/edition.json", () => CheckPayment(Edition.Read(data.Root)))];
+    }
+
+    /// <summary>Somebody has to report what a daily task waits for. The monthly card does its own by itself.</summary>
+    static List<string> CheckTasks(DataFolder data)
+    {
+        foreach (var task in data.Read("online/tasks.json")["challenges"]?.Items ?? [])
+            if (task["challengeId"]?.Text != TaskConstants.MonthlyCard && !MatchTasks.Actions.Contains(task["actionId"]?.Text))
+                data.Complain(task, $"nobody reports \"{task["actionId"]?.Text}\": MatchTasks.cs needs a line for it, or the task waits for one of {string.Join(", ", MatchTasks.Actions)}");
+        return data.Complaints;
     }
 
     static void CheckPayment(Edition edition)

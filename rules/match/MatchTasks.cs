@@ -3,8 +3,18 @@ using Velmora.Sim;
 namespace Velmora.Rules;
 
 /// <summary>What tasks and the season hear of a match: kills and assists of every one, the rest when he was really there.</summary>
-static class MatchTasks
+public static class MatchTasks
 {
+    /// <summary>What a match adds to the daily tasks that wait for an action. A new task needs its line here.</summary>
+    static readonly Dictionary<string, Func<MatchScores, Seat?, int>> daily = new()
+    {
+        [TaskConstants.DAILY_KILL_ASSIST_30] = static (scores, _) => Helped(scores),
+        [TaskConstants.DAILY_TEAM_MATCH_1] = static (_, seat) => seat?.CameWithFriends == true ? 1 : 0,
+        [TaskConstants.DAILY_START_MATCH_3] = static (scores, _) => IsCounted(scores) ? 1 : 0,
+        [TaskConstants.DAILY_WIN_MATCH_2] = static (scores, _) => IsCounted(scores) && scores.IsWin ? 1 : 0,
+        [TaskConstants.DAILY_WINNER_MVP_1] = static (scores, _) => IsCounted(scores) && scores.IsWin && scores.GetLocalScoreRanking() == 1 ? 1 : 0
+    };
+
     /// <summary>The season's task for who plays heroes of a role.</summary>
     static readonly Dictionary<HeroType, string> roles = new()
     {
@@ -12,23 +22,21 @@ static class MatchTasks
         [HeroType.Mage] = BattlePassTaskConst.MAGE_5, [HeroType.Shooter] = BattlePassTaskConst.SHOOTER_5
     };
 
-    public static void Tell(Books books, MatchScores scores, Seat? seat)
+    /// <summary>A task that waits for anything else can't be done.</summary>
+    public static IReadOnlyCollection<string> Actions => daily.Keys;
+
+    static int Helped(MatchScores scores) => scores.Own!.Did.HeroKills + scores.Own.Did.HeroAssists;
+    static bool IsCounted(MatchScores scores) => Prizes.IsCounted(scores.GameTime, scores.Own!.Did.HangUpTime);
+
+    internal static void Tell(Books books, MatchScores scores, Seat? seat)
     {
         var (own, tasks, season) = (scores.Own!, DailyTasks.Of(books), SeasonPass.Of(books));
-        int helped = own.Did.HeroKills + own.Did.HeroAssists;
-        tasks.Act(TaskConstants.DAILY_KILL_ASSIST_30, helped);
-        season.Action(BattlePassTaskConst.KILL_ASSIST_100, helped);
+        foreach (var (action, count) in daily) tasks.Act(action, count(scores, seat));
+        season.Action(BattlePassTaskConst.KILL_ASSIST_100, Helped(scores));
         if ((MatchMode.Of(scores.Mode).Gains & (Gains.Tickets | Gains.Stakes)) != 0) season.Action(BattlePassTaskConst.RANKED_LADDER_10, 1);
-        if (seat?.CameWithFriends == true) tasks.Act(TaskConstants.DAILY_TEAM_MATCH_1, 1);
-        if (Prizes.IsCounted(scores.GameTime, own.Did.HangUpTime))
+        if (IsCounted(scores))
         {
-            tasks.Act(TaskConstants.DAILY_START_MATCH_3, 1);
-            if (scores.IsWin)
-            {
-                tasks.Act(TaskConstants.DAILY_WIN_MATCH_2, 1);
-                if (scores.GetLocalScoreRanking() == 1) tasks.Act(TaskConstants.DAILY_WINNER_MVP_1, 1);
-                season.Action(BattlePassTaskConst.WIN_5, 1);
-            }
+            if (scores.IsWin) season.Action(BattlePassTaskConst.WIN_5, 1);
             if (roles.TryGetValue(own.Role, out var role)) season.Action(role, 1);
             season.Action(BattlePassTaskConst.GAME_1, 1);
             season.Action(BattlePassTaskConst.OUTPUT_DAMAGE_60000, own.Did.TotalDamage.FloorToInt);

@@ -8,9 +8,7 @@ sealed class RewardCheck(DataFolder data, Content content)
 {
     const int Levels = 120;
 
-    static readonly string[]
-        actions = ["winnerMvp1", "startMatch3", "winMatch2", "killAssist30", "teamMatch1", "monthlyCard"],
-        rewards = ["goldCoins", "experience", "heroChest", "skin"];
+    static readonly string[] rewards = ["goldCoins", "experience", "heroChest", "skin"];
 
     public void Run()
     {
@@ -30,7 +28,6 @@ sealed class RewardCheck(DataFolder data, Content content)
         {
             foreach (var (name, value) in task.Fields)
                 if (!value.IsText) data.Complain(value, $"{name} is written as text, numbers too");
-            if (!actions.Contains(task["actionId"]?.Text)) data.Complain(task, $"a task waits for one of {string.Join(", ", actions)}");
             if (!IsCount(task["maxProgress"]) || !IsCount(task["rewardAmount"])) data.Complain(task, "maxProgress and rewardAmount are numbers above 0");
             // The server pays vouchers for the card alone.
             bool isCard = task["challengeId"]?.Text == "monthly_card";

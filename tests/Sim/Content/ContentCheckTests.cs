@@ -60,7 +60,6 @@ public class ContentCheckTests
     [InlineData("online/season.json", "\"skin\": \"石墩_1\"", "\"skin\": \"石墩_2\"", "is named as \"HERO_1\"")]
     [InlineData("online/season.json", "{\"level\": 7, \"rewardType\": \"goldCoins\", \"rewardCount\": 100", "{\"level\": 7, \"rewardType\": \"goldCoins\", \"rewardCount\": 0", "a level without a reward")]
     [InlineData("online/season.json", "{\"level\": 9, \"rewardType\": \"goldCoins\"", "{\"level\": 9, \"rewardType\": \"diamonds\"", "a season gives")]
-    [InlineData("online/tasks.json", "\"winMatch2\"", "\"winMatch\"", "a task waits for one of")]
     [InlineData("online/tasks.json", "\"maxProgress\": \"30\"", "\"maxProgress\": 30", "is written as text")]
     [InlineData("online/tasks.json", "\"赢得2场对战\"", "\"赢得3场对战\"", "has the words for \"赢得3场对战\"")]
     public void Names_file_line_and_mend(string file, string right, string wrong, string mend)
