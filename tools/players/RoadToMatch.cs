@@ -58,15 +58,10 @@ sealed partial class PlayerWithoutWindow
 
     async Task Set()
     {
-        switch (mode)
-        {
-            case MatchModeType.Matching or MatchModeType.Qualifying when Follows: Lobby.Follow((await Invitation())!, mode); break;
-            case MatchModeType.Qualifying: Lobby.PlayQualifying(); break;
-            case MatchModeType.AIMatching: Lobby.AIMatchPlay(); break;
-            case MatchModeType.LadderMatching: Lobby.LadderMatching(); break;
-            case MatchModeType.CreateRoom or MatchModeType.Solo: await OpenRoom(); break;
-            default: Lobby.PlayGame((int)mode); break;
-        }
+        var row = MatchMode.Of(mode);
+        if (row.HasTeamRoom && Follows) Lobby.Follow((await Invitation())!, mode);
+        else if (row.Foes == Foes.Guests) await OpenRoom();
+        else Lobby.PlayGame((int)mode);
         await Until(static () => State is not LobbyState.Home, "the way in");
     }
 
