@@ -25,7 +25,9 @@ public sealed class Cabinets
     /// <param name="shelves">a board for each row, which scrolls along behind</param>
     public Cabinets(Rows scroll, Tabs tabs, Vector2 first, float column, Action<ShopItem> tapped, Node? shelves = null)
     {
-        (this.scroll, this.tabs, make, this.tapped, this.shelves) = (scroll, tabs, scroll.Make, tapped, shelves);
+        (this.scroll, this.tabs) = (scroll, tabs);
+        make = scroll.Make;
+        (this.tapped, this.shelves) = (tapped, shelves);
         if (shelves != null) page.Add(shelves);
         foreach (var info in GameData.Goods) page.Add(Put(info, first + new Vector2(column * (Column(info.Index) - 1), RowHeight * (Row(info.Index) - 1))));
         (scroll.Make, scroll.Count) = (() => page, 1);

@@ -141,7 +141,8 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         var offer = Offered;
         (unlockCoinObj.Visible, unlockVoucherObj.Visible) = (offer.Coins > 0, offer.Vouchers > 0);
         bool isSold = offer.Coins > 0 || offer.Vouchers > 0;
-        (wearBtn.Visible, wearedTxt.Visible, unlockHeroObj.Visible, skinDescribe.Visible) = (isOwned && !isWorn, isOwned && isWorn, !isOwned && isSold, !isOwned && !isSold);
+        (wearBtn.Visible, wearedTxt.Visible) = (isOwned && !isWorn, isOwned && isWorn);
+        (unlockHeroObj.Visible, skinDescribe.Visible) = (!isOwned && isSold, !isOwned && !isSold);
         if (isOwned) return;
         (unlockCoinTxt.Text, unlockVoucherTxt.Text, unlockVoucherOriginalTxt.Text) = (Numbers.Of(offer.Coins), Numbers.Of(offer.Vouchers), Numbers.Of(offer.Original));
         (unlockVoucherOriginalTxt.Visible, skinDescribe.Text) = (offer.Original > 0, MenuManager.Localization(offer.Describe));

@@ -23,7 +23,9 @@ public sealed class GameLobby : IRoomListener
 
     GameLobby()
     {
-        (Guide, Team, Rooms, Talk, Into, Gates) = (new(() => State, this, Seek, why => Take(new IsOff(why))), new(this), new(this), new(this), new(this), new(this));
+        Guide = new(() => State, this, Seek, why => Take(new IsOff(why)));
+        (Team, Rooms) = (new(this), new(this));
+        (Talk, Into, Gates) = (new(this), new(this), new(this));
         step = () => Step(App!.FrameTime);
     }
 

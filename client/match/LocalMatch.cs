@@ -28,7 +28,8 @@ public static class LocalMatch
     public static Session Practise(MatchModeType mode, int played, string language)
     {
         var config = Settings(mode, 1, Random.Shared.Next(), language);
-        (config.GameNetMode, config.LobbyTime, config.TotalField, config.PlayersCount, config.AiPlayerCount) = (GameNetMode.Local, RuntimeConfig.ChoosingTime, played, 1, 0);
+        (config.GameNetMode, config.LobbyTime, config.TotalField) = (GameNetMode.Local, RuntimeConfig.ChoosingTime, played);
+        (config.PlayersCount, config.AiPlayerCount) = (1, 0);
         return new LocalSession(GameData.Content.NewMatch(config), 0);
     }
 
@@ -61,7 +62,8 @@ public static class LocalMatch
     {
         var config = GameData.Content.NewConfig();
         int size = MatchMode.Of(mode).TeamSize;
-        (config.Seed, config.MatchModeType, config.LanguagesCode, config.TeamSize, config.PlayersCount) = (seed, mode, language, size, 2 * size);
+        (config.Seed, config.MatchModeType, config.LanguagesCode) = (seed, mode, language);
+        (config.TeamSize, config.PlayersCount) = (size, 2 * size);
         (config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (2 * size - people, true, (Fp)0.5);
         return config;
     }

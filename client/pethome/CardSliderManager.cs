@@ -33,7 +33,8 @@ public sealed class CardSliderManager : Component
             cards[i].ShowBack(backs[i] = rules.KindOf(i));
             (cards[i].Node.Alpha, cards[i].Node.Scale) = (1, 1);
         }
-        (Node.Visible, Node.Alpha, chosenFrame.Alpha, stopHint.Visible) = (true, 1, 1, true);
+        (Node.Visible, Node.Alpha) = (true, 1);
+        (chosenFrame.Alpha, stopHint.Visible) = (1, true);
         Place();
     }
 

@@ -76,7 +76,8 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
     void ShowOwned()
     {
         Show(isAll: false);
-        (content.Count, emptyContent.Visible, subPanel.Visible, arrow.Turn) = (myCollectionItems.Count, myCollectionItems.Count == 0, false, -90);
+        (content.Count, emptyContent.Visible) = (myCollectionItems.Count, myCollectionItems.Count == 0);
+        (subPanel.Visible, arrow.Turn) = (false, -90);
         content.Offset = 0;
         content.Refresh();
     }

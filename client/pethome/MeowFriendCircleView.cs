@@ -44,7 +44,8 @@ public sealed class MeowFriendCircleView() : Panel("petfeed", "MeowFriendCircleV
 
     void Show(bool own)
     {
-        (item.Visible, content.Visible, emptyFeed.Visible, content.Count, content.Offset) = (own, !own, false, 0, 0);
+        (item.Visible, content.Visible, emptyFeed.Visible) = (own, !own, false);
+        (content.Count, content.Offset) = (0, 0);
         base.Open();
     }
 }

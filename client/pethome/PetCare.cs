@@ -13,7 +13,8 @@ sealed class PetCare
 
     public PetCare(PetView view, PetCatItem item, Household home, PetCatInfo cat)
     {
-        (this.view, this.item, this.home, this.cat) = (view, item, home, cat);
+        (this.view, this.item) = (view, item);
+        (this.home, this.cat) = (home, cat);
         string name = view.NameOf(cat);
         item.onCat = ShowWishes;
         item.onFood = () => view.foodView.Show(name, cat, Feed);

@@ -34,7 +34,8 @@ public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.
     {
         room = Widgets.Attach(new PetRoom());
         petCatItems = [.. places.Select(static place => place.Attach(new PetCatItem()))];
-        (foodView, toyView, studyView, pocketMoneyView) = (Inside("foodView", new PetFoodView()), Inside("toyView", new PetToyView()), Inside("studyView", new PetStudyView()), Inside("pocketMoneyView", new PetPocketMoneyView()));
+        (foodView, toyView) = (Inside("foodView", new PetFoodView()), Inside("toyView", new PetToyView()));
+        (studyView, pocketMoneyView) = (Inside("studyView", new PetStudyView()), Inside("pocketMoneyView", new PetPocketMoneyView()));
         petInfoView = info.Attach(new PetInfoView());
         studyView.onBuyClick = OnBuyBook;
         balances = [new(goldFishText, static () => Player.petInfo.goldfish), new(silverFishText, static () => Player.petInfo.silverfish), new(diamondText, static () => Player.petInfo.diamond)];

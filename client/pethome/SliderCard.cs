@@ -25,7 +25,8 @@ public sealed class SliderCard : Component
     {
         var face = CardRarityUtils.IsCollectCard(kind) ? CardUIAsset.GetAsset(kind) : CardUIAsset.GetDefaultAsset();
         (backBackground.Look, backBoarder.Look, backIcon.Look) = (face.background, face.border, face.backIcon);
-        (CardFront.Visible, CardBack.Visible, fishFloatNum.Visible, Node.Front) = (false, true, false, 1);
+        (CardFront.Visible, CardBack.Visible) = (false, true);
+        (fishFloatNum.Visible, Node.Front) = (false, 1);
     }
 
     /// <summary>Turns it over, to a kind and the amount that it pays.</summary>

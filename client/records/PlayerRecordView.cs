@@ -80,7 +80,9 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
 
     void Fill(List<Row> matches)
     {
-        (records, list.Count, list.Offset, hideRecord.Visible, emptyContent.Visible) = (matches, matches.Count, 0, false, false);
+        records = matches;
+        (list.Count, list.Offset) = (matches.Count, 0);
+        (hideRecord.Visible, emptyContent.Visible) = (false, false);
         list.Refresh();
     }
 

@@ -31,7 +31,8 @@ sealed class ChestChooseView() : Panel("", "ChestChooseView", opens: static soun
     /// <param name="done">gets what is the player's now; null: he may come back for it</param>
     public void Show(Func<string, Task<bool>> confirmed, Action<RewardInfo?> done)
     {
-        (this.confirmed, this.done, chosen, names) = (confirmed, done, "", []);
+        (this.confirmed, this.done) = (confirmed, done);
+        (chosen, names) = ("", []);
         // Whom he has already stands at the end.
         foreach (string name in heroNames) names.Insert(IsOwned(name) ? names.Count : 0, name);
         content.Count = names.Count;

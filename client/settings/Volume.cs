@@ -14,7 +14,9 @@ sealed class Volume
     /// <param name="hear">is told how loud it is now</param>
     public Volume(SettingView view, Node row, string key, string switchKey, Action<float> hear)
     {
-        (this.view, this.key, this.switchKey, this.hear, slider) = (view, key, switchKey, hear, new(row));
+        (this.view, this.key) = (view, key);
+        (this.switchKey, this.hear) = (switchKey, hear);
+        slider = new(row);
         slider.Changed += value =>
         {
             view.SetInternalSetting(key, value);

@@ -38,7 +38,8 @@ public sealed partial class InsufficientVoucherView() : Panel("short", "insuffic
     /// <param name="onRecharge">is told whether to go on with what was wanted</param>
     public void Show(string content, string money, Action onOtherMoney, Func<bool, Task> onRecharge)
     {
-        (contentTxt.Text, moneyBtn.Text, this.onOtherMoney, this.onRecharge) = (content, money, onOtherMoney, onRecharge);
+        (contentTxt.Text, moneyBtn.Text) = (content, money);
+        (this.onOtherMoney, this.onRecharge) = (onOtherMoney, onRecharge);
         moneyBtn.Visible = touch.Visible = money != "";
         otherBtn.At.X = money != "" ? -195 : 0;
         Open();

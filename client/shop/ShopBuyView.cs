@@ -21,7 +21,8 @@ public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
     /// <param name="voucherOriginal">what it cost before, or 0</param>
     public void Show(string portrait, string title, int coin, int voucher, int voucherOriginal, Func<Task> onCoinUnlock, Func<Task> onVoucherUnlock)
     {
-        (this.onCoinUnlock, this.onVoucherUnlock, portraitImg.Look, titleTxt.Text) = (onCoinUnlock, onVoucherUnlock, portrait, title);
+        (this.onCoinUnlock, this.onVoucherUnlock) = (onCoinUnlock, onVoucherUnlock);
+        (portraitImg.Look, titleTxt.Text) = (portrait, title);
         (coinBtn.Visible, voucherBtn.Visible, voucherOriginalTxt.Visible) = (coin != 0, voucher != 0, voucherOriginal != 0);
         // A price alone stands in the middle.
         (coinBtn.At.X, voucherBtn.At.X) = coin != 0 && voucher != 0 ? (coinPlace, voucherPlace) : (0, 0);

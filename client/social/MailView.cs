@@ -33,7 +33,8 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
 
     void Refresh()
     {
-        (itemParent.Count, emptyContent.Visible, deleteBtn.Visible, receiveBtn.Visible) = (box.Mails.Count, box.Mails.Count == 0, box.Mails.Count > 0, box.HasRewards);
+        (itemParent.Count, emptyContent.Visible) = (box.Mails.Count, box.Mails.Count == 0);
+        (deleteBtn.Visible, receiveBtn.Visible) = (box.Mails.Count > 0, box.HasRewards);
         itemParent.Refresh();
         coinTxt.Text = Numbers.Of(UserManager.Instance.Coin);
     }

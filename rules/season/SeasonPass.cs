@@ -29,12 +29,15 @@ public class SeasonPass
         if (!(row.Time("seasonEndTime") >= season.End))
         {
             (seasonId, seasonStartTime, seasonEndTime) = season;
-            (level, exp, isBuyElite, signinDate, receivedLevels, eliteReceivedLevels) = (1, 0, false, "", [], []);
+            (level, exp) = (1, 0);
+            (isBuyElite, signinDate) = (false, "");
+            (receivedLevels, eliteReceivedLevels) = ([], []);
             currentSeasonAllTasks = BattlePassTasks.GetCurrentSeasonAllTasks(chance);
         }
         else
         {
-            (level, exp, isBuyElite, signinDate) = (Math.Clamp(row.Int("level", 1), 1, maxLevel), Math.Max(row.Int("exp"), 0), row.Flag("isBuyElite"), row.Text("signinDate"));
+            (level, exp) = (Math.Clamp(row.Int("level", 1), 1, maxLevel), Math.Max(row.Int("exp"), 0));
+            (isBuyElite, signinDate) = (row.Flag("isBuyElite"), row.Text("signinDate"));
             (seasonId, seasonStartTime, seasonEndTime) = Season.Ending(row.Time("seasonEndTime")!.Value);
             (receivedLevels, eliteReceivedLevels) = (row.As<List<int>>("receivedLevels") ?? [], row.As<List<int>>("eliteReceivedLevels") ?? []);
             var tasks = row.As<List<WeeklyBattlePassTask>>("tasks");

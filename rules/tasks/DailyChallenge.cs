@@ -21,8 +21,10 @@ public sealed class DailyChallenge
 
     public void Copy(DailyChallenge other)
     {
-        (name, challengeId, actionId, progress, maxProgress) = (other.name, other.challengeId, other.actionId, other.progress, other.maxProgress);
-        (completed, skipped, startDate, rewardId, rewardAmount, rewardReceived) = (other.completed, other.skipped, other.startDate, other.rewardId, other.rewardAmount, other.rewardReceived);
+        (name, challengeId, actionId) = (other.name, other.challengeId, other.actionId);
+        (progress, maxProgress) = (other.progress, other.maxProgress);
+        (completed, skipped, startDate) = (other.completed, other.skipped, other.startDate);
+        (rewardId, rewardAmount, rewardReceived) = (other.rewardId, other.rewardAmount, other.rewardReceived);
     }
 }
 

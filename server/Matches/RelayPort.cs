@@ -44,7 +44,8 @@ sealed class RelayPort : IDisposable, INetLogger
 
     RelayPort(TimeProvider clock, double speed, Gauges gauges, Action<string> log)
     {
-        (tick, this.clock, this.gauges, this.log) = (TimeSpan.FromSeconds(1 / (speed * RelayPackets.TicksPerSecond)), clock, gauges, log);
+        tick = TimeSpan.FromSeconds(1 / (speed * RelayPackets.TicksPerSecond));
+        (this.clock, this.gauges, this.log) = (clock, gauges, log);
         var listener = new EventBasedLiteNetListener();
         listener.ConnectionRequestEvent += Open;
         listener.NetworkReceiveEvent += (peer, packet, _) => Receive(peer, packet);

@@ -234,7 +234,11 @@ sealed class Member
 
     public bool Is(RoomGuest guest) => Program == guest.Program && Run == guest.Run;
 
-    public void Sit(RoomGuest guest, string machine) => (NickName, Program, Run, Machine) = (guest.NickName, guest.Program, guest.Run, machine);
+    public void Sit(RoomGuest guest, string machine)
+    {
+        (NickName, Program, Run) = (guest.NickName, guest.Program, guest.Run);
+        Machine = machine;
+    }
 
     public void Hear(long now) => (heard, lostUntil) = (now, 0);
 

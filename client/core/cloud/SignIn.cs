@@ -99,7 +99,9 @@ public sealed class SignIn(Secrets secrets)
         secrets[Last] = user.Id;
         TapFriendsAPI.Instance.ForgetRichPresence();
         Player.ForgetAccount();
-        (Player.CurrentUser, Player.UserName, Player.ObjectId, Player.Avatar, Player.ShortId) = (user, user.Nickname, user.Id, user.Avatar, user.ShortId);
+        Player.CurrentUser = user;
+        (Player.UserName, Player.ObjectId) = (user.Nickname, user.Id);
+        (Player.Avatar, Player.ShortId) = (user.Avatar, user.ShortId);
         Player.isTestUsers = secrets[Platform + user.Id] == Test;
         TakeTokens();
         Player.Chat = new(Cloud.Connection);
@@ -125,7 +127,8 @@ public sealed class SignIn(Secrets secrets)
         Player.friendInfos.Clear();
         Player.recentlyInfos.Clear();
         Player.avatarSprites.Clear();
-        (Player.TapAuthAccessToken, Player.TapAuthMacKey, Player.TapAuthOpenid, Player.isTestUsers) = ("", "", "", false);
+        (Player.TapAuthAccessToken, Player.TapAuthMacKey, Player.TapAuthOpenid) = ("", "", "");
+        Player.isTestUsers = false;
         (Player.Chat, Player.CurrentUser, Player.ObjectId) = (null, null, "");
     }
 }

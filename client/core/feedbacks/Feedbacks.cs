@@ -29,7 +29,9 @@ public sealed class SoundFeedback : Feedback
         Last = Clips[choice.Next(Clips.Length)];
         float pitch = PitchSpread * (choice.NextSingle() * 2 - 1);
         if (Source == null) { playing = app.Sound.Play(Last, Volume * intensity, position, pitch); return; }
-        (Source.Clip, Source.Volume, Source.Place, Source.Pitch, playing) = (Last, Volume * intensity, position, pitch, Source);
+        (Source.Clip, Source.Volume) = (Last, Volume * intensity);
+        (Source.Place, Source.Pitch) = (position, pitch);
+        playing = Source;
         Source.Play();
     }
 

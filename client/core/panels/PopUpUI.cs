@@ -77,7 +77,8 @@ public class PopUpUI : Component
     protected void Show(string title, string message, string confirmLabel, string cancelLabel, Action? confirmAction, Action? cancelAction)
     {
         if (Node.Scene == null) return;             // its screen has closed meanwhile
-        (this.title.Text, this.message.Text, this.confirmLabel.Text, this.cancelLabel.Text) = (title, message, confirmLabel, cancelLabel);
+        (this.title.Text, this.message.Text) = (title, message);
+        (this.confirmLabel.Text, this.cancelLabel.Text) = (confirmLabel, cancelLabel);
         this.title.Visible = title != "";
         this.cancelLabel.Visible = cancelLabel != "";
         this.confirmLabel.At.X = cancelLabel == "" ? 0 : 195;

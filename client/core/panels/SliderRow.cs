@@ -12,7 +12,8 @@ public sealed class SliderRow
     /// <param name="say">the words for a value; usually its percentage</param>
     public SliderRow(Node row, float least = 0, float most = 1, float step = 0, Func<float, string>? say = null)
     {
-        (this.least, this.most, this.step, this.say) = (least, most, step, say ?? Percent);
+        (this.least, this.most, this.step) = (least, most, step);
+        this.say = say ?? Percent;
         (bar, label) = (row.Find<Widget>("slideBar"), row.Find<Widget>("value"));
         slider = new(bar, row.Find<Widget>("fill"), row.Find<Widget>("knob"));
         slider.Changed += _ =>

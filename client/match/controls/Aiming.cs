@@ -21,7 +21,8 @@ public sealed partial class InputManager
     void UpdateSkillMarkerData(in EventSkillData e)
     {
         if (e.Owner != entity) return;
-        (aimed, targetPos, moveDirection, isMoveDirectionDrift) = (e.AbilityData, ToVector(e.TargetPos), ToVector(e.MoveDirection), e.IsMoveDirectionDrift);
+        (aimed, targetPos) = (e.AbilityData, ToVector(e.TargetPos));
+        (moveDirection, isMoveDirectionDrift) = (ToVector(e.MoveDirection), e.IsMoveDirectionDrift);
         (hasTargetTrigger, aimedSkillId) = (true, curPressedSkillId);
     }
 

@@ -58,7 +58,9 @@ public sealed class Indicator : Component
     /// <param name="scale">how wide the area is that will be hit</param>
     public void ShowTriggerAndLightColorRange(float range, float scale, Vector2 at)
     {
-        if (isCanShow) (lightColorRange, isTriggerShown, triggerScale, triggerPosition) = (range, true, scale, at);
+        if (!isCanShow) return;
+        (lightColorRange, isTriggerShown) = (range, true);
+        (triggerScale, triggerPosition) = (scale, at);
     }
 
     public void ShowArrowAndLightColorRange(float range)

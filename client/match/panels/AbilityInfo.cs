@@ -34,7 +34,11 @@ public sealed class AbilityInfo : Component
         }
     }
 
-    void OnPointerDown(int skill) => (abilityIndex, held, isStart, mousePosition) = (skill, 0, true, null);
+    void OnPointerDown(int skill)
+    {
+        (abilityIndex, isStart) = (skill, true);
+        (held, mousePosition) = (0, null);
+    }
 
     void OnPointerUp() => isStart = popUp.Visible = false;
 

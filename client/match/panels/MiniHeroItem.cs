@@ -19,7 +19,8 @@ public sealed unsafe class MiniHeroItem
     public MiniHeroItem(Node widgets)
     {
         this.widgets = widgets;
-        (deathMask, HealthNode, SkillReadyNode, Raise) = (widgets.Find("deathMask"), widgets.Find("HealthNode"), widgets.Find("SkillReadyNode"), widgets.Find("Raise"));
+        (deathMask, HealthNode) = (widgets.Find("deathMask"), widgets.Find("HealthNode"));
+        (SkillReadyNode, Raise) = (widgets.Find("SkillReadyNode"), widgets.Find("Raise"));
         (heroIcon, HealthBar, SkillReadyImage) = (widgets.Find<Widget>("heroIcon"), widgets.Find<Widget>("HealthBar"), widgets.Find<Widget>("SkillReadyImage"));
         (deathCD, level, RaiseCount) = (new(widgets.Find<Widget>("deathCD")), new(widgets.Find<Widget>("level")), new(widgets.Find<Widget>("RaiseCount")));
         // Nobody has this place yet.

@@ -12,7 +12,8 @@ public sealed unsafe class RecordItem : HeroRow
 
     public RecordItem(Node widgets) : base(widgets)
     {
-        (kill, death, assist, coin) = (Number("kill"), Number("death"), Number("assist"), Number("coin"));
+        (kill, death) = (Number("kill"), Number("death"));
+        (assist, coin) = (Number("assist"), Number("coin"));
         equipmentIcon = widgets.FindAll<Widget>("equipmentIcon");
     }
 

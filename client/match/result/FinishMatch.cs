@@ -79,7 +79,8 @@ public sealed partial class FinishView
         ShowHead(SheetOf(end));
         continueBtn.Clicked += next;
         Arrange(continueBtn);
-        (cashview.Visible, finishContent.Visible, overviewBtn.Visible, dataviewBtn.Visible, accusationBtnBtn.Visible, addFriendSwitch.Visible) = (true, false, false, false, false, false);
+        cashview.Visible = true;
+        foreach (var other in (Node[])[finishContent, overviewBtn, dataviewBtn, accusationBtnBtn, addFriendSwitch]) other.Visible = false;
         int own = scores.Own?.Team ?? 0;
         for (int side = 0; side < 2; side++)
         {

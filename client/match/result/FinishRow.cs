@@ -16,9 +16,11 @@ public abstract class FinishRow
     {
         Widgets = widgets;
         (this.face, this.name) = (widgets.Find<Widget>(face), widgets.Find<Widget>(name));
-        (side, level, scoreTxt, cashTxt) = (widgets.Find<Widget>("side"), widgets.Find<Widget>("level"), widgets.Find<Widget>("scoreTxt"), widgets.Find<Widget>("cashTxt"));
+        (side, level) = (widgets.Find<Widget>("side"), widgets.Find<Widget>("level"));
+        (scoreTxt, cashTxt) = (widgets.Find<Widget>("scoreTxt"), widgets.Find<Widget>("cashTxt"));
         (addFriendBtn, accusationBtn) = (widgets.Find<Widget>("addFriendBtn"), widgets.Find<Widget>("accusationBtn"));
-        (ownerBg, mvpWin, mvpFail, cashObj) = (widgets.Find("ownerBg"), widgets.Find("mvpWin"), widgets.Find("mvpFail"), widgets.Find("cashObj"));
+        (ownerBg, mvpWin) = (widgets.Find("ownerBg"), widgets.Find("mvpWin"));
+        (mvpFail, cashObj) = (widgets.Find("mvpFail"), widgets.Find("cashObj"));
     }
 
     public Node Widgets { get; }

@@ -48,7 +48,8 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     void ShowHead(ResultSheet sheet)
     {
         (win.Look, win.Text) = sheet.IsWin ? ("ribbon_win", MenuManager.Localization("胜利")) : ("ribbon_lost", MenuManager.Localization("失败"));
-        (totalKillBlue.Text, totalKillRed.Text, timeTxt.Text, gameTimeTxt.Text) = (sheet.KillsLeft, sheet.KillsRight, sheet.Above, sheet.Below);
+        (totalKillBlue.Text, totalKillRed.Text) = (sheet.KillsLeft, sheet.KillsRight);
+        (timeTxt.Text, gameTimeTxt.Text) = (sheet.Above, sheet.Below);
     }
 
     // ---- pages, and what the lines end in

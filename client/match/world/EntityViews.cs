@@ -66,7 +66,9 @@ public abstract class EntityViews : Component
         var prototype = frame.Assets.Find(frame.Get<View>(entity).Prototype);
         if (prototype == null || CreateEntityViewInstance(frame, entity, prototype) is not { } view) return null;
         var shown = spare.Count > 0 ? spare.Pop() : new();
-        (shown.View, shown.Before, shown.Now, shown.Step, shown.Error) = (view, PlaceOf(frame, entity), PlaceOf(frame, entity), default, default);
+        shown.View = view;
+        (shown.Before, shown.Now) = (PlaceOf(frame, entity), PlaceOf(frame, entity));
+        (shown.Step, shown.Error) = (default, default);
         views[entity] = shown;
         all.Add(shown);
         view.Ground = shown.Now;

@@ -35,7 +35,8 @@ public sealed class CardStrip(Household home, Func<int> multiple, bool[] unlocke
 
     public void Open()
     {
-        (finalRarity, way, braked, targetCardIndex) = (home.GetRandomRarity(unlocked), 0, 0, -1);
+        (finalRarity, way) = (home.GetRandomRarity(unlocked), 0);
+        (braked, targetCardIndex) = (0, -1);
         (IsScrolling, IsDecelerating, IsAtRest) = (true, false, false);
         for (int i = 0; i < cardCount; i++) (rounds[i], kinds[i]) = (0, home.GetRandomRarity(unlocked));
         DecelerationX = double.MaxValue;

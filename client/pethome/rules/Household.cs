@@ -86,7 +86,8 @@ public sealed partial class Household
         foreach (var cat in Info.petCatInfos.FindAll(IsKnown))
         {
             (cat.level, cat.growthValue) = (Math.Clamp(cat.level, 0, PetConfigInfo.catleveltier.Length), float.IsFinite(cat.growthValue) ? Math.Max(cat.growthValue, 0) : 0);
-            (cat.food, cat.money, cat.emotion, cat.career) = (Math.Clamp(cat.food, 0, Full), Math.Max(cat.money, 0), Math.Max(cat.emotion, 0), cat.career ?? "");
+            (cat.food, cat.money) = (Math.Clamp(cat.food, 0, Full), Math.Max(cat.money, 0));
+            (cat.emotion, cat.career) = (Math.Max(cat.emotion, 0), cat.career ?? "");
             cat.bookStage = [.. Enumerable.Range(0, Books).Select(book => Math.Clamp(cat.bookStage?.ElementAtOrDefault(book) ?? 0, 0, Stages))];
             cat.foodInfo = Known(cat.foodInfo, food => Config.FindFoodConfig(food.id) != null);
             cat.foodInfo.count = Math.Min(cat.foodInfo.count, Config.FindFoodConfig(cat.foodInfo.id)?.maxValue ?? 0);
