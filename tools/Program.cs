@@ -55,10 +55,10 @@ static class Program
             velmora balance --newcomer PLAYED [--matches N] [--seed N]
                                      lets somebody with slow hands play, who has PLAYED so many matches before: how often he wins
             velmora players N [--server ADDRESS] [--mode NAME] [--team SIZE] [--seed N] [--rounds N] [--seconds S]
-                          [--late K] [--kill K [--choosing]] [--key ROOM] [--clone] [--cut PLACE SECONDS [--restart]]
+                          [--late K] [--kill K [--choosing] [--after S]] [--key ROOM] [--clone] [--cut PLACE SECONDS [--restart]]
                                      lets N players go the whole road, each without a window; after S seconds team 1 gives up.
                                      A late player isn't there when his match is found. The program of a killed one dies while
-                                     he plays, or chooses, and is started again. One player's line is cut as he comes to
+                                     he plays, or chooses, or S seconds later, and is started again. One player's line is cut as he comes to
                                      a place: Room, Search, Found, Choice or Play. The seed says whose, and whether it hangs
                                      up or falls silent; or the server itself goes down and starts anew
             velmora pethome [--players N] [--days N] [--seed N]

@@ -5,7 +5,8 @@ namespace Velmora.Server;
 /// <summary>Receives players, see <see cref="ComeIn"/>: makes their rows, and what operators give becomes letters.</summary>
 sealed class Arrivals(Database database, Records records, Deeds deeds, Settlements settlements, Ids ids, TimeProvider clock, Edition edition)
 {
-    const int TesterCoins = 100_000, TesterTickets = 1000;
+    /// <summary>What testers begin with.</summary>
+    public const int TesterCoins = 100_000, TesterTickets = 1000;
     const string Columns = "select id, owner, created, updated, data from record where";
 
     static readonly string[] shared = ["RankData", "SignInData", "HeroPriceList", "TestUserForm", "ChatManageForm", BattlePassRewardConfig.Class, DailyTasks.Catalogue];

@@ -16,6 +16,7 @@ sealed class TestServer : IAsyncDisposable
     readonly List<Connection> connections = [];
     TimeProvider clock = TimeProvider.System;
     VelmoraServer server = null!;
+    double haste;
 
     /// <summary>
     /// Never the same twice, and none of those that the system gives to whoever wants any: a server that starts again finds its
@@ -31,9 +32,10 @@ sealed class TestServer : IAsyncDisposable
     }
 
     /// <param name="clock">the server's, to be turned</param>
-    public static async Task<TestServer> Start(TimeProvider? clock = null)
+    /// <param name="haste">how many seconds of a match pass in one</param>
+    public static async Task<TestServer> Start(TimeProvider? clock = null, double haste = 1)
     {
-        var test = new TestServer { clock = clock ?? TimeProvider.System };
+        var test = new TestServer { clock = clock ?? TimeProvider.System, haste = haste };
         test.Database = Path.Combine(test.folder.FullName, "test.db");
         if (Environment.GetEnvironmentVariable("VELMORA_TEST_DATABASE") is { } shared)
         {
@@ -55,7 +57,7 @@ sealed class TestServer : IAsyncDisposable
     public async Task Restart(Edition? edition = null)
     {
         if (server != null) await server.DisposeAsync();
-        server = await VelmoraServer.Start(new() { Database = Database, HasStandIns = true, Port = port, Edition = edition, Clock = clock });
+        server = await VelmoraServer.Start(new() { Database = Database, HasStandIns = true, Port = port, Edition = edition, Clock = clock, MatchSpeed = haste });
     }
 
     /// <summary>Leaves only the database.</summary>

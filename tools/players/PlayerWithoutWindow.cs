@@ -137,6 +137,12 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         if (MenuManager.Instance == null) app.Scenes.Load(new Menu());
         await Until(() => MenuManager.Instance != null, "the menu");
         bool comesBack = State is LobbyState.Match;
+        if (comesBack) await Until(() => session != null || State is not LobbyState.Match, "his match");
+        if (comesBack && session == null)
+        {
+            Say("finds that his match is over");
+            return true;
+        }
         await FindMatch();
         Say(comesBack ? "is back in his match" : "has a match");
         if (!await Confirm()) return false;

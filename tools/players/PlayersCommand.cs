@@ -40,7 +40,7 @@ static class PlayersCommand
         int count = int.TryParse(options.Word(), out int asked) && asked is >= 1 and <= Most ? asked : throw new UsageException($"velmora players takes their number, 1 to {Most}");
         string? server = options.Text("server");
         var mode = Mode(options);
-        int team = options.Number("team", 1, 1, 3), seed = options.Number("seed", 1), rounds = options.Number("rounds", 1, 1), seconds = options.Number("seconds", 0), killed = options.Number("kill", 0, 0, count), late = options.Number("late", 0, 0, count);
+        int team = options.Number("team", 1, 1, 3), seed = options.Number("seed", 1), rounds = options.Number("rounds", 1, 1), seconds = options.Number("seconds", 0), killed = options.Number("kill", 0, 0, count), late = options.Number("late", 0, 0, count), after = options.Number("after", 0);
         string key = options.Text("key") ?? "0", clone = options.Flag("clone") ? " --clone" : "";
         if (options.Flag("choosing")) killedAt = PlayerWithoutWindow.ChoiceMark;
         if (MatchMode.Of(mode).Foes == Foes.Guests) team = count;
@@ -61,14 +61,20 @@ static class PlayersCommand
             lock (players)              // the first may have a room before the last is there
                 for (int i = 0; i < count; i++)
                     players.Add(Start(folder.FullName, i + 1, $"--server {(line != null && cut?.Number == i + 1 ? line.Address : address)} --mode {mode} --seed {seed + i} --rounds {rounds} --seconds {seconds} --key {key}{clone}{(i + 1 == late ? " --late" : "")}", team, players));
-            if (killed > 0) await Kill(players, killed - 1);
+            if (killed > 0) await Kill(players, killed - 1, after);
             await Task.WhenAll(players.Select(p => p.WaitForExitAsync()));
             int failed = players.Count(p => p.ExitCode != 0);
             foreach (var friends in Enumerable.Range(1, count).Chunk(team))
-                if (friends.Where(friend => friend != late).DistinctBy(friend => played.GetValueOrDefault(friend)).Count() > 1) Complain(friends[0], "and his friends didn't play together");
+                if (friends.Where(friend => friend != late && friend != killed).DistinctBy(friend => played.GetValueOrDefault(friend)).Count() > 1) Complain(friends[0], "and his friends didn't play together");
             if (broken != null && cut != null) Complain(cut.Value.Number, "never came to where his line should have broken");
             if (own != null) await Compare();
             if (own != null) await own.DisposeAsync();          // it writes there until its end
+            if (own != null)
+                foreach (string fault in await Ledger.Check(setup.Database))
+                {
+                    areApart = true;
+                    Console.WriteLine(fault);
+                }
             folder.Delete(true);
 
             async Task Restart()
@@ -112,10 +118,11 @@ static class PlayersCommand
     }
 
     /// <summary>His program dies while he plays. Started again, it brings him back into the running match.</summary>
-    static async Task Kill(List<Process> players, int number)
+    static async Task Kill(List<Process> players, int number, int after)
     {
         while (heroes.GetValueOrDefault(number + 1)?.StartsWith(killedAt) != true && !players[number].HasExited) await Task.Delay(100);
-        if (players[number].HasExited) return;          // he has given up
+        await Task.Delay(after * 1000);
+        if (players[number].HasExited) return;          // he has given up, or is home already
         players[number].Kill();
         await players[number].WaitForExitAsync();
         Console.WriteLine($"{number + 1,3}  was killed");

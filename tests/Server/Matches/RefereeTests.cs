@@ -1,0 +1,131 @@
+using System.Text.Json;
+using Velmora.Sim;
+using Velmora.Simulation;
+using Velmora.Tools;
+
+namespace Velmora.Server.Tests.Matches;
+
+/// <summary>Matches that somebody else ends: the server plays them along, whatever becomes of their players.</summary>
+public sealed class RefereeTests
+{
+    const int Haste = 20, Begun = 60 * 60;
+
+    /// <summary>He chooses a hero, and says whatever else he likes.</summary>
+    sealed class Player(Connection account, NetworkLink link, HeroInfo hero) : IDisposable
+    {
+        readonly TickInput closed = new();
+
+        public Connection Account => account;
+        public NetworkLink Link => link;
+        public string Id => account.SignedIn!.User.Id;
+
+        public static async Task<Player> Enter(Connection account, EnterMatch seat, HeroInfo hero)
+        {
+            var player = new Player(account, await NetworkLink.Enter(account, seat, new MatchRules()), hero);
+            player.Say(isReady: true);
+            player.Say(isReady: false);
+            return player;
+        }
+
+        void Say(bool isReady) => link.SendRecord(link.Ticket.Slot, new RuntimePlayer { HeroIndex = hero.Index, HeroPrototype = hero.Prototype, HeroName = hero.HeroName, IsConfirmStartGame = isReady, Lock = !isReady });
+
+        public void Update()
+        {
+            link.Update(0);
+            while (link.Receive(closed)) { }
+            link.Flush();
+        }
+
+        public void Dispose() => link.Dispose();
+    }
+
+    static async Task Play(Player[] players, Func<bool> until)
+    {
+        for (long start = Environment.TickCount64; !until(); await Task.Delay(4))
+        {
+            Assert.True(Environment.TickCount64 - start < 120_000, $"the match doesn't go on after {players[0].Link.Log.Count} ticks: {players[0].Link.Lost}");
+            foreach (var player in players) player.Update();
+        }
+    }
+
+    /// <summary>So many players with 1000 tickets each, in a match that has no time.</summary>
+    static async Task<(TestServer, Player[])> Begin(MatchModeType mode, int count)
+    {
+        var server = await TestServer.Start(haste: Haste);
+        var accounts = new List<Connection>();
+        for (int i = 0; i < count; i++)
+        {
+            accounts.Add((await server.Enter()).Item1);
+            await server.Give(accounts[i].SignedIn!.User.Id, "UserForm", new() { ["cash"] = 1000 });
+        }
+        var heroes = Sim.Content.Load().Heroes.Where(hero => hero.Price == null).ToArray();
+        var players = new List<Player>();
+        foreach (var (account, seat) in accounts.Zip(await Meeting.Of(accounts, mode))) players.Add(await Player.Enter(account, seat, heroes[players.Count % heroes.Length]));
+        return (server, players.ToArray());
+    }
+
+    static async Task<Done<MatchGains>> End(Player player)
+    {
+        for (long start = Environment.TickCount64; ;)
+            try { return await player.Account.Ask(new EndMatch(player.Link.Ticket.Match)); }
+            catch (CloudException later) when (later.Code == Refused.Later && Environment.TickCount64 - start < 120_000) { }
+    }
+
+    [Theory]
+    [InlineData(false)]
+    [InlineData(true)]
+    public Task What_was_begun_is_settled_when_all_have_gone_also_after_a_restart(bool restarts) => Task.Run(() => MainLoop.Run(async () =>
+    {
+        var (server, players) = await Begin(MatchModeType.Qualifying, 2);
+        await using var _ = server;
+        await Play(players, () => players.All(p => p.Link.Log.Count > Begun));
+        if (restarts)
+        {
+            await server.Restart();
+            await Play(players, () => players.All(p => p.Link.Log.Count > 2 * Begun));
+        }
+        foreach (var player in players) player.Dispose();
+        foreach (var player in players)
+        {
+            var first = await End(player);
+            Assert.Equal(first.Got, (await End(player)).Got);
+        }
+
+        // One has won and one has lost, without having seen it: a star moves, and nothing else.
+        var stars = new List<int>();
+        foreach (var player in players)
+        {
+            var rank = new Row((await player.Account.Ask(new FindRows(new Search("QualifyingForm").Where("userId", player.Id)))).Single());
+            stars.Add(rank.Int("stars"));
+        }
+        Assert.Equal([1, 2], stars.Order());
+    }));
+
+    /// <summary>There a command makes invincible, ends the match or brings coins. And the pot is what was paid.</summary>
+    [Fact]
+    public Task Nobody_says_how_a_match_ends() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        var (server, players) = await Begin(MatchModeType.LadderMatching, 6);
+        await using var running = server;
+        var (liar, honest) = (players[0], players[1]);
+        int slot = liar.Link.Ticket.Slot, said = 0;
+        IWire[] lies =
+        [
+            new PracticeSettingCommand { IsInvincible = true, IsAddCoins = true, IsLevelUp = true, IsCooling = true, IsAiDisable = true }, new NoviceGuidanceCommand(), new StartImmediately(),
+            new RaiseCommand { RaiseCount = 500 }, new RaiseCommand { RaiseCount = 1000 }
+        ];
+        await Play(players, () =>
+        {
+            if (liar.Link.Log.Count / 300 >= said) liar.Link.SendCommand(slot, lies[said++ % lies.Length]);
+            return players.All(p => p.Link.Log.Count > 3 * Begun);
+        });
+        await Assert.ThrowsAsync<CloudException>(() => liar.Account.Ask(new Raise(liar.Link.Ticket.Match, -500)));
+        var (stranger, _) = await server.Enter();
+        await Assert.ThrowsAsync<CloudException>(() => stranger.Ask(new EndMatch(liar.Link.Ticket.Match)));
+        foreach (var player in players) player.Dispose();
+        await End(honest);
+        var result = JsonSerializer.Deserialize<MatchResult>((await server.Sql<string>("select data from record where class = '_Result'")).Single(), CloudJson.Options)!;
+        Assert.True(result.GameTime > 180, $"it ended after {result.GameTime}");
+        Assert.All(result.Heroes, hero => Assert.Equal(100, hero.Stake));
+    }));
+}

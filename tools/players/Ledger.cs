@@ -1,0 +1,46 @@
+using System.Text.Json;
+using Dapper;
+using Velmora.Server;
+using Velmora.Sim;
+
+namespace Velmora.Tools;
+
+/// <summary>Players without a window are testers. Whether every account holds exactly what its matches gave: each match that somebody played is booked for him, once.</summary>
+static class Ledger
+{
+    sealed record Line(string Class, string Id, string Owner, string Data)
+    {
+        public T Read<T>() => JsonSerializer.Deserialize<T>(Data, CloudJson.Options)!;
+        Row Row => new(new(Class, Id, 0, 0, Read<Dictionary<string, JsonElement>>()));
+        public int Int(string field) => Row.Int(field);
+        public bool Has(string flag) => Row.Flag(flag);
+    }
+
+    /// <returns>what is wrong</returns>
+    public static async Task<string[]> Check(string database)
+    {
+        await using var books = Database.At(database);
+        var rows = (await books.Read(c => c.QueryAsync<Line>("select class, id, owner, data from record where class in ('_Result', '_Settled', 'UserForm', 'InheritForm')"))).ToLookup(line => line.Class);
+        var results = rows["_Result"].Select(line => line.Read<MatchResult>()).ToArray();
+        var booked = rows["_Settled"].ToDictionary(line => line.Id, line => line.Read<MatchGains>());
+        var faults = results.SelectMany(match => match.Seats, (match, seat) => $"{match.Match}:{seat.Player}").Where(id => !booked.ContainsKey(id)).Select(id => $"{id} isn't booked").ToList();
+        foreach (var account in rows["UserForm"])
+        {
+            string who = account.Owner;
+            var own = results.Where(match => match.SeatOf(who) != null).Select(match => (Match: match, Gains: booked.GetValueOrDefault($"{match.Match}:{who}") ?? new())).ToArray();
+            // On the ladder the stake comes back with what it has won.
+            int cash = own.Sum(m => (m.Gains.Cash ?? 0) + (m.Gains.Cash != null && m.Match.Mode == MatchModeType.LadderMatching ? m.Match.ScoresOf(who).GetLocalInvestmentCash() : 0));
+            int lesson = account.Has("isCompletedNoviceGuidance") ? Prizes.Lesson.Coin : 0;
+            Compare("coins", account.Int("coin"), Arrivals.TesterCoins + lesson + own.Sum(m => m.Gains.Coin ?? 0));
+            Compare("tickets", account.Int("cash"), Arrivals.TesterTickets + cash);
+            Compare("keys", rows["InheritForm"].FirstOrDefault(gear => gear.Owner == who)?.Int("keyCount") ?? 0, own.Sum(m => m.Gains.Keys ?? 0));
+
+            void Compare(string what, int has, int right)
+            {
+                if (has != right) faults.Add($"{who} has {has} {what}, and with {own.Length} matches it would be {right}");
+            }
+        }
+        Console.WriteLine($"{results.Length} matches are booked for {booked.Count} players");
+        return [.. faults];
+    }
+}
