@@ -37,6 +37,7 @@ static class MatchParts
         Add(new Shop(), "shop");
         On("minimap", new MinimapUI());
         canvas.Attach(new PalaceAlarm());
+        canvas.Attach(new DangerSign());
         Add(new MinimapPins());
         On("hangUpPrompt", new Note("hangUpClose"));
         On("SoloRuleView", new Note("soloClose"));
@@ -73,6 +74,7 @@ static class MatchParts
         view.Attach(new InvisibleManager());
         view.Attach(new CharacterUIMain());
         view.Attach(new StateEffects());
+        view.Attach(new Wince());
         view.Attach(new HitSounds());
         if (view.Has<PlayerData>() || view.Has<TowerData>()) view.Attach(new CharacterSound());
         if (view.Get<CharacterData>().Type is UnitType.Tower or UnitType.Base) view.Attach(new RangeWarningUI());

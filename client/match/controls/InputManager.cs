@@ -12,6 +12,9 @@ public sealed partial class InputManager : Component
     public const int Attack = 3, None = -1;
     const float WalkFrom = .02f, DragFrom = .1f;
 
+    /// <summary>Seconds between two blows that a held attack asks for. While the hero goes on by himself it asks for none.</summary>
+    const float StrikePause = .3f;
+
     static readonly Own<InputManager?> own = new();
     public static InputManager? Instance { get => own.Value; private set => own.Value = value; }
 
@@ -72,7 +75,7 @@ public sealed partial class InputManager : Component
     int curPressedSkillId = None, curDragSkillId = None;
     Vector2 curSkillMakerPos;
     bool isShowPortraitLock, isShowAttackIndicator = true;
-    float dragFieldSensitivity = 1;
+    float dragFieldSensitivity = 1, strikeWait;
     EntityRef entity;
 
     public MobileControllerSpecialEffects specialEffects { get; private set; } = null!;
@@ -172,7 +175,7 @@ public sealed partial class InputManager : Component
         foreach (var button in AttackButtons)
         {
             button.onPointerDown = _ => OnAttackPressed(button);
-            button.onPointerUp = _ => OnAttackReleased();
+            button.onPointerUp = _ => curPressedSkillId = None;
         }
         backToCityButton.onActivateSkill = _ => isBackToCity = true;
         recoveryButton.onActivateSkill = _ => isRecovery = true;
@@ -228,13 +231,14 @@ public sealed partial class InputManager : Component
         if (isAttackMinion) specialEffects.MinionAttackPressed();
         else if (isAttackTowerBase) specialEffects.TowerBaseAttackPressed();
         else specialEffects.AttackPressed();
+        Strike();
+        TellMiss(Attack);
     }
 
-    void OnAttackReleased()
+    void Strike()
     {
         Cast(Attack);
-        curPressedSkillId = None;
-        TellMiss(Attack);
+        strikeWait = StrikePause;
     }
 
     public unsafe void OnPortraitClick(int index)

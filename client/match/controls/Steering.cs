@@ -17,6 +17,7 @@ public sealed partial class InputManager
         MoveCamera();
         if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(entity)) return;
         ref readonly var unit = ref frame.Get<CharacterData>(entity);
+        GoOnStriking(frame, time);
         bool isControlled = Lock(frame, unit);
         UpdateAim(frame);
         UpdateIndicator();
@@ -29,12 +30,19 @@ public sealed partial class InputManager
     void ReadKeys()
     {
         if (App.Keys.IsPressed(Key.Space)) OnAttackPressed(attackButton);
-        if (App.Keys.IsReleased(Key.Space) && curPressedSkillId == Attack) OnAttackReleased();
+        if (App.Keys.IsReleased(Key.Space) && curPressedSkillId == Attack) curPressedSkillId = None;
         for (int i = 0; i < 3; i++)
         {
             if (App.Keys.IsPressed(skillKeys[i]) && skillButtons[i].GetActiveState()) { Cast(i); specialEffects[i].ShowActivateEffect(); TellMiss(i); }
             if (App.Keys.IsPressed(levelKeys[i]) && skillLevelUpButtons[i].Node.Visible && !CustomLayout.isCustomLayout) OnSkillLevelUpReleased(i);
         }
+    }
+
+    /// <summary>A hero who has been led away, stunned or left without a foe strikes again as long as the attack is held.</summary>
+    void GoOnStriking(Frame frame, float time)
+    {
+        strikeWait -= time;
+        if (curPressedSkillId == Attack && strikeWait <= 0 && frame.Has<Abilities>(entity) && !frame.Get<Abilities>(entity).IsAutoAttack) Strike();
     }
 
     Vector2 Walk()

@@ -98,7 +98,9 @@ public sealed partial class NoviceGuidanceGameView : Component
 
     void OnStepAttack()
     {
-        if (isTutorial) controls.attackButton.onPointerUp!(controls.attackButton.btnIndex);
+        if (!isTutorial) return;
+        controls.attackButton.onPointerDown!(InputManager.Attack);
+        controls.attackButton.onPointerUp!(InputManager.Attack);
     }
 
     void OnStepReleaseSkill()

@@ -16,6 +16,7 @@ public sealed class UnitEvents : Component
         AnimationSystem.Hear(this);
         CharacterUIMain.Hear(this);
         StateEffects.Hear(this);
+        Wince.Hear(this);
         ItemRotation.Hear(this);
         ItemBezierCurve.Hear(this);
         Jump.Hear(this);

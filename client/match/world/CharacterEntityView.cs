@@ -35,6 +35,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     Glimpse? glimpse;
     Box look;
     bool isHidden;
+    float? front;
 
     /// <summary>All heroes, and whom the own one strikes: the others would only be in the way.</summary>
     internal bool MayShineThrough => !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyOff;
@@ -42,22 +43,38 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     internal override bool IsHidden => isHidden;
 
     /// <summary>Who can't see his toes still knows where he is.</summary>
-    internal bool IsHiddenBy(IStanding thing)
+    internal bool IsHiddenBy(IStanding thing) => thing.SortingY < SortingY && IsUnder(thing.Cover, .4f);
+
+    bool IsUnder(Box cover, float share)
     {
-        if (thing.SortingY >= SortingY || thing.Cover is not { IsEmpty: false } cover) return false;
         var body = new Box(Feet + new Vector2(-.6f, -1.9f) * World.Unit, new Vector2(1.2f, 1.9f) * World.Unit);
         var hidden = cover.Meet(body);
-        return hidden.Width * hidden.Height > body.Width * body.Height * .4f;
+        return !hidden.IsEmpty && hidden.Width * hidden.Height > body.Width * body.Height * share;
     }
 
-    public override Box Cover
+    public override Box Cover => IsBuilding ? Figure : default;
+
+    Box Figure
     {
         get
         {
-            if (!IsBuilding || Player == null) return default;
+            if (Player == null) return default;
             if (look.IsEmpty) look = Player.Look.Cover();
             return new(Feet + look.At * Density, look.Size * Density);
         }
+    }
+
+    public override float SortingY => front ?? base.SortingY;
+
+    /// <summary>The own hero is never lost in a crowd: he is drawn before mates, foes and creatures who would cover him.</summary>
+    internal void StepForward(List<EntityView> crowd)
+    {
+        front = null;
+        if (Type != UnitType.Hero || !GameManager.IsLocalPlayer(Entity, true)) return;
+        float nearest = SortingY;
+        foreach (var view in crowd)
+            if (view is CharacterEntityView { IsBuilding: false, BodyAlpha: > 0 } other && other != this && other.SortingY < nearest && IsUnder(other.Figure, .15f)) nearest = other.SortingY;
+        front = nearest < SortingY ? nearest - .02f : null;                          // also before what hangs on them
     }
 
     /// <param name="cover">where the nearest thing stands that hides him; his own place if there is none</param>
@@ -76,7 +93,31 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         public void DrawBody(Painter painter) => unit.DrawAsOne(painter, unit.IsPale ? unit.LookAlpha * unit.Player!.Alpha : Glimpsed);
     }
 
+    // ---- rings
+
+    RingOnLeaves? ringOnLeaves;
+
+    bool IsInBush => Type == UnitType.Hero && Has<CharacterData>() && Get<CharacterData>().InTheGrass;
+
+    /// <summary>Leaves would cover the ring of who stands among them: it lies upon them.</summary>
+    sealed class RingOnLeaves(CharacterEntityView unit) : IStanding
+    {
+        public float SortingY => unit.World.LeavesBefore(unit.Ground) - .01f;
+        public void DrawBody(Painter painter) => unit.DrawRings(painter);
+    }
+
+    internal override void Collect(List<IStanding> standing)
+    {
+        base.Collect(standing);
+        if (IsInBush) standing.Add(ringOnLeaves ??= new(this));
+    }
+
     internal override void DrawGround(Painter painter)
+    {
+        if (!IsInBush) DrawRings(painter);
+    }
+
+    void DrawRings(Painter painter)
     {
         if (LookAlpha <= 0 || Player!.Alpha <= 0 || !Has<CharacterData>()) return;
         ref readonly var unit = ref Get<CharacterData>();
@@ -97,7 +138,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     {
         if (painter.Book.Piece(name) is not { } piece) return;
         var size = piece.Rect!.Value.Size * (World.Unit / 62 * scale);
-        painter.Picture(painter.Book.Whole(piece, painter.K), new Box(World.ToCanvas(Ground) + World.Place.At - size / 2, size), tint * (LookAlpha * Player!.Alpha));
+        painter.Picture(painter.Book.Whole(piece, painter.K), new Box(World.ToCanvas(Ground) + World.Place.At - size / 2, size), tint * LookAlpha);
     }
 }
 

@@ -16,6 +16,10 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     /// <summary>No look reaches farther from the middle of its body, in units of its drawing.</summary>
     const float Reach = 480, HeroScale = .3f;
 
+    /// <summary>What the hardest blow does to a body: radians by which it leans back, units by which it is pushed, its colour.</summary>
+    const float Lean = .3f, Push = .22f;
+    static readonly Color struck = new(255, 100, 86);
+
     public EntityRef Entity { get; internal set; } = entity;
     public EntityPrototype? Prototype => prototype;
 
@@ -59,6 +63,9 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     public float Turn;
     public Vector2 Stretch = Vector2.One;
     public float LookAlpha = 1;
+
+    /// <summary>How hard a blow has just struck it, at most 1; below zero it came from the right of the ground.</summary>
+    public float Blow;
 
     /// <summary>What floats over others throws no shadow beside their feet.</summary>
     public bool HasShadow = true;
@@ -118,8 +125,11 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
         float size = Density;
         Player!.Flip = FaceRight == World.IsMirrored;
         Player.Shadow = shadow && HasShadow && Height <= 0;
+        Player.Tint = Blow == 0 ? Color.White : Color.Lerp(Color.White, struck, Math.Abs(Blow));
         var to = Matrix3x2.CreateScale((Player.Flip ? -size : size) * Stretch.X, size * Stretch.Y);
-        if (Turn != 0) to *= Matrix3x2.CreateRotation(Turn);
+        float lean = LookScale > HeroScale ? 0 : World.IsMirrored ? -Blow : Blow;           // buildings stand fast
+        if (Turn != 0 || lean != 0) to *= Matrix3x2.CreateRotation(Turn + lean * Lean);
+        feet.X += lean * Push * World.Unit;
         Player.Draw(painter, to * Matrix3x2.CreateTranslation(feet), alpha: alpha);
     }
 

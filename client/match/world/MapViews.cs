@@ -35,6 +35,10 @@ public sealed class BushView : EntityView
         count = Has<PhysicsCollider2D>() ? Math.Max(1, (int)(Get<PhysicsCollider2D>().Extents.X.ToFloat() * 2 / Wide)) : 1;
     }
 
+    internal float FrontLeaves => Ground.Y - Thick;
+
+    internal bool Holds(Vector2 at) => Vector2.Abs(at - Ground) - new Vector2(Wide * count / 2 + 1, 2) is { X: < 0, Y: < 0 };
+
     sealed class Leaves(BushView bush, Layer layer, float behind) : IStanding
     {
         public float SortingY => bush.Ground.Y + behind;

@@ -89,7 +89,9 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     }
 
     /// <summary>Just behind its carrier lies one part of it, just before him the other.</summary>
-    public override float SortingY => Kind == EffectKind.OnUnit ? Ground.Y - .01f : Ground.Y;
+    public override float SortingY => Kind == EffectKind.OnUnit ? Middle - .01f : Ground.Y;
+
+    float Middle => Carrier?.SortingY ?? Ground.Y;
 
     internal override void Collect(List<IStanding> standing)
     {
@@ -99,7 +101,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
 
     sealed class Shade(PooledEntityView view) : IStanding
     {
-        public float SortingY => view.Ground.Y + .01f;
+        public float SortingY => view.Middle + .01f;
         public void DrawBody(Painter painter) => view.Draw(painter, Layer.Below);
     }
 

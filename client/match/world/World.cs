@@ -116,6 +116,7 @@ public sealed class World : Node
     void FindHidden()
     {
         int count = standing.Count;
+        foreach (var view in views) (view as CharacterEntityView)?.StepForward(views);
         foreach (var view in views)
         {
             if (view is not CharacterEntityView unit) continue;
@@ -125,6 +126,15 @@ public sealed class World : Node
                     if (standing[i].SortingY < cover && unit.IsHiddenBy(standing[i])) cover = standing[i].SortingY;
             if (unit.Hide(cover) is { } glimpse) standing.Add(glimpse);
         }
+    }
+
+    /// <summary>Where the front leaves stand of the bush in which somebody is.</summary>
+    internal float LeavesBefore(Vector2 ground)
+    {
+        float front = ground.Y;
+        foreach (var view in views)
+            if (view is BushView bush && bush.Holds(ground)) front = Math.Min(front, bush.FrontLeaves);
+        return front;
     }
 
     void DrawApart(Painter painter)

@@ -67,9 +67,10 @@ sealed class Pose
     }
 
     /// <summary>All parts to draw at a frame, in drawing order. The span is used again by the next call.</summary>
-    public ReadOnlySpan<Placed> At(float frame, bool shadow = true)
+    /// <param name="face">another one than the clip shows</param>
+    public ReadOnlySpan<Placed> At(float frame, bool shadow = true, string? face = null)
     {
-        var face = clip?.Face(frame) ?? "face";
+        face ??= clip?.Face(frame) ?? "face";
         int count = 0;
         for (int i = 0; i < joints.Count; i++)
         {

@@ -29,6 +29,13 @@ public sealed class Puppet
     public IReadOnlyDictionary<string, JsonElement> Components { get; }
 
     public bool Has(string sequence) => clips.ContainsKey(sequence);
+
+    internal bool HasPart(string id)
+    {
+        foreach (var part in Parts) if (part.Id == id) return true;
+        return false;
+    }
+
     public Clip? Find(string sequence) => clips.GetValueOrDefault(sequence);
 
     /// <summary>What it covers at a frame, from its ground point, in units of its drawing.</summary>

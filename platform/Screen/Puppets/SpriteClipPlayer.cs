@@ -70,6 +70,9 @@ public sealed class SpriteClipPlayer
     public bool Flip { get; set; }
     public bool Shadow { get; set; } = true;
 
+    /// <summary>Shown instead of what the clip says, if the look has it.</summary>
+    public string? Face { get; set; }
+
     /// <summary>Another whole frame is shown, by playing on.</summary>
     public event Action<int>? FrameChanged;
 
@@ -118,7 +121,7 @@ public sealed class SpriteClipPlayer
         float pixels = MathF.Sqrt(Math.Abs(to.GetDeterminant())) * painter.K;
         if (pixels < .001f) return;
         var pictures = painter.Parts.Get(look, pixels);
-        foreach (ref readonly var part in pose.At(frame, Shadow))
+        foreach (ref readonly var part in pose.At(frame, Shadow, Face != null && look.HasPart(Face) ? Face : null))
         {
             var box = part.Part.Bounds;
             if (box.IsEmpty || layer != Layer.All && layer == Layer.Above != part.Part.IsAbove) continue;

@@ -80,6 +80,30 @@ public sealed class ControlTests : IDisposable
         Assert.Contains(match.Told("input"), input => input.StartsWith("AbilityDirection=") && input.Contains(" skillId=1 "));
     }
 
+    [Theory]
+    [InlineData(true)]
+    [InlineData(false)]
+    public void The_attack_strikes_when_it_is_pressed_and_goes_on_while_it_is_held(bool isKey)
+    {
+        match.Frame.Get<Transform2D>(match.Foe).Position = new(-48, 5);
+        if (isKey) match.App.Keys.Down(Key.Space);
+        else Touch(1, Phase.Down, Middle("Atk0"));
+        match.Run(.1f);
+        Assert.True(IsAsked());
+        match.Frame.Get<Abilities>(match.Me).IsAutoAttack = false;      // something has made him stop
+        match.Run(.5f);
+        Assert.True(IsAsked());
+        if (isKey) match.App.Keys.Up(Key.Space);
+        else Touch(1, Phase.Up, Middle("Atk0"));
+        match.Run(.1f);
+        match.Told("");
+        match.Frame.Get<Abilities>(match.Me).IsAutoAttack = false;
+        match.Run(.5f);
+        Assert.False(IsAsked());
+
+        bool IsAsked() => match.Told("input").Any(static input => input.Contains("skillId=4"));
+    }
+
     [Fact]
     public void Keys_pressed_in_one_picture_cast_one_after_the_other()
     {

@@ -15,19 +15,59 @@ public sealed class OverlayTests : IDisposable
     [Fact]
     public void Beats_of_one_effect_become_one_number()
     {
+        match.Frame.Get<Transform2D>(match.Foe).Position = new(-48, 5);
+        match.Run(.1f);
         for (int i = 0; i < 3; i++)
         {
-            Hurt(match.Me, -10, EffectFlags.Continuous);
+            Hurt(match.Foe, -10, EffectFlags.Continuous);
             match.Run(.1f);
         }
         Assert.Empty(match.Told("number"));
         match.Run(.4f);
         Assert.Equal(["MagicDamage -30"], match.Told("number"));
-        Hurt(match.Me, (Fp)(-0.6));
-        Hurt(match.Me, 50);
-        Hurt(match.Me, -70, type: DamageType.Physical);
+        Hurt(match.Foe, (Fp)(-0.6));
+        Hurt(match.Foe, 50);
+        Hurt(match.Foe, -70, type: DamageType.Physical);
         match.Run(.1f);
-        Assert.Equal(["Health 50", "PhysicalDamage -70"], match.Told("number"));
+        Hurt(match.Foe, -30, type: DamageType.Physical);                 // two quick blows, too
+        match.Run(.1f);
+        Assert.Equal(["Health 50", "PhysicalDamage -70", "PhysicalDamage -100"], match.Told("number"));
+    }
+
+    [Fact]
+    public void What_the_own_hero_loses_adds_up_beside_his_bar_and_shows_when_it_is_serious()
+    {
+        var (plate, edge) = (match.Scene.Root.Find<Widget>("taken"), match.Scene.Root.Find("danger"));
+        ref var health = ref match.Frame.Get<CharacterData>(match.Me).BaseStats.Health;
+        foreach (int blow in (int[])[70, 30])
+        {
+            Hurt(match.Me, -blow);
+            match.Run(.2f);
+        }
+        Assert.Equal((true, "-100", false), (plate.Visible, plate.Text, edge.Visible));
+        Assert.Empty(match.Told("number"));
+        health.Value = health.MaxValue / 10;
+        match.Run(2);
+        Assert.Equal((false, true), (plate.Visible, edge.Visible));
+        health.Value = health.MaxValue;
+        match.Run(5);
+        Assert.False(edge.Visible);
+    }
+
+    [Fact]
+    public void A_blow_is_seen_on_the_body_at_once_and_the_harder_one_more()
+    {
+        var (view, most) = (match.View(match.Foe), match.Frame.Get<CharacterData>(match.Foe).BaseStats.Health.MaxValue);
+        float Strike(Fp share)
+        {
+            match.Run(1);
+            Assert.Equal((0f, null), (view.Blow, view.Player!.Face));
+            Hurt(match.Foe, -most * share);
+            match.Run(2 / 60f);
+            Assert.Equal("face_hurt", view.Player.Face);
+            return Math.Abs(view.Blow);
+        }
+        Assert.InRange(Strike((Fp)0.01), .2f, Strike((Fp)0.08) - .2f);
     }
 
     [Fact]

@@ -100,4 +100,18 @@ public sealed class WorldTests : IDisposable
             Assert.Equal(isHidden, hero.IsHiddenBy(palace));
         }
     }
+
+    [Fact]
+    public void Nobody_who_stands_before_the_own_hero_covers_him()
+    {
+        var (hero, foe) = ((CharacterEntityView)match.View(match.Me), match.View(match.Foe));
+        foe.LookAlpha = 1;
+        foreach (var (beside, isBefore) in ((Vector2, bool)[])[(new(0, -.4f), true), (new(0, .4f), true), (new(5, -.4f), false)])
+        {
+            foe.Ground = hero.Ground + beside;
+            hero.StepForward([foe, hero]);
+            Assert.Equal(isBefore, hero.SortingY < foe.SortingY);
+            foe.Ground = hero.Ground;
+        }
+    }
 }

@@ -5,7 +5,7 @@ namespace Velmora.Client.Match;
 /// <summary>Who hides is pale for his friends and not there for his foes; who stands in a bush is pale.</summary>
 public sealed class InvisibleManager : Component
 {
-    const float Pale = .5f;
+    const float Pale = .5f, OwnPale = .75f;
 
     AnimationSystem? animation;
 
@@ -24,7 +24,7 @@ public sealed class InvisibleManager : Component
             else if (clip.Alpha == 1) clip.Alpha = Pale;
         }
         else if (animation is not { isHide: false }) return;           // an ability shows something in his place
-        else if (unit.InTheGrass) clip.Alpha = Pale;
+        else if (unit.InTheGrass) clip.Alpha = GameManager.IsLocalPlayer(View.Entity, true) ? OwnPale : Pale;
         else if (clip.Alpha < 1 && !animation.isDead) clip.Alpha = 1;
     }
 }

@@ -11,6 +11,9 @@ public sealed class BarSpacing : Component
     /// <summary>Canvas units between two bars, and how quickly they make room.</summary>
     const float Gap = 2, Haste = 10;
 
+    /// <summary>So far below the own bar is the own face: no other bar hangs over that, either.</summary>
+    const float Face = 80;
+
     readonly List<(EntityView View, Box Bar)> heroes = [];
 
     protected override void OnLateUpdate(float time)
@@ -34,8 +37,8 @@ public sealed class BarSpacing : Component
         heroes.Clear();
         if (EntityViews.Instance is not { } views) return;
         for (int i = 0; i < views.Count; i++)
-            if (views[i] is CharacterEntityView { Type: UnitType.Hero } view && view.Component<CharacterUIMain>()?.Bar is { Visible: true } bar)
-                heroes.Add((view, new(bar.At.X, bar.At.Y + view.BarRoom - bar.Size.Y, bar.Size.X, bar.Size.Y)));
+            if (views[i] is CharacterEntityView { Type: UnitType.Hero } view && view.Component<CharacterUIMain>() is { Bar: { Visible: true } bar } over)
+                heroes.Add((view, new(bar.At.X, bar.At.Y + view.BarRoom - bar.Size.Y, over.BarWidth, bar.Size.Y + (IsOwn(view) ? Face : 0))));
         heroes.Sort(static (a, b) => IsOwn(a.View) != IsOwn(b.View) ? IsOwn(b.View).CompareTo(IsOwn(a.View)) : b.Bar.Y.CompareTo(a.Bar.Y));
     }
 

@@ -10,12 +10,13 @@ public sealed class CharacterUIMain : Component
     /// <summary>Canvas units between the highest tip of a look and its bar, and of a unit of the ground.</summary>
     const float Gap = 12, PixelsOfUnit = 62;
 
-    /// <summary>Numbers spring from the face, so many units below the bar.</summary>
-    const float NumberDrop = .9f;
+    /// <summary>Numbers spring from beside the face: so many units below the bar and from the middle of the body.</summary>
+    const float NumberDrop = .5f, NumberAside = 1.1f;
     static readonly Fp continuousTime = Fp.Half;
 
     readonly List<CharacterUIObserver> observers = [];
     CharacterUIObserver? healthBar;
+    TakenPlate? taken;
     Puppet? look;
     float head, lookScale;
     bool isHurt, isOwn, hasEnded;
@@ -34,6 +35,9 @@ public sealed class CharacterUIMain : Component
 
     /// <summary>Null while nothing hangs there.</summary>
     internal Node? Bar => healthBar?.Widgets;
+
+    /// <summary>How wide it is with what hangs beside it.</summary>
+    internal float BarWidth => taken?.Right ?? Bar?.Size.X ?? 0;
 
     /// <summary>How high above the ground its bar hangs at rest, in canvas units.</summary>
     public float Offset => head + Gap + View.BarLift;
@@ -65,6 +69,7 @@ public sealed class CharacterUIMain : Component
         var layer = part == "ownBar" ? OverlayLayer.OwnBar : unit.Type == UnitType.Hero ? OverlayLayer.HeroBars : OverlayLayer.Bars;
         canvas.LayerOf(layer).Add(healthBar.Widgets);
         healthBar.Widgets.Visible = false;
+        taken = isOwn ? new(healthBar.Widgets.Find<Widget>("taken")) : null;
         Register(healthBar);
     }
 
@@ -95,6 +100,7 @@ public sealed class CharacterUIMain : Component
         if (unit.CharacterData == null) return;
         if (unit.PlayerData != null && isOwn != IsLocal) Renew();
         MeasureHead();
+        taken?.Update(time);
         foreach (var observer in observers)
             if (observer.Widgets.Visible || !observer.IsBar) observer.UpdateData(unit, UISettings.Default, passed);
         float height = head * View.World.Unit / PixelsOfUnit + Gap + View.BarLift + View.BarRoom;
@@ -125,6 +131,7 @@ public sealed class CharacterUIMain : Component
     {
         isHurt = true;
         if (e.IsImmunity) ShowChangesHealthFeedbacks((int)e.Amount, e.DamageType, true);
+        else if (e.Amount < 0 && taken != null) taken.Add(-e.Amount.ToFloat());
         else if ((int)e.Amount != 0 && (GameManager.IsLocalPlayer(e.Target, true) || GameManager.IsLocalPlayer(e.Owner, true)))
         {
             if ((e.Flags & EffectFlags.Continuous) == 0)
@@ -142,11 +149,14 @@ public sealed class CharacterUIMain : Component
     {
         if (value == -1 || !View.Has<CharacterData>() || FloatingNumbers.Instance is not { } numbers) return;
         ref readonly var unit = ref View.Get<CharacterData>();
-        float face = Offset / PixelsOfUnit - NumberDrop;
-        if (immunity) numbers.Play(FloatingNumberType.Immunity, value, View, new(0, face), 1);
-        else if (value > 0) numbers.Play(FloatingNumberType.Health, value, View, new(0, face), 1);
-        else numbers.Play(TypeOf(type), value, View, numbers.Scatter(View) + new Vector2(0, face), unit.IsCriticalHit ? 1.35f : 1);
+        var from = new Vector2(AwayFromOwn * NumberAside, Offset / PixelsOfUnit - NumberDrop);
+        if (immunity) numbers.Play(FloatingNumberType.Immunity, value, View, from, 1);
+        else if (value > 0) numbers.Play(FloatingNumberType.Health, value, View, from, 1);
+        else numbers.Play(TypeOf(type), value, View, from, unit.IsCriticalHit ? 1.35f : 1);
     }
+
+    /// <summary>The side of the screen on which a number covers neither fighter.</summary>
+    float AwayFromOwn => GameManager.GetEntityTransform(GameManager.GetLocalPlayer()) is { } own && own != View && own.Ground.X > View.Ground.X != View.World.IsMirrored ? -1 : 1;
 
     static FloatingNumberType TypeOf(DamageType type) => type switch
     {
@@ -172,7 +182,7 @@ public sealed class CharacterUIMain : Component
     void End()
     {
         healthBar?.Widgets.Destroy();
-        healthBar = null;
+        (healthBar, taken) = (null, null);
         observers.Clear();
     }
 

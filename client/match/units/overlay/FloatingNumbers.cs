@@ -10,16 +10,14 @@ public sealed class FloatingNumbers : Component
 {
     const float Life = .85f, Rise = 60, Pop = .12f, Fade = .25f, High = .8f, Gap = 14;
 
-    static readonly Color[] colours = [.. ((string[])["#FF9A8A", "#A8F08A", "#FFE27A", "#E6DAFF", "#FFB27A", "#D6B4FF", "#FFFFFF"]).Select(Colours.Parse)];
+    /// <summary>Blows of one kind that follow each other so quickly become one number.</summary>
+    const float Burst = .3f;
 
-    /// <summary>Where the first, second, … number begins that flies over a unit, in units of the ground.</summary>
-    static readonly Vector2[] startPositions = [new(0, .2f), new(-.2f, 0), new(.1f, -.2f), new(.2f, 0), new(-1, -2)];
+    static readonly Color[] colours = [.. ((string[])["#FF9A8A", "#A8F08A", "#FFE27A", "#E6DAFF", "#FFB27A", "#D6B4FF", "#FFFFFF"]).Select(Colours.Parse)];
 
     /// <summary>Where a number goes that would cover another one, the nearest first, in widths and heights of its own.</summary>
     static readonly Vector2[] places =
-        [Vector2.Zero, new(-1, 0), new(1, 0), new(0, -1), new(-1, -1), new(1, -1), new(0, 1), new(-1, 1), new(1, 1), new(-2, 0), new(2, 0), new(0, -2)];
-
-    static readonly Random chance = Random.Shared;
+        [Vector2.Zero, new(0, -1), new(0, 1), new(0, -2), new(-1, 0), new(1, 0), new(-1, -1), new(1, -1), new(-1, 1), new(1, 1), new(-2, 0), new(2, 0)];
 
     readonly GameObjectPoolData feedbacksPool = new();
     readonly List<Flying> playing = [];
@@ -33,6 +31,8 @@ public sealed class FloatingNumbers : Component
         /// <summary>Canvas units: what it takes, and how far beside its beginning it flies.</summary>
         public Vector2 Room, Aside;
         public float Age, Size;
+        public FloatingNumberType Type;
+        public int Value;
     }
 
     static readonly Own<FloatingNumbers?> own = new();
@@ -51,18 +51,11 @@ public sealed class FloatingNumbers : Component
         if (Instance == this) Instance = null;
     }
 
-    /// <summary>Numbers don't all begin in one point.</summary>
-    public Vector2 Scatter(EntityView view)
-    {
-        int k = 0;
-        foreach (var number in playing) if (number.View == view) k++;
-        return startPositions[k > 4 ? k % 4 : k] + new Vector2(chance.NextSingle() * .6f - .3f, chance.NextSingle() * -.4f);
-    }
-
     /// <param name="from">where it begins, from the unit's feet, in units of the ground</param>
     public void Play(FloatingNumberType type, int value, EntityView view, Vector2 from, float size)
     {
         if (view.LookAlpha <= 0) return;
+        if (value < 0 && type != FloatingNumberType.Immunity) value += TakeBack(type, view);
         var label = (Widget)feedbacksPool.Get();
         label.Visible = true;
         label.Text = type switch
@@ -73,8 +66,20 @@ public sealed class FloatingNumbers : Component
         (label.Anchor, label.Pivot) = (Vector2.Zero, new(.5f));
         label.ToFront();
         Vector2 room = new((label.SizeFor(label.Size).X + Gap) * size, label.Style.Size * size * High);
-        playing.Add(FindPlace(new() { Label = label, View = view, From = from, Ground = view.Ground, Size = size, Room = room }));
+        playing.Add(FindPlace(new() { Label = label, View = view, From = from, Ground = view.Ground, Size = size, Room = room, Type = type, Value = value }));
         if (Screen.Trace.IsOn) Screen.Trace.Line($"number {type} {value}");
+    }
+
+    /// <summary>The blow before this one goes into its number.</summary>
+    int TakeBack(FloatingNumberType type, EntityView view)
+    {
+        int i = playing.Count - 1;
+        while (i >= 0 && !(playing[i].View == view && playing[i].Type == type && playing[i].Age < Burst)) i--;
+        if (i < 0) return 0;
+        int value = playing[i].Value;
+        feedbacksPool.Put(playing[i].Label);
+        playing.RemoveAt(i);
+        return value;
     }
 
     Flying FindPlace(Flying number)

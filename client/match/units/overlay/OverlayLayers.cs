@@ -1,7 +1,7 @@
 namespace Velmora.Client.Match;
 
-/// <summary>What hangs over the units, the lowest first.</summary>
-public enum OverlayLayer { Bars, HeroBars, OwnBar, Numbers }
+/// <summary>What hangs over the units, the lowest first: no number hides how a hero fares.</summary>
+public enum OverlayLayer { Bars, Numbers, HeroBars, OwnBar }
 
 static class OverlayLayers
 {

@@ -1,0 +1,38 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Match;
+
+/// <summary>A blow is seen on whom it strikes: he reddens, reels and pulls a face, the more the harder it was. Who has little life left looks it.</summary>
+public sealed class Wince : Component
+{
+    /// <summary>Seconds until he has got over the hardest blow; what part of a life that costs; how much of that the lightest shows.</summary>
+    const float Time = .4f, Hardest = .1f, Least = .35f;
+
+    /// <summary>What is left of a life when it becomes serious.</summary>
+    public const float Serious = .25f;
+
+    float force, side = 1;
+
+    EntityView View => (EntityView)Node;
+
+    internal static void Hear(UnitEvents events) => events.To<Wince, EventChangesHealth>(e => e.Target, (me, e) => me.OnChangesHealth(e));
+
+    void OnChangesHealth(in EventChangesHealth e)
+    {
+        if (e.Amount >= 0 || e.IsImmunity || !View.Has<CharacterData>()) return;
+        float share = -Fp.SafeDiv(e.Amount, View.Get<CharacterData>().BaseStats.Health.MaxValue).ToFloat();
+        force = Math.Max(force, Math.Clamp(share / Hardest, Least, 1));
+        if (EntityViews.Instance?.Find(e.Owner) is { } striker && striker != View) side = striker.Ground.X > View.Ground.X ? -1 : 1;
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        View.Blow = force * side;
+        bool isAlive = View.Has<CharacterData>() && !View.Get<CharacterData>().IsDead;
+        View.Player!.Face = !isAlive ? null : force > 0 ? "face_hurt" : IsWeak ? "face_sad" : null;
+        force = Math.Max(0, force - time / Time);
+    }
+
+    bool IsWeak => View.Get<CharacterData>() is { Type: UnitType.Hero } unit && unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue * (Fp)Serious;
+}

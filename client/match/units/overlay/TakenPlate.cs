@@ -1,0 +1,36 @@
+using Velmora.Screen.Motion;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// What the own hero has just lost, on one plate beside his bar: blows add up until none has come for a while. Only what he
+/// deals flies over the battlefield.
+/// </summary>
+public sealed class TakenPlate(Widget plate)
+{
+    /// <summary>Seconds that a sum stays, in which it fades, in which it springs up for each blow.</summary>
+    const float Stay = 1.5f, Fade = .3f, Pop = .15f;
+
+    float sum, age = Stay;
+    int shown;
+
+    /// <summary>Its right edge, or that of the bar while nothing is lost.</summary>
+    public float Right => plate.Visible ? plate.At.X + plate.Size.X * (1 - plate.Pivot.X) + plate.Parent!.Size.X * plate.Anchor.X : plate.Parent!.Size.X;
+
+    public void Add(float lost)
+    {
+        if (age >= Stay) sum = 0;
+        sum += lost;
+        age = 0;
+    }
+
+    public void Update(float time)
+    {
+        plate.Visible = age < Stay && sum >= 1;
+        if (!plate.Visible) return;
+        if (shown != (int)sum) plate.Text = Numbers.Of(-(shown = (int)sum));
+        plate.Alpha = Math.Min(1, (Stay - age) / Fade);
+        plate.Scale = 1 + .25f * Ease.Out.At(Math.Max(0, 1 - age / Pop));
+        age += time;
+    }
+}
