@@ -40,6 +40,7 @@ public sealed class Preparation : Component
             if (frame.Global.Status < GamePlayStatus.Prepare) return;
             var (heroes, assets, looks) = (Fighters(frame), frame.Assets, App.Looks);
             PrepareNames(heroes);
+            App.Soon.Panel(Scene.Root.Find("danger"));
             PrepareSounds(heroes);
             PreparePortraits(heroes);
             read = Task.Run(() =>
@@ -92,6 +93,7 @@ public sealed class Preparation : Component
             foreach (var hero in heroes) App.Soon.Text(hero.Name, style);
             App.Soon.Text(states, style);
             App.Soon.Text("0123456789", bar.Find<Widget>("Level").Style);
+            if (bar.Seek("taken") is Widget taken) App.Soon.Text("-0123456789", taken.Style);
         }
     }
 
