@@ -57,7 +57,7 @@ public sealed class Gates(GameLobby lobby)
     public static LobbyState Of(MatchModeType mode) => mode switch
     {
         MatchModeType.CreateRoom => new LobbyState.List(),
-        MatchModeType.Solo => new LobbyState.Own(mode, Number: DateTimeUtil.GetTimestamp()),
+        _ when MatchMode.Of(mode).Foes == Foes.Guests => new LobbyState.Own(mode, Number: DateTimeUtil.GetTimestamp()),
         _ when MatchMode.Of(mode).HasTeamRoom => new LobbyState.Team(mode, (Player.ShortId.Length > 0 ? Player.ShortId : Player.UserName) + DateTimeUtil.GetSecondsTimestamp()),
         _ => new LobbyState.Search(mode, null, DateTimeUtil.GetTimestamp())
     };

@@ -113,12 +113,7 @@ public sealed class Invitations(params Node[] requestDots) : Component
     void Accept(Invitation invitation)
     {
         if (MenuManager.Instance is not { gameHasStarted: false } lobby) return;
-        string? refusal = MenuManager.Room?.Name == invitation.Room ? "已在该房间中" : Own.CreditScore >= MatchMode.Of((MatchModeType)invitation.Mode).Credit ? null : (MatchModeType)invitation.Mode switch
-        {
-            MatchModeType.Qualifying => "信誉分小于80分，无法进行排位赛",
-            MatchModeType.LadderMatching => "信誉分小于95分，无法进行天梯赛",
-            _ => "信誉分小于60分，无法进行匹配",
-        };
+        string? refusal = MenuManager.Room?.Name == invitation.Room ? "已在该房间中" : Own.CreditScore >= MatchMode.Of((MatchModeType)invitation.Mode).Credit ? null : Gates.Refusal((MatchModeType)invitation.Mode);
         if (refusal != null)
         {
             lobby.MessagesUI?.AddMessage(refusal, "", MessageLevel.None);

@@ -62,9 +62,12 @@ static partial class ScreenBench
 
     static string Play(string program, string script) => WindowBench.Play(program, script, "--gallery", "home").Said;
 
-    /// <summary>Home and its screens, then a match and those that are there.</summary>
+    /// <summary>
+    /// Home and its screens, then a match and those that are there. Unwatched, home goes at a player's pace: a question holds its
+    /// screen until the answer comes, and who asks much faster is kept waiting.
+    /// </summary>
     static string Round(bool isWatched) => string.Concat(new[] { false, true }.Select(isMatch =>
-        $"+0 go {(isMatch ? "match" : "home")}\n+{(isWatched ? "3" : "0.2")} wait {(isMatch ? "settingBtn" : "play")}\n" + string.Concat(screens[isMatch].Select(table => Visit(table, isWatched)))));
+        (isWatched ? "" : $"+0 pace {(isMatch ? "off" : "on")}\n") + $"+0 go {(isMatch ? "match" : "home")}\n+{(isWatched ? "3" : "0.2")} wait {(isMatch ? "settingBtn" : "play")}\n" + string.Concat(screens[isMatch].Select(table => Visit(table, isWatched)))));
 
     static string Visit(string table, bool isWatched) => !isWatched ? $"+0.02 panel {table}\n+0.02 panel {table}\n"
         : $"+0.3 time panel {table}\n" + (Array.Exists(busiest, screen => screen.Table == table) ? $"+1 speed\n+2 print in {table}\n+0 speed\n" : "") + $"+0.3 time panel {table}\n";
