@@ -104,7 +104,7 @@ sealed class Operator
     {
         const string columns = "select id, owner, created, updated, data from record where class = '_User' and";
         var found = await work.All<Stored>($"{columns} data->>'shortId' = @player", new { player });
-        if (found.Length == 0) found = await work.All<Stored>($"{columns} data->>'nickname' = @player", new { player });
+        if (found.Length == 0) found = await work.All<Stored>($"{columns} lower(data->>'nickname') = lower(@player) and data->>'nickname' = @player", new { player });
         var users = found.Select(Accounts.AsUser).ToArray();
         return users switch
         {

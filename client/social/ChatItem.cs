@@ -5,10 +5,18 @@ namespace Velmora.Client.Social;
 /// <summary>One line of a talk: others speak from the left, the player from the right.</summary>
 static class ChatItem
 {
-    /// <summary>So much fits into a bubble.</summary>
-    public const int Longest = 40;
+    /// <summary>A bubble has room for 100 Latin letters or 40 Chinese ones.</summary>
+    const int Room = 200, Narrow = 2, Wide = 5;
 
     const float Least = 130;
+
+    /// <summary>How much of a text fits into a bubble.</summary>
+    public static int Fitting(string text)
+    {
+        int at = 0;
+        for (int room = Room; at < text.Length && (room -= text[at] < '\u1100' ? Narrow : Wide) >= 0;) at++;
+        return at;
+    }
 
     public static void Show(Node row, in ChatLine line)
     {
@@ -21,7 +29,7 @@ static class ChatItem
         side.Find<Widget>("rankIcon").ShowRankOf(line.Sender.User.Id, name);
         side.Find<Widget>("timeTxt").Text = Time(line.Time);
         var bubble = side.Find<Widget>("bubble");
-        bubble.Text = Typed.Line(line.Text, Longest);
+        bubble.Text = Typed.Line(line.Text, Fitting(line.Text));
         float most = row.Size.X - 2 * 98;
         bubble.Size.X = Math.Clamp(bubble.SizeFor(bubble.Size with { X = most }).X + 2, Least, most);
     }

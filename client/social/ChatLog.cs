@@ -16,6 +16,8 @@ public sealed class ChatLog
 
     const int MostPages = 25;
 
+    static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
+
     readonly Dictionary<string, List<ChatLine>> talks = [];
     Task opening = Task.CompletedTask;
     int pages;
@@ -47,8 +49,15 @@ public sealed class ChatLog
             if (MayTalk(friend) && !IsBlocked(sender)) Recall(friend, new(sender, message.Text, message.Time));
         });
         if (isClosed) return;
-        await Chat.JoinComprehensiveChatRoom(Before);
-        if (Of(World).Count > 0) Older?.Invoke(0);
+        if (!await Chat.JoinComprehensiveChatRoom(Before)) _ = Cloud.Alone(JoinLater);
+    }
+
+    /// <summary>A lost answer doesn't leave him without the world.</summary>
+    async Task JoinLater()
+    {
+        do await Task.Delay(pause, DateTimeUtil.Clock);
+        while (!isClosed && !await Chat.JoinComprehensiveChatRoom(Before));
+        if (!isClosed) Older?.Invoke(0);
     }
 
     /// <summary>Nobody looks at it any more.</summary>

@@ -46,7 +46,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         }, "avatarImg");
         newMessagePromptBtn.Clicked += ShowNewest;
         newMessagePromptBtn.Visible = redDots1.Visible = false;
-        field = new(inputField, ChatItem.Longest);
+        field = new(inputField) { Fits = static text => ChatItem.Fitting(text) == text.Length };
         field.Changed += text =>
         {
             if (SensitiveWordsManager.Instance?.StringCheckAndReplace(text) is { } clean && clean != text) field.Set(clean);
@@ -76,6 +76,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
             if (IsDestroyed) return;
             Refill();
             ShowDots();
+            ShowLatest();
         });
     }
 
@@ -227,7 +228,9 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         comprehensiveContent.Count = log.Of(ChatLog.World).Count;
         top = comprehensiveContent.Offset += lines * comprehensiveContent.Step.Y;
         comprehensiveContent.Refresh();
-        if (lines == 0) ShowAtHome(ChatLog.World, log.Of(ChatLog.World)[^1]);
+        if (lines > 0) return;
+        Refill();
+        ShowLatest();
     }
 
     void ShowNewest()
@@ -242,13 +245,20 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     static Widget? HomeLine => GUIFeedbacksManager.Instance?.Home?.Seek("menuTxt") as Widget;
     static Node? HomeDot => GUIFeedbacksManager.Instance?.Home?.Seek("chatBtn")?.Seek("redDot");
 
+    /// <summary>Of what was said before: a friend's line that the player hasn't read, or what somebody has said to all since.</summary>
+    void ShowLatest()
+    {
+        var talks = UserManager.Instance.friendInfos.Select(static friend => friend.User.Id).Where(ChatLog.IsUnread).Append(ChatLog.World).Where(talk => log.Of(talk).Count > 0);
+        if (talks.MaxBy(talk => log.Of(talk)[^1].Time) is { } talk) ShowAtHome(talk, log.Of(talk)[^1]);
+    }
+
     /// <summary>As much of a line as has room there: a long name is cut before what he says.</summary>
     static void ShowAtHome(string talk, ChatLine line)
     {
         if (HomeLine is not { } label) return;
         string tag = talk == ChatLog.World ? $"<color=#5ABA55>[{MenuManager.Localization("综合1")}]</color>" : $"<color=#F9D70E>[{MenuManager.Localization("好友1")}]</color>";
         string who = line.Sender.User.Nickname;
-        for (int name = who.Length, most = ChatItem.Longest; ; )
+        for (int name = who.Length, most = ChatItem.Fitting(line.Text); ; )
         {
             label.Text = tag + Typed.Line(who, name) + ":" + Typed.Line(line.Text, most);
             if (label.Measure()) return;

@@ -3,11 +3,12 @@ namespace Velmora.Client.Social;
 /// <summary>One letter that is open, or all that came out of several.</summary>
 sealed class MailPopUp() : Panel("", opens: static _ => { })
 {
-    const float Short = 230, Long = 350;
+    const float Short = 206, Long = 430, Longest = 100_000;
 
-    [Id] readonly Widget popTitle = null!, scrollView = null!, coinCount = null!, cancelLabel = null!, confirmLabel = null!;
+    [Id] readonly Widget popTitle = null!, coinCount = null!, cancelLabel = null!, confirmLabel = null!;
     [Id] readonly Node coinView = null!, heroSkinView = null!;
-    [Id] readonly Rows receivedAllRewardView = null!;
+    [Id] readonly Rows scrollView = null!, receivedAllRewardView = null!;
+    Widget page = null!;
     Received received = new([], []);
     Action? confirmAction;
     float top, left;
@@ -15,6 +16,8 @@ sealed class MailPopUp() : Panel("", opens: static _ => { })
     protected override void OnCreate()
     {
         (top, left) = (scrollView.At.Y - scrollView.Size.Y / 2, receivedAllRewardView.At.X);
+        page = (Widget)scrollView.Make();
+        (scrollView.Make, scrollView.Count) = (() => page, 1);
         Exit = cancelLabel;
         cancelLabel.Clicked += Close;
         Widgets.Find<Widget>("shade").Clicked += Close;             // the cross of the window below shows through it
@@ -51,7 +54,8 @@ sealed class MailPopUp() : Panel("", opens: static _ => { })
 
     void Show(string title, string message, string confirm, Action? confirmed)
     {
-        (popTitle.Text, scrollView.Text, confirmLabel.Text, cancelLabel.Text) = (title, message, MenuManager.Localization(confirm), MenuManager.Localization("关闭"));
+        (popTitle.Text, page.Text, confirmLabel.Text, cancelLabel.Text) = (title, message, MenuManager.Localization(confirm), MenuManager.Localization("关闭"));
+        (scrollView.Step.Y, scrollView.Offset) = (page.Size.Y = page.SizeFor(page.Size with { Y = Longest }).Y, 0);
         (confirmAction, receivedAllRewardView.Visible) = (confirmed, false);
         Open();
     }

@@ -79,7 +79,8 @@ abstract class Database : IAsyncDisposable
         create index if not exists record_score on record (score desc) where score is not null;
         create index if not exists record_owner on record (class, owner, updated);
         create index if not exists record_name on record ((data->>'userName')) where class = 'UserForm';
-        create index if not exists record_nickname on record ((data->>'nickname')) where class = '_User';
+        drop index if exists record_nickname;
+        create index if not exists record_called on record (lower(data->>'nickname')) where class = '_User';
         create unique index if not exists record_code on record ((data->>'shortId')) where class = '_User';
         drop index if exists record_rank;
         create index if not exists record_ladder on record (class, cast(data->>'level' as numeric) desc{last}, cast(data->>'stars' as numeric) desc{last}, id) where class = 'QualifyingForm';

@@ -27,7 +27,7 @@ sealed class Friendships(Database database, Records records, Players players, Pr
         {
             ({ } id, _, _) => Users("id = @value", new { value = id, Most }),
             (_, { } code, _) => Users("data->>'shortId' = @value", new { value = code, Most }),
-            (_, _, { } name) => Users("data->>'nickname' = @value", new { value = name, Most }),
+            (_, _, { } name) => Users("lower(data->>'nickname') = lower(@value)", new { value = name, Most }),
             _ => Task.FromResult(Array.Empty<FriendRecord>())
         });
         desk.Answers<ListPlatformFriends, PlatformFriend[]>((_, _) => platforms("") == null
@@ -39,6 +39,7 @@ sealed class Friendships(Database database, Records records, Players players, Pr
                 ?? throw new CloudException(Refused.NotFound, "there is no such player");
             if (other == who || await Has(work, Friend, who, other)) return false;
             if (!await Exists(work, other)) throw new CloudException(Refused.NotFound, "there is no such player");
+            if (await Unlink(work, Block, who, other)) work.AfterCommit(() => Blocked?.Invoke(who, other, false));       // whom he wants for a friend he wants to hear
             if (await Has(work, Block, other, who)) return false;
             if (!await Link(work, Wish, other, who)) return false;                   // he has asked before
             await players.Tell(work, other, new FriendNotice(FriendEvent.RequestCame, who));
@@ -66,6 +67,7 @@ sealed class Friendships(Database database, Records records, Players players, Pr
             work.AfterCommit(() => Blocked?.Invoke(who, block.Player, block.IsBlocked));
             if (!block.IsBlocked) return await Unlink(work, Block, who, block.Player);
             await Unlink(work, Wish, who, block.Player);
+            await Unlink(work, Wish, block.Player, who);                             // or a late yes would make them friends
             await End(work, who, block.Player);
             return await Link(work, Block, who, block.Player);
         });

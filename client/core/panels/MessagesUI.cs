@@ -52,7 +52,9 @@ public sealed class MessagesUI : Component
     /// <summary>Whoever comes after the screen has closed says nothing.</summary>
     public void AddMessageRaw(string header, string message, MessageLevel level)
     {
-        if (Node.Scene != null) _messages.Add(new(header, message, (float)App.Time, level));
+        if (Node.Scene == null) return;
+        _messages.Add(new(header, message, (float)App.Time, level));
+        Node.Visible = true;                                    // the end of a match hides all that was there
     }
 
     protected override void OnUpdate(float time)

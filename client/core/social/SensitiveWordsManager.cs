@@ -68,11 +68,11 @@ public sealed partial class SensitiveWordsManager : Component
         return masked == null ? targetStr : new(masked);
     }
 
-    /// <summary>The text as it is, or nothing when it has a banned word, also one with other letters strewn into it.</summary>
+    /// <summary>The text as it is, or nothing when it has a banned word, also one with pictures or other letters strewn into it.</summary>
     public string StringCheckAndReplace(string targetStr)
     {
-        string first = Strewn().IsMatch(targetStr) ? Others().Replace(targetStr, "") : targetStr;
-        if (!Has(first) && !Has(Fillers().Replace(targetStr, "")) && !Has(Others().Replace(targetStr, ""))) return targetStr;
+        string letters = Pictures().Replace(targetStr, ""), first = Strewn().IsMatch(letters) ? Others().Replace(letters, "") : letters;
+        if (!Has(first) && !Has(Fillers().Replace(letters, "")) && !Has(Others().Replace(letters, ""))) return targetStr;
         messagesUI?.AddMessage("包含敏感词汇，请重新输入", "", MessageLevel.None);
         return "";
     }
@@ -85,5 +85,7 @@ public sealed partial class SensitiveWordsManager : Component
 
     [GeneratedRegex("[\u4e00-\u9fa5]{1}[^\u4e00-\u9fa5][\u4e00-\u9fa5]{1}[^\u4e00-\u9fa5][\u4e00-\u9fa5]+$")] private static partial Regex Strewn();
     [GeneratedRegex("[^\u4e00-\u9fa5]")] private static partial Regex Others();
+    /// <summary>With all that is drawn as nothing, and all that the chat leaves out.</summary>
+    [GeneratedRegex(@"[\p{Cs}\p{Co}\p{Cn}\p{Cf}\p{So}\u2702-\u27B0\uFE00-\uFE0F]")] private static partial Regex Pictures();
     [GeneratedRegex("[_xa ]")] private static partial Regex Fillers();
 }

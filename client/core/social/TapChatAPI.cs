@@ -60,19 +60,26 @@ public sealed class TapChatAPI
         if (hears) await chat.Close();
     });
 
-    public Task JoinComprehensiveChatRoom(HistoryHandler message) => With(async chat =>
+    /// <returns>false: an answer was lost, and it takes another call</returns>
+    public async Task<bool> JoinComprehensiveChatRoom(HistoryHandler message)
     {
-        var (room, last) = (default(Conversation), 0L);
-        await chat.Hold(async () =>
+        bool isLost = Chat != null;
+        await With(async chat =>
         {
-            await chat.Open();
-            room = (await chat.FindRooms(WorldRoom)).FirstOrDefault();
-            if (room != null) last = await chat.Join(room);
-            conversations[World] = room ??= await chat.MakeRoom(WorldRoom);
+            var (room, last) = (default(Conversation), 0L);
+            await chat.Hold(async () =>
+            {
+                await chat.Open();
+                room = (await chat.FindRooms(WorldRoom)).FirstOrDefault();
+                if (room != null) last = await chat.Join(room);
+                conversations[World] = room ??= await chat.MakeRoom(WorldRoom);
+            });
+            // Whatever comes after the last one is heard live.
+            if (last > 0) await HandOver(await chat.Messages(room!, Page, before: last + 1), message, isFirstPage: true);
+            isLost = false;
         });
-        // Whatever comes after the last one is heard live.
-        if (last > 0) await HandOver(await chat.Messages(room!, Page, before: last + 1), message, isFirstPage: true);
-    });
+        return !isLost;
+    }
 
     /// <summary>The page before the oldest message known.</summary>
     /// <returns>whether it was read</returns>
@@ -129,6 +136,7 @@ public sealed class TapChatAPI
                 isUnreadMessages[sender.User.Id] = true;
                 conversations[sender.User.Id] = message.Conversation;
             }
+            chat.Take(message);
             handler(isComprehensive, sender, message.Text, message.Time);
         }
         finally { hearing.Release(); }

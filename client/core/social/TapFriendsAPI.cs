@@ -23,10 +23,22 @@ public sealed partial class TapFriendsAPI
         if (then != null) await then();
     });
 
+    /// <summary>Page after page, until one isn't full.</summary>
+    static async Task<FriendRecord[]?> AskAll(Func<int, IRequest<FriendRecord[]>> page)
+    {
+        var all = new List<FriendRecord>();
+        for (int before = 0; ; before = all.Count)
+        {
+            if (await Ask(page(before)) is not { } more) return null;
+            all.AddRange(more);
+            if (more.Length < Most) return [.. all];
+        }
+    }
+
     // ---- lists and searches
 
-    public Task<FriendRecord[]?> QueryFriendList() => Ask(new ListFriends(0, Most));
-    public Task<FriendRecord[]?> QueryBlockList() => Ask(new ListBlocked(0, Most));
+    public Task<FriendRecord[]?> QueryFriendList() => AskAll(static from => new ListFriends(from, Most));
+    public Task<FriendRecord[]?> QueryBlockList() => AskAll(static from => new ListBlocked(from, Most));
     public Task<FriendRequest[]?> QueryFriendRequestList() => Ask(new ListFriendRequests(0, Most));
     public Task<PlatformFriend[]?> QueryFriendsListAsync(string cursor, int size) => Ask(new ListPlatformFriends(cursor, size));
     public Task<FriendRecord[]?> SearchUserByName(string name) => Ask(new FindPlayers(Name: name));
@@ -73,14 +85,19 @@ public sealed partial class TapFriendsAPI
         answered = number;
         Player.friendInfos.Clear();
         Player.friendInfos.AddRange(FriendOrder.Sort(friends, SortLogic));
+        foreach (var friend in friends) Player.friendBlockList.Remove(friend.User.Id);
     }
 
     public int SortLogic(FriendRecord? a, FriendRecord? b) => FriendOrder.Compare(a, b);
 
     // ---- friendship
 
-    /// <summary>Nobody is told when it fails.</summary>
-    public async Task AddFriend(string objectId) => await Quietly(new AskFriendship(Id: objectId));
+    /// <summary>Nobody is told when it fails. Who was blocked is heard again.</summary>
+    public async Task AddFriend(string objectId)
+    {
+        if (await Quietly(new AskFriendship(Id: objectId))) Player.friendBlockList.Remove(objectId);
+    }
+
     public async Task AddFriendByShortCode(string shortId) => await Quietly(new AskFriendship(ShortId: shortId));
     public Task DeleteFriend(string objectId) => Change(new EndFriendship(objectId), () =>
     {
@@ -108,9 +125,14 @@ public sealed partial class TapFriendsAPI
         Player.friendInfos.RemoveAll(friend => friend.User.Id == id);
     }
 
-    static async Task Quietly<T>(IRequest<T> request)
+    /// <returns>whether there was an answer</returns>
+    static async Task<bool> Quietly<T>(IRequest<T> request)
     {
-        try { await Ask(request); }
-        catch (CloudException) { }
+        try
+        {
+            await Ask(request);
+            return true;
+        }
+        catch (CloudException) { return false; }
     }
 }

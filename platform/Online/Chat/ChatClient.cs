@@ -114,6 +114,12 @@ public sealed class ChatClient
     public Task<ChatMessage[]> Unread(Conversation conversation, int count) =>
         connection.Ask(new ListMessages(conversation.Id, count, Before: inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Heard + 1 : null));
 
+    /// <summary>He sees it now, so it can be marked as read, also before <see cref="OnMessage"/> comes back.</summary>
+    public void Take(ChatMessage message)
+    {
+        if (inboxes.TryGetValue(message.Conversation.Id, out var inbox)) inbox.Taken = Math.Max(inbox.Taken, message.Number);
+    }
+
     /// <summary>What is still on its way to him stays unread.</summary>
     public Task MarkRead(Conversation conversation) => connection.Ask(new MarkRead(conversation.Id, inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Taken : null));
 
@@ -135,7 +141,7 @@ public sealed class ChatClient
         {
             inbox.Heard = message.Number;
             await OnMessage(message);
-            inbox.Taken = Math.Max(inbox.Taken, message.Number);
+            Take(message);
         }
     }
 
@@ -152,7 +158,7 @@ public sealed class ChatClient
                 {
                     inbox.Heard = message.Number;
                     if (message.From != connection.SignedIn?.User.Id) await hand(message);
-                    inbox.Taken = Math.Max(inbox.Taken, message.Number);
+                    Take(message);
                 }
                 if (missing.Length == 0) inbox.Heard = inbox.Newest;
             }

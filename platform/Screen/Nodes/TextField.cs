@@ -36,6 +36,10 @@ public sealed class TextField : IFocus
 
     public Node Node => widget;
     public int Most { get; }
+
+    /// <summary>Whether there is room for such a text, where not all letters are alike.</summary>
+    public Func<string, bool> Fits { get; init; } = static _ => true;
+
     public string Text { get; private set; } = "";
     public event Action<string>? Changed;
 
@@ -67,8 +71,8 @@ public sealed class TextField : IFocus
     {
         foreach (var rune in text.EnumerateRunes())
         {
-            if (Rune.IsControl(rune) || Text.Length + rune.Utf16SequenceLength > Most) continue;
-            Text = Text.Insert(at, rune.ToString());
+            if (Rune.IsControl(rune) || Text.Length + rune.Utf16SequenceLength > Most || Text.Insert(at, rune.ToString()) is var longer && !Fits(longer)) continue;
+            Text = longer;
             at += rune.Utf16SequenceLength;
         }
     }

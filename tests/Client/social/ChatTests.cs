@@ -27,13 +27,15 @@ public sealed class ChatTests
             await talk.Send(await talk.MakeConversation(Player.ObjectId), text);
         }
 
+        var crowd = new ChatClient(stranger);
+        await crowd.Send(await crowd.MakeRoom("comprehensiveChatRoom"), "old news");
         await Write(other, "hi\nyou");
         chat.Init();
         var (line, dot) = (home.Find<Widget>("menuTxt"), home.Find("chatBtn").Find("redDot"));
         Assert.Equal("点击聊天", line.Text);
 
         await Write(stranger, "buy my fish");
-        await device.Until(() => dot.Visible);
+        await device.Until(() => dot.Visible && chat.Widgets.Find<Rows>("comprehensiveContent").Count == 1);
         Assert.EndsWith("</color>" + Typed.Line($"{user.Nickname}:hi you"), line.Text);
         Assert.True(ChatLog.IsUnread(user.Id));
 
@@ -49,6 +51,10 @@ public sealed class ChatTests
         chat.Open();
         await device.Until(() => !ChatLog.IsUnread(user.Id));
         Assert.Equal(2, chat.Widgets.Find<Rows>("FriendChatScrollView").Count);
+
+        // What he reads as it comes is read for the next start, too.
+        await Write(other, "purr");
+        await device.Until(async () => (await Cloud.Connection.Ask(new OpenChat())).Single(state => state.Conversation.Id == TapChatAPI.Instance.conversations[user.Id].Id) is (_, 3, 3));
 
         await Friends.BlockFriend(user.Id);
         await device.Until(() => chat.Widgets.Find("emptyFriends").Visible);
@@ -93,6 +99,23 @@ public sealed class ChatTests
         await Task.WhenAll(opening, saying);
         Assert.Equal(["purr", "meow"], log.Of(ChatLog.World).Select(static line => line.Text));
         Assert.Equal("purr", await heard.Task);
+    });
+
+    [Fact]
+    public void One_lost_answer_doesnt_silence_the_world() => Device.Play(async device =>
+    {
+        var (other, _) = await device.Server.Enter();
+        var mouth = new ChatClient(other);
+        await mouth.Send(await mouth.MakeRoom("comprehensiveChatRoom"), "purr");
+        foreach (string lost in (string[])[nameof(OpenChat), nameof(FindRooms), nameof(JoinRoom), nameof(ListMessages)])
+        {
+            device.Loses = lost;
+            var log = new ChatLog();
+            await log.Open();
+            await device.Until(() => log.Of(ChatLog.World).Count == 1);
+            Assert.Null(device.Loses);
+            log.Close();
+        }
     });
 
     [Fact]

@@ -31,12 +31,12 @@ public sealed class FriendsTests
     public void Somebody_is_found_by_his_name_and_by_the_ID_in_his_settings() => Device.Play(async device =>
     {
         var (road, user) = await device.Server.Enter();
-        user = await road.Ask(new SaveUser("咪咪", null));
+        user = await road.Ask(new SaveUser("Mimi", null));
         device.Show(new MainMenu());
         var page = Panel.Of<FriendsView>(device.Screen.App.Scenes.All[^1]);
         page.Open();
         device.Screen.Run(.5f, .05f);
-        foreach (string typed in (string[])["咪咪", user.ShortId])
+        foreach (string typed in (string[])["mIMI", user.ShortId])
         {
             device.Type("input", typed);
             device.Tap("search");

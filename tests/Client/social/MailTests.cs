@@ -64,6 +64,25 @@ public sealed class MailTests
     });
 
     [Fact]
+    public void A_long_letter_is_read_to_its_end() => Device.Play(async device =>
+    {
+        await device.Server.Sql<int>("delete from record where class = 'MailForm' returning 1");
+        await device.Server.Give(Player.ObjectId, "MailForm", new() { ["title"] = "奖励", ["content"] = string.Join(' ', Enumerable.Repeat("meow", 500)), ["rewardType"] = 1, ["rewardContent"] = "200", ["type"] = 0, ["isReceive"] = false });
+        var mail = Panel.Of<MailView>(device.Screen.Scene);
+        mail.Open();
+        var letters = mail.Widgets.Find<Rows>("itemParent");
+        await device.Until(() => letters.Count == 1);
+        device.Screen.App.Stage.Tap(letters.Kids[0]);
+        device.Screen.Run(.5f, .05f);
+        var window = mail.Widgets.Find<Rows>("scrollView");
+        var text = window.Find<Widget>("words");
+        Assert.True(window.Place.Bottom <= mail.Widgets.Find("coinView").Place.Y && window.Clip && text.Measure());
+        window.ToEnd();
+        device.Screen.Run(.1f, .05f);
+        Assert.Equal(window.Place.Bottom, text.Place.Bottom, 1f);
+    });
+
+    [Fact]
     public void Letters_say_when_they_came_and_what_became_of_a_report()
     {
         using var test = new TestScene();

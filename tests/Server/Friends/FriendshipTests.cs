@@ -28,6 +28,16 @@ public sealed class FriendshipTests
     }
 
     [Fact]
+    public async Task Who_blocks_a_player_no_longer_wants_him_for_a_friend()
+    {
+        await using var server = await TestServer.Start();
+        var ((mimi, _), (tom, him)) = (await server.Enter(), await server.Enter());
+        await mimi.Ask(new AskFriendship(him.Id));
+        await mimi.Ask(new BlockPlayer(him.Id, true));
+        Assert.Empty(await tom.Ask(new ListFriendRequests(0, 9)));
+    }
+
+    [Fact]
     public async Task A_request_of_somebody_who_plays_stands_before_those_of_strangers()
     {
         await using var server = await TestServer.Start();

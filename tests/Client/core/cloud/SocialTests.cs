@@ -102,6 +102,36 @@ public sealed class SocialTests
     });
 
     [Fact]
+    public void A_player_has_all_his_friends_however_many() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        for (int i = 0; i < 100; i++)
+        {
+            await device.Server.Grant("_User", "", new { nickname = "cat", avatar = "", shortId = "cat" + i, username = "cat", isAnonymous = true }, "cat" + i);
+            await device.Server.Grant("_Friend", Player.ObjectId, new { other = "cat" + i });
+        }
+        var (_, last) = await device.Befriend();
+        Assert.Equal((101, last), (Player.friendInfos.Count, Friends.GetFriendInfo(last.Id)?.User));
+    });
+
+    [Fact]
+    public void Who_was_blocked_and_becomes_a_friend_is_heard_again() => Device.Run(async device =>
+    {
+        await device.SignIn.Anew();
+        var (other, user) = await device.Befriend();
+        await Friends.BlockFriend(user.Id);
+        await Friends.AddFriend(user.Id);
+        await other.Ask(new AnswerFriendRequest((await other.Ask(new ListFriendRequests(0, 9))).Single().Id, FriendAnswer.Accept));
+        var heard = new List<string>();
+        await Chat.AddListener((_, _, text, _) => heard.Add(text));
+        await Player.Chat!.Open();
+        var mouth = new ChatClient(other);
+        await mouth.Send(await mouth.MakeConversation(Player.ObjectId), "friends?");
+        await device.Until(() => heard.Count > 0);
+        Assert.Empty(Player.friendBlockList);
+    });
+
+    [Fact]
     public void The_next_player_tells_nothing_of_the_one_before() => Device.Run(async device =>
     {
         await device.SignIn.Anew();

@@ -11,8 +11,10 @@ public sealed class DialogTests : IDisposable
     {
         var column = test.Root.Add(new Node());
         var messages = column.Attach(new MessagesUI { MessageTemplate = () => new Widget() });
+        column.Visible = false;                                 // with all that a match had
         messages.AddMessageRaw("old", "", MessageLevel.None);
         test.Run(.1f);
+        Assert.True(messages.Rows[0].IsShown);
         messages.AddMessageRaw("new", "two lines", MessageLevel.Bad);
         messages.AddMessageRaw("new", "", MessageLevel.Good);
         test.Run(.01f);
