@@ -13,6 +13,7 @@ public sealed class SocialTests
         using var scene = new TestScene();
         scene.Root.Attach(new MenuManager());
         await device.SignIn.Anew();
+        await Friends.Online();
         var (other, user) = await device.Server.Enter();
         var heard = new List<string>();
         Friends.AddFriendStatusChangedDelegate(() => heard.Add("request"), (friend, keys) => heard.Add($"{friend?.User.Id == user.Id} {keys["opType"]} {keys[keys["opType"]]}"));
@@ -47,6 +48,7 @@ public sealed class SocialTests
         await Friends.SetRichPresence("status", "nobody hears this");
         await device.SignIn.Anew();
         var (other, _) = await device.Server.Enter();
+        await other.Ask(new SetPresence(true));
         var heard = new List<string>();
         other.Hear<FriendNotice>(n => { if (n.RichPresence is { } keys && keys.TryGetValue("opType", out string? latest)) heard.Add(latest + keys[latest]); });
         await other.Ask(new AskFriendship(Id: Player.ObjectId));
