@@ -120,7 +120,7 @@ public sealed class MatchTests
         var (stranger, seat) = ((await server.Enter()).Item1, all[0].Seat);
         async Task Refuses(int code, Connection who, EnterMatch enter) => Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Ask(enter))).Code);
         await Refuses(Refused.Forbidden, stranger, seat);
-        await Refuses(Refused.NotFound, stranger, seat with { Guest = seat.Guest with { Region = "us" } });          // where he may open one of that name
+        await Refuses(Refused.NotFound, stranger, seat with { Guest = seat.Guest with { Version = "another" } });    // there he may open one of that name
         var tickets = new List<MatchTicket>();
         foreach (var (account, own) in all) tickets.Add(await account.Ask(own with { Language = "de" }));
         await Refuses(Refused.Forbidden, stranger, seat);
