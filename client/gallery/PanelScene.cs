@@ -1,4 +1,5 @@
 using Velmora.Client.Heroes;
+using Velmora.Client.Lobby;
 using Velmora.Client.Match;
 using Velmora.Client.Rewards;
 using Velmora.Client.Shop;
@@ -23,7 +24,9 @@ sealed class PanelScene(Panel panel) : Scene
 
     protected override void OnCreate()
     {
-        Root.Attach(new MenuManager());
+        var lobby = Root.Attach(new MenuManager());
+        if (panel is RoomView && UserManager.Instance is { friendInfos: [var friend, ..] } player)
+            (lobby.Team.Seats[0], lobby.Team.Seats[1]) = (new(friend.User.Id, friend.User.Nickname, false, true), new(player.ObjectId, player.UserName, true, true));
         Root.Attach(new GUISoundManager());
         Root.Attach(new GUIFeedbacksManager { Home = Root.Add(App.Screens.Build("menu", samples: true)) });
         Open(Panel.AddTo(this, panel));

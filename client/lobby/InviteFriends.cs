@@ -91,7 +91,7 @@ sealed class InviteFriends : Component
         face.Alpha = friend.Online ? 1 : .5f;
         int level = Player.friendRankData.GetValueOrDefault(id)?.Int("level") ?? 0;
         var status = row.Find<Widget>("statusTxt");
-        row.Find<Widget>("rankIcon").ShowRank(level, status);
+        row.Find<Widget>("rankIcon").ShowRank(level);
         row.Find<Widget>("rank").Text = level == 0 ? "" : Player.GetQualifyingLevelName(level - 1, isHomePage: false);
         status.Text = isHere ? $"<color=#FFFF00>{MenuManager.Localization("房间中")}</color>"
             : friend.Online && invited.ContainsKey(id) ? MenuManager.Localization("已邀请") : FriendStatus.Of(friend);

@@ -1,30 +1,33 @@
+using Velmora.Client.Heroes;
 using Velmora.Screen.Drawing;
 using Velmora.Screen.Text;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>A place in the team room: a cat on a stage, or an empty one that waits for a friend.</summary>
+/// <summary>A place in the team room: the cat that a player has as his face, on a stage; or an empty one that waits for a friend.</summary>
 public sealed class MatchingPlayer
 {
     static readonly Color own = Colours.Parse("#FFD800");
 
-    [Id] readonly Widget stage = null!, avatrImg = null!, nameTxt = null!, addFriendBtn = null!, homeownerIcon = null!, rankIcon = null!, rankName = null!, glow = null!;
+    [Id] readonly Widget stage = null!, invite = null!, avatrImg = null!, cat = null!, nameTxt = null!, addFriendBtn = null!, homeownerIcon = null!, rankIcon = null!, rankName = null!, glow = null!;
     readonly Node canvasGroup;
     readonly TextStyle style;
+    readonly HeroStage figure;
 
     /// <param name="meet">is told who sits here, and where that is</param>
-    /// <param name="invite">an empty place was tapped</param>
-    public MatchingPlayer(Node seat, Action<string> befriend, Action<FriendRecord, Vector2> meet, Action invite)
+    /// <param name="ask">an empty place was tapped</param>
+    public MatchingPlayer(Node seat, Action<string> befriend, Action<FriendRecord, Vector2> meet, Action ask)
     {
         IdAttribute.Bind(this, canvasGroup = seat);
+        figure = new(cat);
         style = nameTxt.Style with { Colour = Color.White };
         addFriendBtn.Clicked += () =>
         {
             befriend(userId);
             addFriendBtn.Visible = false;
         };
-        stage.Clicked += invite;
-        avatrImg.Solid = true;
+        stage.Clicked += ask;
+        invite.Clicked += ask;
         avatrImg.Clicked += async () =>
         {
             if (await TeamRoom.GetFriendUserInfo(userId) is { } found && found.User.Id == userId) meet(found, avatrImg.Place.Middle);
@@ -48,12 +51,12 @@ public sealed class MatchingPlayer
         if (id == player.ObjectId)
         {
             (nameTxt.Text, nameTxt.Style) = (RichText.Plain(player.UserName), style with { Colour = own });
-            avatrImg.ShowFace(player.Avatar);
+            Stand(player.Avatar);
         }
         else if (await TeamRoom.GetFriendUserInfo(id) is { } found && id == userId)
         {
             nameTxt.Text = RichText.Plain(found.User.Nickname);
-            avatrImg.ShowFace(found.User.Avatar);
+            Stand(found.User.Avatar);
             addFriendBtn.Visible = !TeamRoom.IsFriend(id);
         }
         int level = await Faces.Rank(id);
@@ -65,12 +68,15 @@ public sealed class MatchingPlayer
         userId = id;
         bool isTaken = id != "";
         (stage.Look, avatrImg.Visible, glow.Visible, addFriendBtn.Visible) = (isTaken ? "stage" : "seat", isTaken, isTaken, false);
-        stage.Solid = !isTaken;
+        stage.Solid = invite.Visible = !isTaken;
         (nameTxt.Text, nameTxt.Style) = (RichText.Plain(nickname), style);
-        avatrImg.ShowFace("");
+        if (isTaken) Stand("");
         ShowRank(level);
         if (!isTaken) (homeownerIcon.Visible, canvasGroup.Alpha) = (false, 1);
     }
+
+    /// <summary>Whose face is a picture of his own stands there as a cat like any other.</summary>
+    void Stand(string face) => figure.Show(RandomAvatarData.IsKnown(face) ? face[RandomAvatarData.Own.Length..] : "cat");
 
     void ShowRank(int level)
     {
