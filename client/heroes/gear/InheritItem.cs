@@ -38,12 +38,16 @@ static class InheritItem
         row.Find<Widget>("bg").Look = Cell(piece);
         row.Find<Widget>("typeTxt").Text = MenuManager.Localization(Types[place]);
         row.Find("selectionFrame").Visible = isChosen;
-        foreach (string part in (string[])["iconImg", "levelTxt", "nameTxt"]) row.Find(part).Visible = piece != null;
-        if (piece != null)
+        var (icon, name) = (row.Find<Widget>("iconImg"), row.Find<Widget>("nameTxt"));
+        row.Find("levelTxt").Visible = row.Find("typeTxt").Visible = piece != null;
+        // A free place shows the shadow of what goes there.
+        (icon.Tint, icon.Alpha) = piece == null ? (Colour("#1C0F34"), .45f) : (Color.White, 1);
+        if (piece == null) (icon.Look, name.Text) = ($"item/h_{place + 1}01", MenuManager.Localization(Types[place]));
+        else
         {
-            row.Find<Widget>("iconImg").Look = Picture(piece);
+            icon.Look = Picture(piece);
             row.Find<Widget>("levelTxt").Text = Numbers.Level(GearPage.Owned(id)?.level ?? 1);
-            row.Find<Widget>("nameTxt").Text = MenuManager.Localization(piece.Title);
+            name.Text = MenuManager.Localization(piece.Title);
         }
         var (isRed, green) = GearDots.Of(place, id);
         (row.Find("redDot").Visible, row.Find("canUpgradeCountRedDot").Visible) = (isRed, green > 0);

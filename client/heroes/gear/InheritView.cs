@@ -8,7 +8,7 @@ namespace Velmora.Client.Heroes;
 /// <summary>Nine heirlooms around the cat that wears them: what they are worth, and what could stand there instead.</summary>
 public sealed class InheritView() : Panel("gear", opens: static sounds => sounds.PlayEnterEquipmentSound())
 {
-    [Id] readonly Widget hero = null!, selectionHero = null!, chest = null!, tab1 = null!;
+    [Id] readonly Widget hero = null!, selectionHero = null!, chest = null!, oneClickUpgradeBtn = null!, tab1 = null!;
     [Id] readonly Rows slots = null!;
 
     HeroInfo wearer = null!;
@@ -103,6 +103,8 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         TreasureChestView.ShowOn(chest);
         if (Page == null) return;
         statisticsView.UpdateInfo(Page);
+        // Gold is what can be done next: who owns nothing yet needs a chest.
+        (chest.Look, oneClickUpgradeBtn.Look) = Player.inheritInfos.Count == 0 ? ("btn_gold", "btn_blue") : ("btn_blue", "btn_gold");
         if (backupInheritView.Visible) backupInheritView.Refresh();
     }
 

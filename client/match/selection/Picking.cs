@@ -60,7 +60,7 @@ public sealed partial class CharacterSelectionManager
 
     void OnClicked(HeroSelectButton hero)
     {
-        if (!isLock) sheet.Show(hero.Info);
+        if (!isLock) ShowSheet(hero.Info);
         if (!hero.isUnLock) Unlocking.Ask(Scene, Offer.OfHero(hero.Info), () =>
         {
             hero.OnUnLock();
@@ -105,7 +105,7 @@ public sealed partial class CharacterSelectionManager
         if (hero != CurrentHeroIndex) triedSkin = null;
         CurrentHeroIndex = hero;
         LockInButton.Visible = true;
-        sheet.Show(heroes[hero].Info);
+        ShowSheet(heroes[hero].Info);
         HeroesContainer.Refresh();
         UpdateInheritPageInfo();
     }

@@ -27,7 +27,6 @@ public sealed partial class CharacterSelectionManager
     {
         sheet = new(CharacterInfoUI);
         stage = new(heroOrSkin);
-        sheet.Show(heroes.First(static hero => hero.isUnLock).Info);
         SkinParent.Bind = (row, i) =>
         {
             row.Find<Widget>("portrait").Look = "bust/" + Wardrobe.Picture(Hero, i);
@@ -35,6 +34,13 @@ public sealed partial class CharacterSelectionManager
             row.Find("selectedIndicator").Visible = i == worn;
         };
         SkinParent.OnTap(OnSkinClicked);
+    }
+
+    /// <summary>Nobody stands there before the player has looked at somebody.</summary>
+    void ShowSheet(HeroInfo hero)
+    {
+        sheet.Show(hero);
+        CharacterInfoUI.Visible = !isBanPickMatch && !locked.Visible;
     }
 
     HeroInfo Hero => heroes[heroOnStage].Info;

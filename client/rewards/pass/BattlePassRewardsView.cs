@@ -4,13 +4,14 @@ namespace Velmora.Client.Rewards;
 public sealed class BattlePassRewardsView(Action changed) : Component
 {
     const int PrizeEvery = 20;
+    const float Waiting = .5f;              // what can be taken now is the brightest
     const string Walked = "fill/#FFB224", Ahead = "fill/#5B429E";
 
     [Id] readonly Rows scrollRect = null!;
     [Id] readonly Node grandPrize = null!, eliteLock = null!;
-    [Id] readonly Widget levelText = null!, xpFill = null!, xpText = null!, allCollectionBtn = null!, eliteBattlePassBtn = null!, buyLevels = null!;
+    [Id] readonly Widget levelText = null!, xpFill = null!, xpText = null!, allCollectionBtn = null!, buyLevels = null!;
 
-    int currentGrandPrizeLevel;
+    int currentGrandPrizeLevel, stoodAt;
 
     static BattlePassManager Pass => BattlePassManager.Instance;
     static BattlePassRewardConfig Config => BattlePassRewards.Shipped;
@@ -32,17 +33,17 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     public void AddWindows(BuyBattlePassView levels, BuyElitePassView elite)
     {
         buyLevels.Clicked += levels.Open;
-        eliteBattlePassBtn.Clicked += elite.Open;
         ((Widget)eliteLock).Clicked += elite.Open;
     }
 
     /// <summary>The present level stands at the left, with the one before it.</summary>
-    public void ScrollToLevel() => scrollRect.Offset = Math.Max(0, Pass.level - 2) * scrollRect.Step.X;
+    public void ScrollToLevel() => scrollRect.Offset = Math.Max(0, (stoodAt = Pass.level) - 2) * scrollRect.Step.X;
 
     public void Refresh()
     {
         (levelText.Text, xpText.Text, xpFill.Fill) = (Numbers.Of(Pass.level), $"{Pass.exp}/{BattlePassManager.maxExp}", (float)Pass.exp / BattlePassManager.maxExp);
-        (eliteLock.Visible, allCollectionBtn.Visible) = (!Pass.isBuyElite, Pass.IsExistReward());
+        (eliteLock.Visible, allCollectionBtn.Visible, buyLevels.Visible) = (!Pass.isBuyElite, Pass.IsExistReward(), Pass.level < BattlePassManager.maxLevel);
+        if (Pass.level != stoodAt) ScrollToLevel();
         scrollRect.Refresh();
         if (currentGrandPrizeLevel > 0) ShowLevel(grandPrize, currentGrandPrizeLevel);
     }
@@ -68,8 +69,9 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     {
         var shown = BattlePassRewards.Shown(reward);
         bool isOpen = Pass.IsClaimable(reward.level, reward.isElite);
-        place.Find<Widget>("cell").Look = reward.isElite ? "cell_3" : "cell_1";
-        var (icon, cat) = (place.Find<Widget>("rewardIconImg"), place.Find<Widget>("rewardLookImg"));
+        var (cell, icon, cat) = (place.Find<Widget>("cell"), place.Find<Widget>("rewardIconImg"), place.Find<Widget>("rewardLookImg"));
+        cell.Look = reward.isElite ? "cell_3" : "cell_1";
+        cell.Alpha = icon.Alpha = cat.Alpha = isOpen ? 1 : Waiting;
         (icon.Visible, cat.Visible) = (shown is not RewardHeroInfo, shown is RewardHeroInfo);
         if (shown is RewardHeroInfo look) cat.Look = $"cat/{look.Look}:show";
         else icon.Look = shown.icon;

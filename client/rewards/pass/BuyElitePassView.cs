@@ -3,7 +3,7 @@ namespace Velmora.Client.Rewards;
 /// <summary>The elite pass, alone or with thirty levels.</summary>
 public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassView")
 {
-    [Id] readonly Widget elite = null!, eliteMore = null!;
+    [Id] readonly Widget elite = null!, eliteMore = null!, prize = null!;
 
     static BattlePassManager Pass => BattlePassManager.Instance;
 
@@ -16,7 +16,11 @@ public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassVi
     public override void Open()
     {
         if (Pass.isBuyElite) Say("已购买精英战令");
-        else base.Open();
+        else
+        {
+            if (BattlePassRewards.Shipped.elite.Select(BattlePassRewards.Shown).OfType<RewardHeroInfo>().FirstOrDefault() is { } look) prize.Look = $"cat/{look.Look}:show";
+            base.Open();
+        }
     }
 
     async Task OnBuyElitePass(int price)
