@@ -29,7 +29,7 @@ public sealed class HomeTests
         await device.Until(() => room.IsOpen);
         device.Screen.Run(.5f, .05f);
         var friends = Panel.Of<Velmora.Client.Social.FriendsView>(scene);
-        device.Screen.App.Stage.Tap(room.Widgets.Find("player2").Find("stage"));
+        device.Screen.App.Stage.Tap(room.Widgets.Find("player2").Find("invite"));
         Assert.True(friends.IsOpen);
     });
 
