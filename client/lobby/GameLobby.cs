@@ -98,11 +98,8 @@ public sealed class GameLobby : IRoomListener
     {
         bool wasCutOff = Guide.IsCutOff;
         Guide.Step(time);
-        if (Guide.Room is { } room)
-        {
-            if (isNews) Hear(room);
-            Search?.Update(room, time);
-        }
+        if (isNews && Guide.Room is { } told) Hear(told);
+        if (Guide.Room is { } room) Search?.Update(room, time);         // what he has heard may lead him elsewhere
         else Search?.Pass(time);
         if (wasCutOff != Guide.IsCutOff)
         {

@@ -107,6 +107,14 @@ public sealed class RoomRoadTests
                 await device.Until(() => Room == room);
             }
         },
+        ["a newcomer's first match begins at once, in the room of its search"] = async device =>
+        {
+            string home = await Gather(device);
+            (Own.totalField, Own.isCompletedNoviceGuidance) = (0, true);
+            Menu.Team.OnStartMatching();
+            await device.Until(static () => Game.State is LobbyState.Match);
+            Assert.NotEqual(home, Room);
+        },
         ["a server that starts anew ends no search"] = async device =>
         {
             string home = await Gather(device);
