@@ -92,7 +92,7 @@ public sealed class OwnRooms(GameLobby lobby)
     {
         if (!MenuManager.IsMaster || lobby is not { State: LobbyState.Own { Mode: var mode }, Guide.Room: { } room }) return;
         int count0 = Count(room, 0), count1 = Count(room, 1);
-        bool hasBots = room.Properties.Get(InRoom.HasBots);
+        bool hasBots = mode != MatchModeType.CreateRoom || room.Properties.Get(InRoom.HasBots);        // in a duel one plays for whoever doesn't come
         if (count0 + count1 == 0 || !hasBots && (count0 == 0 || count1 == 0)) lobby.Say("每边至少要有一位玩家");
         else if (mode == MatchModeType.CreateRoom && (count0 != TeamSize || count1 != TeamSize)) Unbalanced?.Invoke(Begin);
         else Begin();

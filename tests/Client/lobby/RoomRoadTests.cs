@@ -291,6 +291,16 @@ public sealed class RoomRoadTests
         Assert.True(MenuManager.Room!.IsVisible);
     });
 
+    [Fact]
+    public void A_duel_to_which_nobody_comes_is_played_against_a_bot() => Device.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        Menu.PlayGame((int)MatchModeType.Solo);
+        await device.Until(static () => Menu.CountTeam(0) + Menu.CountTeam(1) == 1);
+        Menu.StartGame();
+        await device.Until(static () => Game.State is LobbyState.Match);
+    });
+
     /// <summary>Somebody else has opened a room, and this player is called there.</summary>
     [Fact]
     public void A_room_that_has_gone_on_without_a_player_tells_him_so() => Device.Play(async device =>
