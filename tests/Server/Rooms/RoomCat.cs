@@ -14,6 +14,15 @@ sealed class RoomCats : IAsyncDisposable
 
     public Task<RoomCat> Enter(string name, params Uri[] servers) => Enter(name, DeviceKey.Make(), Connect(servers));
 
+    /// <summary>So many at once, each at his own servers; all are connected.</summary>
+    public async Task<RoomCat[]> Gather(int count, Func<int, Uri[]> servers)
+    {
+        var come = await Task.WhenAll(Enumerable.Range(0, count).Select(i => Enter("cat" + i, servers(i))));
+        foreach (var cat in come) cat.Connect();
+        await Until(() => come.All(c => c.Client.IsConnected));
+        return come;
+    }
+
     /// <summary>The same player has started the game again.</summary>
     public Task<RoomCat> Again(RoomCat cat, params Uri[] servers) => Enter(cat.Name, cat.Key, Connect(servers));
 

@@ -10,9 +10,7 @@ public sealed class RoomOutageTests
     {
         await using var servers = await Machines.Start();
         await using var cats = new RoomCats();
-        var all = await Task.WhenAll(Enumerable.Range(0, Rooms * Members).Select(i => cats.Enter("cat" + i, servers.From(i))));
-        foreach (var cat in all) cat.Connect();
-        await cats.Until(() => all.All(c => c.Client.IsConnected));
+        var all = await cats.Gather(Rooms * Members, servers.From);
         for (int i = 0; i < all.Length; i++) all[i].Client.JoinOrCreateRoom("room" + i % Rooms, new(Members) { PlayerTtl = 600_000 });
         await cats.Until(() => all.All(c => c.Client.InRoom && c.Room.PlayerCount == Members));
         cats.Log.Clear();

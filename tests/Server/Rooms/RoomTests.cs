@@ -53,9 +53,7 @@ public sealed class RoomTests
     {
         await using var server = await TestServer.Start();
         await using var cats = new RoomCats();
-        var friends = await Task.WhenAll(Enumerable.Range(0, 3).Select(i => cats.Enter("cat" + i, server.Address)));
-        foreach (var cat in friends) cat.Connect();
-        await cats.Until(() => friends.All(c => c.Client.IsConnected));
+        var friends = await cats.Gather(3, _ => [server.Address]);
         foreach (var cat in friends)
         {
             string[] others = [.. friends.Where(c => c != cat).Select(c => c.Id)];
@@ -74,9 +72,7 @@ public sealed class RoomTests
     {
         await using var server = await TestServer.Start();
         await using var cats = new RoomCats();
-        var all = await Task.WhenAll(Enumerable.Range(0, 5).Select(i => cats.Enter("cat" + i, server.Address)));
-        foreach (var cat in all) cat.Connect();
-        await cats.Until(() => all.All(c => c.Client.IsConnected));
+        var all = await cats.Gather(5, _ => [server.Address]);
         foreach (var cat in all) cat.Client.JoinOrCreateRoom("duel", new(5) { Properties = new() { { InRoom.Mode, MatchModeType.Solo } } });
         await cats.Until(() => all.All(c => c.Client.InRoom));
         var random = new Random(7);
