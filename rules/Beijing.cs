@@ -7,6 +7,9 @@ public static class Beijing
 {
     public static DateTime Time(DateTime utc) => utc.AddHours(8);
 
+    /// <summary>Since 1970, on that clock.</summary>
+    public static long Seconds(DateTime time) => (long)Math.Round((time - DateTime.UnixEpoch).TotalSeconds);
+
     /// <summary>A day as records keep it.</summary>
     public static string Day(DateTime time) => time.ToString("yyyy/MM/dd", CultureInfo.InvariantCulture);
 }

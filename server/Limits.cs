@@ -65,7 +65,7 @@ static class Limits
     /// <summary>How long a change's answer is kept for who asks again. A player who has paid may ask much later.</summary>
     public static readonly TimeSpan AnswersKept = TimeSpan.FromHours(1), PaidAnswersKept = TimeSpan.FromDays(30);
 
-    public static readonly HashSet<string> Paid = [nameof(RunFunction), nameof(BuyOnTrial), nameof(PayOrderOnTrial)];
+    public static readonly HashSet<string> Paid = [nameof(BuyOnTrial), nameof(PayOrderOnTrial)];
 
     // ---- sizes
 

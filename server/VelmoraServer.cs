@@ -120,7 +120,9 @@ public sealed class VelmoraServer : IAsyncDisposable
         new Leaderboard(database).Open(desk);
         var deeds = new Deeds(records, ids, options.Clock);
         deeds.Open(desk);
-        var settlements = new Settlements(database, records, deeds, ids, options.Log);
+        var credit = new CreditScores(records, ids, edition);
+        credit.Open(desk);
+        var settlements = new Settlements(database, records, deeds, credit, ids, options.Log);
         settlements.Open(desk);
         new Arrivals(database, records, deeds, settlements, ids, options.Clock, edition).Open(desk);
         new GiftCodes(database, records, deeds, options.Clock, edition.GiftCodes).Open(desk);
@@ -130,7 +132,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         receipts.Open(desk);
         var payments = new Payments(records, receipts, options.HasStandIns);
         payments.Open(desk);
-        new Functions(records, ids, edition, platforms("tap")).Open(desk);
+        new Functions(edition, platforms("tap")).Open(desk);
         new Matches(database, records, silo, players.News, ids, options.Clock, relays, rooms, content, settlements, options).Open(desk);
         return (payments, settlements);
     }

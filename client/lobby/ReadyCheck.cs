@@ -9,12 +9,10 @@ namespace Velmora.Client.Lobby;
 /// </summary>
 public sealed class ReadyCheck(MenuManager lobby, Session session)
 {
-    const int FirstSuspension = 60, LongerEachTime = 120, TeamSize = 3;
+    const int TeamSize = 3;
 
     /// <param name="UserId">empty: a bot's seat</param>
     public readonly record struct Seat(string UserId, string Avatar, bool IsReady);
-
-    static UserManager Player => UserManager.Instance;
 
     /// <summary>Friends see the same faces.</summary>
     readonly string[] strangers = Faces(new(session.Verified.Config.Seed));
@@ -105,16 +103,9 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
             GameLobby.Instance.Leave(lobby.WayFromHere(late, searchesAgain: late.Length == 0));
             return;
         }
-        Suspend();
-        GameLobby.Instance.Leave(null);
-    }
-
-    /// <summary>Longer each time.</summary>
-    static void Suspend()
-    {
-        int seconds = Player.SuspensioncCount++ * LongerEachTime + FirstSuspension;
-        Player.SuspensionTime = seconds;
+        // The server knows who wasn't ready. How long he waits can be said at once.
+        TapDataStorage.Instance.ForeseeSuspension();
         MenuManager.WasLate = true;
-        _ = Cloud.Alone(() => TapDataStorage.Instance.SetSuspensionForm(DateTimeUtil.GetBeiJingSecondsTimestamp() + seconds, Player.SuspensioncCount));
+        GameLobby.Instance.Leave(null);
     }
 }

@@ -13,9 +13,6 @@ public sealed partial class GameManager
     /// <summary>Heroes whose player the local one doesn't want to hear.</summary>
     public readonly List<EntityRef> Estoppel = [];
 
-    /// <summary>How many masked words each player has written in this match.</summary>
-    public readonly Dictionary<string, int> swearings = [];
-
     void Hear()
     {
         var events = MatchSimulation.Session!.Events;
@@ -56,8 +53,6 @@ public sealed partial class GameManager
         if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
         bool isSameTeam = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner), isAll = e.InputMessage.TeamType == (int)InputMessageTeamType.All;
         if (!isAll && !isSameTeam) return;
-        string user = frame.Get<PlayerData>(e.Owner).UserId.ToString();
-        if (e.InputMessage.Content.ToString().Contains('*')) swearings[user] = swearings.GetValueOrDefault(user) + 1;
         ShowMessage(frame, e.Owner, e.InputMessage, isSameTeam, isAll);
     }
 

@@ -81,7 +81,7 @@ sealed class PlayerSetting
     /// <summary>The picture that he has in the store by now.</summary>
     async Task SyncTapUserAvatar()
     {
-        if (await TapCloud.Instance.SyncTapUserProfile() is not { Length: > 0 } avatar) return;
+        if (await TapCloud.Instance.FindStoreFace() is not { Length: > 0 } avatar) return;
         if (avatar == Own.Avatar)
         {
             Say("已是最新头像");

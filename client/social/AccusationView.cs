@@ -3,10 +3,7 @@ namespace Velmora.Client.Social;
 /// <summary>Asks what somebody has done. Whoever opens it reads the answer, sends it and closes the window.</summary>
 public sealed class AccusationView() : Panel("dialogs", "accusationView")
 {
-    /// <summary>The reasons, the last of which the player explains himself.</summary>
-    public readonly string[] accusationContent = ["挂机，长时间无操作", "故意多次送死，消极比赛", "辱骂、广告等违规言论", "其他行为"];
-
-    /// <summary>The chosen ones, in the order in which they were chosen.</summary>
+    /// <summary>The chosen reasons, in the order in which they were chosen.</summary>
     public readonly List<int> indexs = [];
 
     [Id("accusationView")] readonly Node window = null!;
@@ -21,8 +18,8 @@ public sealed class AccusationView() : Panel("dialogs", "accusationView")
     {
         foreach (string other in (string[])["popUp", "newNameView", "MessagesUI"]) Widgets.Find(other).Visible = false;
         window.Visible = true;
-        input = new(window.Find<Widget>("input"), 100);
-        toggles = [.. accusationContent.Select((_, i) =>
+        input = new(window.Find<Widget>("input"), Accuse.LongestWords);
+        toggles = [.. FairPlay.Reasons.Select((_, i) =>
         {
             var row = window.Find<Widget>("toggle" + i);
             var toggle = new Toggle(row, (Widget)row.Kids[0], on: "check_on", off: "check_off");

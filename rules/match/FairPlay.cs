@@ -2,21 +2,24 @@ using Velmora.Sim;
 
 namespace Velmora.Rules;
 
+/// <summary>How somebody behaved, as the match has shown it.</summary>
+public sealed record Conduct(HeroResult Hero, bool WasIdle, bool Fed, bool PlayedBadly, bool Swore);
+
 /// <summary>What a match shows of how its players behaved, and what that costs them when somebody complains.</summary>
 public static class FairPlay
 {
+    /// <summary>What somebody can be accused of. The last one the player explains himself.</summary>
+    public static readonly string[] Reasons = ["挂机，长时间无操作", "故意多次送死，消极比赛", "辱骂、广告等违规言论", "其他行为"];
+
     public const int FullCredit = 100;
     const int Curses = 3, FewestDeaths = 7;
 
     public static string ModeText(MatchModeType mode) => mode switch { MatchModeType.Matching => "匹配模式", MatchModeType.Qualifying => "排位赛", MatchModeType.LadderMatching => "天梯模式", _ => "" };
 
-    /// <param name="swearings">masked words by the player's id</param>
-    public static List<ReduceCreditScoreInfo> Watch(MatchScores scores, IReadOnlyDictionary<string, int>? swearings) => [.. scores.Heroes.Select(hero => new ReduceCreditScoreInfo
-    {
-        nickname = hero.Nickname, userId = hero.UserId, mode = ModeText(scores.Mode), isWin = hero.Team == scores.WinTeam,
-        isHangUp = Prizes.IsHangUp(scores.GameTime, hero.Did.HangUpTime), lowRating = hero.Score <= Mean(scores, hero) - 2.4f,
-        isMultipleDeaths = hero.Did.Deaths >= FewestDeaths && DeathShare(scores, hero) >= .55f, isSwearing = swearings != null && swearings.TryGetValue(hero.UserId, out int said) && said > Curses
-    })];
+    /// <param name="curses">masked words by the player's id</param>
+    public static Conduct[] Watch(MatchScores scores, IReadOnlyDictionary<string, int> curses) => [.. scores.Heroes.Select(hero => new Conduct(hero,
+        WasIdle: Prizes.IsHangUp(scores.GameTime, hero.Did.HangUpTime), Fed: hero.Did.Deaths >= FewestDeaths && DeathShare(scores, hero) >= .55f,
+        PlayedBadly: hero.Score <= Mean(scores, hero) - 2.4f, Swore: curses.GetValueOrDefault(hero.UserId) > Curses))];
 
     static float Mean(MatchScores scores, HeroResult hero) => scores.Team(hero.Team).Sum(static mate => mate.Score) / scores.TeamSize;
 
@@ -44,21 +47,24 @@ public static class FairPlay
         return isSingle ? single : several;
     }
 
-    /// <summary>All reasons go to the server, whatever was ticked: which of them cost something is decided by what the match has shown.</summary>
-    /// <param name="seen">what the system saw of the player</param>
-    /// <param name="explanation">the last reason, in the player's own words</param>
-    public static List<AccusationInfo> Accuse(MatchScores scores, HeroResult who, ReduceCreditScoreInfo seen, IReadOnlyList<string> reasons, string explanation)
+    /// <summary>What of a report the match has shown, and the credit that each reason costs. Whatever was ticked, all of them are looked at.</summary>
+    /// <param name="isSingle">he is the only one who complains</param>
+    public static (string Reason, int Cut)[] Proven(MatchScores scores, Conduct seen, bool isSingle)
     {
-        var infos = reasons.Select(static (reason, i) => new AccusationInfo { index = i, content = reason }).ToList();
-        Weigh(infos[0], seen.isHangUp, -6, -4);
-        infos[0].systemScore = -10;
-        int Cost(bool isSingle) => Math.Min(seen.isMultipleDeaths ? GetMultipleDeathsScore(scores, who, isSingle) : 0, seen.lowRating ? GetLowRatingScore(scores, who, isSingle) : 0);
-        Weigh(infos[1], seen.isMultipleDeaths || seen.lowRating, Cost(isSingle: true), Cost(isSingle: false));
-        Weigh(infos[2], seen.isSwearing, -4, -2);
-        infos[3].content = explanation;
-        return infos;
-
-        static void Weigh(AccusationInfo reason, bool costs, int single, int several) =>
-            (reason.isDeductsCreditScore, reason.singleAccusationScore, reason.multipleAccusationScores) = (costs, single, several);
+        var all = new List<(string, int)>();
+        if (seen.WasIdle) all.Add((Reasons[0], isSingle ? 6 : 4));
+        if (seen.Fed || seen.PlayedBadly) all.Add((Reasons[1], -Math.Min(seen.Fed ? GetMultipleDeathsScore(scores, seen.Hero, isSingle) : 0, seen.PlayedBadly ? GetLowRatingScore(scores, seen.Hero, isSingle) : 0)));
+        if (seen.Swore) all.Add((Reasons[2], isSingle ? 4 : 2));
+        return [.. all];
     }
+}
+
+/// <summary>Reports what somebody has done in a match. It is heard; what it costs him is what the match itself has shown.</summary>
+/// <param name="Match">its id</param>
+/// <param name="Player">who has done it</param>
+/// <param name="Reasons">which of <see cref="FairPlay.Reasons"/></param>
+/// <param name="Words">his own, for the last of them</param>
+public sealed record Accuse(string Match, string Player, int[] Reasons, string Words) : IChange<bool>
+{
+    public const int LongestWords = 100;
 }

@@ -1,4 +1,4 @@
-using System.Text.Json;
+using Velmora.Sim;
 
 namespace Velmora.Server;
 
@@ -6,55 +6,61 @@ namespace Velmora.Server;
 /// Takes credit from players who spoil matches: the system once a match, each reporter once. What somebody did is seen in how the
 /// match ended, whatever is said about him.
 /// </summary>
-sealed class CreditScores(Records records, Ids ids)
+sealed class CreditScores(Records records, Ids ids, Edition edition)
 {
-    const int FirstScore = 100, Idle = 10, Feeding = 5, Swearing = 2, MostForReport = 12;
-    const string Idles = "挂机，长时间无操作", Feeds = "故意多次送死，消极比赛", Swears = "辱骂、广告等违规言论";
+    const int FirstScore = 100, Idle = 10, Feeding = 5, Swearing = 2, MostForReport = 12, MatchesBeforeJudging = 6;
+
+    public void Open(Desk desk) => desk.Changes<Accuse, bool>(Hear);
 
     public async Task Judge(Work work, MatchResult result)
     {
-        foreach (var player in Watch(result).Where(seen => result.SeatOf(seen.userId) != null).OrderBy(static seen => seen.userId, StringComparer.Ordinal))
+        foreach (var seen in Watch(result).Where(seen => result.SeatOf(seen.Hero.UserId) != null).OrderBy(static seen => seen.Hero.UserId, StringComparer.Ordinal))
         {
             var reasons = new List<(string Text, int Cut)>();
-            if (player.isHangUp) reasons.Add((Idles, Idle));
-            if (player is { isMultipleDeaths: true, lowRating: true }) reasons.Add((Feeds, Feeding));
-            if (player.isSwearing) reasons.Add((Swears, Swearing));
+            if (seen.WasIdle) reasons.Add((FairPlay.Reasons[0], Idle));
+            if (seen is { Fed: true, PlayedBadly: true }) reasons.Add((FairPlay.Reasons[1], Feeding));
+            if (seen.Swore) reasons.Add((FairPlay.Reasons[2], Swearing));
             if (reasons.Count == 0) continue;
-            var (cut, _) = await Take(work, player.userId, player.nickname, reasons.Sum(static r => r.Cut));
-            await Write(work, player.userId, "举报反馈4", player.mode, string.Join('/', reasons.Select(static r => r.Text)), null, cut, null);
+            var (cut, _) = await Take(work, seen.Hero, reasons.Sum(static r => r.Cut));
+            await Write(work, seen.Hero.UserId, "举报反馈4", result.Mode, reasons.Select(static r => r.Text), null, cut, null);
         }
     }
 
-    static List<ReduceCreditScoreInfo> Watch(MatchResult result) => FairPlay.Watch(result.ScoresOf(""), result.Seats.ToDictionary(static seat => seat.Player, static seat => seat.Curses));
+    static Conduct[] Watch(MatchResult result) => FairPlay.Watch(result.ScoresOf(""), result.Seats.ToDictionary(static seat => seat.Player, static seat => seat.Curses));
 
-    public async Task<object> Accuse(string who, JsonElement parameters, Work work)
+    /// <returns>false: beginners and testers judge nobody, and nobody judges himself or a bot</returns>
+    async Task<bool> Hear(string who, Accuse report, Work work)
     {
-        string target = CloudJson.Read<PlayerReport>(parameters).target.userId;
-        if (await Seats.Newest(work, who) is not { } match || target == who) return false;
-        var result = await Settlements.Find(work, match) ?? throw new CloudException(Refused.Later, "this match isn't judged yet");
-        var scores = result.ScoresOf(target);
-        if (result.SeatOf(who) == null || result.SeatOf(target) == null || scores.Own is not { } accused) return false;
-        if (await records.Insert(work, "_Report", $"{match}:{target}:{who}", target, [], isOnly: false) == null) return false;
-        bool isFirst = await work.First<int>("select count(*) from record where class = '_Report' and id > @from and id < @to", new { from = $"{match}:{target}:", to = $"{match}:{target};" }) == 1;
+        if (report.Words.Length > Accuse.LongestWords || report.Reasons.Length > FairPlay.Reasons.Length) throw new CloudException(Refused.BadRequest, "a report is shorter");
+        if (await Settlements.Find(work, report.Match) is not { } result) throw await Seats.HasLeft(work, report.Match, who) == null ? new CloudException(Refused.NotFound, "this player was in no such match") : new(Refused.Later, "this match isn't judged yet");
+        if (result.SeatOf(who) == null) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
+        if (report.Player == who || result.SeatOf(report.Player) == null || edition.IsTestUser || await Played(work, who) < MatchesBeforeJudging) return false;
+        string about = $"{report.Match}:{report.Player}:";
+        if (await records.Insert(work, "_Report", about + who, report.Player, new Fields { ["reasons"] = report.Reasons, ["words"] = report.Words }, isOnly: false) == null) throw new CloudException(Refused.Already, "he has reported this");
+        bool isFirst = await work.First<int>("select count(*) from record where class = '_Report' and id > @from and id < @to", new { from = about, to = about[..^1] + ";" }) == 1;
 
-        var seen = Watch(result).First(seen => seen.userId == target);
-        var proven = FairPlay.Accuse(scores, accused, seen, [Idles, Feeds, Swears, ""], "").Where(static r => r.isDeductsCreditScore).ToArray();
-        int cut = proven.Select(r => -(isFirst ? r.singleAccusationScore : r.multipleAccusationScores)).DefaultIfEmpty(0).Max();
+        var seen = Watch(result).First(seen => seen.Hero.UserId == report.Player);
+        var proven = FairPlay.Proven(result.ScoresOf(report.Player), seen, isFirst);
+        int cut = proven.Select(static r => r.Cut).DefaultIfEmpty(0).Max();
         if (cut <= 0)
         {
-            await Write(work, who, "举报反馈2", seen.mode, "", accused.Nickname, null, null);
+            await Write(work, who, "举报反馈2", result.Mode, [], seen.Hero.Nickname, null, null);
             return true;
         }
-        string reasons = string.Join('/', proven.Select(static r => r.content));
-        (cut, int total) = await Take(work, target, accused.Nickname, Math.Min(cut, MostForReport));
-        await Write(work, target, "举报反馈1", seen.mode, reasons, null, cut, total);
-        await Write(work, who, "举报反馈3", seen.mode, reasons, accused.Nickname, cut, total);
+        string[] reasons = [.. proven.Select(static r => r.Reason)];
+        (cut, int total) = await Take(work, seen.Hero, Math.Min(cut, MostForReport));
+        await Write(work, report.Player, "举报反馈1", result.Mode, reasons, null, cut, total);
+        await Write(work, who, "举报反馈3", result.Mode, reasons, seen.Hero.Nickname, cut, total);
         return true;
     }
 
+    static async Task<int> Played(Work work, string who) =>
+        await work.First<Stored>("select id, owner, created, updated, data from record where class = 'BattleData' and owner = @who and slot = ''", new { who }) is { } row ? new Row(row.In("")).Int("totalField") : 0;
+
     /// <returns>what was taken, and all that was ever taken</returns>
-    async Task<(int, int)> Take(Work work, string player, string name, int cut)
+    async Task<(int, int)> Take(Work work, HeroResult who, int cut)
     {
+        var (player, name) = (who.UserId, who.Nickname);
         var row = await records.Lock(work, "CreditScoreForm", null, player)
             ?? await records.Insert(work, "CreditScoreForm", ids.Next(), player, new Fields { ["userId"] = player, ["userName"] = name, ["creditScore"] = FirstScore }, isOnly: true)
             ?? (await records.Lock(work, "CreditScoreForm", null, player))!;
@@ -64,12 +70,12 @@ sealed class CreditScores(Records records, Ids ids)
         return (Math.Min(cut, score), total);
     }
 
-    Task Write(Work work, string to, string key, string mode, string reasons, string? target, int? cut, int? total)
+    Task Write(Work work, string to, string key, MatchModeType mode, IEnumerable<string> reasons, string? target, int? cut, int? total)
     {
         var mail = new Fields
         {
             ["userId"] = to, ["title"] = "举报反馈", ["content"] = key, ["rewardType"] = 0, ["rewardContent"] = "", ["type"] = 0, ["isReceive"] = false,
-            ["key"] = key, ["gameMode"] = mode, ["accusationType"] = reasons
+            ["key"] = key, ["gameMode"] = FairPlay.ModeText(mode), ["accusationType"] = string.Join('/', reasons)
         };
         if (target != null) mail["targetName"] = target;
         if (cut != null) mail["deductScore"] = cut;

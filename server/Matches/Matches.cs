@@ -124,7 +124,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     void Host(Work work, Stored row, Running match, bool isMoved)
     {
         NetworkMatch here = null!;
-        var referee = new Referee(() => content.Value.Result.NewMatch(match.Config), (frame, winner) => Decide(row, match, here, frame, winner), options.Log);
+        var referee = new Referee(() => content.Value.Result.NewMatch(match.Config), (frame, winner) => Decide(row, match, here, frame, winner), frame => CallOff(row.Id, match, frame), options.Log);
         var (mode, relay) = (RuntimeConfig.FromByteArray(match.Config).MatchModeType, relays.At(match.Port));
         here = new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? WaitAfterMove : Wait) * RelayPackets.TicksPerSecond), isMoved, relay.Do)
         {
@@ -143,17 +143,27 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         _ = settlements.End(options.Retell?.Invoke(result) ?? result);
     }
 
-    async Task Change(string id, Func<Running, Running> change)
+    /// <summary>Whoever has come and wasn't ready keeps nobody waiting for a while.</summary>
+    void CallOff(string id, Running match, Frame frame)
+    {
+        string[] late = [.. match.Seats.Where((_, slot) => frame.GetPlayerData(slot) is { IsConfirmStartGame: false }).Select(static seat => seat.Player).Order(StringComparer.Ordinal)];
+        _ = Change(id, static match => match with { IsDecided = true }, work => settlements.Suspend(work, late));
+    }
+
+    /// <param name="also">happens with it, when there was something to change</param>
+    async Task Change(string id, Func<Running, Running> change, Func<Work, Task>? also = null)
     {
         try
         {
             await database.Change(async work =>
             {
-                if (await records.Lock(work, Match, id, "") is { } row) await records.Replace(work, Match, row, Fields(change(Read(row))));
+                if (await records.Lock(work, Match, id, "") is not { } row || Read(row) is var match && change(match) is var changed && changed == match) return false;
+                await records.Replace(work, Match, row, Fields(changed));
+                if (also != null) await also(work);
                 return true;
             });
         }
-        catch (System.Data.Common.DbException fault) { options.Log($"match {id} seems to go on: {fault.Message}"); }
+        catch (Exception fault) when (fault is System.Data.Common.DbException or CloudException) { options.Log($"match {id} seems to go on: {fault.Message}"); }
     }
 
     /// <summary>While this machine stood still, others may have taken matches for lost that run here.</summary>

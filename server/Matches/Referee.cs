@@ -9,7 +9,8 @@ namespace Velmora.Server;
 /// </summary>
 /// <param name="setup">the match's beginning; made when there is something to play</param>
 /// <param name="ended">hears the last frame of play and who has won, once; the frame is gone afterwards</param>
-sealed class Referee(Func<MatchSetup> setup, Action<Frame, int> ended, Action<string> log)
+/// <param name="calledOff">hears the frame in which time was up, and somebody wasn't ready</param>
+sealed class Referee(Func<MatchSetup> setup, Action<Frame, int> ended, Action<Frame> calledOff, Action<string> log)
 {
     const int AtOnce = RelayPackets.TicksPerSecond, LongestRest = 60 * 60 * RelayPackets.TicksPerSecond;
 
@@ -85,7 +86,7 @@ sealed class Referee(Func<MatchSetup> setup, Action<Frame, int> ended, Action<st
     void PlayOut()
     {
         for (int slot = 0; slot < Frame.MaxPlayers; slot++) input.Slots[slot] = new() { Flags = SlotTick.NotPresent };
-        for (int i = 0; i < LongestRest && !isOver && frame?.Global.Status != GamePlayStatus.ConfirmStartGame; i++) Step();
+        for (int i = 0; i < LongestRest && !isOver; i++) Step();
         Stop();
     }
 
@@ -95,7 +96,12 @@ sealed class Referee(Func<MatchSetup> setup, Action<Frame, int> ended, Action<st
         frame.Step(input, verified: true);
         for (int slot = 0; slot < Curses.Length; slot++)
             if (input.Slots[slot].Command is InputMessageCommand { IsEnabled: true, Content: { } text } && text.Contains('*')) Curses[slot]++;
-        if (frame.Global.Status != GamePlayStatus.Finished) return;
+        if (frame.Global.Status == GamePlayStatus.ConfirmStartGame && frame.Global.GameTime >= frame.Config.ConfirmTime)
+        {
+            calledOff(frame);
+            Stop();
+        }
+        if (isOver || frame.Global.Status != GamePlayStatus.Finished) return;
         isOver = true;
         frame.HasRaised(out EventGameEnded end);
         ended(frame, end.VictoriousTeam);

@@ -37,8 +37,4 @@ static class Seats
     public static async Task<Dictionary<string, int>> Raised(Work work, string match) =>
         (await work.All<Stored>("select id, owner, created, updated, data from record where class = '_Seat' and id > @from and id < @to", new { from = match + ":", to = match + ";" }))
         .ToDictionary(row => row.Owner, row => new Row(row.In(Class)).Int(Paid));
-
-    /// <summary>The match that a player entered last.</summary>
-    public static Task<string?> Newest(Work work, string player) =>
-        work.First<string>("select data->>'match' from record where class = '_Seat' and owner = @player order by created desc, id desc limit 1", new { player });
 }

@@ -8,14 +8,12 @@ namespace Velmora.Server;
 /// Keeps how matches ended, and books each for its players: once, whoever asks, and also for those who are gone by then. What
 /// fails here is made up for when the player next comes in.
 /// </summary>
-sealed class Settlements(Database database, Records records, Deeds deeds, Ids ids, Action<string> log)
+sealed class Settlements(Database database, Records records, Deeds deeds, CreditScores credit, Ids ids, Action<string> log)
 {
     const string Result = "_Result", Settled = "_Settled", Columns = "select id, owner, created, updated, data from record where";
     const int Glances = 15;
 
     static readonly TimeSpan glance = TimeSpan.FromMilliseconds(100), pause = TimeSpan.FromSeconds(2);
-
-    readonly CreditScores credit = new(records, ids);
 
     public void Open(Desk desk)
     {
@@ -64,6 +62,12 @@ sealed class Settlements(Database database, Records records, Deeds deeds, Ids id
                 return fault is CloudException;
             }
         }
+    }
+
+    /// <summary>They weren't ready for a match.</summary>
+    public async Task Suspend(Work work, IEnumerable<string> late)
+    {
+        foreach (string who in late) await deeds.Do(work, who, nameof(Suspension), [Suspension.Class], Suspension.Begin);
     }
 
     /// <summary>Whatever he hasn't heard of yet.</summary>

@@ -47,7 +47,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
                 signInDay = 0, signInTime = "", isfirstWeekRewards = true, firstWeekRewardsSignInDay = 0
             })
         },
-        ["QualifyingForm"] = new(Rows.OneEach) { Ladder = ["level", "stars"] }, ["CustomForm"] = large, ["BattleData"] = oneEach, ["MatchingForm"] = oneEach, ["SuspensionForm"] = oneEach,
+        ["QualifyingForm"] = new(Rows.OneEach) { Ladder = ["level", "stars"] }, ["CustomForm"] = large, ["BattleData"] = oneEach, ["MatchingForm"] = oneEach, [Suspension.Class] = new(Rows.OneEach, Writers.Nobody),
         ["CreditScoreForm"] = new(Rows.OneEach, Writers.Nobody), [Levels.Class] = new(Rows.OneEach, Writers.Nobody), ["ShareForm"] = oneEach, ["UserCustomPermissions"] = oneEach,
         ["MonthlyCardForm"] = new(Rows.OneEach, Writers.Nobody), ["PetForm"] = large, ["BattlePassForm"] = large with { Writers = Writers.Nobody }, [DailyTasks.Class] = new(Rows.OneEach, Writers.Nobody),
         ["InheritForm"] = large with { Writers = Writers.Nobody },

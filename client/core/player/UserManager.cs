@@ -34,7 +34,7 @@ public sealed partial class UserManager
     public int Coin, Voucher, Cash;
     public int ChangeNameCount, FreeChangeNameCount;
     public int keyCount, chestIndex, openChestCount;
-    public int CreditScore, SuspensioncCount;
+    public int CreditScore;
 
     /// <summary>Seconds until he may search for a match again.</summary>
     public float SuspensionTime;

@@ -6,11 +6,18 @@ public partial class TapDataStorage
     const int MostQuestions = 30;
 
     /// <summary>What a match will have brought, reckoned from what this device knows.</summary>
-    public MatchGains Foresee(MatchResult result)
+    public MatchGains Foresee(MatchResult result) => Settlement.Book(Copy(Settlement.Classes), result, Player.ObjectId);
+
+    /// <summary>He wasn't ready for a match. The server sees that by itself, a moment later.</summary>
+    public void ForeseeSuspension()
     {
-        var rows = Settlement.Classes.Append(Books.AccountClass).SelectMany(name => all.FirstOrDefault(held => held.Class == name) is { } held ? [held.Mine?.Copy() ?? Row.Empty(name)] : Everybodys(name));
-        return Settlement.Book(new(DateTimeUtil.GetWorldTime(), new Random(0), rows), result, Player.ObjectId);
+        var books = Copy([Suspension.Class]);
+        Suspension.Begin(books);
+        suspensionForm.Hold(Player.ObjectId, books[Suspension.Class]);
     }
+
+    Books Copy(string[] classes) => new(DateTimeUtil.GetWorldTime(), new Random(0),
+        classes.Append(Books.AccountClass).SelectMany(name => all.FirstOrDefault(held => held.Class == name) is { } held ? [held.Mine?.Copy() ?? Row.Empty(name)] : Everybodys(name)));
 
     /// <summary>Pays into the pot of a ladder match.</summary>
     public async Task<bool> Raise(string match, int amount) =>

@@ -1,5 +1,3 @@
-using System.Globalization;
-
 namespace Velmora.Client.Core;
 
 /// <summary>How the player last searched for a match, and whether he has to wait before the next search.</summary>
@@ -18,14 +16,6 @@ public partial class TapDataStorage
         ["teamingRoomName"] = teamingRoomName, ["isTeamMatching"] = isTeamMatching, ["matchAllPlayerInfo"] = matchAllPlayerInfo, ["modeType"] = modeType
     };
 
-    public Task InitSuspensionForm(long endSuspensionTime, int suspensionCount) =>
-        Init(suspensionForm, new(Suspension(endSuspensionTime, suspensionCount)) { ["userName"] = Player.UserName, ["userId"] = Player.ObjectId });
-
-    public Task<Row?> GetSuspensionForm() => Get(suspensionForm);
-
-    /// <param name="endSuspensionTime">seconds since 1970 on Beijing's clock; 0: none</param>
-    public Task SetSuspensionForm(long endSuspensionTime, int suspensionCount) =>
-        Set(suspensionForm, Suspension(endSuspensionTime, suspensionCount), new() { ["userName"] = Player.UserName, ["userId"] = Player.ObjectId });
-
-    static Fields Suspension(long end, int count) => new() { ["endSuspensionTime"] = end.ToString(CultureInfo.InvariantCulture), ["suspensionCount"] = count };
+    /// <summary>Anew: the server writes it when he wasn't ready.</summary>
+    public Task<Row?> GetSuspensionForm() => If(() => suspensionForm.Read(isFresh: true));
 }

@@ -15,7 +15,7 @@ public sealed partial class TapDataStorage
         qualifyingData = new("QualifyingForm") { HoldsMissing = true, Changed = static row => Player.qualifyingLevel = row.Int("level") }, userData = new("UserForm") { Changed = static row => Known(row) },
         signInData = new("SignInData") { IsGlobal = true }, heroPriceList = new("HeroPriceList") { IsGlobal = true },
         customData = new("CustomForm"), battleData = new("BattleData") { HoldsMissing = true, Changed = Fought },
-        matchingForm = new("MatchingForm"), suspensionForm = new("SuspensionForm"),
+        matchingForm = new("MatchingForm"), suspensionForm = new(Suspension.Class) { Changed = static row => Player.SuspensionTime = Suspension.Left(row, DateTimeUtil.GetBeiJingTime()) },
         creditScoreData = new("CreditScoreForm") { HoldsMissing = true, KeepsFirst = true, Changed = static row => Player.CreditScore = row.Int("creditScore") }, playerXp = new("PlayerXpForm") { Changed = PlayerLevel.Take },
         userCustomPermissions = new("UserCustomPermissions") { HoldsMissing = true, KeepsFirst = true },
         chatBannedData = new("ChatBannedForm") { HoldsMissing = true, KeepsFirst = true },

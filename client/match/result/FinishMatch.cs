@@ -94,19 +94,14 @@ public sealed partial class FinishView
 
     void ShowAccusationView(ResultLine line)
     {
-        if (end == null || end.Conduct.Find(seen => Is(line, seen.userId, seen.nickname)) is not { } seen || end.Scores.Heroes.First(hero => Is(line, hero.UserId, hero.Nickname)) is not { } hero) return;
+        if (end == null) return;
         GUISoundManager.Instance?.PlayCommonButtonClick();
         var dialog = Of<AccusationView>(Scene);
         dialog.Show($"{MenuManager.Localization("举报")}：{Typed.Line(line.Player.userName)}", () =>
         {
-            var target = new AccusationPlayerInfo { nickname = hero.Nickname, userId = hero.UserId };
-            var reasons = FairPlay.Accuse(end.Scores, hero, seen, dialog.accusationContent, dialog.Explanation);
+            _ = end.Accuse(line.Player.userId, [.. dialog.indexs], dialog.Explanation);
             dialog.Close();
             Change(line, line with { IsReportable = false });
-            _ = TapCloud.Instance.AccusationDeductsCreditScore(MenuManager.Room?.Name ?? "", FairPlay.ModeText(end.Scores.Mode), target, reasons);
         });
     }
-
-    /// <summary>All bots have one id.</summary>
-    static bool Is(ResultLine line, string userId, string nickname) => line.Player.userId == userId && line.Player.userName == nickname;
 }

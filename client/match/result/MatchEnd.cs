@@ -24,9 +24,6 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     /// <summary>How he can get back to the friends with whom he came; null: he came alone.</summary>
     public WayBack? Way { get; private set; }
 
-    /// <summary>How everybody behaved: by that the server judges a report, too.</summary>
-    public List<ReduceCreditScoreInfo> Conduct { get; private set; } = [];
-
     static TapDataStorage Store => TapDataStorage.Instance;
 
     MatchModeType Mode => scores.Mode;
@@ -46,8 +43,13 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
             Booked = Store.EndMatch(match);
         }
         if (Rules.HasTeamRoom) _ = Cloud.Alone(FindWay);
-        if (Rules.Foes == Foes.Strangers) Conduct = FairPlay.Watch(scores, GameManager.Instance?.swearings);
     }
+
+    /// <summary>Says what somebody has done, once the server knows the match.</summary>
+    public Task Accuse(string player, int[] reasons, string words) => Cloud.Alone(async () =>
+    {
+        if (await Booked != null) await Cloud.Connection.Ask(new Accuse(match, player, reasons, words));
+    });
 
     /// <summary>As this device has seen it.</summary>
     MatchResult Result => new(match, Mode, scores.GameTime, scores.WinTeam, scores.Kills, [.. scores.Heroes.Select(static hero => hero with { Role = GameData.HeroOf(hero.Info)?.Role ?? 0 })],

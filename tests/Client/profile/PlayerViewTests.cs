@@ -76,7 +76,7 @@ public sealed class PlayerViewTests
     public void Who_signed_in_at_the_store_gets_his_picture_from_there_once() => Device.Play(async device =>
     {
         string before = Own.Avatar = "avatar/shengnv";                 // it was drawn by lot, and could be the very one of the store
-        Assert.Null(await TapCloud.Instance.SyncTapUserProfile());
+        Assert.Null(await TapCloud.Instance.FindStoreFace());
         device.SignIn.Keep("token", "key", Own.ObjectId);
         var page = Panel.Of<PlayerView>(device.Screen.Scene);
         page.Open();

@@ -19,15 +19,9 @@ public sealed class RefereeTests
         public NetworkLink Link => link;
         public string Id => account.SignedIn!.User.Id;
 
-        public static async Task<Player> Enter(Connection account, EnterMatch seat, HeroInfo hero)
-        {
-            var player = new Player(account, await NetworkLink.Enter(account, seat, new MatchRules()), hero);
-            player.Say(isReady: true);
-            player.Say(isReady: false);
-            return player;
-        }
+        public static async Task<Player> Enter(Connection account, EnterMatch seat, HeroInfo hero) => new(account, await NetworkLink.Enter(account, seat, new MatchRules()), hero);
 
-        void Say(bool isReady) => link.SendRecord(link.Ticket.Slot, new RuntimePlayer { HeroIndex = hero.Index, HeroPrototype = hero.Prototype, HeroName = hero.HeroName, IsConfirmStartGame = isReady, Lock = !isReady });
+        public void Say(bool isReady) => link.SendRecord(link.Ticket.Slot, new RuntimePlayer { HeroIndex = hero.Index, HeroPrototype = hero.Prototype, HeroName = hero.HeroName, IsConfirmStartGame = isReady, Lock = !isReady });
 
         public void Update()
         {
@@ -49,7 +43,8 @@ public sealed class RefereeTests
     }
 
     /// <summary>So many players with 1000 tickets each, in a match that has no time.</summary>
-    static async Task<(TestServer, Player[])> Begin(MatchModeType mode, int count)
+    /// <param name="late">how many of them aren't ready</param>
+    static async Task<(TestServer, Player[])> Begin(MatchModeType mode, int count, int late = 0)
     {
         var server = await TestServer.Start(haste: Haste);
         var accounts = new List<Connection>();
@@ -60,7 +55,12 @@ public sealed class RefereeTests
         }
         var heroes = Sim.Content.Load().Heroes.Where(hero => hero.Price == null).ToArray();
         var players = new List<Player>();
-        foreach (var (account, seat) in accounts.Zip(await Meeting.Of(accounts, mode))) players.Add(await Player.Enter(account, seat, heroes[players.Count % heroes.Length]));
+        foreach (var (account, seat) in accounts.Zip(await Meeting.Of(accounts, mode)))
+        {
+            players.Add(await Player.Enter(account, seat, heroes[players.Count % heroes.Length]));
+            players[^1].Say(isReady: players.Count > late);
+            if (late == 0) players[^1].Say(isReady: false);             // he locks his hero
+        }
         return (server, players.ToArray());
     }
 
@@ -99,6 +99,22 @@ public sealed class RefereeTests
             stars.Add(rank.Int("stars"));
         }
         Assert.Equal([1, 2], stars.Order());
+    }));
+
+    /// <summary>Also when he closes his game, and leaves the others to it.</summary>
+    [Theory]
+    [InlineData(false)]
+    [InlineData(true)]
+    public Task Who_isnt_ready_for_his_match_waits_before_the_next_one(bool leaves) => Task.Run(() => MainLoop.Run(async () =>
+    {
+        var (server, players) = await Begin(MatchModeType.Matching, 2, late: 1);
+        await using var _ = server;
+        await Play(players, () => players.All(p => p.Link.Log.Count > (leaves ? 60 : 31 * 60)));
+        foreach (var player in players) player.Dispose();
+        Row[] suspended;
+        do suspended = [.. (await players[1].Account.Ask(new FindRows(new Search(Suspension.Class).OneOf("userId", players.Select(static p => p.Id))))).Select(static row => new Row(row))]; while (suspended.Length == 0);
+        Assert.Equal((players[0].Id, 1), (suspended.Single().Text("userId"), suspended[0].Int("suspensionCount")));
+        Assert.InRange(Suspension.Left(suspended[0], Beijing.Time(DateTime.UtcNow)), 1, 60);
     }));
 
     /// <summary>There a command makes invincible, ends the match or brings coins. And the pot is what was paid.</summary>

@@ -20,19 +20,15 @@ public sealed class JudgementTests
         string[] players = [Player.ObjectId, user.Id, fair.Id, "4", "5", "6"];
         var heroes = players.Select((id, i) => ScoreTests.Hero(i / 3, id, new() { HeroKills = 3, HangUpTime = id == user.Id ? 100 : 0 }) with { Hero = new(i, 1) }).ToArray();
         var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes, [.. players[..3].Select(id => new Seat(id, true, true, false, 0, 0))]);
-        await device.Server.Grant("_Seat", Player.ObjectId, new { match = match.Match }, $"{match.Match}:{Player.ObjectId}");
         for (int i = 0; i < 2; i++) await device.Server.End(match);
 
-        Task Report(string whom) => TapCloud.Instance.AccusationDeductsCreditScore("room", "匹配模式", new() { userId = whom, nickname = "x" },
-            [new() { content = "挂机", isDeductsCreditScore = true, singleAccusationScore = -60, multipleAccusationScores = -40 }]);
-        Player.totalField = 5;
-        int asked = device.Asked;
-        await Report(user.Id);
-        Assert.Equal(asked, device.Asked);                      // beginners judge nobody
-
-        Player.totalField = 6;
-        for (int i = 0; i < 2; i++)
-            foreach (string id in (string[])[user.Id, fair.Id, stranger.Id]) await Report(id);
+        Task<bool> Report(string whom) => Cloud.Connection.Ask(new Accuse(match.Match, whom, [3], "he sang"));
+        await device.Server.Give(Player.ObjectId, "BattleData", new() { ["totalField"] = 5 });
+        Assert.False(await Report(user.Id));                    // beginners judge nobody
+        await device.Server.Give(Player.ObjectId, "BattleData", new() { ["totalField"] = 6 });
+        foreach (string id in (string[])[user.Id, fair.Id]) Assert.True(await Report(id));
+        foreach (string id in (string[])[user.Id, fair.Id]) Assert.Equal(Refused.Already, (await Assert.ThrowsAsync<CloudException>(() => Report(id))).Code);
+        foreach (string id in (string[])[stranger.Id, Player.ObjectId, "4"]) Assert.False(await Report(id));
         Assert.Equal((84, 100), ((await Store.GetCreditScore(user.Id))!.Int("creditScore"), (await Store.GetCreditScore(fair.Id))?.Int("creditScore") ?? 100));
         Assert.Null(await Store.GetCreditScore(stranger.Id));
         async Task<(string, int)[]> Letters(Connection to) => [.. (await to.Ask(new FindRows(new("MailForm")))).Select(mail => new Row(mail)).Select(mail => (mail.Text("key"), mail.Int("deductScore"))).Order()];

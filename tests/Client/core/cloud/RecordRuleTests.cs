@@ -57,12 +57,4 @@ public sealed class RecordRuleTests
         Assert.InRange(left!.Value.TotalMinutes, 118, 120);
         Assert.Single(await device.Server.Sql<string>("select id from record where class = 'ChatBannedForm'"));
     });
-
-    [Fact]
-    public void A_suspension_is_kept() => Device.Run(async device =>
-    {
-        await device.SignIn.Anew();
-        await Store.SetSuspensionForm(5_000_000_000, 2);
-        Assert.Equal("5000000000", (await Store.GetSuspensionForm())!.Text("endSuspensionTime"));
-    });
 }

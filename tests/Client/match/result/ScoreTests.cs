@@ -97,7 +97,7 @@ public sealed class ScoreTests
     {
         var match = Match([9, 9, 9, 9, 9, 9], kills: [5, kills], did: new() { Deaths = deaths });
         Assert.Equal((single, several), (FairPlay.GetMultipleDeathsScore(match, match.Own!, true), FairPlay.GetMultipleDeathsScore(match, match.Own!, false)));
-        Assert.Equal(isSeen, FairPlay.Watch(match, null)[0].isMultipleDeaths);
+        Assert.Equal(isSeen, FairPlay.Watch(match, new Dictionary<string, int>())[0].Fed);
     }
 
     [Fact]
@@ -105,11 +105,10 @@ public sealed class ScoreTests
     {
         var match = Match([9, 8, 4, 5, 5, 5]);
         var seen = FairPlay.Watch(match, new Dictionary<string, int> { ["a"] = 4, ["b"] = 3 });
-        Assert.Equal([false, false, true, false, false, false], seen.Select(s => s.lowRating));
-        Assert.Equal((true, false, "天梯模式"), (seen[0].isSwearing, seen[1].isSwearing, seen[0].mode));
-        var reasons = FairPlay.Accuse(match, match.Heroes[2], seen[2], ["挂机", "送死", "辱骂", "其他"], "he sang");
-        Assert.Equal([(false, -6, -4, -10, "挂机"), (true, -12, -6, 0, "送死"), (false, -4, -2, 0, "辱骂"), (false, 0, 0, 0, "he sang")],
-            reasons.Select(r => (r.isDeductsCreditScore, r.singleAccusationScore, r.multipleAccusationScores, r.systemScore, r.content)));
+        Assert.Equal([false, false, true, false, false, false], seen.Select(static s => s.PlayedBadly));
+        Assert.Equal((true, false), (seen[0].Swore, seen[1].Swore));
+        Assert.Equal([(FairPlay.Reasons[1], 12)], FairPlay.Proven(match, seen[2], isSingle: true));
+        Assert.Equal([(FairPlay.Reasons[0], 4), (FairPlay.Reasons[1], 6), (FairPlay.Reasons[2], 2)], FairPlay.Proven(match, seen[2] with { WasIdle = true, Swore = true }, isSingle: false));
     }
 
     [Fact]

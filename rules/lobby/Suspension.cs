@@ -1,0 +1,28 @@
+using System.Globalization;
+
+namespace Velmora.Rules;
+
+/// <summary>Who isn't ready for a match that was found for him waits before he looks for the next one: longer each time, until he has been good for a while.</summary>
+public static class Suspension
+{
+    public const string Class = "SuspensionForm";
+
+    const int First = 60, LongerEachTime = 120, ForgivenAfter = 6 * 3600;
+
+    /// <summary>Seconds; 0 or less: he may look for a match.</summary>
+    /// <param name="today">in Beijing</param>
+    public static long Left(Row row, DateTime today) =>
+        (long.TryParse(row.Text("endSuspensionTime"), NumberStyles.None, CultureInfo.InvariantCulture, out long end) ? end : 0) - Beijing.Seconds(today);
+
+    /// <summary>He wasn't ready.</summary>
+    /// <returns>for how many seconds he has to wait</returns>
+    public static int Begin(Books books)
+    {
+        var row = books[Class];
+        int before = Left(row, books.Today) < -ForgivenAfter ? 0 : row.Int("suspensionCount"), seconds = First + before * LongerEachTime;
+        row.Set("userName", books.Account.Text("userName"));
+        row.Set("endSuspensionTime", (Beijing.Seconds(books.Today) + seconds).ToString(CultureInfo.InvariantCulture));
+        row.Set("suspensionCount", before + 1);
+        return seconds;
+    }
+}
