@@ -25,8 +25,16 @@ public sealed class VelmoraServer : IAsyncDisposable
     readonly Gauges gauges;
     Settlements settlements = null!;
 
-    VelmoraServer(WebApplication web, Database database, Records records, Relays relays, Silo silo, Task chores, Gauges gauges) =>
-        (this.web, this.database, this.records, this.relays, this.silo, this.chores, this.gauges) = (web, database, records, relays, silo, chores, gauges);
+    VelmoraServer(WebApplication web, Database database, Records records, Relays relays, Silo silo, Task chores, Gauges gauges)
+    {
+        this.web = web;
+        this.database = database;
+        this.records = records;
+        this.relays = relays;
+        this.silo = silo;
+        this.chores = chores;
+        this.gauges = gauges;
+    }
 
     /// <summary>Where this machine's players find it.</summary>
     public Uri Address { get; private set; } = null!;

@@ -31,27 +31,20 @@ public sealed class Gates(GameLobby lobby)
     public bool Admits(MatchModeType mode)
     {
         var row = MatchMode.Of(mode);
-        if (mode != MatchModeType.LadderMatching) return row.Foes != Foes.Strangers || !IsSuspended() && HasCredit(mode, row.Credit);
+        if (mode != MatchModeType.LadderMatching) return row.Foes != Foes.Strangers || !IsSuspended() && HasCredit(row);
         int missing = LadderHeroes - Player.unlockHero.Values.Count(static unlocked => unlocked);
         if (missing > 0) lobby.SayRaw(string.Format(MenuManager.Localization("还需要解锁{0}个新英雄开启天梯赛"), missing));
         else if (Player.Cash < LadderCash) lobby.Say("现金不足，无法进行天梯赛");
-        else return HasCredit(mode, row.Credit) && !IsSuspended();
+        else return HasCredit(row) && !IsSuspended();
         return false;
     }
 
-    bool HasCredit(MatchModeType mode, int least)
+    bool HasCredit(MatchMode mode)
     {
-        if (Player.CreditScore >= least) return true;
-        lobby.Say(Refusal(mode));
+        if (mode.Admits(Player.CreditScore)) return true;
+        lobby.Say(mode.Gate!.Refusal);
         return false;
     }
-
-    public static string Refusal(MatchModeType mode) => mode switch
-    {
-        MatchModeType.Qualifying => "信誉分小于80分，无法进行排位赛",
-        MatchModeType.LadderMatching => "信誉分小于95分，无法进行天梯赛",
-        _ => "信誉分小于60分，无法进行匹配"
-    };
 
     /// <summary>Where a mode begins.</summary>
     public static LobbyState Of(MatchModeType mode) => mode switch

@@ -113,7 +113,8 @@ public sealed class Invitations(params Node[] requestDots) : Component
     void Accept(Invitation invitation)
     {
         if (MenuManager.Instance is not { gameHasStarted: false } lobby) return;
-        string? refusal = MenuManager.Room?.Name == invitation.Room ? "已在该房间中" : Own.CreditScore >= MatchMode.Of((MatchModeType)invitation.Mode).Credit ? null : Gates.Refusal((MatchModeType)invitation.Mode);
+        var mode = MatchMode.Of((MatchModeType)invitation.Mode);
+        string? refusal = MenuManager.Room?.Name == invitation.Room ? "已在该房间中" : mode.Admits(Own.CreditScore) ? null : mode.Gate!.Refusal;
         if (refusal != null)
         {
             lobby.MessagesUI?.AddMessage(refusal, "", MessageLevel.None);

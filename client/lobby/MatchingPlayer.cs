@@ -67,7 +67,9 @@ public sealed class MatchingPlayer
     {
         userId = id;
         bool isTaken = id != "";
-        (stage.Look, avatrImg.Visible, glow.Visible, addFriendBtn.Visible) = (isTaken ? "stage" : "seat", isTaken, isTaken, false);
+        stage.Look = isTaken ? "stage" : "seat";
+        avatrImg.Visible = glow.Visible = isTaken;
+        addFriendBtn.Visible = false;
         stage.Solid = invite.Visible = !isTaken;
         (nameTxt.Text, nameTxt.Style) = (RichText.Plain(nickname), style);
         if (isTaken) Stand("");

@@ -87,7 +87,7 @@ public sealed class Player(Node home) : Component
         if (IsDestroyed || Store.HasFailed("CreditScoreForm")) return;
         creditScoreTxt.Text = string.Format(MenuManager.Localization("信誉分：{0}"), Own.CreditScore);
         creditScoreTxt.Visible = true;
-        if (Own.CreditScore < MatchMode.Of(MatchModeType.Matching).Credit && GameLobby.Instance.State is LobbyState.Team) GameLobby.Instance.Take(new Leaves());
+        if (!MatchMode.Of(MatchModeType.Matching).Admits(Own.CreditScore) && GameLobby.Instance.State is LobbyState.Team) GameLobby.Instance.Take(new Leaves());
     }
 
     // ---- what is there today

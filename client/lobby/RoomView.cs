@@ -42,7 +42,7 @@ public sealed class RoomView() : Panel("team", opens: static sounds => sounds.Pl
 
     void Refresh()
     {
-        titleTxt.Text = MenuManager.Localization(lobby.modeType == MatchModeType.Qualifying ? "排位赛" : "快速匹配");
+        titleTxt.Text = MenuManager.Localization(MatchMode.Of(lobby.modeType).Name);
         if (lobby.Team is not { } team)
         {
             players[0].SetUserInfo(UserManager.Instance.ObjectId, "", isMasterClient: true, 1);

@@ -92,7 +92,7 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
 
     void Fill(Node row, Standing who)
     {
-        var (crown, rank, badge, score, star) = (row.Find<Widget>("crown"), row.Find<Widget>("rank"), row.Find<Widget>("rankIcon"), row.Find<Widget>("score"), row.Find<Widget>("star"));
+        Widget crown = row.Find<Widget>("crown"), rank = row.Find<Widget>("rank"), badge = row.Find<Widget>("rankIcon"), score = row.Find<Widget>("score"), star = row.Find<Widget>("star");
         crown.Visible = who.Rank <= crowns.Length;
         if (crown.Visible) crown.Tint = crowns[who.Rank - 1];
         bool isListed = who.Rank <= Rankings.Top;

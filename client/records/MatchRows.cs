@@ -22,15 +22,5 @@ static class MatchRows
         slots.Refresh();
     }
 
-    public static string GetGameMode(string type) => type switch
-    {
-        "Matching" => MenuManager.Localization("快速匹配"),
-        "CreateRoom" => MenuManager.Localization("创建房间"),
-        "Solo" => MenuManager.Localization("单挑比赛"),
-        "Practice" => MenuManager.Localization("训练营"),
-        "Qualifying" => MenuManager.Localization("排位赛"),
-        "AIMatching" => MenuManager.Localization("人机匹配"),
-        "LadderMatching" => MenuManager.Localization("天梯赛"),
-        _ => Typed.Line(type)
-    };
+    public static string GetGameMode(string type) => Enum.TryParse<MatchModeType>(type, out var mode) && Enum.IsDefined(mode) ? MenuManager.Localization(MatchMode.Of(mode).Name) : Typed.Line(type);
 }

@@ -54,7 +54,10 @@ sealed class MailPopUp() : Panel("", opens: static _ => { })
 
     void Show(string title, string message, string confirm, Action? confirmed)
     {
-        (popTitle.Text, page.Text, confirmLabel.Text, cancelLabel.Text) = (title, message, MenuManager.Localization(confirm), MenuManager.Localization("关闭"));
+        popTitle.Text = title;
+        page.Text = message;
+        confirmLabel.Text = MenuManager.Localization(confirm);
+        cancelLabel.Text = MenuManager.Localization("关闭");
         (scrollView.Step.Y, scrollView.Offset) = (page.Size.Y = page.SizeFor(page.Size with { Y = Longest }).Y, 0);
         (confirmAction, receivedAllRewardView.Visible) = (confirmed, false);
         Open();

@@ -14,7 +14,7 @@ public static class FairPlay
     public const int FullCredit = 100;
     const int Curses = 3, FewestDeaths = 7;
 
-    public static string ModeText(MatchModeType mode) => mode switch { MatchModeType.Matching => "匹配模式", MatchModeType.Qualifying => "排位赛", MatchModeType.LadderMatching => "天梯模式", _ => "" };
+    public static string ModeText(MatchModeType mode) => MatchMode.Of(mode).Gate?.Name ?? "";
 
     /// <param name="curses">masked words by the player's id</param>
     public static Conduct[] Watch(MatchScores scores, IReadOnlyDictionary<string, int> curses) => [.. scores.Heroes.Select(hero => new Conduct(hero,

@@ -109,7 +109,10 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         bool isOpened = type == MatchModeType.CreateRoom;
         config.Seed = RandomNumberGenerator.GetInt32(int.MaxValue);
         config.LobbyTime = RuntimeConfig.ChoosingTime;
-        (config.MatchModeType, config.TeamSize, config.PlayersCount, config.GameNetMode) = (type, mode.TeamSize, mode.Seats, GameNetMode.Multiplayer);
+        config.MatchModeType = type;
+        config.TeamSize = mode.TeamSize;
+        config.PlayersCount = mode.Seats;
+        config.GameNetMode = GameNetMode.Multiplayer;
         (config.IsFillAi, config.IsClone) = (!isOpened || room.Has.Get(InRoom.HasBots), isOpened && room.Has.Get(InRoom.AreClones));
         config.AiPlayerCount = mode.Seats - people;
         config.TotalField = played.GetValueOrDefault("totalField");

@@ -53,15 +53,24 @@ public enum Gains
     Lesson = 32
 }
 
+/// <summary>Who plays fairly has credit; who hasn't is kept away from others.</summary>
+/// <param name="Credit">what a player needs to get in</param>
+/// <param name="Refusal">what he hears without it</param>
+/// <param name="Name">the mode's name where conduct is judged</param>
+public sealed record CreditGate(int Credit, string Refusal, string Name);
+
 /// <summary>All that is different from one mode to the next.</summary>
+/// <param name="Name">as players read it in their history</param>
 /// <param name="Seats">people in a room. With one the match begins at once, and takes the commands of practice</param>
 /// <param name="HasTeamRoom">friends search together, and find back to each other</param>
-/// <param name="Credit">what a player needs to get in</param>
-public sealed record MatchMode(int TeamSize, int Seats, Foes Foes, bool HasTeamRoom, Minds Bots, Gains Gains, int Credit)
+/// <param name="Gate">null: anybody may play</param>
+public sealed record MatchMode(string Name, int TeamSize, int Seats, Foes Foes, bool HasTeamRoom, Minds Bots, Gains Gains, CreditGate? Gate)
 {
     static readonly MatchMode[] all = [.. Enum.GetValues<MatchModeType>().Select(Make)];
 
     public static MatchMode Of(MatchModeType mode) => all[(int)mode];
+
+    public bool Admits(int credit) => credit >= (Gate?.Credit ?? 0);
 
     /// <summary>The level of a match whose bots grow with the players' rank, a step for each metal; 0 where rank means nothing.</summary>
     /// <param name="rank">from 1 on, as its picture counts</param>
@@ -70,14 +79,14 @@ public sealed record MatchMode(int TeamSize, int Seats, Foes Foes, bool HasTeamR
 #pragma warning disable CS8524        // numbers without a name are no modes; a mode without its line doesn't compile
     static MatchMode Make(MatchModeType mode) => mode switch
     {
-        MatchModeType.Matching => new(3, 6, Strangers, HasTeamRoom: true, ByLevel, Open, Credit: 60),
-        MatchModeType.Qualifying => new(3, 6, Strangers, HasTeamRoom: true, ByRank, Open | Tickets, Credit: 80),
-        MatchModeType.LadderMatching => new(3, 6, Strangers, HasTeamRoom: false, Strong, Open | Stakes, Credit: 95),
-        MatchModeType.AIMatching => new(3, 3, Foes.Bots, HasTeamRoom: false, ByLevel, Match | Trust, Credit: 0),
-        MatchModeType.CreateRoom => new(3, 10, Guests, HasTeamRoom: false, ByLevel, Match, Credit: 0),
-        MatchModeType.Solo => new(1, 5, Guests, HasTeamRoom: false, ByLevel, Match, Credit: 0),
-        MatchModeType.Practice => new(1, 1, Foes.Bots, HasTeamRoom: false, Gentle, Nothing, Credit: 0),
-        MatchModeType.NoviceGuidance => new(1, 1, Foes.Bots, HasTeamRoom: false, Gentle, Lesson, Credit: 0)
+        MatchModeType.Matching => new("快速匹配", 3, 6, Strangers, HasTeamRoom: true, ByLevel, Open, new(60, "信誉分小于60分，无法进行匹配", "匹配模式")),
+        MatchModeType.Qualifying => new("排位赛", 3, 6, Strangers, HasTeamRoom: true, ByRank, Open | Tickets, new(80, "信誉分小于80分，无法进行排位赛", "排位赛")),
+        MatchModeType.LadderMatching => new("天梯赛", 3, 6, Strangers, HasTeamRoom: false, Strong, Open | Stakes, new(95, "信誉分小于95分，无法进行天梯赛", "天梯模式")),
+        MatchModeType.AIMatching => new("人机匹配", 3, 3, Foes.Bots, HasTeamRoom: false, ByLevel, Match | Trust, Gate: null),
+        MatchModeType.CreateRoom => new("创建房间", 3, 10, Guests, HasTeamRoom: false, ByLevel, Match, Gate: null),
+        MatchModeType.Solo => new("单挑比赛", 1, 5, Guests, HasTeamRoom: false, ByLevel, Match, Gate: null),
+        MatchModeType.Practice => new("训练营", 1, 1, Foes.Bots, HasTeamRoom: false, Gentle, Nothing, Gate: null),
+        MatchModeType.NoviceGuidance => new("新手教学", 1, 1, Foes.Bots, HasTeamRoom: false, Gentle, Lesson, Gate: null)
     };
 #pragma warning restore CS8524
 }

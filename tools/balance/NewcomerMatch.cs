@@ -33,7 +33,10 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
     static NewcomerMatch Play(Content content, int seed, int rank)
     {
         var config = MatchPlan.OfClients(content, seed, clients: 1, Seats, MatchModeType.Qualifying).Config;
-        (config.TotalField, config.MatchLevel, config.GameNetMode, config.LobbyTime) = (Played, config.Mode.LevelAt(rank), GameNetMode.Local, RuntimeConfig.ChoosingTime);
+        config.TotalField = Played;
+        config.MatchLevel = config.Mode.LevelAt(rank);
+        config.GameNetMode = GameNetMode.Local;
+        config.LobbyTime = RuntimeConfig.ChoosingTime;
         int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length).Where(LobbySystem.IsDrawn)];
         int chosen = heroes[seed % heroes.Length];
         using var frame = content.NewMatch(config).FirstFrame();

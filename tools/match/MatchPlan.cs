@@ -25,7 +25,10 @@ sealed class MatchPlan
         var config = content.NewConfig();
         (config.Seed, config.MatchModeType, config.MatchLevel) = (seed, mode, level);
         (config.TeamSize, config.PlayersCount, config.AiPlayerCount) = ((bots + 1) / 2, bots, bots);
-        (config.IsFillAi, config.GameNetMode, config.TotalField, config.LobbyTime) = (heroes == null, GameNetMode.Local, 3, 1);
+        config.IsFillAi = heroes == null;
+        config.GameNetMode = GameNetMode.Local;
+        config.TotalField = 3;
+        config.LobbyTime = 1;
         var plan = new MatchPlan { Config = config, AreAbsent = heroes != null };
         for (int i = 0; i < heroes?.Length; i++)
             plan.Records[i] = new()

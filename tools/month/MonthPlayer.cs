@@ -132,5 +132,12 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
 
     static int HeroesOwned => GameData.Heroes.Count(static hero => Player.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null));
 
-    void Tell() => (report.Heroes, report.Season, report.Level, report.Astray, report.Doubts) = (HeroesOwned, BattlePassManager.Instance.level, Player.PlayerLevel, astray, books.Doubts);
+    void Tell()
+    {
+        report.Heroes = HeroesOwned;
+        report.Season = BattlePassManager.Instance.level;
+        report.Level = Player.PlayerLevel;
+        report.Astray = astray;
+        report.Doubts = books.Doubts;
+    }
 }

@@ -26,7 +26,10 @@ sealed class PetPlayer
     /// <param name="now">in seconds</param>
     public PetPlayer(int seed, PetInfo info, PetLife life, long now)
     {
-        (this.info, this.life, chance, this.now) = (info, life, new(seed), now);
+        this.info = info;
+        this.life = life;
+        chance = new(seed);
+        this.now = now;
         home = new(info, () => this.now, chance);
         cat = home.Cats[0];
     }

@@ -29,7 +29,10 @@ sealed partial class PlayerWithoutWindow
         if ((await Result.Booked)?.Rank is { After: var rank } change) Say($"rank {rank.Level} with {rank.Stars} stars and {rank.Integral} points: {change.Kind}");
         var store = TapDataStorage.Instance;
         await store.Settled();
-        var (account, level, gear, place) = (await store.GetUserData(), await store.GetPlayerXpInfo(), await store.GetInheritData(), await TapLeaderboard.Instance.GetOwnerLeaderboard(UserManager.Instance.ObjectId));
+        var account = await store.GetUserData();
+        var level = await store.GetPlayerXpInfo();
+        var gear = await store.GetInheritData();
+        var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(UserManager.Instance.ObjectId);
         Say($"has {account?.Int("coin")} coins, {account?.Int("cash")} tickets, level {level?.Int("xpLevel")} with {level?.Int("xpValue")} experience, {gear?.Int("keyCount")} keys, {(place is [var own, ..] ? own.Value : 0)} ladder points");
     }
 }

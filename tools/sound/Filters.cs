@@ -33,14 +33,21 @@ struct Biquad
 
     Biquad Norm(double c0, double c1, double c2, double d0, double d1, double d2)
     {
-        (b0, b1, b2, a1, a2) = (c0 / d0, c1 / d0, c2 / d0, d1 / d0, d2 / d0);
+        b0 = c0 / d0;
+        b1 = c1 / d0;
+        b2 = c2 / d0;
+        a1 = d1 / d0;
+        a2 = d2 / d0;
         return this;
     }
 
     public double Next(double x)
     {
         var y = b0 * x + b1 * x1 + b2 * x2 - a1 * y1 - a2 * y2;
-        (x2, x1, y2, y1) = (x1, x, y1, y);
+        x2 = x1;
+        x1 = x;
+        y2 = y1;
+        y1 = y;
         return y;
     }
 

@@ -22,7 +22,10 @@ sealed record Recipe(string Path, double Level, CatVoice Voice, string[] Layers,
     public static List<Recipe> Read(string file, string? hero = null)
     {
         var recipes = new List<Recipe>();
-        var (folder, group, voice, number) = (hero == null ? "" : "heroes/" + hero, -24.0, Plain, 0);
+        string folder = hero == null ? "" : "heroes/" + hero;
+        double group = -24;
+        var voice = Plain;
+        int number = 0;
         foreach (var raw in File.ReadLines(file))
         {
             var where = $"{System.IO.Path.GetFileName(file)}:{++number}";

@@ -85,7 +85,9 @@ public sealed partial class InputManager : Component
         Instance = this;
         pressed.Value.Waiting.Clear();
         ResetInput();
-        (inputUV, levelUpSkillId, isBackToCity, isRecovery, isAttackMinion, isAttackTowerBase) = (default, None, false, false, false, false);
+        inputUV = default;
+        levelUpSkillId = None;
+        isBackToCity = isRecovery = isAttackMinion = isAttackTowerBase = false;
         var bus = ObjectEventDispatcher.dispatcher;
         bus.AddEventListener(EventTypeName.CHANGE_PORTRAIT_LOCK, ChangePortraitLock);
         bus.AddEventListener(EventTypeName.CHANGE_ATTACK_INDICATOR, ChangeAttackIndicator);

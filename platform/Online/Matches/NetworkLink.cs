@@ -29,7 +29,12 @@ public sealed class NetworkLink : IRelayLink, IDisposable
 
     NetworkLink(Connection server, EnterMatch match, MatchTicket ticket, Uri address, GameRules rules)
     {
-        (this.server, this.match, Ticket, this.address, this.rules, Log) = (server, match, ticket, address, rules, new(rules));
+        this.server = server;
+        this.match = match;
+        Ticket = ticket;
+        this.address = address;
+        this.rules = rules;
+        Log = new(rules);
         listener.NetworkReceiveEvent += (_, reader, _) => Arrive(reader);
         listener.PeerDisconnectedEvent += (peer, why) =>
         {

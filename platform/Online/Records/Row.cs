@@ -12,7 +12,10 @@ public sealed class Row
 
     public Row(RowData data)
     {
-        (Class, Id, CreatedAt, UpdatedAt) = (data.Class, data.Id, Time(data.Created), Time(data.Updated));
+        Class = data.Class;
+        Id = data.Id;
+        CreatedAt = Time(data.Created);
+        UpdatedAt = Time(data.Updated);
         foreach (var (name, value) in data.Fields) fields[name] = value;
     }
 

@@ -67,7 +67,10 @@ public sealed partial class RoomClient
         var room = new Room(this, state.Name) { MaxPlayers = state.MaxPlayers, IsVisible = state.IsVisible, MasterNumber = state.Master, Heard = state.Number };
         room.Properties.Take(state.Properties);
         foreach (var player in state.Players) Seat(room, player);
-        (State, CurrentRoom, LocalPlayer, lastRoom) = (RoomClientState.InRoom, room, room.Members.Find(p => p.Number == state.You)!, state.Name);
+        State = RoomClientState.InRoom;
+        CurrentRoom = room;
+        LocalPlayer = room.Members.Find(p => p.Number == state.You)!;
+        lastRoom = state.Name;
         LocalPlayer.UserId = UserId;
         if (wasListing) listener.OnLeftLobby();
         if (state.IsNew && run == entered) listener.OnCreatedRoom();

@@ -79,7 +79,10 @@ public sealed partial class RoomClient
     bool Begin(bool isRejoin)
     {
         if (State != RoomClientState.Disconnected || settings == null) return false;
-        (State, run, isNew, rejoins) = (RoomClientState.Connecting, Interlocked.Increment(ref runs), true, isRejoin);
+        State = RoomClientState.Connecting;
+        run = Interlocked.Increment(ref runs);
+        isNew = true;
+        rejoins = isRejoin;
         return true;
     }
 

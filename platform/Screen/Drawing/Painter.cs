@@ -171,7 +171,11 @@ public sealed partial class Painter : IDisposable
             float wide = right - x, high = bottom - y;
             uv = new(float.Lerp(uv.X, uv.Z, (left - x) / wide), float.Lerp(uv.Y, uv.W, (upper - y) / high), float.Lerp(uv.X, uv.Z, (end - x) / wide), float.Lerp(uv.Y, uv.W, (lower - y) / high));
             if (top != low) (top, low) = (Color.Lerp(top, low, (upper - y) / high), Color.Lerp(top, low, (lower - y) / high));
-            (x, y, right, bottom, isInside) = (left, upper, end, lower, true);
+            x = left;
+            y = upper;
+            right = end;
+            bottom = lower;
+            isInside = true;
         }
         Cut(isInside && view.IsStraight);
         var v = Next(of);

@@ -29,7 +29,11 @@ public struct Spring2(float frequency = 4, float damping = 1)
     public Vector2 Value
     {
         readonly get => new(x.Value, y.Value);
-        set => (x.Value, x.Speed, y.Value, y.Speed) = (value.X, 0, value.Y, 0);
+        set
+        {
+            (x.Value, y.Value) = (value.X, value.Y);
+            x.Speed = y.Speed = 0;
+        }
     }
 
     public Vector2 Update(float time, Vector2 target)

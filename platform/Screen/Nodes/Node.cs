@@ -222,7 +222,10 @@ public class Node
     /// <summary>Lays out this node and all in it. <paramref name="size"/> is its size in canvas units.</summary>
     internal void Lay(Vector2 at, Vector2 size, float scale, float zoom, float alpha)
     {
-        (Place, TotalScale, TotalZoom, TotalAlpha) = (new(at, size * scale), scale, zoom, alpha);
+        Place = new(at, size * scale);
+        TotalScale = scale;
+        TotalZoom = zoom;
+        TotalAlpha = alpha;
         LayKids(size);
     }
 

@@ -119,7 +119,12 @@ public sealed class Rows : Node
     protected internal override void OnTouch(in Touch touch)
     {
         float at = Along(touch.At) / TotalScale;
-        if (touch.Phase == Phase.Down) (finger, last, speed, moved) = (touch.Id, at, 0, 0);
+        if (touch.Phase == Phase.Down)
+        {
+            finger = touch.Id;
+            last = at;
+            speed = moved = 0;
+        }
         else if (touch.Id != finger) return;
         else if (touch.Phase == Phase.Move)
         {

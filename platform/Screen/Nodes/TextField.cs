@@ -24,7 +24,10 @@ public sealed class TextField : IFocus
 
     public TextField(Widget widget, int most = 200)
     {
-        (this.widget, Most, hint, hintStyle) = (widget, most, widget.Text, widget.Style);
+        this.widget = widget;
+        Most = most;
+        hint = widget.Text;
+        hintStyle = widget.Style;
         style = hintStyle with { Colour = widget.Look == "field" ? ink : hintStyle.Colour };
         (left, right) = widget.Pad is { } p ? (p.X, p.Z) : (26, 26);
         widget.Solid = true;

@@ -44,7 +44,10 @@ sealed class Pose
             bool face = part.Id.StartsWith("face"), moves = clip?.Tracks.ContainsKey(part.Id) == true;
             if (part.Hidden && !face && !moves) continue;                  // nothing will show it
             var joint = joints[Find(part.Id)];
-            (joint.Part, joint.Face, joint.Shadow, joint.Shown) = (i, face, part.Id == "shadow", true);
+            joint.Part = i;
+            joint.Face = face;
+            joint.Shadow = part.Id == "shadow";
+            joint.Shown = true;
         }
         places = new Matrix3x2[joints.Count];
         alphas = new float[joints.Count];

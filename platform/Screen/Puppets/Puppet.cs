@@ -14,7 +14,12 @@ public sealed class Puppet
 
     internal Puppet(string name, Part[] parts, Vector2 ground, Dictionary<string, string> parents, Dictionary<string, Clip> clips, Dictionary<string, JsonElement> components)
     {
-        (Name, Parts, Ground, Parents, this.clips, Components) = (name, parts, ground, parents, clips, components);
+        Name = name;
+        Parts = parts;
+        Ground = ground;
+        Parents = parents;
+        this.clips = clips;
+        Components = components;
     }
 
     public string Name { get; }

@@ -35,7 +35,11 @@ public sealed class AudioSource(Speaker speaker)
         Stop();
         if (Clip == "") return;
         file = speaker.Read(Clip);
-        (IsPlaying, at, fade, fadeSpeed, sound) = (true, 0, 1, 0, null);
+        IsPlaying = true;
+        at = 0;
+        fade = 1;
+        fadeSpeed = 0;
+        sound = null;
         speaker.Started(this);
         if (file.IsCompleted) Begin();
     }

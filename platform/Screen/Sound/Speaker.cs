@@ -42,7 +42,11 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
         if (alike >= MostAlike) return null;
         var source = spare.Count > 0 ? spare[^1] : new AudioSource(this) { IsOwned = true };
         if (spare.Count > 0) spare.RemoveAt(spare.Count - 1);
-        (source.Clip, source.Volume, source.Place, source.Pitch, source.Loops) = (name, volume, place, pitch, false);
+        source.Clip = name;
+        source.Volume = volume;
+        source.Place = place;
+        source.Pitch = pitch;
+        source.Loops = false;
         source.Play();
         return source;
     }

@@ -40,7 +40,10 @@ public sealed class BotGraph : Asset
 
     public BotGraph(State[] states, int start, string[] events, string[] keys)
     {
-        (States, Start, Events, Keys) = (states, start, events, keys);
+        States = states;
+        Start = start;
+        Events = events;
+        Keys = keys;
         if (events.Length > 32 || keys.Length > MostKeys) throw new ArgumentException($"a bot knows 32 events and {MostKeys} keys at most");
         foreach (var state in states)
             for (int outer = state.Parent; outer >= 0; outer = states[outer].Parent)

@@ -35,7 +35,10 @@ sealed unsafe class Kind<T> : ComponentKind where T : unmanaged
     {
         if (Index >= 0 && (Index != number || Offset != at))
             throw new InvalidOperationException($"{Name} already has another place in the frames of this process");
-        (Index, Offset, Number, At) = (number, at, number, at);
+        Index = number;
+        Offset = at;
+        Number = number;
+        At = at;
     }
 
     internal override void RaiseAdded(Frame frame, EntityRef entity, void* component)

@@ -50,7 +50,11 @@ sealed class Boxes(int room = 1)
         internal Search(Boxes boxes, int left, int bottom, int right, int top, int refused)
         {
             rows = boxes.rows.AsSpan(0, (boxes.Count + Width - 1) / Width * Row);
-            (this.left, this.bottom, this.right, this.top, this.refused) = (left, bottom, right, top, refused);
+            this.left = left;
+            this.bottom = bottom;
+            this.right = right;
+            this.top = top;
+            this.refused = refused;
         }
 
         public readonly Search GetEnumerator() => this;

@@ -19,6 +19,9 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
         ReadTable(Common);
         ReadTable("texts/screens.tsv");
         ReadTable("texts/pethome.tsv");
+        foreach (var mode in Enum.GetValues<MatchModeType>().Select(MatchMode.Of))
+            foreach (string text in (string[])[mode.Name, .. mode.Gate is { } gate ? (string[])[gate.Refusal, gate.Name] : []])
+                if (!terms.Contains(text)) data.Complaints.Add($"data/{Common}: no row has the words for \"{text}\", which a match mode says; add one");
         foreach (var hero in content.Heroes)
         {
             var at = data.Read($"heroes/{hero.Folder}/hero.json");

@@ -19,7 +19,13 @@ sealed class TwoClients : IDisposable
     {
         teams = [ownTeam, otherTeam];
         var config = GameData.Content.NewConfig();
-        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (3, MatchModeType.CreateRoom, 3, 6, 4, late == null, (Fp)0.5);
+        config.Seed = 3;
+        config.MatchModeType = MatchModeType.CreateRoom;
+        config.TeamSize = 3;
+        config.PlayersCount = 6;
+        config.AiPlayerCount = 4;
+        config.IsFillAi = late == null;
+        config.LobbyTime = (Fp)0.5;
         RelaySession Client(int slot) => new(new UnsteadyLink(relay, config.ToByteArray(), slot, delay: .03), GameData.Content.NewMatch, slot);
         own = Client(0);
         other = Client(1);

@@ -46,7 +46,10 @@ public sealed class VoteTests
         ref var vote = ref match.Frame.Global.SurrenderDataTeam0;
         int own = (int)match.Frame.Get<PlayerData>(match.Me).Index, other = (own + 2) % 3;
         for (int i = 0; i < 3; i++) vote.Players[i] = vote.Results[i] = -1;
-        (vote.IsSurrender, vote.SurrenderTime, vote.Players[other], vote.Results[other]) = (true, match.Frame.Global.GameTime, other, 2);
+        vote.IsSurrender = true;
+        vote.SurrenderTime = match.Frame.Global.GameTime;
+        vote.Players[other] = other;
+        vote.Results[other] = 2;
         match.Tell(new EventSurrender { Owner = match.Heroes[0], TeamID = 1 });
         match.Run(.1f);
         Assert.False(root.Find("surrenderView").IsShown);                       // the others' vote
@@ -74,7 +77,13 @@ public sealed class VoteTests
     {
         using var test = new TestScene();
         var config = GameData.Content.NewConfig();
-        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (3, MatchModeType.CreateRoom, 3, 6, 3, true, 1);
+        config.Seed = 3;
+        config.MatchModeType = MatchModeType.CreateRoom;
+        config.TeamSize = 3;
+        config.PlayersCount = 6;
+        config.AiPlayerCount = 3;
+        config.IsFillAi = true;
+        config.LobbyTime = 1;
         var relay = new Relay(new MatchRules());
         RelaySession Join(int slot)
         {

@@ -10,7 +10,13 @@ public sealed class WatchTests
     static GameScene Replay(MatchModeType mode = MatchModeType.CreateRoom)
     {
         var config = GameData.Content.NewConfig();
-        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (3, mode, 3, 6, 6, true, 1);
+        config.Seed = 3;
+        config.MatchModeType = mode;
+        config.TeamSize = 3;
+        config.PlayersCount = 6;
+        config.AiPlayerCount = 6;
+        config.IsFillAi = true;
+        config.LobbyTime = 1;
         var relay = new Relay(new MatchRules());
         for (int tick = 0; tick < 900; tick++) relay.Close();
         return new(new ReplaySession(GameData.Content.NewMatch(config), relay.Log));

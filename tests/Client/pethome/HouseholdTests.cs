@@ -217,7 +217,10 @@ public sealed class HouseholdTests
     [Fact]
     public void Balances_end_where_their_field_does_and_at_nothing()
     {
-        (info.diamond, info.goldfish, info.silverfish, info.homeLevel) = (int.MaxValue, int.MaxValue, int.MaxValue, 300);
+        info.diamond = int.MaxValue;
+        info.goldfish = int.MaxValue;
+        info.silverfish = int.MaxValue;
+        info.homeLevel = 300;
         for (int i = 0; i < 100; i++)
         {
             foreach (var kind in (CardRarityEnum[])[GoldFishLot, GoldFishPlenty, SilverFish, Diamond]) Assert.True(home.PayPrize(kind, 20) > 0);

@@ -63,7 +63,10 @@ sealed class RoomCat : IRoomListener
 
     public RoomCat(RoomCats cats, string name, Connection connection, string id)
     {
-        (this.cats, Name, Connection, Id) = (cats, name, connection, id);
+        this.cats = cats;
+        Name = name;
+        Connection = connection;
+        Id = id;
         Client = new(connection, this);
     }
 

@@ -21,7 +21,7 @@ public sealed class RoomScriptTests
         string[] names = ["Mimi", "Tom", "Luna", "Felix"];
         var all = new List<RoomCat>();
         foreach (var name in names) all.Add(await cats.Enter(name, servers.From(all.Count)));
-        var (mimi, tom, luna, felix) = (all[0], all[1], all[2], all[3]);
+        RoomCat mimi = all[0], tom = all[1], luna = all[2], felix = all[3];
 
         await Step(() => all.ForEach(cat => cat.Connect()), "Mimi: ready", "Tom: ready", "Luna: ready", "Felix: ready");
 

@@ -97,7 +97,7 @@ public sealed class TargetTests : IDisposable
     [InlineData(35, false)]
     public void A_tower_hunts_who_has_just_hit_a_hero(int ago, bool isHunted)
     {
-        var (friend, tower, minion, foe) = (arena.Hero(0, 1), arena.Tower(0), arena.Minion(1, 2), arena.Hero(1, 4));
+        EntityRef friend = arena.Hero(0, 1), tower = arena.Tower(0), minion = arena.Minion(1, 2), foe = arena.Hero(1, 4);
         arena.Run(60);
         ref var unit = ref arena.Unit(foe);
         (unit.AttackingHeroTarget, unit.AttackingHeroFrame) = (friend, Frame.Tick - ago);

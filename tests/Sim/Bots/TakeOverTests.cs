@@ -13,7 +13,11 @@ public sealed class TakeOverTests
     {
         var content = Content.Load(ContentCheckTests.Data);
         var config = content.NewConfig();
-        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount) = (3, MatchModeType.CreateRoom, 3, 6, 4);
+        config.Seed = 3;
+        config.MatchModeType = MatchModeType.CreateRoom;
+        config.TeamSize = 3;
+        config.PlayersCount = 6;
+        config.AiPlayerCount = 4;
         (config.IsFillAi, config.TotalField, config.LobbyTime) = (true, 3, 1);
         var relay = new Relay(new MatchRules());
         using var session = new RelaySession(new UnsteadyLink(relay, config.ToByteArray(), 1), content.NewMatch);

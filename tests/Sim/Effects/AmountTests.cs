@@ -33,7 +33,10 @@ public sealed class AmountTests : Shots
     public void A_blow_grows_with_what_its_owner_has(string bonus, int amount)
     {
         ref var stats = ref Arena.Unit(Hero).BaseStats;
-        (stats.BaseDamage.Value, stats.PhysicalDamage.Value, stats.MagicDamage.Value, stats.Health.Value) = (-60, -40, -400, 800);
+        stats.BaseDamage.Value = -60;
+        stats.PhysicalDamage.Value = -40;
+        stats.MagicDamage.Value = -400;
+        stats.Health.Value = 800;
         string given = bonus == "" ? "" : $$""", "AttributeBonus": { {{bonus}} }""";
         Assert.Equal(amount, AmountOf($""" "DamageType": "Physical", "Value": -100{given} """, Foe, new() { IsOrdinaryAttack = true }));
     }

@@ -16,7 +16,11 @@ public class LobbyTests
         public Lobby(MatchModeType mode, int players, Action<RuntimeConfig>? set = null)
         {
             var config = content.NewConfig();
-            (config.MatchModeType, config.PlayersCount, config.TeamSize, config.LobbyTime, config.Seed) = (mode, players, 3, 30, 11);
+            config.MatchModeType = mode;
+            config.PlayersCount = players;
+            config.TeamSize = 3;
+            config.LobbyTime = 30;
+            config.Seed = 11;
             set?.Invoke(config);
             Frame = new MatchSetup(new MatchRules(), content.Assets, config, 6, 11).FirstFrame();
         }
@@ -95,7 +99,11 @@ public class LobbyTests
     public void Bots_take_all_seats_that_are_left(MatchModeType mode, int people, int size)
     {
         var config = content.NewConfig();
-        (config.MatchModeType, config.PlayersCount, config.TeamSize, config.IsFillAi, config.LobbyTime) = (mode, people, size, true, 1);
+        config.MatchModeType = mode;
+        config.PlayersCount = people;
+        config.TeamSize = size;
+        config.IsFillAi = true;
+        config.LobbyTime = 1;
         using var frame = content.NewMatch(config.ToByteArray()).FirstFrame();
         var input = new TickInput();
         input.Slots[0].Record = Player(0);

@@ -72,7 +72,10 @@ sealed class Newcomer
     void Begin(Vector2 at, float way)
     {
         if (isSwiping) return;
-        (isSwiping, from, to, until) = (true, at, at + new Vector2(way, 0), app.Time + SwipeTime);
+        isSwiping = true;
+        from = at;
+        to = at + new Vector2(way, 0);
+        until = app.Time + SwipeTime;
         app.Stage.Pointer(Stick, Phase.Down, at * app.Stage.K);
     }
 
