@@ -49,6 +49,9 @@ static class Program
                                      the same on a server, in real time
             velmora match --lobby matching|ladder|clone|tutorial [--delay MS --jitter MS --loss PERCENT]
                                      runs a lobby by a script until play begins; one of the clients is started anew on the way
+            velmora match --trials N [--seed N]
+                                     N short matches over bad lines, with players who leave and come back: the server's referee
+                                     has to see each as they do. One that ends otherwise stops it, and its ticks are kept
             velmora balance [--matches N] [--seed N] [--with HERO]
                                      lets bots play, prints how each hero did, and says whether they are fair;
                                      HERO is the number of one who shall be in every match

@@ -15,12 +15,17 @@ sealed class Crowd(int size, int ticks, GamePlayStatus end, TextWriter to) : IDi
     readonly List<ulong> sums = [];
     readonly TickInput closed = new();
     StraightRun? straight;
-    string? difference;
+
+    /// <summary>Where somebody has lived through another match than the others.</summary>
+    public string? Difference { get; private set; }
+
+    /// <summary>The last tick's checksum.</summary>
+    public ulong End => sums[^1];
 
     bool IsPlayed => straight != null && (straight.Verified.Tick >= ticks || straight.Verified.Global.Status >= end);
 
     /// <summary>Everybody has lived through the whole match, or somebody through another one.</summary>
-    public bool IsOver => difference != null || IsPlayed && sessions.All(s => s!.Verified.Tick >= sums.Count);
+    public bool IsOver => Difference != null || IsPlayed && sessions.All(s => s!.Verified.Tick >= sums.Count);
 
     /// <summary>Starts a client, or starts it anew. What it knows of the match comes over its link, from the settings and the first tick on.</summary>
     public void Join(int client, Content content, IRelayLink link, int slot, IPlayer? player)
@@ -35,7 +40,7 @@ sealed class Crowd(int size, int ticks, GamePlayStatus end, TextWriter to) : IDi
             reached = frame.Tick;
             RunUpTo(frame.Tick, session.Setup, link.Log);
             if (frame.Tick <= sums.Count && frame.Checksum() != sums[frame.Tick - 1])
-                difference ??= $"tick {frame.Tick}: client {client} went astray: {WhatDiffers(frame, link.Log)}";
+                Difference ??= $"tick {frame.Tick}: client {client} went astray: {WhatDiffers(frame, link.Log)}";
         };
         if (player != null) session.SendRecord(slot, player.Record);
     }
@@ -88,9 +93,9 @@ sealed class Crowd(int size, int ticks, GamePlayStatus end, TextWriter to) : IDi
     /// <returns>The program's exit code.</returns>
     public int Finish(string? record, string? dump)
     {
-        if (difference != null) Console.Error.WriteLine(difference);
+        if (Difference != null) Console.Error.WriteLine(Difference);
         straight!.Finish(record, dump);
-        return difference != null || Log.Errors > 0 ? 1 : 0;
+        return Difference != null || Log.Errors > 0 ? 1 : 0;
     }
 
     public void Dispose()

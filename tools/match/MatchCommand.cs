@@ -13,6 +13,7 @@ static class MatchCommand
         int minutes = options.Number("minutes", 45, 1), drill = options.Number("drill", 0, 0, 60), clients = options.Number("clients", 0, 0, 6);
         var road = new Road(options.Number("delay", 40), options.Number("jitter", 0), options.Number("loss", 0, 0, 90));
         var mode = Mode(options.Text("mode"));
+        int trials = options.Number("trials", 0);
         int[]? heroes = Heroes(options.Text("heroes"));
         string? lobby = options.Text("lobby"), record = options.NewFile("record"), replay = options.Text("replay"), dump = options.NewFile("dump");
         var servers = Servers(options.Text("server"));
@@ -24,6 +25,7 @@ static class MatchCommand
         var content = Content.Load();
         if (heroes?.FirstOrDefault(h => h >= content.Heroes.Length, -1) is int wrong and >= 0)
             throw new UsageException($"there is no hero {wrong}; they go from 0 to {content.Heroes.Length - 1}");
+        if (trials > 0) return new RefereeTrials(content, Environment.CurrentDirectory).Run(trials, seed);
         int ticks = minutes * 60 * MatchPlan.TickRate;
         if (lobby != null)
         {

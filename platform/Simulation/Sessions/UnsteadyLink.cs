@@ -12,13 +12,16 @@ public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double 
     readonly List<(int Slot, int Tick, UInt128 Input)> open = [];
     int packets, read, confirmed;
     int? slot;
-    double now, reliableAt;
+    double now, reliableAt, backAt;
 
     public byte[] Config { get; } = relay.Join(settings);
     public TickLog Log { get; } = new(relay.Log.Rules);
     public int Next => read + 1;
     public int Margin { get; private set; } = 2;
     public int Ping => (int)((delay + jitter / 2) * 2000);
+
+    /// <summary>Nothing gets through for so long; what can't get lost arrives afterwards.</summary>
+    public void BreakFor(double seconds) => backAt = now + seconds;
 
     public void Update(double seconds)
     {
@@ -75,13 +78,13 @@ public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double 
 
     void Send(Action arrive)
     {
-        if (random.NextDouble() < loss) return;
+        if (now < backAt || random.NextDouble() < loss) return;
         travelling.Enqueue(arrive, (now + delay + random.NextDouble() * jitter, packets++));
     }
 
     void SendReliably(Action arrive)
     {
-        double at = now + delay + random.NextDouble() * jitter;
+        double at = Math.Max(now, backAt) + delay + random.NextDouble() * jitter;
         while (random.NextDouble() < loss) at += delay * 2 + 0.05;
         reliableAt = Math.Max(reliableAt, at);
         travelling.Enqueue(arrive, (reliableAt, packets++));

@@ -1,0 +1,89 @@
+using Velmora.Server;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Tools;
+
+/// <summary>
+/// Short matches over bad lines: inputs come late, lines fall silent, programs are started anew, bots take over and give back.
+/// The server's referee, who knows the closed ticks alone, has to see each match as its players do, to the last checksum.
+/// </summary>
+sealed class RefereeTrials(Sim.Content content, string folder)
+{
+    const int LongestMatch = 45 * 60 * MatchPlan.TickRate, TicksInPicture = 3, MostPlay = 150, MostClients = 4;
+
+    static readonly MatchModeType[] modes = [.. Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Seats > 1)];
+
+    long ticks;
+    int isApart;
+
+    public int Run(int matches, int seed)
+    {
+        Parallel.For(seed, seed + matches, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount }, (seed, all) =>
+        {
+            if (Play(seed)) return;
+            all.Stop();
+            Interlocked.Exchange(ref isApart, 1);
+        });
+        if (isApart == 0) Console.WriteLine($"{matches} matches of {ticks} ticks ended for the referee as for their players");
+        return isApart;
+    }
+
+    bool Play(int seed)
+    {
+        var chance = new Random(seed);
+        var mode = modes[chance.Next(modes.Length)];
+        int seats = 2 * MatchMode.Of(mode).TeamSize, clients = chance.Next(2, Math.Min(seats, MostClients) + 1), givesUpAfter = chance.Next(20, MostPlay);
+        var plan = MatchPlan.OfClients(content, seed, clients, seats, mode);
+        var relay = new Relay(new MatchRules());
+        var links = new UnsteadyLink[clients];
+        var judged = new TaskCompletionSource<ulong>();
+        var referee = new Referee(() => content.NewMatch(plan.Config), (last, _) => judged.SetResult(last.Checksum()), fault => judged.SetException(new InvalidOperationException(fault)));
+        using var crowd = new Crowd(clients, LongestMatch, GamePlayStatus.Finished, TextWriter.Null);
+        for (int i = 0; i < clients; i++) Join(i);
+
+        while (!crowd.IsOver)
+        {
+            for (int tick = 0; tick < TicksInPicture; tick++)
+            {
+                relay.Close();
+                referee.Hear(relay.Log);
+            }
+            if (chance.Next(2000) == 0) Join(chance.Next(clients));
+            if (chance.Next(1000) == 0) links[chance.Next(clients)].BreakFor(chance.NextDouble() * 20);
+            crowd.Update((double)TicksInPicture / MatchPlan.TickRate);
+        }
+        referee.Finish(relay.Log);
+        string? fault = crowd.Difference ?? (judged.Task.Wait(TimeSpan.FromMinutes(5)) ? judged.Task.Result == crowd.End ? null : "the referee saw another end" : "the referee saw no end");
+        Interlocked.Add(ref ticks, relay.Log.Count);
+        if (fault == null) return true;
+        string kept = Path.Combine(folder, $"apart-{seed}.match");
+        using (var file = File.Create(kept)) relay.Log.Save(file, plan.Config.ToByteArray());
+        Console.Error.WriteLine($"match {seed} ({mode}): {fault}. Its ticks are in {kept}");
+        return false;
+
+        void Join(int i)
+        {
+            links[i] = new(relay, plan.Config.ToByteArray(), chance.Next(), chance.Next(10, 150) / 1000.0, chance.Next(0, 80) / 1000.0, chance.Next(0, 20) / 100.0);
+            crowd.Join(i, content, links[i], i, new Quitter(new(chance.Next(), plan.Records[i]!), givesUpAfter));
+        }
+    }
+
+    /// <summary>Wants to give up after some seconds of play, so that matches are short.</summary>
+    sealed class Quitter(RandomPlayer player, int after) : IPlayer
+    {
+        double time;
+        int pictures;
+
+        public RuntimePlayer Record => player.Record;
+        public UInt128 NextInput() => player.NextInput();
+
+        public IWire? NextCommand() => time > after && pictures++ % MatchPlan.TickRate == 0 ? new SurrenderCommand { IsSurrender = true, IsAgree = true } : player.NextCommand();
+
+        public RuntimePlayer? NextRecord(Frame frame)
+        {
+            time = frame.Global.GameTime.ToDouble();
+            return player.NextRecord(frame);
+        }
+    }
+}
