@@ -68,7 +68,12 @@ public sealed class IntoMatch(GameLobby lobby)
         catch (Exception refusal) when (refusal is CloudException or InvalidDataException)
         {
             Log.Error("The match can't be entered: " + refusal.Message);
-            if (lobby.State == match) lobby.Take(new IsOff(wasIn && refusal is CloudException { Code: Refused.NotFound } ? "你回来时，这场对局已经结束了" : "匹配失败"));
+            if (lobby.State == match) lobby.Take(new IsOff(refusal switch
+            {
+                CloudException { Code: Refused.Outdated } => "请更新到最新版本",
+                CloudException { Code: Refused.NotFound } when wasIn => "你回来时，这场对局已经结束了",
+                _ => "匹配失败"
+            }));
         }
     }
 

@@ -25,10 +25,11 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     static readonly TimeSpan passServes = TimeSpan.FromSeconds(30);
 
     /// <param name="Seats">by their slots</param>
+    /// <param name="Rules">the fingerprint of those that it is played by</param>
     /// <param name="Moves">How often it has gone on elsewhere: who hears of it late knows what is newer.</param>
     /// <param name="IsDecided">somebody has won; the players may still look at that</param>
     /// <param name="IsOver">nobody is there any more</param>
-    sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, Place[] Seats, int Moves = 0, bool IsDecided = false, bool IsOver = false)
+    sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, Place[] Seats, string Rules = "", int Moves = 0, bool IsDecided = false, bool IsOver = false)
     {
         public int SlotOf(string player) => Array.FindIndex(Seats, seat => seat.Player == player);
     }
@@ -65,6 +66,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     {
         var match = Read(row);
         if (match.IsOver || match.IsDecided && enter.Has == 0) throw new CloudException(Refused.NotFound, "this match is over");
+        if (enter.Rules.Length > 0 && enter.Rules != match.Rules) throw new CloudException(Refused.Outdated, "this match is played by other rules");
         int slot = enter.Watches ? -1 : match.SlotOf(who);
         if (slot < 0 && !mayWatch) return null;
         if (slot >= 0) await Sit(work, row.Id, who);
@@ -97,7 +99,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     {
         var seats = room.Seats();
         var config = await Settings(work, room, seats.Length, language);
-        var match = new Running("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), seats);
+        var match = new Running("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), seats, content.Value.Result.Fingerprint);
         return await records.Insert(work, Match, ids.Next(), room.Key, Fields(match), isOnly: true) ?? (await records.Lock(work, Match, null, room.Key))!;
     }
 
@@ -127,7 +129,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     void Host(Work work, Stored row, Running match, bool isMoved)
     {
         NetworkMatch here = null!;
-        var referee = new Referee(() => content.Value.Result.NewMatch(match.Config), (frame, winner) => Decide(row, match, here, frame, winner), frame => CallOff(row.Id, match, frame), options.Log);
+        var referee = new Referee(() => Setup(match), (frame, winner) => Decide(row, match, here, frame, winner), frame => CallOff(row.Id, match, frame), options.Log);
         var (mode, relay) = (RuntimeConfig.FromByteArray(match.Config).MatchModeType, relays.At(match.Port));
         here = new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? WaitAfterMove : Wait) * RelayPackets.TicksPerSecond), isMoved, relay.Do)
         {
@@ -135,6 +137,9 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         };
         work.AfterCommit(() => relay.Host(here));
     }
+
+    /// <summary>A match that comes from a server with other rules is played to its end, and counts for nobody.</summary>
+    MatchSetup Setup(Running match) => content.Value.Result is var own && match.Rules == own.Fingerprint ? own.NewMatch(match.Config) : throw new InvalidDataException("it has begun with other rules");
 
     void Decide(Stored row, Running match, NetworkMatch here, Frame frame, int winner)
     {

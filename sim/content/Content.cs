@@ -1,3 +1,6 @@
+using System.Reflection;
+using System.Security.Cryptography;
+using System.Text;
 using Velmora.Simulation;
 
 namespace Velmora.Sim;
@@ -12,6 +15,12 @@ public sealed unsafe class Content
 
     string Root { get; init; } = "";
     string[] Files { get; init; } = [];
+
+    /// <summary>Of the rules and all data that they read: whoever has the same one makes the same match of the same ticks.</summary>
+    public string Fingerprint => field ??= Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(
+        string.Join('\n', Pack().OrderBy(static file => file.Key, StringComparer.Ordinal).Select(static file => file.Key + '\n' + file.Value).Prepend(rules)).ReplaceLineEndings("\n"))));
+
+    static readonly string rules = typeof(Content).Assembly.GetCustomAttributes<AssemblyMetadataAttribute>().First(static mark => mark.Key == "Rules").Value!;
 
     /// <summary>Reads the data folder beside the program or above it.</summary>
     /// <exception cref="DataException">Something is wrong with the data: a line for each fault, with file, line and mend.</exception>

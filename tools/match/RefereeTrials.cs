@@ -38,7 +38,7 @@ sealed class RefereeTrials(Sim.Content content, string folder)
         var relay = new Relay(new MatchRules());
         var links = new UnsteadyLink[clients];
         var judged = new TaskCompletionSource<ulong>();
-        var referee = new Referee(() => content.NewMatch(plan.Config), (last, _) => judged.SetResult(last.Checksum()), fault => judged.SetException(new InvalidOperationException(fault)));
+        var referee = new Referee(() => content.NewMatch(plan.Config), (last, _) => judged.SetResult(last.Checksum()), _ => judged.SetException(new InvalidOperationException("it was called off")), fault => judged.SetException(new InvalidOperationException(fault)));
         using var crowd = new Crowd(clients, LongestMatch, GamePlayStatus.Finished, TextWriter.Null);
         for (int i = 0; i < clients; i++) Join(i);
 
