@@ -73,7 +73,7 @@ sealed class InviteFriends : Component
         met.Clear();
         met.AddRange(Player.recentlyInfos);
         (friendsParent.Count, recentlyParent.Count) = (friends.Count, met.Count);
-        emptyFriends.Visible = (pages.Shown == 0 ? friendsParent : recentlyParent).Count == 0;
+        emptyFriends.Visible = pages.Shown == 0 ? Player.areFriendsKnown && friends.Count == 0 : met.Count == 0;
         if (emptyFriends.Visible) emptyFriends.Find<Widget>("line").Text = MenuManager.Localization(pages.Shown == 0 ? "还没有好友，点空位找人一起玩" : "和你打过一场的玩家会在这里");
         friendsParent.Refresh();
         recentlyParent.Refresh();

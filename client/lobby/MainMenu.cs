@@ -27,7 +27,7 @@ public sealed class MainMenu : Scene
         foreach (var still in home.Find("heroes").Kids.Cast<Widget>().ToArray()) Figure.InPlaceOf(still, App.Looks.Get("puppets/" + still.Look.Split('/', ':')[1])).Player.Play("idle", loops: true);
         foreach (var (widget, table) in ways) Lead(home.Find<Widget>(widget), table);
         home.Find<Widget>("VersionText").Text = "v" + MenuManager.matchVersion;
-        home.Find<Widget>("Player").Clicked += () => Panel.Of(this, "profile")!.SetActive();
+        Lead(home.Find<Widget>("Player"), "profile");
         Line("firstWeekRewardsBtn", "signInBtn", "noviceGiftPackBtn", "petHome");
         Line("heroBtn", "shopBtn", "preparationBtn", "taskBtn", "friendsBtn");
         var play = home.Find<Widget>("play");
@@ -87,7 +87,12 @@ public sealed class MainMenu : Scene
         if (!home.IsDestroyed) Root.Attach(new NoticeView { Popup = home.Find("notice") });
     }
 
-    void Lead(Widget button, string table) => button.Clicked += () => Panel.Of(this, table)!.SetActive();
+    /// <summary>All of them show something of the player's own, so they open when his record is there.</summary>
+    void Lead(Widget button, string table) => button.Clicked += () => _ = Cloud.Alone(async () =>
+    {
+        await Waiting.For(home, LoginManager.Record);
+        if (!home.IsDestroyed && LoginManager.Instance is not { IsCutOff: true }) Panel.Of(this, table)!.SetActive();
+    });
 
     /// <summary>Buttons of which some may be missing.</summary>
     void Line(params string[] ids)

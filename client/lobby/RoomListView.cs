@@ -44,7 +44,7 @@ public sealed class RoomListView() : Panel("rooms")
     void UpdateRoomList()
     {
         doors = Door.Of(lobby.OpenRooms);
-        (content.Count, emptyRooms.Visible) = (doors.Count, doors.Count == 0);
+        (content.Count, emptyRooms.Visible) = (doors.Count, lobby.IsInLobby && doors.Count == 0);
         content.Refresh();
     }
 

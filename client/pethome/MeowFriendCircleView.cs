@@ -35,9 +35,9 @@ public sealed class MeowFriendCircleView() : Panel("petfeed", "MeowFriendCircleV
         if (IsOpen) return;
         Show(own: false);
         var player = UserManager.Instance;
-        var rows = await Waiting.For(Node, TapDataStorage.Instance.GetMeowFriendCircles([player.ObjectId, .. player.friendInfos.Select(static friend => friend.User.Id)]));
-        if (IsDestroyed || item.Visible) return;
-        stories = PetStory.Read(rows ?? [], DateTimeUtil.GetSecondsTimestamp());
+        var rows = await Waiting.Until(Node, () => TapDataStorage.Instance.GetMeowFriendCircles([player.ObjectId, .. player.friendInfos.Select(static friend => friend.User.Id)]));
+        if (rows == null || IsDestroyed || item.Visible) return;
+        stories = PetStory.Read(rows, DateTimeUtil.GetSecondsTimestamp());
         (content.Count, emptyFeed.Visible) = (stories.Count, stories.Count == 0);
         content.Refresh();
     }

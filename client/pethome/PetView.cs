@@ -50,10 +50,8 @@ public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.
     // ---- coming and going
 
     /// <summary>A home that hasn't been read yet would be saved as an empty one, or as it was before he signed out.</summary>
-    public override async void Open()
+    public override void Open()
     {
-        if (!IsOpen) await Waiting.For(Scene.Root, LoginManager.Record);
-        if (IsDestroyed) return;
         if (Player.petInfo.IsRead()) base.Open();
         else Say("服务器繁忙，请稍后再试");
     }

@@ -41,17 +41,17 @@ public sealed class QualifyingView() : Panel("ranked", opens: static sounds => s
     {
         picture.ShowName(0);
         picture.HideStars();
+        picture.EmptyRing();
         (picture.Badge.Visible, playBtn.Visible) = (false, false);
         ShowLadder();
         Rank? rank = null;
-        await Cloud.Alone(async () => rank = await Waiting.For(Widgets, Qualifying.Load()));
+        await Cloud.Alone(async () => rank = await Waiting.Until(Widgets, Qualifying.Load));
         if (rank != null && !IsDestroyed) Rankings.Of(Scene).HasRank();
         if (!IsOpen || rank == null || Qualifying.TierOf(rank.Level) is not { } tier) return;
         ShowLadder();
         picture.Badge.Visible = playBtn.Visible = true;
         picture.ShowBadge(rank.Level);
         picture.ShowName(rank.Level);
-        picture.EmptyRing();
         picture.ShowPoints(rank.Integral, tier.MaxIntegral);
         picture.ShowStars(rank.Level, 0, tier.MaxStars);
         App.Calls.After(qualifyingView, StarsCome, () => picture.ChangeStars(rank.Level, rank.Stars));

@@ -59,6 +59,7 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
     {
         toggles.Choose(Friends, silent: true);
         Turn();
+        if (!rankings.AreKnown) _ = Cloud.Alone(() => Waiting.Until(Node, rankings.Known));
     }
 
     protected override void OnUpdate(float time) => ruleDetail.Visible = rule.IsPressed;
@@ -82,9 +83,9 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
         (board, own) = (rankings.Board(IsLadder, isFriends), rankings.OwnLine(IsLadder, isFriends));
         title.Text = MenuManager.Localization(titles[type, toggles.Chosen]);
         (otherIcon.Look, otherTxt.Text) = IsLadder ? ("rank/7", MenuManager.Localization("排位赛")) : (LadderIcon, MenuManager.Localization("天梯赛"));
-        wholeRegionEmptyContent.Visible = toggles.Chosen == WholeRegion && board.Count == 0;
+        wholeRegionEmptyContent.Visible = toggles.Chosen == WholeRegion && rankings.AreKnown && board.Count == 0;
         podium.Visible = board.Count > 0;
-        wholeRegionItem.Visible = !isFriends || UserManager.Instance.friendInfos.Count > 0;
+        wholeRegionItem.Visible = rankings.AreKnown && (!isFriends || UserManager.Instance.friendInfos.Count > 0);
         Fill(wholeRegionItem, own);
         list.Count = board.Count;
         list.Refresh();

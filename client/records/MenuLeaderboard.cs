@@ -102,7 +102,7 @@ public sealed class MenuLeaderboard(Node home) : Component
             tab.Kids[0].Alpha = isChosen ? 1 : Dimmed;
             if (isChosen) chosen.At.X = tab.At.X + tab.Size.X * (.5f - tab.Pivot.X);
         }
-        emptyContent.Visible = !IsRanked && friends.Count == 0;
+        emptyContent.Visible = !IsRanked && Own.areFriendsKnown && friends.Count == 0;
         list.Count = Cells.Count;
         list.Refresh();
     }

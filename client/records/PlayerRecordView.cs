@@ -71,11 +71,14 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         userId = player;
         Fill([]);
         bool isHidden = player != Own.ObjectId && await Store.GetUserCustomPermissions(player) is { } permissions && permissions.Flag("hideRecord");
-        var found = isHidden ? [] : await Waiting.For(Node, Store.GetCompetitionRecord(player, Most, 0));
+        var found = isHidden ? [] : await Waiting.Until(Node, () => Store.GetCompetitionRecord(player, Most, 0));
         if (load != loads || IsDestroyed) return;
-        Fill(found ?? []);
-        (hideRecord.Visible, emptyContent.Visible) = (isHidden, !isHidden && records.Count == 0);
         if (found == null) userId = "";
+        else
+        {
+            Fill(found);
+            (hideRecord.Visible, emptyContent.Visible) = (isHidden, !isHidden && found.Count == 0);
+        }
     }
 
     void Fill(List<Row> matches)

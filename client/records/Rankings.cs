@@ -47,6 +47,16 @@ public sealed class Rankings : Component
         if (friendsRankingInfos?.Exists(static row => row.Text("userId") == Own.ObjectId) != true) _ = Cloud.Alone(Init);
     }
 
+    /// <summary>Read already, or now. Null: there is no answer.</summary>
+    public async Task<Rankings?> Known()
+    {
+        await reading;
+        if (!AreKnown) await Init();
+        return AreKnown ? this : null;
+    }
+
+    public bool AreKnown => (friendsRankingInfos ?? wholeRegionRankingInfos) != null && (friendsLadderInfos ?? wholeRegionLadderInfos) != null;
+
     /// <summary>Reads everything anew, after whoever reads it already: the newest answers stay.</summary>
     public Task Init() => reading = Read(reading);
 

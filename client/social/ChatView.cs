@@ -141,7 +141,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     void ShowFriends()
     {
         people.Sort();
-        (friendContent.Count, emptyFriends.Visible) = (people.Count, people.Count == 0);
+        (friendContent.Count, emptyFriends.Visible) = (people.Count, UserManager.Instance.areFriendsKnown && people.Count == 0);
         friendContent.Refresh();
         if (conversationKey != "" && TapFriendsAPI.Instance.GetFriendInfo(conversationKey) == null) FriendChat(people.Count > 0 ? people[0].User.Id : "");
     }

@@ -47,7 +47,13 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
         if (HomeDot is { } dot) dot.Visible = false;
         _ = Cloud.Alone(LookForRequests);
         Refresh();
-        _ = Friends.UpdateFriendInfos();
+        _ = Cloud.Alone(() => UserManager.Instance.areFriendsKnown ? Read() : Waiting.Until(Node, Read));
+    }
+
+    static async Task<List<FriendRecord>?> Read()
+    {
+        await Friends.UpdateFriendInfos();
+        return UserManager.Instance is { areFriendsKnown: true } player ? player.friendInfos : null;
     }
 
     protected override void OnHide()
@@ -83,7 +89,7 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
         if (MenuManager.Instance is { } menu) menu.needUpdateFriendList = true;
         friends.Clear();
         friends.AddRange(UserManager.Instance.friendInfos);
-        (itemParent.Count, emptyFriends.Visible) = (friends.Count, friends.Count == 0);
+        (itemParent.Count, emptyFriends.Visible) = (friends.Count, UserManager.Instance.areFriendsKnown && friends.Count == 0);
         itemParent.Refresh();
     }
 

@@ -22,12 +22,18 @@ public sealed class MailBox(Action<string> say)
 
     static TapDataStorage Store => TapDataStorage.Instance;
 
+    /// <summary>The server has told once what there is.</summary>
+    public bool IsKnown { get; private set; }
+
     /// <summary>Without an answer the letters stay as they are, and what was done to one while they were read holds.</summary>
-    public async Task Load()
+    /// <returns>null: nobody knows whether there are any</returns>
+    public async Task<List<Mail>?> Load()
     {
-        if (await Store.GetMail(isNewMail: false) is not { } rows) return;
+        if (await Store.GetMail(isNewMail: false) is not { } rows) return IsKnown ? Mails : null;
+        IsKnown = true;
         Mails = [.. rows.Where(row => !removed.Contains(row.Id)).Select(row => Update(Mails.Find(mail => mail.Id == row.Id), new(row)))];
         Sort();
+        return Mails;
     }
 
     static Mail Update(Mail? known, Mail read)

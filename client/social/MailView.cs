@@ -26,14 +26,14 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
         if (GUIFeedbacksManager.Instance?.Home?.Seek("mailRedDot") is { } dot) dot.Visible = false;
         _ = Cloud.Alone(async () =>
         {
-            await box.Load();
+            await (box.IsKnown ? box.Load() : Waiting.Until(Node, box.Load));
             Refresh();
         });
     }
 
     void Refresh()
     {
-        (itemParent.Count, emptyContent.Visible) = (box.Mails.Count, box.Mails.Count == 0);
+        (itemParent.Count, emptyContent.Visible) = (box.Mails.Count, box.IsKnown && box.Mails.Count == 0);
         (deleteBtn.Visible, receiveBtn.Visible) = (box.Mails.Count > 0, box.HasRewards);
         itemParent.Refresh();
         coinTxt.Text = Numbers.Of(UserManager.Instance.Coin);

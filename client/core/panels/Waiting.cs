@@ -34,9 +34,47 @@ public static class Waiting
 
     public static Task For(Node panel, Task answer) => For(panel, Then(answer));
 
+    /// <summary>
+    /// What a page is about: <c>if (await Waiting.Until(Node, Load) is { } matches) Fill(matches);</c> It claims nothing before the
+    /// answer is there. Without one it says so, and a tap asks again.
+    /// </summary>
+    /// <returns>null: the page has closed meanwhile</returns>
+    public static async Task<T?> Until<T>(Node panel, Func<Task<T?>> question) where T : class
+    {
+        do
+        {
+            panel.Seek("unanswered")?.Destroy();
+            if (await For(panel, question()) is { } answer) return answer;
+        }
+        while (await Unanswered.Ask(panel));
+        return null;
+    }
+
     static async Task<bool> Then(Task task)
     {
         await task;
         return true;
+    }
+
+    /// <summary>Lies over the page until it closes or the player wants to try again.</summary>
+    sealed class Unanswered : Component
+    {
+        readonly TaskCompletionSource<bool> again = new(TaskCreationOptions.RunContinuationsAsynchronously);
+
+        public static Task<bool> Ask(Node panel)
+        {
+            if (!panel.IsShown || panel.Scene is not { } scene) return Task.FromResult(false);
+            return panel.Add(scene.App.Screens.Part("dialogs", "unanswered")).Attach(new Unanswered()).again.Task;
+        }
+
+        protected override void OnCreate() => Node.Find<Widget>("askAgain").Clicked += () => Leave(isAgain: true);
+        protected override void OnHide() => Leave(isAgain: false);
+        protected override void OnDestroy() => again.TrySetResult(false);
+
+        void Leave(bool isAgain)
+        {
+            again.TrySetResult(isAgain);
+            Node.Destroy();
+        }
     }
 }

@@ -81,6 +81,9 @@ public sealed partial class UserManager
     // ---- others
 
     public List<FriendRecord> friendInfos = [], recentlyInfos = [];
+
+    /// <summary>The server has told who his friends are, if he has any.</summary>
+    public bool areFriendsKnown;
     public Dictionary<string, Row> friendRankData = [];
     public List<string> friendBlockList = [];
 

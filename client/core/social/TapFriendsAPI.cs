@@ -82,7 +82,7 @@ public sealed partial class TapFriendsAPI
     {
         var (who, number) = (Player.ObjectId, ++asked);
         if (await QueryFriendList() is not { } friends || Player.ObjectId != who || number < answered) return;         // a newer answer was here first
-        answered = number;
+        (answered, Player.areFriendsKnown) = (number, true);
         Player.friendInfos.Clear();
         Player.friendInfos.AddRange(FriendOrder.Sort(friends, SortLogic));
         foreach (var friend in friends) Player.friendBlockList.Remove(friend.User.Id);

@@ -81,8 +81,8 @@ public sealed partial class ScreenCheck
             found.Add($"{table.Where(style)}: parts.json has no style \"{style}\"; it has {string.Join(", ", table.Styles.Select(s => s.Key))}");
         if ((string?)widget["text"] is { } text)
             foreach (string term in text.Split('|').Where(term => texts.Find(term) == "").Select(term => Colour().Replace(term, "")))
-                if (term.Any(char.IsLetter) && term[0] != '[' && texts.Find(term) == "")
-                    found.Add($"{table.Where(text)}: no row of data/texts has the words for \"{term}\"; add one, or write [{term}] when it is a sample");
+                if (term.Any(char.IsLetter) && term[0] is not ('[' or '\'') && texts.Find(term) == "")
+                    found.Add($"{table.Where(text)}: no row of data/texts has the words for \"{term}\"; add one, or write [{term}] when it is a sample, '{term}' when it is the same in every language");
         if ((string?)widget["row"] is { } row && widget["kids"] == null) Check(table, table.Part(row));
         foreach (var kid in widget["kids"] as JsonArray ?? []) Check(table, kid!.AsObject());
     }

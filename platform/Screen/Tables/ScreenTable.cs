@@ -34,15 +34,32 @@ public sealed class ScreenTable
     public JsonObject Tree(string? state = null, bool samples = true, bool below = true)
     {
         var root = Expand(new() { ["at"] = new JsonArray(0f, 0f, 1920f, 1080f), ["to"] = "lrtb", ["kids"] = table["widgets"]!.DeepClone() }, samples, below);
-        if (state == null) return root;
-        if (table["states"]?[state] is not JsonObject changes) throw new InvalidDataException($"{name}.json has no state \"{state}\"");
-        foreach (var (id, change) in changes)
-            if (id != "about" && !Set(root, id, change)) throw Fault(id, $"no widget \"{id}\" for the state {state}");
+        if (state != null) Turn(root, state);
+        if (!samples) Clear(root);
         return root;
     }
 
+    void Turn(JsonObject root, string state)
+    {
+        if (table["states"]?[state] is not JsonObject changes) throw new InvalidDataException($"{name}.json has no state \"{state}\"");
+        foreach (var (id, change) in changes)
+            if (id != "about" && !Set(root, id, change)) throw Fault(id, $"no widget \"{id}\" for the state {state}");
+    }
+
     /// <summary>One of the parts by itself, as rows and other things are made from.</summary>
-    public JsonObject Part(string part, bool samples = false) => Expand(new() { ["use"] = part }, samples, false);
+    public JsonObject Part(string part, bool samples = false)
+    {
+        var made = Expand(new() { ["use"] = part }, samples, false);
+        if (!samples) Clear(made);
+        return made;
+    }
+
+    /// <summary>What is counted or typed the game has yet to find out: until then it says nothing.</summary>
+    static void Clear(JsonObject widget)
+    {
+        if (widget["values"] != null || (string?)widget["text"] is { } text && text.Split('|').Any(static part => part is ['[', .., ']'])) widget["text"] = "";
+        foreach (var kid in widget["kids"] as JsonArray ?? []) Clear(kid!.AsObject());
+    }
 
     JsonObject Read(string file)
     {

@@ -1,0 +1,44 @@
+using Velmora.Client.Lobby;
+
+namespace Velmora.Client.Tests.Core;
+
+[Trait("Needs", "server")]
+public sealed class WaitingTests
+{
+    [Fact]
+    public void A_page_says_that_there_is_nothing_only_when_the_server_has_said_so() => Device.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        foreach (var (table, empty, then) in ((string, string, string)[])[("mail", "emptyContent", "deleteBtn"), ("history", "emptyContent", "emptyContent"), ("petfeed", "emptyFeed", "emptyFeed")])
+        {
+            var panel = Panel.Of(device.Screen.App.Scenes.All[^1], table)!;
+            device.IsCutOff = true;
+            panel.Open();
+            await device.Until(() => device.IsShown("askAgain"));
+            Assert.False(panel.Widgets.Find(empty).Visible, table);
+
+            device.IsCutOff = false;
+            device.Tap("askAgain");
+            await device.Until(() => panel.Widgets.Find(then).Visible);
+            Assert.False(device.IsShown("askAgain"), table);
+            panel.Close();
+        }
+    });
+
+    [Fact]
+    public void What_is_opened_before_the_account_is_there_opens_with_it() => Device.Run(async device =>
+    {
+        var road = new TaskCompletionSource();
+        device.Delay = envelope => envelope.Name == nameof(ComeIn) ? road.Task : Task.CompletedTask;
+        var entering = device.Enter();
+        device.Show(new MainMenu());
+        device.Tap("heroBtn");
+        await device.Until(() => device.IsShown("walker"));
+        Assert.False(Panel.IsAnyOpen(device.Screen.App.Scenes.All[^1]));
+
+        road.SetResult();
+        await device.Until(() => Panel.In(device.Screen.App.Scenes.All[^1], "heroes") is { IsOpen: true });
+        Assert.NotEmpty(UserManager.Instance.herosPrice);
+        Assert.True(await entering);
+    });
+}
