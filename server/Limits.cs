@@ -45,6 +45,7 @@ static class Limits
         [nameof(SetPresence)] = new(5, 30),
         [nameof(EnterMatch)] = new(2, 30),
         [nameof(MakeRoom)] = new(0.1, 10),
+        [nameof(PlaceOrder)] = new(0.1, 50),
         [nameof(ExchangeCode)] = new(0.1, 10),                               // nobody finds one by trying
         [nameof(SeekRoom)] = new(5, 30),
         [nameof(WriteRoom)] = new(10, 100),

@@ -123,7 +123,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         var friendships = new Friendships(database, records, players, presences, platforms);
         friendships.Open(desk);
         records.Open(desk);
-        new Accounts(database, records, ids, players, options.Clock, platforms).Open(desk);
+        var names = new Names(options.Data ?? DataFolder.Find());
+        new Accounts(database, records, ids, players, names, options.Clock, platforms).Open(desk);
         new Conversations(database, records, players, ids, options.Clock).Open(desk, friendships);
         new Leaderboard(database).Open(desk);
         var deeds = new Deeds(records, ids, options.Clock);
@@ -135,10 +136,10 @@ public sealed class VelmoraServer : IAsyncDisposable
         new Arrivals(database, records, deeds, settlements, ids, options.Clock, edition).Open(desk);
         new GiftCodes(database, records, deeds, options.Clock, edition.GiftCodes).Open(desk);
         new Letters(records, deeds).Open(desk);
-        new Renaming(records, deeds).Open(desk);
-        var receipts = new Receipts(database, records, deeds, ids, options.HasStandIns);
+        new Renaming(records, deeds, names).Open(desk);
+        var receipts = new Receipts(database, records, deeds);
         receipts.Open(desk);
-        var payments = new Payments(records, receipts, options.HasStandIns);
+        var payments = new Payments(records, receipts, ids, options.HasStandIns);
         payments.Open(desk);
         new Functions(edition, platforms("tap")).Open(desk);
         new Matches(database, records, silo, players.News, ids, options.Clock, relays, rooms, content, settlements, options).Open(desk);

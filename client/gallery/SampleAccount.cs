@@ -84,7 +84,8 @@ public sealed class SampleAccount : IAsyncDisposable
         if (!await LoginManager.Record) throw new InvalidOperationException("the sample account can't sign in");
         Player.iapMode = IapMode.tap;
         TapIAP.Instance.Use(new TrialStore(preferences));
-        await TapFriendsAPI.Instance.UpdateCurrentUser(Player.UserName = account.own);
+        Player.UserName = account.own;
+        await account.server.Give(Player.ObjectId, "_User", new() { ["nickname"] = account.own });
         await account.server.Give(Player.ObjectId, "UserForm", new() { ["userName"] = account.own });
         await Task.WhenAll(account.others.Select(account.Come));
         foreach (var request in (await TapFriendsAPI.Instance.QueryFriendRequestList() ?? []).OrderBy(r => Array.FindIndex(account.others, o => o.Name == r.From.Nickname)).Take(Friends))
@@ -102,11 +103,10 @@ public sealed class SampleAccount : IAsyncDisposable
         lock (people) people.Add(road);
         var user = await road.SignIn(DeviceKey.Make(), isNew: true);
         string face = RandomAvatarData.Own + GameData.Heroes[Array.IndexOf(others, who)].Folder;
-        await road.Ask(new SaveUser(who.Name, face));
         await server.Give(user.Id, "UserForm", new() { ["userName"] = who.Name, ["userAvatar"] = face, ["coin"] = 800 });
         await server.Give(user.Id, "QualifyingForm", new() { ["userName"] = who.Name, ["userAvatar"] = face, ["level"] = who.Rank, ["maxLevel"] = who.Rank, ["stars"] = who.Stars, ["integral"] = 60, ["consecutiveWins"] = 0 });
         await server.Give(user.Id, "PetForm", SamplePet.Story(who.Rank));
-        await server.Give(user.Id, "_User", new() { ["win"] = 1, ["score"] = 3 + who.Rank % 5 });
+        await server.Give(user.Id, "_User", new() { ["nickname"] = who.Name, ["avatar"] = face, ["win"] = 1, ["score"] = 3 + who.Rank % 5 });
         await road.Ask(new SetPresence(who.IsThere, new() { ["status"] = (who.Rank % 4) switch { 1 => "房间中", 2 => "匹配&" + DateTimeUtil.GetSecondsTimestamp(), _ => null } }));
         await road.Ask(new AskFriendship(Id: Player.ObjectId));
     }

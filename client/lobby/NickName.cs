@@ -1,13 +1,8 @@
-using System.Text;
-using System.Text.RegularExpressions;
-
 namespace Velmora.Client.Lobby;
 
 /// <summary>A new name for the player: typed, checked, paid for, and told to everybody who knows him.</summary>
-static partial class NickName
+static class NickName
 {
-    const int Widest = 18;
-
     static UserManager Own => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
@@ -19,30 +14,16 @@ static partial class NickName
     }
 
     /// <summary>What stays of a name while it is typed.</summary>
-    static string Filter(string typed) => VerifyName(Clean(typed).Replace("+", ""));
+    static string Filter(string typed) => PlayerName.Cut(Clean(typed).Replace("+", ""));
 
     static string Clean(string text) => SensitiveWordsManager.Instance?.StringCheckAndReplace(text) ?? text;
-
-    /// <summary>As much of a name as there is room for. Characters are two wide, capitals one and a half, all others one.</summary>
-    public static string VerifyName(string? name)
-    {
-        var kept = new StringBuilder();
-        float width = 0;
-        foreach (var rune in (name ?? "").EnumerateRunes())
-        {
-            if (width >= Widest) break;
-            kept.Append(rune);
-            width += rune.Value switch { >= 0x4E00 and <= 0x9FBB => 2, >= 'A' and <= 'Z' => 1.5f, _ => rune.Utf16SequenceLength };
-        }
-        return kept.ToString().Trim();
-    }
 
     /// <returns>whether the player is through with it</returns>
     static async Task<bool> Change(Scene scene, string typed, Action changed)
     {
         string name = Clean(typed).Trim();
         if (string.IsNullOrWhiteSpace(typed)) return Say("昵称不可为空，请重新输入");
-        if (!Allowed().IsMatch(typed)) return Say("请输入汉字，字母或数字");
+        if (!PlayerName.IsReadable(typed)) return Say("请输入汉字，字母或数字");
         if (name.Length == 0) return false;                       // it was banned, and he has been told
         if (name == Own.UserName) return true;
         try
@@ -75,7 +56,4 @@ static partial class NickName
             return true;
         }
     }
-
-    /// <summary>One such letter is enough.</summary>
-    [GeneratedRegex("[\u4E00-\u9FA5\u3400-\u4DffA-Za-z0-9]")] private static partial Regex Allowed();
 }

@@ -69,7 +69,7 @@ public sealed partial class LoginManager
     /// <summary>Who has none yet gets one of the cats'.</summary>
     static async Task ShowFace()
     {
-        if (Player.Avatar.Length == 0) await Cloud.Connection.Ask(new SaveUser(null, Player.Avatar = RandomAvatarData.GetRandomAvatar()));
+        if (Player.Avatar.Length == 0) await Cloud.Connection.Ask(new SaveFace(Player.Avatar = RandomAvatarData.GetRandomAvatar()));
         if (Store.Own("UserForm")?.Text("userAvatar") != Player.Avatar) await Store.SaveAvatar();
     }
 

@@ -1,5 +1,4 @@
 using System.Text.Json;
-using Velmora.Client.Lobby;
 
 namespace Velmora.Client;
 
@@ -68,7 +67,7 @@ sealed class SignInButtons(Node row) : Component
         GUISoundManager.Instance?.PlayCommonButtonClick();
         NewNameView.Of(Scene).Ask(platform, "", async typed =>
         {
-            if (NickName.VerifyName(typed) is not { Length: > 0 } name) return false;
+            if (PlayerName.Cut(typed) is not { Length: > 0 } name) return false;
             string player = JsonSerializer.Serialize(new { userId = name, token = "", nickname = name, headPortraitUrl = "" });
             await Enter(() => platform switch
             {

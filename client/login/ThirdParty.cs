@@ -1,5 +1,3 @@
-using Velmora.Client.Lobby;
-
 namespace Velmora.Client;
 
 /// <summary>Players who come with an account that they have elsewhere: in a social network, or with a publisher.</summary>
@@ -10,12 +8,11 @@ public sealed partial class LoginManager
     /// <param name="url">where his picture is</param>
     public async Task ThirdPartyLogin(string userId, string token, string name, string url, string platform)
     {
-        if (await device.With(platform, new() { ["openid"] = userId, ["uid"] = userId, ["access_token"] = token, ["expires_in"] = ExpiresIn }))
+        if (await device.With(platform, new() { ["openid"] = userId, ["uid"] = userId, ["access_token"] = token, ["expires_in"] = ExpiresIn }, PlayerName.Cut(name)))
         {
-            if (NickName.VerifyName(name) is { Length: > 0 } kept) Player.UserName = kept;
             Player.Avatar = url.Length > 0 ? url : RandomAvatarData.GetRandomAvatar();
             Publisher.SyncPlayerInfoOru(Publisher.News.NewPlayer);
-            await Cloud.Connection.Ask(new SaveUser(Player.UserName, Player.Avatar));
+            await Cloud.Connection.Ask(new SaveFace(Player.Avatar));
         }
         Welcome();
     }

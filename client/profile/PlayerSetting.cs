@@ -87,7 +87,7 @@ sealed class PlayerSetting
             Say("已是最新头像");
             return;
         }
-        await Cloud.Connection.Ask(new SaveUser(null, avatar));
+        await Cloud.Connection.Ask(new SaveFace(avatar));
         Own.Avatar = avatar;
         await TapDataStorage.Instance.SaveAvatar();
         changed();

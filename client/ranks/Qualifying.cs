@@ -1,27 +1,20 @@
 namespace Velmora.Client.Ranks;
 
-/// <summary>The player's rank in the records: read, and moved by matches. Without an answer of the server nothing is settled, and nothing is written over it.</summary>
+/// <summary>The player's rank, as matches have moved it.</summary>
 public static class Qualifying
 {
-    const string Season = "第一赛季";
-
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>What a level asks for. Null: nobody knows this level.</summary>
     public static Tier? TierOf(int level) => Tier.Of(Player.qualifyingConfigData, level);
 
-    /// <summary>The player's rank; a newcomer gets his first one. Null: nobody can say.</summary>
+    /// <summary>The player's rank; who hasn't played for it yet has the first one. Null: nobody can say.</summary>
     public static async Task<Rank?> Load()
     {
         if (Player.ObjectId.Length == 0 || !await KnowTiers()) return null;
         var row = await Store.GetQualifyingData();
-        if (row == null)
-        {
-            if (Store.HasFailed("QualifyingForm")) return null;
-            var first = Rank.First;
-            if (await Cloud.OrNone(() => Store.InitQualifyingData(Season, first.Level, first.Integral, first.Stars, first.ConsecutiveWins)!) == null) return null;
-        }
+        if (row == null && Store.HasFailed("QualifyingForm")) return null;
         var rank = row == null ? Rank.First : Rank.Of(row);
         Player.qualifyingLevel = rank.Level;
         return rank;

@@ -1,5 +1,14 @@
 namespace Velmora.Rules;
 
+/// <summary>Begins a purchase for money. Whoever takes it names this order, so the server knows whose the money is, and what for.</summary>
+/// <param name="Channel">who takes it, as "vesk"</param>
+/// <param name="Product">its id there</param>
+/// <param name="Title">what it was called on the screen</param>
+public sealed record PlaceOrder(string Channel, string Product, string Title) : IChange<string>
+{
+    public const string Class = "RechargeOrderForm", Paying = "支付中", Paid = "已支付";
+}
+
 /// <summary>Takes everything that was paid for and hasn't arrived.</summary>
 /// <param name="Hero">what he has chosen from the starter pack; null: nothing yet, so it waits. Empty: he owns all of that row</param>
 public sealed record TakePaid(string? Hero = null, string? Skin = null) : IChange<Done<string[]>>;

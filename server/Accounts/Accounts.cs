@@ -1,6 +1,5 @@
 using System.Security.Cryptography;
 using System.Text;
-using System.Text.Json;
 
 namespace Velmora.Server;
 
@@ -8,7 +7,7 @@ namespace Velmora.Server;
 /// Who somebody is: accounts, the keys of their devices, their sessions. A device signs a number of ours together with the
 /// address that it called, so what one server hears is worth nothing at another.
 /// </summary>
-sealed class Accounts(Database database, Records records, Ids ids, Players players, TimeProvider clock, Func<string, IPlatform?> platforms)
+sealed class Accounts(Database database, Records records, Ids ids, Players players, Names names, TimeProvider clock, Func<string, IPlatform?> platforms)
 {
     const string Users = "_User", Keys = "_Key", Sessions = "_Session", Links = "_Link";
 
@@ -31,7 +30,7 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
             string link = request.Platform + ":" + await platform.Verify(request.Proof);
             return await Enter(visitor, async work =>
             {
-                string account = await Owner(work, Links, link) ?? await Make(work, visitor, Links, link);
+                string account = await Owner(work, Links, link) ?? await Make(work, visitor, Links, link, request.Name);
                 await records.Insert(work, Keys, key, account, [], isOnly: false);
                 return await Owner(work, Keys, key) == account ? account : throw new CloudException(Refused.Forbidden, "this key belongs to another account");
             });
@@ -52,14 +51,10 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
             if (visitor.Session == session) players.Left(visitor);
             return await database.Change(work => work.Execute("delete from record where class = '_Session' and id = @session", new { session })) > 0;
         });
-        desk.Changes<SaveUser, User>(async (who, change, work) =>
+        desk.Changes<SaveFace, User>(async (who, face, work) =>
         {
-            var set = new Dictionary<string, JsonElement>();
-            if (change.Nickname != null) set["nickname"] = CloudJson.Write(Names.Check(change.Nickname));
-            if (change.Avatar is { Length: > 0 }) Limits.Check(change.Avatar, Limits.Avatar, "a picture's address");
-            if (change.Avatar != null) set["avatar"] = CloudJson.Write(change.Avatar);
-            var row = await records.Lock(work, Users, who, who);
-            return AsUser(await records.Write(work, Users, row!, set));
+            if (face.Avatar != "") Limits.Check(face.Avatar, Limits.Avatar, "a picture's address");
+            return AsUser(await records.Keep(work, Users, who, await records.Lock(work, Users, who, who), new Fields { ["avatar"] = face.Avatar }));
         });
     }
 
@@ -76,17 +71,18 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         return new(secret, user);
     }
 
-    async Task<string> Make(Work work, Visitor visitor, string proofClass, string proof)
+    async Task<string> Make(Work work, Visitor visitor, string proofClass, string proof, string wish = "")
     {
         newAccounts.Wait(visitor.From);
         string account = ids.Next();
+        string? name = await names.MayHave(work, account, wish) ? wish : null;
         Stored? user = null;
         while (user == null)
         {
             string code = RandomNumberGenerator.GetInt32(10_000_000, 100_000_000).ToString();
             user = await records.Insert(work, Users, account, account, CloudJson.Write(new
             {
-                nickname = "cat" + code, avatar = "", shortId = code, username = "cat" + code, isAnonymous = proofClass == Keys
+                nickname = name ?? "cat" + code, avatar = "", shortId = code, username = "cat" + code, isAnonymous = proofClass == Keys
             }).EnumerateObject().ToDictionary(p => p.Name, p => p.Value), isOnly: true);
         }
         if (await records.Insert(work, proofClass, proof, account, [], isOnly: false) != null) return account;

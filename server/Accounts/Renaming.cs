@@ -1,14 +1,13 @@
 namespace Velmora.Server;
 
 /// <summary>Gives players another name: one that nobody else has, everywhere at once.</summary>
-sealed class Renaming(Records records, Deeds deeds)
+sealed class Renaming(Records records, Deeds deeds, Names names)
 {
     public void Open(Desk desk) => desk.Changes<Rename, Done<bool>>(async (who, rename, work) =>
     {
-        string name = Names.Check(rename.Name);
+        if (!PlayerName.IsReadable(names.Check(rename.Name))) throw new CloudException(Refused.BadRequest, "nobody can read this name");
         await records.Lock(work, Books.AccountClass, null, who);
-        if (await work.First<int>("select count(*) from record where class = 'UserForm' and data->>'userName' = @name and owner <> @who", new { name, who }) > 0)
-            throw new CloudException(Refused.Already, "somebody is called so");
+        if (await Names.IsTaken(work, who, rename.Name)) throw new CloudException(Refused.Already, "somebody is called so");
         return await deeds.Do(work, who, nameof(Rename), Rename.Classes, rename.Do);
     });
 }

@@ -1,28 +1,68 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// What publishers and the web gateway tell when somebody has paid them. The order only says who that was: players write
-/// that row themselves, so nothing else in it counts.
+/// Orders, and what publishers, stores and the web gateway tell when one was paid. An order says whose the money is and what it
+/// is for, and is paid once, however often that is told.
 /// </summary>
-sealed class Payments(Records records, Receipts receipts, bool isTrial)
+sealed class Payments(Records records, Receipts receipts, Ids ids, bool isTrial)
 {
-    const string Order = "RechargeOrderForm", Paid = "已支付";
+    public void Open(Desk desk)
+    {
+        desk.Changes<PlaceOrder, string>(Place);
+        desk.Changes<PayOrderOnTrial, bool>((who, pay, work) => isTrial ? Take(work, pay.Order, pay.Product, pay.Transaction, who) : throw Closed);
+        desk.Changes<BuyOnTrial, string>(async (who, buy, work) =>
+        {
+            if (!isTrial) throw Closed;
+            var sold = Products.OfKey(buy.Key) ?? throw Unsold;
+            string transaction = "trial-" + ids.Next();
+            if (buy.Order != "") await Mark(work, await Find(work, buy.Order, who), sold, transaction);
+            await receipts.Leave(work, who, sold.Key, transaction);
+            return transaction;
+        });
+    }
 
-    public void Open(Desk desk) => desk.Changes<PayOrderOnTrial, bool>((who, pay, work) =>
-        isTrial ? Take(work, pay.Order, pay.Product, pay.Transaction, who) : throw new CloudException(Refused.NotAvailable, "buying is not available here"));
+    static CloudException Closed => new(Refused.NotAvailable, "buying is not available here");
+    static CloudException Unsold => new(Refused.BadRequest, "nobody sells this");
 
-    /// <summary>Gives the player what he has paid for, once for each transaction, however often it is told.</summary>
+    /// <returns>the order's id</returns>
+    async Task<string> Place(string who, PlaceOrder place, Work work)
+    {
+        var sold = Products.Find(place.Product) ?? throw Unsold;
+        var account = await records.Lock(work, Books.AccountClass, null, who) ?? throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
+        string order = ids.Next();
+        await records.Insert(work, PlaceOrder.Class, order, who, new Fields
+        {
+            ["userId"] = who, ["userName"] = new Row(account.In("")).Text("userName"), ["channel"] = Limits.Check(place.Channel, Limits.Nickname, "a channel"), ["product"] = sold.id,
+            ["productPrice"] = sold.priceString.Replace("US$", ""), ["productName"] = Limits.Check(place.Title, Limits.RoomName, "a title"), ["state"] = PlaceOrder.Paying, ["thirdPartyOrderNumber"] = ""
+        }, isOnly: false);
+        return order;
+    }
+
+    /// <summary>Gives the player what he has paid for.</summary>
+    /// <param name="product">its id there</param>
+    /// <param name="transaction">the payment's number there</param>
     /// <param name="by">when given, only his orders</param>
     /// <returns>false: that was known</returns>
     public async Task<bool> Take(Work work, string order, string product, string transaction, string? by = null)
     {
-        var sold = Products.Find(product) ?? throw new CloudException(Refused.BadRequest, "nobody sells this");
-        string? who = await work.First<string>("select owner from record where class = 'RechargeOrderForm' and id = @order", new { order });
-        if (who == null || (by != null && by != who)) throw new CloudException(Refused.NotFound, "there is no such order");
-        if (await records.Insert(work, "_Payment", transaction, who, new Fields { ["order"] = order, ["product"] = product }, isOnly: false) == null) return false;
-        await receipts.Leave(work, who, sold.Key != "" ? sold.Key : sold.id, transaction);
-        await receipts.Hand(work, who, new());              // a starter pack waits until he has said what he wants
-        if (await records.Lock(work, Order, order, who) is { } row) await records.Write(work, Order, row, new Fields { ["state"] = Paid, ["rechargeAmount"] = $"{sold.price} USD", ["thirdPartyOrderNumber"] = transaction });
+        var sold = Products.Find(product) ?? throw Unsold;
+        var row = await Find(work, order, by);
+        if (!await Mark(work, row, sold, transaction)) return false;
+        await receipts.Leave(work, row.Owner, sold.Key != "" ? sold.Key : sold.id, transaction);
+        await receipts.Hand(work, row.Owner, new());              // a starter pack waits until he has said what he wants
+        return true;
+    }
+
+    async Task<Stored> Find(Work work, string order, string? by) =>
+        await records.Lock(work, PlaceOrder.Class, order, "") is { } row && (by ?? row.Owner) == row.Owner ? row : throw new CloudException(Refused.NotFound, "there is no such order");
+
+    /// <returns>false: it was paid before</returns>
+    async Task<bool> Mark(Work work, Stored order, ProductInfo sold, string transaction)
+    {
+        var before = new Row(order.In(PlaceOrder.Class));
+        if (before.Text("state") == PlaceOrder.Paid) return false;
+        if (before.Text("product", sold.id) != sold.id) throw new CloudException(Refused.BadRequest, "this order is for something else");
+        await records.Keep(work, PlaceOrder.Class, order.Owner, order, new Fields { ["state"] = PlaceOrder.Paid, ["rechargeAmount"] = $"{sold.price} USD", ["thirdPartyOrderNumber"] = transaction });
         return true;
     }
 }

@@ -3,22 +3,14 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// What was paid for and not yet handed out. Whoever takes the money leaves a receipt; each serves once. What clients write
-/// about their orders proves nothing.
+/// What was paid for and not yet handed out. Whoever takes the money leaves a receipt; each serves once.
 /// </summary>
-sealed class Receipts(Database database, Records records, Deeds deeds, Ids ids, bool isTrial)
+sealed class Receipts(Database database, Records records, Deeds deeds)
 {
     const string Receipt = "_Receipt";
 
     public void Open(Desk desk)
     {
-        desk.Changes<BuyOnTrial, string>(async (who, buy, work) =>
-        {
-            if (!isTrial) throw new CloudException(Refused.NotAvailable, "buying is not available here");
-            string transaction = "trial-" + ids.Next();
-            await Leave(work, who, buy.Key, transaction);
-            return transaction;
-        });
         desk.Answers<ListPaid, string[]>((who, _) => database.Read(async c =>
             (await c.QueryAsync<string>("select data->>'key' from record where class = '_Receipt' and owner = @who order by created, id", new { who })).ToArray()));
         desk.Changes<TakePaid, Done<string[]>>((who, take, work) => Hand(work, who, take));

@@ -16,15 +16,6 @@ sealed record Stored(string Id, string Owner, long Created, long Updated, string
 /// <summary>The players' records: reads them, and writes them within everybody's rights.</summary>
 sealed class Records(Database database, Ids ids, TimeProvider clock)
 {
-    readonly Dictionary<string, List<Func<Work, string, Values, Values, Task>>> checks = [];
-
-    /// <summary>What else has to hold for a change of a class, asked with the row before and after it.</summary>
-    public void Demand(string className, Func<Work, string, Values, Values, Task> check)
-    {
-        if (!checks.TryGetValue(className, out var all)) checks[className] = all = [];
-        all.Add(check);
-    }
-
     long Now => clock.GetUtcNow().ToUnixTimeMilliseconds();
 
     public void Open(Desk desk)
@@ -57,7 +48,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         if (changes.Length > Limits.Changes) throw new CloudException(Refused.TooLarge, $"a call changes {Limits.Changes} rows at most");
         var rows = new RowData?[changes.Length];
         (string, string)? last = null;
-        bool isNew = !isPaid || changes.All(change => change is { Set: null, Put: null });
+        bool isNew = !isPaid || changes.All(change => change is { Set: null });
         // Always in the same order, the account first, or two calls wait for each other's rows.
         foreach (int i in Enumerable.Range(0, rows.Length).OrderBy(i => changes[i].Class != "UserForm")
             .ThenBy(i => changes[i].Class, StringComparer.Ordinal).ThenBy(i => Which(changes[i]), StringComparer.Ordinal))
@@ -80,39 +71,23 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         var rights = Rights.Of(change.Class);
         Content.Check(change.First);
         Content.Check(change.Set);
-        foreach (var (_, entries) in change.Put ?? []) Content.Check(entries);
         string owner = change.Of ?? who;
         await Permit(work, rights, who, owner, change);
         if (change.Id == null && rights.Rows == Rows.Many) return ((await Insert(work, change.Class, owner, rights, change.First ?? []))!.In(change.Class), true);
         var row = await Lock(work, change.Class, change.Id, owner);
         if (row == null && change is { Id: null, First: not null })
         {
-            var made = Merge(change.First, Joined(change.First, change), change.Add);
+            var made = Merge(change.First, change.Set, change.Add);
             if (await Insert(work, change.Class, owner, rights, made) is { } created) return (created.In(change.Class), true);
             row = await Lock(work, change.Class, null, owner);      // somebody was quicker
         }
         if (row == null) return (null, false);
         if (rights.Writers == Writers.Owner && row.Owner != who) throw new CloudException(Refused.Forbidden, "this row belongs to another player");
-        if (change is { Set: null, Put: null, Add: null }) return (row.In(change.Class), false);
-        var before = row.Fields;
-        var set = Joined(before, change);
-        rights.Check(set, isNew: false);
-        rights.Check((change.Add ?? []).ToDictionary(a => a.Key, _ => default(JsonElement)), isNew: false);
+        if (change is { Set: null, Add: null }) return (row.In(change.Class), false);
+        var (before, set) = (row.Fields, change.Set ?? []);
+        rights.Check(set.Keys.Concat((change.Add ?? []).Keys), isNew: false);
         bool differs = set.Any(field => !before.TryGetValue(field.Key, out var old) || !JsonElement.DeepEquals(old, field.Value));
         return ((await Write(work, change.Class, row, set, change.Add)).In(change.Class), differs);
-    }
-
-    /// <summary>All that a change sets, with the maps that it puts something into.</summary>
-    static Values Joined(Values before, Change change)
-    {
-        var set = new Values(change.Set ?? []);
-        foreach (var (name, entries) in change.Put ?? [])
-        {
-            var map = before.TryGetValue(name, out var old) && old.ValueKind == JsonValueKind.Object ? CloudJson.Read<Values>(old) : [];
-            foreach (var (key, value) in entries) map[key] = value;
-            set[name] = CloudJson.Write(map);
-        }
-        return set;
     }
 
     /// <summary>Puts new values into a row that the caller holds.</summary>
@@ -120,7 +95,6 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
     {
         Values before = row.Fields, after = Merge(before, set, add);
         if (before.TryGetValue("userId", out var whose)) after["userId"] = whose;          // others take its word for whose row it is
-        foreach (var check in checks.GetValueOrDefault(className) ?? []) await check(work, row.Owner, before, after);
         return await Replace(work, className, row, after);
     }
 
@@ -167,11 +141,10 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
     /// <summary>Null when the owner has such a row already.</summary>
     async Task<Stored?> Insert(Work work, string className, string owner, Rights rights, Values given)
     {
-        rights.Check(given, isNew: true);
+        rights.Check(given.Keys, isNew: true);
         var fields = new Values(rights.Defaults);
         foreach (var (name, value) in given) fields[name] = value;
         if (className != "CompetitionInfoForm") fields["userId"] = CloudJson.Write(owner);
-        foreach (var check in checks.GetValueOrDefault(className) ?? []) await check(work, owner, [], fields);
         if (rights.Rows == Rows.Many && await work.First<int>("select count(*) from record where class = @className and owner = @owner", new { className, owner }) >= rights.Most)
             throw new CloudException(Refused.TooLarge, $"a player has {rights.Most} rows of {className} at most");
         return await Insert(work, className, ids.Next(), owner, fields, rights.Rows == Rows.OneEach);

@@ -15,9 +15,6 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
     /// <summary>What a new row has in fields that nobody wrote.</summary>
     public Dictionary<string, JsonElement> Defaults { get; init; } = [];
 
-    /// <summary>Fields that only the server changes.</summary>
-    public string[] Fixed { get; init; } = [];
-
     /// <summary>How many characters a row holds, and how many rows a player.</summary>
     public int Size { get; init; } = 4 << 10;
     public int Most { get; init; } = 1000;
@@ -28,7 +25,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
     /// <summary>All rows may be listed, the highest first in these fields.</summary>
     public string[]? Ladder { get; init; }
 
-    /// <summary>When given, the only fields that players change.</summary>
+    /// <summary>When given, the only fields that players change. They don't make such a row either.</summary>
     public string[]? Open { get; init; }
 
     public bool IsGlobal => Rows == Rows.Global;
@@ -47,13 +44,13 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
                 signInDay = 0, signInTime = "", isfirstWeekRewards = true, firstWeekRewardsSignInDay = 0
             })
         },
-        ["QualifyingForm"] = new(Rows.OneEach) { Ladder = ["level", "stars"] }, ["CustomForm"] = large, ["BattleData"] = oneEach, ["MatchingForm"] = oneEach, [Suspension.Class] = new(Rows.OneEach, Writers.Nobody),
+        ["QualifyingForm"] = new(Rows.OneEach, Writers.Nobody) { Ladder = ["level", "stars"] }, ["CustomForm"] = large, ["BattleData"] = new(Rows.OneEach, Writers.Nobody), ["MatchingForm"] = oneEach, [Suspension.Class] = new(Rows.OneEach, Writers.Nobody),
         ["CreditScoreForm"] = new(Rows.OneEach, Writers.Nobody), [Levels.Class] = new(Rows.OneEach, Writers.Nobody), ["ShareForm"] = oneEach, ["UserCustomPermissions"] = oneEach,
         ["MonthlyCardForm"] = new(Rows.OneEach, Writers.Nobody), ["PetForm"] = large, ["BattlePassForm"] = large with { Writers = Writers.Nobody }, [DailyTasks.Class] = new(Rows.OneEach, Writers.Nobody),
         ["InheritForm"] = large with { Writers = Writers.Nobody },
         ["CompetitionInfoForm"] = new(Rows.Many, Writers.Nobody) { Size = 16 << 10 }, ["CompetitionRecordForm"] = new(Rows.Many, Writers.Nobody),
         ["MailForm"] = new(Rows.Many, IsPrivate: true) { Open = ["type"] },
-        ["RechargeOrderForm"] = new(Rows.Many, IsPrivate: true),
+        [PlaceOrder.Class] = new(Rows.Many, Writers.Nobody, IsPrivate: true),
         ["RewardsPersonalForm"] = new(Rows.Many, Writers.Nobody, IsPrivate: true),
         ["ChatBannedForm"] = new(Rows.OneEach, Writers.Administrators),
         ["RankData"] = global, ["SignInData"] = global, ["HeroPriceList"] = global, ["TestUserForm"] = global, ["ChatManageForm"] = global,
@@ -69,15 +66,10 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
     public static Rights Of(string className) => Find(className)
         ?? throw new CloudException(Refused.NotFound, "there are no records named " + className);
 
-    /// <summary>A player's fields of a new row, or changes of one that exists.</summary>
-    public void Check(IReadOnlyDictionary<string, JsonElement> fields, bool isNew)
+    /// <summary>Fields that a player gives a new row, or changes in one that exists.</summary>
+    public void Check(IEnumerable<string> fields, bool isNew)
     {
-        foreach (var (name, value) in fields)
-        {
-            bool isOpen = Open == null ? !Fixed.Contains(name) || (isNew && Defaults.TryGetValue(name, out var first) && JsonElement.DeepEquals(value, first)) : !isNew && Open.Contains(name);
-            if (!isOpen) throw new CloudException(Refused.Forbidden, "players don't write this field");
-            if (Ladder?.Contains(name) == true && value.ValueKind is not (JsonValueKind.Number or JsonValueKind.Undefined)) throw new CloudException(Refused.BadRequest, "a place on the ladder is a number");
-        }
+        if (Open != null && (isNew ? Rows == Rows.OneEach || fields.Any() : !fields.All(Open.Contains))) throw new CloudException(Refused.Forbidden, "players don't write this");
     }
 
     static Dictionary<string, JsonElement> Values(object values) =>

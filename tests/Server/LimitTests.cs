@@ -26,18 +26,16 @@ public sealed class LimitTests
             await Refuses(mimi, Refused.BadRequest, Write($$"""{"value":{{wrong}}}"""));
         await mimi.Ask(Write("""{"value":[0,-0.0,1e-45,3.4028235E+38,9223372036854775807,"猫🐈"]}"""));
 
-        foreach (string name in (string[])["", " ", "a\nb", new('a', 32), "\u3164", "Mimi\u200B", "\u202Eimim", "e\u0301\u0301\u0301"])
-        {
-            await Refuses(mimi, Refused.BadRequest, new SaveUser(name, null));
-            if (name.Trim() != "") await Refuses(mimi, Refused.BadRequest, new Rename(name, 0));
-        }
-        foreach (string name in (string[])["Señor Çat", "猫🐈\u200D⬛", "חתול", user.Nickname]) await mimi.Ask(new SaveUser(name, null));
-        await Refuses(mimi, Refused.BadRequest, new SaveUser(null, new('a', 1000)));
+        foreach (string name in (string[])["", " ", "a\nb", new('a', 19), "\u3164", "Mimi\u200B", "\u202Eimim", "e\u0301\u0301\u0301", " mimi", "…", "ashitb"]) await Refuses(mimi, Refused.BadRequest, new Rename(name, 0));
+        await mimi.Ask(new ComeIn());
+        await server.Give(user.Id, "UserForm", new() { ["freeChangeNameCount"] = 9 });
+        foreach (string name in (string[])["Señor Çat", "猫🐈\u200D⬛", user.Nickname]) await mimi.Ask(new Rename(name, 0));
+        await Refuses(mimi, Refused.BadRequest, new SaveFace(new('a', 1000)));
         await Refuses(mimi, Refused.TooLarge, new SetPresence(true, new() { ["status"] = new('a', 1000) }));
         await Refuses(mimi, Refused.NotFound, new JoinRoom("no such room"));
         await Refuses(mimi, Refused.NotFound, new MakeConversation("nobody"));
         await Refuses(mimi, Refused.BadRequest, new FindRows(new Search("CompetitionRecordForm").By("score")));
-        Assert.Equal(user, await mimi.Ask(new SaveUser(null, null)));
+        Assert.Equal(user, await mimi.Ask(new SaveFace("")));
     }
 
     [Fact]

@@ -79,12 +79,15 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
             Say("can't sign in");
             return 1;
         }
-        await HavePlayed();
+        await TapDataStorage.Instance.Do(new FinishLesson());
         Say($"signed in as {UserManager.Instance.UserName}");
         try
         {
             for (int round = 0; round < Rounds && UserManager.Instance.SuspensionTime <= 0;)
+            {
+                HavePlayed();
                 if (await Play()) round++;
+            }
             return 0;
         }
         catch (TimeoutException late)
@@ -119,14 +122,12 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         if (session != null && RunningMatches.Current == session) session.Update(time);
     }
 
-    /// <summary>Newcomers never meet others: this one isn't new any more.</summary>
-    static async Task HavePlayed()
+    /// <summary>Newcomers never meet others: his game takes this one for somebody who isn't new any more.</summary>
+    static void HavePlayed()
     {
         var player = UserManager.Instance;
         (player.isCompletedNoviceGuidance, player.isCompletedNoviceGuidanceGame, player.totalField) = (true, true, Math.Max(player.totalField, PlayedBefore));
         player.matchData["totalField"] = player.totalField;
-        await TapDataStorage.Instance.SetBattleData(player.totalField, player.matchData);
-        await TapDataStorage.Instance.Do(new FinishLesson());
     }
 
     /// <returns>false: the match was called off</returns>

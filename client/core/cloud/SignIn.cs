@@ -57,11 +57,12 @@ public sealed class SignIn(Secrets secrets)
     }
 
     /// <summary>With an account of a platform, the same one on every device.</summary>
+    /// <param name="name">that he would like, when he is new</param>
     /// <returns>whether nobody has played with it yet</returns>
-    public async Task<bool> With(string platform, Dictionary<string, string> proof)
+    public async Task<bool> With(string platform, Dictionary<string, string> proof, string name = "")
     {
         using var key = DeviceKey.Make();
-        var signed = await Ask(() => Cloud.Connection.SignIn(key, platform, proof));
+        var signed = await Ask(() => Cloud.Connection.SignIn(key, platform, proof, name));
         secrets[Platform + signed.User.Id] = platform;
         await Adopt(signed.User, key);
         return signed.IsNew;

@@ -21,18 +21,7 @@ public partial class TapDataStorage
         return Set(customData, fields, new() { ["userId"] = Player.ObjectId });
     }
 
-    public Task InitBattleData(int totalField, Counts? matchData = null, Counts? rankingData = null) =>
-        Init(battleData, new() { ["matchData"] = matchData, ["rankingData"] = rankingData, ["totalField"] = totalField, ["userId"] = Player.ObjectId });
-
     public Task<Row?> GetBattleData(string userId) => Get(battleData, userId);
-
-    public Task SetBattleData(int totalField, Counts? matchData = null, Counts? rankingData = null)
-    {
-        var fields = new Fields();
-        if (matchData != null) (fields["matchData"], fields["totalField"]) = (matchData, totalField);
-        if (rankingData != null) fields["rankingData"] = rankingData;
-        return Set(battleData, fields);
-    }
 
     /// <summary>By these numbers players of like experience meet.</summary>
     static void Fought(Row row)
@@ -41,6 +30,4 @@ public partial class TapDataStorage
         Player.totalField = Player.matchData.GetValueOrDefault("totalField");
         Player.isRookie = MatchLevel.IsRookie(Player.totalField);
     }
-
-    public void SaveMemoryBattleData(string userId, Row? data) => battleData.Hold(userId, data);
 }

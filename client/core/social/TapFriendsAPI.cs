@@ -116,9 +116,6 @@ public sealed partial class TapFriendsAPI
     public Task BlockFriend(string objectId) => Change(new BlockPlayer(objectId, true), () => { Blocked(objectId); return Task.CompletedTask; });
     public Task UnblockFriend(string objectId) => Change(new BlockPlayer(objectId, false), () => { Player.friendBlockList.Remove(objectId); return Task.CompletedTask; });
 
-    /// <summary>Gives the player another name at the platform, too.</summary>
-    public Task UpdateCurrentUser(string name) => Change(new SaveUser(name, null));
-
     static void Blocked(string id)
     {
         if (!Player.friendBlockList.Contains(id)) Player.friendBlockList.Add(id);

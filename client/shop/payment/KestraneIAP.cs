@@ -47,7 +47,7 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
                 while (Game is { IsActive: false }) await Wait(Glance);
                 left = Looks + 1;
             }
-            else if (await IsPaid(order)) return null;
+            else if (await TapDataStorage.Instance.IsPaid(order)) return null;
         }
         return Unknown;
     }

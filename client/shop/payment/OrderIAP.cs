@@ -12,7 +12,7 @@ public abstract class OrderIAP(string channel) : PaymentChannel
     protected override async Task<string?> BuyProduct(ProductInfo product, string title)
     {
         if (!await IsOpen()) return NotOpen;
-        string order = await TapDataStorage.Instance.AddRechargeOrder(channel, product.priceString, title, "");
+        string order = await TapDataStorage.Instance.PlaceOrder(channel, product, title);
         if (order == "") return Failed;
         string? failure = await Pay(product, order);
         return await Receive(product) ?? failure;
@@ -22,8 +22,6 @@ public abstract class OrderIAP(string channel) : PaymentChannel
 
     /// <summary>Takes the player to where he pays, and waits until that is done.</summary>
     protected abstract Task<string?> Pay(ProductInfo product, string order);
-
-    protected static async Task<bool> IsPaid(string order) => (await TapDataStorage.Instance.GetRechargeOrder(order))?.Text("state") == TapDataStorage.Paid;
 
     /// <summary>The server has seen to the rest; a starter pack waits for what the player has chosen.</summary>
     protected static async Task<string?> Receive(ProductInfo product)

@@ -70,7 +70,7 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
     async Task<bool> Look(Payment payment)
     {
         if (payment.IsPaid) return true;
-        if (!await IsPaid(payment.Order) || payment.IsPaid) return payment.IsPaid;
+        if (!await TapDataStorage.Instance.IsPaid(payment.Order) || payment.IsPaid) return payment.IsPaid;
         payment.IsPaid = true;
         if (payment.Answer.TrySetResult(null)) return true;
         if (await Receive(payment.Product) == null) TellLate();

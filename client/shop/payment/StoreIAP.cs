@@ -62,10 +62,8 @@ public abstract class StoreIAP : PaymentChannel
         return Unknown;
     }
 
-    /// <summary>The game's own note of the purchase, where it makes one.</summary>
+    /// <summary>The server's note of the purchase, where there is one.</summary>
     protected virtual Task<string> Order(ProductInfo product, string title) => Task.FromResult("");
-
-    protected virtual Task Paid(StorePurchase purchase) => Task.CompletedTask;
 
     void Deliver(StorePurchase purchase) => _ = Cloud.Alone(() => ProcessPurchase(purchase));
 
@@ -81,7 +79,6 @@ public abstract class StoreIAP : PaymentChannel
         }
         int had = Server.HandedOut(product.Key);
         if (await Server.CollectPaid() is not { } due || due.Contains(product.Key)) return;
-        await Paid(purchase);
         Store?.Complete(purchase);
         if (!isAwaited && Server.HandedOut(product.Key) > had) TellLate();
     }

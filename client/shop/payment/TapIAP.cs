@@ -6,8 +6,5 @@ public sealed class TapIAP : StoreIAP
     static readonly Own<TapIAP> own = new(static () => new());
     public static TapIAP Instance => own.Value;
 
-    protected override Task<string> Order(ProductInfo product, string title) => TapDataStorage.Instance.AddRechargeOrder("tap", product.priceString, title, "");
-
-    protected override Task Paid(StorePurchase purchase) =>
-        purchase.payload == "" ? Task.CompletedTask : TapDataStorage.Instance.UpdateRechargeOrder(purchase.payload, purchase.paid, purchase.transaction);
+    protected override Task<string> Order(ProductInfo product, string title) => TapDataStorage.Instance.PlaceOrder("tap", product, title);
 }

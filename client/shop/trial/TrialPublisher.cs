@@ -20,7 +20,13 @@ static class TrialPublisher
             return;
         }
         string transaction = "trial-" + order;
-        await Cloud.Connection.Ask(new PayOrderOnTrial(order, product, transaction));
+        try { await Cloud.Connection.Ask(new PayOrderOnTrial(order, product, transaction)); }
+        catch (CloudException refusal) when (refusal.Code != Refused.NoAnswer)
+        {
+            Cloud.Log(refusal);
+            await Tell("OnChargeFail", "");
+            return;
+        }
         await Trial.Say(() => _ = Cloud.Alone(() => Success(order)), () => _ = Cloud.Alone(() => Success("")));
 
         Task Success(string paid) => Tell("OnChargeSuccess", JsonSerializer.Serialize(new { orderId = transaction, productId = product, cpOrderId = paid }));

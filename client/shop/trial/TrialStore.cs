@@ -26,14 +26,14 @@ public sealed class TrialStore(Preferences device) : IStore
             return;
         }
         string transaction;
-        try { transaction = await Cloud.Connection.Ask(new BuyOnTrial(product.Key)); }
+        try { transaction = await Cloud.Connection.Ask(new BuyOnTrial(product.Key, payload)); }
         catch (CloudException refusal) when (refusal.Code != Refused.NoAnswer)
         {
             Cloud.Log(refusal);
             PurchaseFailed?.Invoke(product.id);
             return;
         }
-        var purchase = new StorePurchase(product.id, transaction, payload, FormattableString.Invariant($"{product.price} USD"));
+        var purchase = new StorePurchase(product.id, transaction, payload);
         Keep([.. Undelivered, purchase]);
         await Trial.Say(() => Purchased?.Invoke(purchase), () => Purchased?.Invoke(purchase with { product = Products.Store.First(other => other != product).id }));
     }

@@ -11,7 +11,8 @@ public sealed record AskChallenge : IRequest<string>;
 public sealed record SignInWithKey(byte[] Key, byte[] Signature, bool IsNew) : IRequest<SignedIn>;
 
 /// <summary>Signs in with an account of a platform, which is asked whether the proof is good. The key serves from then on.</summary>
-public sealed record SignInWithPlatform(string Platform, Dictionary<string, string> Proof, byte[] Key, byte[] Signature) : IRequest<SignedIn>;
+/// <param name="Name">that a newcomer would like; he gets it when he may and nobody else has it</param>
+public sealed record SignInWithPlatform(string Platform, Dictionary<string, string> Proof, byte[] Key, byte[] Signature, string Name = "") : IRequest<SignedIn>;
 
 /// <summary>Takes up a session on a new connection.</summary>
 public sealed record ResumeSession(string Session) : IRequest<User>;
@@ -21,12 +22,12 @@ public sealed record SignOut(string Session) : IRequest<bool>;
 
 public sealed record SignedIn(string Session, User User)
 {
-    /// <summary>Nobody has given the account a name or a face yet. The server's own name for it doesn't count.</summary>
-    public bool IsNew => User.Nickname == User.Username && User.Avatar.Length == 0;
+    /// <summary>Nobody has given the account a face yet.</summary>
+    public bool IsNew => User.Avatar.Length == 0;
 }
 
-/// <summary>Writes the caller's own name or picture.</summary>
-public sealed record SaveUser(string? Nickname, string? Avatar) : IChange<User>;
+/// <summary>Shows others this picture of the caller.</summary>
+public sealed record SaveFace(string Avatar) : IChange<User>;
 
 /// <summary>An account as others see it.</summary>
 public sealed record User(string Id, string Nickname, string Avatar, string ShortId, string Username, bool IsAnonymous);

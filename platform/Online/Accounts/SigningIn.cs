@@ -12,8 +12,8 @@ public static class SigningIn
             (await connection.Enter(key, signature => new SignInWithKey(key.Public, signature, isNew))).User;
 
         /// <summary>With an account of a platform. The key alone serves from then on.</summary>
-        public Task<SignedIn> SignIn(DeviceKey key, string platform, Dictionary<string, string> proof) =>
-            connection.Enter(key, signature => new SignInWithPlatform(platform, proof, key.Public, signature));
+        public Task<SignedIn> SignIn(DeviceKey key, string platform, Dictionary<string, string> proof, string name = "") =>
+            connection.Enter(key, signature => new SignInWithPlatform(platform, proof, key.Public, signature, name));
 
         async Task<SignedIn> Enter(DeviceKey key, Func<byte[], IRequest<SignedIn>> ask)
         {

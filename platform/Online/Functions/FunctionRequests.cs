@@ -8,7 +8,8 @@ public readonly record struct CloudResult(int code, string msg);
 
 /// <summary>Buys in the shop that takes no money, where a server has one.</summary>
 /// <param name="Key">such as "Product1" or "MonthlyCard"</param>
-public sealed record BuyOnTrial(string Key) : IChange<string>;
+/// <param name="Order">that it pays; none in stores that have no orders</param>
+public sealed record BuyOnTrial(string Key, string Order = "") : IChange<string>;
 
 /// <summary>Keys of what was paid for and not handed out yet.</summary>
 public sealed record ListPaid : IRequest<string[]>;

@@ -22,5 +22,4 @@ public interface IStore
 }
 
 /// <param name="product">its id</param>
-/// <param name="paid">such as "0.99 USD"</param>
-public sealed record StorePurchase(string product, string transaction, string payload, string paid);
+public sealed record StorePurchase(string product, string transaction, string payload);

@@ -23,9 +23,6 @@ public sealed record Change(string Class, string? Id = null, string? Of = null)
     /// <summary>Fields that are written.</summary>
     public Dictionary<string, JsonElement>? Set { get; init; }
 
-    /// <summary>Entries that are put into maps. What else stands in these maps stays.</summary>
-    public Dictionary<string, Dictionary<string, JsonElement>>? Put { get; init; }
-
     /// <summary>Numbers that are added to what stands there. Nothing is taken that isn't there.</summary>
     public Dictionary<string, long>? Add { get; init; }
 

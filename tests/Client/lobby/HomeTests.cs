@@ -17,7 +17,7 @@ public sealed class HomeTests
     [InlineData("  Mimi ", "Mimi")]
     [InlineData("abcdefghijklmnopq😺😺", "abcdefghijklmnopq😺")]
     [InlineData(null, "")]
-    public void A_name_is_cut_where_its_room_ends_and_never_within_a_character(string? typed, string kept) => Assert.Equal(kept, NickName.VerifyName(typed));
+    public void A_name_is_cut_where_its_room_ends_and_never_within_a_character(string? typed, string kept) => Assert.Equal(kept, PlayerName.Cut(typed));
 
     [Fact]
     public void An_empty_place_in_the_team_leads_to_where_friends_are_found() => Device.Play(async device =>

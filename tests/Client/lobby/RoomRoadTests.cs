@@ -20,8 +20,7 @@ public sealed class RoomRoadTests
     static async Task Open(Device device, int level = MatchLevel.Highest)
     {
         (Own.isCompletedNoviceGuidance, Own.quickMatchConfig) = (true, null);
-        await TapDataStorage.Instance.SetBattleData(PlayedBefore, Own.matchData = new() { ["totalField"] = PlayedBefore, ["level"] = level });
-        Own.totalField = PlayedBefore;
+        await device.Have("BattleData", new() { ["matchData"] = new { totalField = PlayedBefore, level } });
         device.Show(new MainMenu());
     }
 

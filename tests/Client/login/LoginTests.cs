@@ -48,8 +48,7 @@ public sealed class LoginTests
         Assert.True(await device.Enter());
         Assert.Equal((false, true), (Player.isChatAdministrators, Player.isAnchor));
 
-        var (other, _) = await device.Server.Enter();
-        await other.Ask(new SaveUser(Player.UserName, null));
+        await device.Server.Give((await device.Server.Enter()).Item2.Id, "_User", new() { ["nickname"] = Player.UserName });
         foreach (string[] wrong in (string[][])[["give", "nobody", "5", "x"], ["give", Player.ShortId, "圣女_99", "x"], ["helper", Player.UserName], ["code", "A", "many"], ["dance"]])
             await Assert.ThrowsAsync<FormatException>(() => device.Server.Operate(wrong));
     });
@@ -105,7 +104,7 @@ public sealed class LoginTests
     public void Whoever_signs_out_while_his_record_is_read_leaves_nothing_to_the_next() => Device.Play(async device =>
     {
         await device.Have("InheritForm", new() { ["infos"] = new InheritInfo[] { new() { id = 7, level = 3 } } });
-        await TapDataStorage.Instance.SetBattleData(90, new() { ["totalField"] = 90 });
+        await device.Have("BattleData", new() { ["totalField"] = 90, ["matchData"] = new { totalField = 90 } });
         string first = Player.ObjectId;
         await device.SignIn.Out();
         for (int i = 0; i < 2; i++)

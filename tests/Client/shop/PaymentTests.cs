@@ -93,12 +93,11 @@ public sealed class PaymentTests
         int asked = 0;
         Publisher.Bridge = (_, _) => asked++;
         till.Device.Screen.App.Browse = _ => asked++;
-        till.Device.Loses = "RechargeOrderForm";
+        till.Device.Loses = nameof(PlaceOrder);
         Assert.Equal(Failed, await till.Buy("Product1"));
         Assert.Equal(0, asked);
 
-        string order = await TapDataStorage.Instance.AddRechargeOrder("vesk", "US$998", "90000", "");
-        await TapDataStorage.Instance.UpdateRechargeOrder(order, "998", "x");
+        string order = await TapDataStorage.Instance.PlaceOrder("vesk", Products.Kestrane[^3], "90000");
         await till.Restart();
         Assert.Equal(0, await TapDataStorage.Instance.GetVoucher());
         await till.Device.SignIn.Out();
@@ -106,12 +105,25 @@ public sealed class PaymentTests
         await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Ask(new PayOrderOnTrial(order, "com.product.voucher90000", "y")));
     });
 
+    /// <summary>A server that players run for themselves sells nothing.</summary>
+    [Theory]
+    [InlineData(IapMode.tap)]
+    [InlineData(IapMode.easy)]
+    [InlineData(IapMode.vesk)]
+    [InlineData(IapMode.oru)]
+    public void What_the_server_refuses_to_sell_ends_with_a_word_at_once(IapMode mode) => Till.Run(mode, Manner.Prompt, async till =>
+    {
+        till.Device.Delay = request => request.Name is nameof(BuyOnTrial) or nameof(PayOrderOnTrial) ? Task.FromException(new CloudException(Refused.NotAvailable, "closed")) : Task.CompletedTask;
+        PaymentChannel.Wait = _ => new TaskCompletionSource().Task;
+        Assert.Equal(Failed, await till.Buy("Product1"));
+    });
+
     [Fact]
     public void Who_has_gone_before_he_was_asked_for_money_leaves_the_question_to_nobody() => Till.Run(IapMode.tap, Manner.Prompt, async till =>
     {
         var (isWritten, asked) = (new TaskCompletionSource(), 0);
         Trial.Ask = _ => Task.FromResult(++asked < 0);
-        till.Device.Delay = request => request.Body.GetRawText().Contains("RechargeOrderForm") ? isWritten.Task : Task.CompletedTask;
+        till.Device.Delay = request => request.Name == nameof(PlaceOrder) ? isWritten.Task : Task.CompletedTask;
         var purchase = till.Buy("Product1");
         await till.Restart();
         isWritten.SetResult();

@@ -116,7 +116,7 @@ public sealed class MatchTests
     {
         await using var server = await TestServer.Start();
         var all = await Meet(server, 2, MatchModeType.Qualifying);
-        await all[0].Account.Ask(new SaveRows(new Change("QualifyingForm") { First = new Fields { ["level"] = 11 } }));       // gold: so bots play
+        await server.Give(all[0].Account.SignedIn!.User.Id, "QualifyingForm", new() { ["level"] = 11 });       // gold: so bots play
         var (stranger, seat) = ((await server.Enter()).Item1, all[0].Seat);
         async Task Refuses(int code, Connection who, EnterMatch enter) => Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Ask(enter))).Code);
         await Refuses(Refused.Forbidden, stranger, seat);

@@ -50,7 +50,7 @@ public sealed class AccountTests
             Assert.Null(await Store.GetCustomData());
             Assert.Equal(Payment.Failed, (await Store.Do(new TakeDailyGift())).Payment);
             Assert.Equal(0, await Store.GetTotalField("x"));
-            await Store.SetBattleData(1, new() { ["win"] = 1 });
+            await Store.SetCustomData(preparation: []);
             await Store.GetUserData(onCompleted: (isRead, row) => Assert.Equal((false, null), (isRead, row)));
         });
         Assert.Equal(0, calls);
@@ -60,13 +60,6 @@ public sealed class AccountTests
         Assert.Equal(2, calls);
         await Count(async () => { await Store.GetBattleData("nobody"); await Store.GetBattleData("nobody"); });
         Assert.Equal(1, calls);
-        await Store.SetBattleData(9, new() { ["win"] = 1 });
-        Assert.Null(await Store.GetBattleData(Player.ObjectId));
-        Store.SaveMemoryBattleData(Player.ObjectId, null);
-        await Store.InitBattleData(3, new() { ["win"] = 1 });
-        await Store.SetBattleData(9);
-        await Count(async () => Assert.Equal(3, (await Store.GetBattleData(Player.ObjectId))!.Int("totalField")));
-        Assert.Equal(0, calls);
         await Store.GetQualifyingConfigData();
         await Store.GetHeroPriceList();
         Store.ClearMemoryData();
@@ -102,21 +95,13 @@ public sealed class AccountTests
     {
         await device.SignIn.Anew();
         Assert.True(await Store.ComeIn());
-        await Store.InitQualifyingData("第一赛季", 18, 7, 2, 3);
-        await Store.SetBattleData(90, new() { ["win"] = 50 });
         Store.ClearMemoryData();
         device.IsCutOff = true;
         Assert.Null(await Store.GetUserData());
-        Assert.Null(await Store.GetQualifyingData());
-        Assert.Null(await Store.GetBattleData(Player.ObjectId));
         device.IsCutOff = false;
 
         await Store.UpdateSkinsIndex([]);
-        await Store.InitQualifyingData("第一赛季", 1, 0, 0, 0);
-        await Store.SaveQualifyingData(1, 1, 0, 0);
-        await Store.SetBattleData(1, new() { ["win"] = 1 });
         Assert.False((await Store.GetUserData())!.Has("skinsIndex"));
-        Assert.Equal((18, 90), ((await Store.GetQualifyingData())!.Int("level"), (await Store.GetBattleData(Player.ObjectId))!.Int("totalField")));
 
         // What was read before the way broke is good again soon after it stands.
         device.IsCutOff = true;
@@ -142,7 +127,7 @@ public sealed class AccountTests
 
         foreach (var read in (Task<Row?>[])[Store.GetUserData(userId: ""), Store.GetUserData(objectId: ""), Store.GetUserData(objectId: "", userId: "")])
             Assert.Equal(Player.ObjectId, (await read)!.Text("userId"));
-        await Store.InitQualifyingData("第一赛季", 4, 0, 0, 0);
+        await device.Server.Give(Player.ObjectId, "QualifyingForm", new() { ["level"] = 4 });
         Store.ClearMemoryData();
         Assert.Equal(4, (await Store.GetQualifyingData(""))!.Int("level"));
     });

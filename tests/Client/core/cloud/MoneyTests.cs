@@ -19,7 +19,7 @@ public sealed class MoneyTests
     {
         await device.SignIn.Anew();
         Assert.True(await Store.ComeIn());
-        await Store.UpdateRechargeOrder(await Store.AddRechargeOrder("tap", "US$4.99", "250", ""), "4.99", "made up");
+        await Store.PlaceOrder("tap", Products.Store[0], "250");
         await TapCloud.Instance.CollectPaid();
         Assert.Equal(0, Player.Voucher);
         foreach (string paid in (string[])["Product2", "MonthlyCard", "MonthlyCard", "NoviceGiftPack"]) await Cloud.Connection.Ask(new BuyOnTrial(paid));
@@ -36,7 +36,7 @@ public sealed class MoneyTests
     {
         await device.SignIn.Anew();
         Assert.True(await Store.ComeIn());
-        foreach (var (name, field) in ((string, string)[])[("UserForm", "coin"), ("UserForm", "voucher"), ("UserForm", "cash"), ("UserForm", "unlockHero"), ("UserForm", "userName"), ("InheritForm", "keyCount"), ("BattlePassForm", "level"), ("PlayerXpForm", "xpLevel"), ("MonthlyCardForm", "endTime"), ("TaskForm", "day"), ("CreditScoreForm", "creditScore")])
+        foreach (var (name, field) in ((string, string)[])[("UserForm", "coin"), ("UserForm", "voucher"), ("UserForm", "cash"), ("UserForm", "unlockHero"), ("UserForm", "userName"), ("InheritForm", "keyCount"), ("BattlePassForm", "level"), ("PlayerXpForm", "xpLevel"), ("MonthlyCardForm", "endTime"), ("TaskForm", "day"), ("CreditScoreForm", "creditScore"), ("QualifyingForm", "level"), ("BattleData", "totalField"), ("SuspensionForm", "suspensionCount"), ("RechargeOrderForm", "state")])
         {
             await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Ask(new SaveRows(new Change(name) { First = new Fields { [field] = 9 }, Set = new Fields { [field] = 9 } })));
             await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Ask(new SaveRows(new Change(name) { Add = new() { [field] = 9 } })));

@@ -8,25 +8,6 @@ public sealed class RecordRuleTests
     static UserManager Player => UserManager.Instance;
 
     [Fact]
-    public void Ranks_keep_their_limits() => Device.Run(async device =>
-    {
-        await device.SignIn.Anew();
-        await Store.SaveQualifyingData(3, 3, 1, 0);
-        Assert.Null(await Store.GetQualifyingData());
-        await Store.InitQualifyingData("第一赛季", 1, 7, 0, 0);
-        foreach (var (level, kept) in ((int, int)[])[(30, 25), (0, 1), (25, 25)])
-        {
-            await Store.SaveQualifyingData(level, 40, 2, 1);
-            var row = (await Store.GetQualifyingData())!;
-            Assert.Equal((kept, 40, 7, "第一赛季"), (row.Int("level"), row.Int("maxLevel"), row.Int("integral"), row.Text("seasonCompetition")));
-        }
-        string old = Player.UserName;
-        Player.UserName = "新名字";
-        await Store.UpdateQualifyingUserName();
-        Assert.Equal((old, "新名字"), ((await Store.GetQualifyingData())!.Text("userName"), (await Store.GetQualifyingRankingListData(5))!.Single().Text("userName")));
-    });
-
-    [Fact]
     public void Matches_are_counted_and_listed_when_they_have_ended() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
