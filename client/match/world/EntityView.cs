@@ -38,8 +38,8 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     /// <summary>Canvas units by which its bar hangs higher than at rest, and from the ground to the upper edge of what hangs there.</summary>
     public float BarLift, Top;
 
-    /// <summary>The same for a bar that gives way to another.</summary>
-    internal float BarRoom;
+    /// <summary>How far to the right and upwards its bar gives way to others.</summary>
+    internal Vector2 BarRoom;
 
     /// <summary>Rolled up in an effect that shows him in his place.</summary>
     public bool IsInside;

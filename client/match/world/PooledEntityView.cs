@@ -144,7 +144,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                 }
                 break;
             case EffectKind.Mark:
-                if (Carrier != null) Put(painter, Matrix3x2.CreateScale(size), at + new Vector2(MarksBefore(Carrier) * MarkStep, -Carrier.Top - 8), layer);
+                if (Carrier != null) Put(painter, Matrix3x2.CreateScale(size), at + new Vector2(Carrier.BarRoom.X + MarksBefore(Carrier) * MarkStep, -Carrier.Top - 8), layer);
                 break;
             default:
                 if (Kind == EffectKind.Thing && Height > 0) World.DrawShade(painter, Ground, LookScale / 2, LookAlpha);

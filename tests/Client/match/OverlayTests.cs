@@ -1,3 +1,4 @@
+using Velmora.Client.Match;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -52,6 +53,29 @@ public sealed class OverlayTests : IDisposable
         health.Value = health.MaxValue;
         match.Run(5);
         Assert.False(edge.Visible);
+    }
+
+    [Fact]
+    public void In_a_crowd_every_bar_can_be_read_near_its_head_and_says_who_strikes_the_own_hero()
+    {
+        var own = match.Frame.Get<Transform2D>(match.Me).Position;
+        foreach (var hero in match.Heroes.Where(h => h != match.Me))
+        {
+            match.Frame.Get<Transform2D>(hero).Position = own + new FpVec2((Fp)0.75 * (match.Heroes.IndexOf(hero) - 3), 0);
+            match.Frame.Get<CharacterData>(hero).ForceTeleport();
+        }
+        match.Run(1);
+        match.Tell(new EventChangesHealth { Target = match.Me, Owner = match.Foe, Amount = -100, DamageType = DamageType.Physical });
+        match.Run(.5f);
+        var bars = match.Heroes.ConvertAll(h => (Hero: h, match.Part<CharacterUIMain>(h).Bar!.Place));
+        foreach (var (hero, place) in bars)
+        {
+            Assert.DoesNotContain(bars, other => other.Hero != hero && !other.Place.Inside(2, 2, 2, 2).Meet(place).IsEmpty);
+            Assert.InRange(match.View(hero).BarRoom.Length(), 0, 180);
+            Assert.Equal(hero == match.Foe, match.Part<CharacterUIMain>(hero).Bar!.Seek("strikes") is { Visible: true });
+        }
+        match.Run(1);
+        Assert.False(match.Part<CharacterUIMain>(match.Foe).Bar!.Find("strikes").Visible);
     }
 
     [Fact]

@@ -12,13 +12,17 @@ public sealed class CharacterUIMain : Component
 
     /// <summary>Numbers spring from beside the face: so many units below the bar and from the middle of the body.</summary>
     const float NumberDrop = .5f, NumberAside = 1.1f;
+
+    /// <summary>Seconds for which a bar says that its hero has struck the own one.</summary>
+    const float StrikeTime = 1;
     static readonly Fp continuousTime = Fp.Half;
 
     readonly List<CharacterUIObserver> observers = [];
     CharacterUIObserver? healthBar;
     TakenPlate? taken;
+    Node? strikes;
     Puppet? look;
-    float head, lookScale;
+    float head, lookScale, strikeLeft;
     bool isHurt, isOwn, hasEnded;
     Fp healthToastCD, healthToastAmount;
     DamageType damageType;
@@ -37,7 +41,7 @@ public sealed class CharacterUIMain : Component
     internal Node? Bar => healthBar?.Widgets;
 
     /// <summary>How wide it is with what hangs beside it.</summary>
-    internal float BarWidth => taken?.Right ?? Bar?.Size.X ?? 0;
+    internal float BarWidth => taken?.Right ?? (Bar?.Size.X ?? 0) + (strikes is { Visible: true } ? strikes.Size.X : 0);
 
     /// <summary>How high above the ground its bar hangs at rest, in canvas units.</summary>
     public float Offset => head + Gap + View.BarLift;
@@ -70,6 +74,7 @@ public sealed class CharacterUIMain : Component
         canvas.LayerOf(layer).Add(healthBar.Widgets);
         healthBar.Widgets.Visible = false;
         taken = isOwn ? new(healthBar.Widgets.Find<Widget>("taken")) : null;
+        strikes = healthBar.Widgets.Seek("strikes");
         Register(healthBar);
     }
 
@@ -101,11 +106,12 @@ public sealed class CharacterUIMain : Component
         if (unit.PlayerData != null && isOwn != IsLocal) Renew();
         MeasureHead();
         taken?.Update(time);
+        if (strikes != null) strikes.Visible = (strikeLeft -= time) > 0;
         foreach (var observer in observers)
             if (observer.Widgets.Visible || !observer.IsBar) observer.UpdateData(unit, UISettings.Default, passed);
-        float height = head * View.World.Unit / PixelsOfUnit + Gap + View.BarLift + View.BarRoom;
+        float height = head * View.World.Unit / PixelsOfUnit + Gap + View.BarLift + View.BarRoom.Y;
         View.Top = height + (healthBar?.Widgets.Size.Y ?? 0);
-        healthBar?.RepositionHealthBar(View.World.ToCanvas(View.Ground, View.Height) - new Vector2(0, height));
+        healthBar?.RepositionHealthBar(View.World.ToCanvas(View.Ground, View.Height) + new Vector2(View.BarRoom.X, -height));
     }
 
     /// <summary>Another hero is followed now.</summary>
@@ -131,7 +137,11 @@ public sealed class CharacterUIMain : Component
     {
         isHurt = true;
         if (e.IsImmunity) ShowChangesHealthFeedbacks((int)e.Amount, e.DamageType, true);
-        else if (e.Amount < 0 && taken != null) taken.Add(-e.Amount.ToFloat());
+        else if (e.Amount < 0 && taken != null)
+        {
+            taken.Add(-e.Amount.ToFloat());
+            if (GameManager.GetEntityTransform(e.Owner)?.Component<CharacterUIMain>() is { } striker) striker.strikeLeft = StrikeTime;
+        }
         else if ((int)e.Amount != 0 && (GameManager.IsLocalPlayer(e.Target, true) || GameManager.IsLocalPlayer(e.Owner, true)))
         {
             if ((e.Flags & EffectFlags.Continuous) == 0)
@@ -182,7 +192,7 @@ public sealed class CharacterUIMain : Component
     void End()
     {
         healthBar?.Widgets.Destroy();
-        (healthBar, taken) = (null, null);
+        (healthBar, taken, strikes) = (null, null, null);
         observers.Clear();
     }
 
