@@ -29,6 +29,9 @@ public sealed record ServerOptions
     /// <summary>The same data, already read: the game has them for itself.</summary>
     public Func<Task<Sim.Content>>? Content { get; init; }
 
+    /// <summary>Hears as soon as players can connect. They are answered when the tables are ready.</summary>
+    public Action<Uri>? Opened { get; init; }
+
     /// <summary>Hears the name of each match that has ended, and the checksum of its last frame. On any thread.</summary>
     public Action<string, ulong>? Judged { get; init; }
 

@@ -70,6 +70,7 @@ public sealed class VelmoraServer : IAsyncDisposable
                 return await new StartRows(records, data, edition).Write(work);
             });
         });
+        desk.Ready = tables;
         var content = new Lazy<Task<Sim.Content>>(options.Content ?? (() => Task.Run(() => Sim.Content.Load(data))));
         var roomStore = new RoomStore(database, options.Clock);
         var silo = new Silo(database, database.IsShared && options.Port > 0 ? options.Port + 1 : 0, options.Log, lend => lend.AddSingleton(players).AddSingleton(roomStore));
@@ -87,17 +88,19 @@ public sealed class VelmoraServer : IAsyncDisposable
             new PublisherCheck(edition).Open(web);
             new Gateway(database, payments).Open(web);
         }
-        await tables;
         if (database.IsShared) await joined;            // others have something to tell its first player
         presences.Open();
         await web.StartAsync();
+        int port = new Uri(web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First().Replace("0.0.0.0", "127.0.0.1")).Port;
+        var address = new Uri($"http://127.0.0.1:{port}");
+        options.Opened?.Invoke(address);
+        await tables;
         if (database.Damage is { } damage) options.Log($"The database was damaged and lies at {damage.Aside}; " + (damage.From is { } from ? $"a copy from {from:g} serves." : "a new one serves."));
         var end = web.Lifetime.ApplicationStopping;
         var chores = Task.WhenAll(roomStore.Run(end), Cleaning.Run(database, options.Clock, options.Log, end));
-        int port = new Uri(web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First().Replace("0.0.0.0", "127.0.0.1")).Port;
         gauges.Open(() => players.Count, () => roomStore.Held, () => relays.Matches);
         if (options.IsShared) chores = Task.WhenAll(chores, gauges.Run(database, records, $"{options.Host}:{port}", end));
-        return new(web, database, records, relays, silo, chores, gauges) { settlements = settlements, Address = new($"http://127.0.0.1:{port}") };
+        return new(web, database, records, relays, silo, chores, gauges) { settlements = settlements, Address = address };
     }
 
     static WebApplication Build(ServerOptions options, Desk desk, Players players)

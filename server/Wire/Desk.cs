@@ -13,6 +13,9 @@ sealed class Desk(Database database, TimeProvider clock, Gauges gauges, Action<s
     readonly Pace callsOfHouse = new(Limits.CallsOfHouse, clock), stored = new(Limits.Stored, clock), storedOfHouse = new(Limits.StoredOfHouse, clock);
     readonly Dictionary<string, Pace> slower = Limits.Slower.ToDictionary(s => s.Key, s => new Pace(s.Value, clock));
 
+    /// <summary>Nobody is answered before that.</summary>
+    public Task Ready { get; set; } = Task.CompletedTask;
+
     /// <summary>What anybody may ask, signed in or not. Asked again on the same connection, it gets the same answer.</summary>
     public void Opens<TRequest, TReply>(Func<Visitor, TRequest, Task<TReply>> answer) where TRequest : IRequest<TReply> =>
         replies[typeof(TRequest).Name] = (visitor, envelope) => visitor.Once(envelope.Number, async () => Result(await answer(visitor, Read<TRequest>(envelope))));
@@ -64,6 +67,7 @@ sealed class Desk(Database database, TimeProvider clock, Gauges gauges, Action<s
         if (isSearch) await visitor.Search.WaitAsync();
         try
         {
+            await Ready;
             if (!replies.TryGetValue(envelope.Name, out var reply)) throw new CloudException(Refused.NotFound, "this server doesn't know this question");
             if (Wait(visitor, envelope.Name) is { Ticks: > 0 } wait)
             {

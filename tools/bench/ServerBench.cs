@@ -1,4 +1,5 @@
 using System.Diagnostics;
+using Velmora.Client.Core;
 using Velmora.Server;
 using Velmora.Sim;
 
@@ -41,9 +42,11 @@ static class ServerBench
     public static async Task<string> MeasureFirst()
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
+        _ = await GameData.Reading;          // the game has them before it has a server
+        var opened = new TaskCompletionSource<Uri[]>();
         long start = Stopwatch.GetTimestamp();
-        var starting = Task.Run(() => VelmoraServer.Start(new() { Database = Path.Combine(folder, "bench.db") }));
-        var player = new Connection(Address());
+        var starting = Task.Run(() => VelmoraServer.Start(new() { Database = Path.Combine(folder, "bench.db"), Content = static () => GameData.Reading, Opened = address => opened.SetResult([address]) }));
+        var player = new Connection(opened.Task);
         using var key = DeviceKey.Make();
         await player.SignIn(key, isNew: true);
         await player.Ask(new SaveRows(new Change("CustomForm") { First = [] }));
@@ -54,8 +57,6 @@ static class ServerBench
         await (await starting).DisposeAsync();
         Directory.Delete(folder, true);
         return string.Create(System.Globalization.CultureInfo.InvariantCulture, $"{record} {room}");
-
-        async Task<Uri[]> Address() => [(await starting).Address];
     }
 
     public static Child Start(string database, out Uri address, bool hearErrors = false)

@@ -24,14 +24,27 @@ public static class Cloud
     /// <param name="quiet">when the processor has time for a server</param>
     public static void Open(Uri[]? servers, Task quiet)
     {
-        if (servers == null) own.Value = StartOwn(quiet);
-        Connection = new(servers != null ? Task.FromResult(servers) : OwnAddress());
+        var found = new TaskCompletionSource<Uri[]>(TaskCreationOptions.RunContinuationsAsynchronously);
+        if (servers != null) found.SetResult(servers);
+        else own.Value = StartOwn(quiet, found);
+        Connection = new(found.Task);
     }
 
-    static async Task<VelmoraServer> StartOwn(Task quiet)
+    static async Task<VelmoraServer> StartOwn(Task quiet, TaskCompletionSource<Uri[]> found)
     {
         await quiet;
-        return await Task.Run(() => VelmoraServer.Start(new() { Database = HomePath.Of("velmora.db"), HasStandIns = Edition.HasStandIns, Content = static () => GameData.Reading }));
+        try
+        {
+            return await Task.Run(() => VelmoraServer.Start(new()
+            {
+                Database = HomePath.Of("velmora.db"), HasStandIns = Edition.HasStandIns, Content = static () => GameData.Reading, Opened = address => found.SetResult([address])
+            }));
+        }
+        catch (Exception fault)
+        {
+            found.TrySetException(fault);
+            throw;
+        }
     }
 
     /// <summary>The program ends. What was changed last still arrives, if it can; then nobody hears any more.</summary>
@@ -44,8 +57,6 @@ public static class Cloud
             if (own.Value is { IsCompletedSuccessfully: true }) await own.Value.Result.DisposeAsync();
         }).Wait();
     }
-
-    static async Task<Uri[]> OwnAddress() => [(await own.Value!).Address];
 
     /// <summary>What was wrong with the file of our own server, told once.</summary>
     public static async Task<Damage?> Damage()
