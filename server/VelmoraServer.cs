@@ -73,12 +73,13 @@ public sealed class VelmoraServer : IAsyncDisposable
         desk.Ready = tables;
         var content = new Lazy<Task<Sim.Content>>(options.Content ?? (() => Task.Run(() => Sim.Content.Load(data))));
         var roomStore = new RoomStore(database, options.Clock);
-        var silo = new Silo(database, database.IsShared && options.Port > 0 ? options.Port + 1 : 0, options.Log, lend => lend.AddSingleton(players).AddSingleton(roomStore));
+        var quick = new QuickStart(QuickMatchConfig.Read(data), Random.Shared);
+        var silo = new Silo(database, database.IsShared && options.Port > 0 ? options.Port + 1 : 0, options.Log, lend => lend.AddSingleton(players).AddSingleton(roomStore).AddSingleton(quick));
         var joined = silo.Start(after: database.IsShared ? tables : Task.CompletedTask);
         players.News.Pass = silo.Pass;
         silo.Returned += players.News.Miss;
         var presences = new Presences(database, silo, players, options.Clock);
-        var rooms = new Rooms(silo, players, presences, options.Clock);
+        var rooms = new Rooms(silo, players, presences, new(database, edition.TestUsers), options.Clock);
         var (payments, settlements) = Open(options, database, records, desk, players, presences, relays, silo, rooms, edition, content);
         rooms.Sought += () => _ = content.Value;
         rooms.Open(desk);

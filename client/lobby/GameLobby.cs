@@ -99,8 +99,7 @@ public sealed class GameLobby : IRoomListener
         bool wasCutOff = Guide.IsCutOff;
         Guide.Step(time);
         if (isNews && Guide.Room is { } told) Hear(told);
-        if (Guide.Room is { } room) Search?.Update(room, time);         // what he has heard may lead him elsewhere
-        else Search?.Pass(time);
+        Search?.Pass(time);
         if (wasCutOff != Guide.IsCutOff)
         {
             if (!wasCutOff && Guide.HasArrived && State is LobbyState.Team or LobbyState.Own or LobbyState.List) Say(NoLine);
@@ -117,7 +116,7 @@ public sealed class GameLobby : IRoomListener
         switch (State)
         {
             case LobbyState.Team team: Team.Hear(room, team); break;
-            case LobbyState.Search search: Search!.Hear(room, search); break;
+            case LobbyState.Search: Search!.Hear(room); break;
             case LobbyState.Own: Rooms.Hear(room); break;
             case LobbyState.Match match: Into.Enter(room, match); break;
         }
@@ -205,7 +204,7 @@ public sealed class GameLobby : IRoomListener
             case LobbyState.Team { IsGuest: true } team: client.JoinRoom(team.Room); break;
             case LobbyState.Team team: client.JoinOrCreateRoom(team.Room, TeamRoom.Options(team.Mode)); break;
             case LobbyState.Own room: OwnRooms.Seek(client, room); break;
-            case LobbyState.Search search: Search!.Seek(client, search); break;
+            case LobbyState.Search search: SearchRoom.Seek(client, search); break;
             case LobbyState.Match match: Take(new IsOff("你回来时，这场对局已经结束了")); break;
         }
     }
@@ -225,7 +224,7 @@ public sealed class GameLobby : IRoomListener
             if (TapFriendsAPI.Instance.GetFriendInfo(late) is { } friend) SayRaw(string.Format(MenuManager.Localization("{0}没有及时准备"), RichText.Plain(friend.User.Nickname)));
         string room = Guide.Here?.Room ?? "";
         if (back == null) Take(new IsOver(new LobbyState.Home()));
-        else if (back.SearchesAgain) Take(new IsOver(new LobbyState.Search(match.Mode, match.Party, DateTimeUtil.GetTimestamp())));
+        else if (back.SearchesAgain) Take(new IsOver(new LobbyState.Search(match.Mode, match.Party, match.Number + 1)));
         else if (back.TeamRoom == "") Take(new IsOver(new LobbyState.Home("返回房间失败")));
         else
         {
@@ -254,7 +253,7 @@ public sealed class GameLobby : IRoomListener
             {
                 case LobbyState.Team: TeamRoom.Greet(); break;
                 case LobbyState.Own: OwnRooms.Greet(room); break;
-                case LobbyState.Search search: SearchRoom.Greet(search); break;
+                case LobbyState.Search: SearchRoom.Greet(); break;
             }
         Keep();
     }
@@ -275,11 +274,7 @@ public sealed class GameLobby : IRoomListener
     void IRoomListener.OnMasterClientSwitched(RoomPlayer master) => isNews = true;
     void IRoomListener.OnRoomPropertiesUpdate(Properties changed) => isNews = true;
 
-    void IRoomListener.OnPlayerLeftRoom(RoomPlayer player)
-    {
-        isNews = true;
-        if (Guide.Room is { } room && State is LobbyState.Search && !player.IsInactive) SearchRoom.KeepBooks(room, player);
-    }
+    void IRoomListener.OnPlayerLeftRoom(RoomPlayer player) => isNews = true;
 
     void IRoomListener.OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed)
     {

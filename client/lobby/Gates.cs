@@ -11,12 +11,6 @@ public sealed class Gates(GameLobby lobby)
 
     public static Channel Channel => Channel.Online;
 
-    /// <summary>Has hardly played yet: strangers don't meet him.</summary>
-    public static bool IsNew => !Player.isCompletedNoviceGuidance || Player.totalField < 3;
-
-    /// <summary>From 1 to 4, see <see cref="MatchLevel"/>. Where bots are strong anyway, all have the highest.</summary>
-    public static int Level(MatchModeType mode) => MatchMode.Of(mode).Bots == Minds.Strong ? MatchLevel.Highest : Player.matchData.GetValueOrDefault("level", 2);
-
     /// <summary>He is suspended, and for how many seconds.</summary>
     public event Action<float>? Suspended;
 

@@ -105,15 +105,15 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
         Here = null;
         if (code == JoinFailure.JoinFailedFoundInactiveJoiner) Here = new(before?.For ?? asked, room);
         else if (before != null && before.For != Place) wait = 0;                                     // he only wanted to leave it
-        else if (before is { IsKept: true } && code == JoinFailure.JoinFailedWithRejoinerNotFound && now is not LobbyState.Search { Party.IsTeam: true }) Here = before with { IsKept = false };
-        else if (before != null && code == JoinFailure.GameDoesNotExist && now is not (LobbyState.Match or LobbyState.Team { IsGuest: true } or LobbyState.Own { Key: null, Room: not "" })) wait = 0;
+        else if (before is { IsKept: true } && code == JoinFailure.JoinFailedWithRejoinerNotFound) Here = before with { IsKept = false };
+        else if (before != null && (now is LobbyState.Search || code == JoinFailure.GameDoesNotExist && now is not (LobbyState.Match or LobbyState.Team { IsGuest: true } or LobbyState.Own { Key: null, Room: not "" }))) wait = 0;
         else refused(Words(code, now));
     }
 
     static string Words(JoinFailure code, LobbyState where) => code switch
     {
         JoinFailure.GameDoesNotExist or JoinFailure.GameClosed when where is LobbyState.Match => "你回来时，这场对局已经结束了",
-        JoinFailure.JoinFailedWithRejoinerNotFound => "你离开太久，匹配已取消",
+        JoinFailure.GameClosed when where is LobbyState.Search => "你离开太久，匹配已取消",
         JoinFailure.GameDoesNotExist => (where as LobbyState.Own)?.IfNone ?? "该房间已解散",
         JoinFailure.GameIdAlreadyExists => "该密钥已存在，请重试",
         JoinFailure.GameClosed => "该房间已关闭",

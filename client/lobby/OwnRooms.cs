@@ -35,7 +35,7 @@ public sealed class OwnRooms(GameLobby lobby)
             {
                 { InRoom.Mode, wanted.Mode }, { InRoom.Channel, (int)Gates.Channel }, { InRoom.Lock, "0" }, { InRoom.Version, MenuManager.matchVersion }, { InRoom.HasBegun, false }
             };
-            client.JoinRandomOrCreateRoom(new(seats, Expected: expected), new(seats) { PlayerTtl = Guide.Settings.PlayerTtl, Properties = Gates.NewRoom(wanted.Mode, "0"), LobbyProperties = InRoom.ShownInList });
+            client.JoinRandomOrCreateRoom(new(seats, expected), new(seats) { PlayerTtl = Guide.Settings.PlayerTtl, Properties = Gates.NewRoom(wanted.Mode, "0"), LobbyProperties = InRoom.ShownInList });
         }
     }
 

@@ -61,7 +61,7 @@ public sealed class TeamRoom(GameLobby lobby)
     public static RoomOptions Options(MatchModeType mode) => new(Size)
     {
         IsVisible = false, PlayerTtl = Guide.Settings.PlayerTtl, EmptyRoomTtl = Guide.Settings.EmptyRoomTtl,
-        Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, mode }, { InRoom.Level, Gates.Level(mode) } }
+        Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, mode } }
     };
 
     public static void Greet() => UIMain.Client!.LocalPlayer.SetProperties(new()
@@ -87,7 +87,7 @@ public sealed class TeamRoom(GameLobby lobby)
         else
         {
             var news = new Properties();
-            if (has.Get(InRoom.IsSearching)) news = new() { { InRoom.IsSearching, false }, { InRoom.LineUp, [] } };
+            if (has.Get(InRoom.IsSearching)) news = new() { { InRoom.IsSearching, false }, { InRoom.SearchNumber, has.Get(InRoom.SearchNumber) } };
             else if (state.Ended > 0) lobby.Take(new NobodySearches());
             if (late.Length > 0) news.Add(InRoom.SentOut, late);
             late = [];
@@ -150,17 +150,13 @@ public sealed class TeamRoom(GameLobby lobby)
 
     // ---- into the search
 
-    /// <summary>The leader's wish. All who have a place in the room go along, also who is away for a moment.</summary>
+    /// <summary>The leader's wish: his room tells all who have a place in it.</summary>
     public void OnStartMatching()
     {
         if (lobby.Guide.IsCutOff) lobby.Say(GameLobby.NoLine);
         if (lobby.Guide.Room is not { } room || !CanStart) return;
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        room.SetProperties(new()
-        {
-            { InRoom.IsSearching, true }, { InRoom.LineUp, [.. room.Players.Select(static player => player.UserId)] }, { InRoom.Leader, Player.ObjectId },
-            { InRoom.SearchNumber, DateTimeUtil.GetTimestamp() }
-        });
+        room.SetProperties(new() { { InRoom.IsSearching, true } });
     }
 
     /// <summary>Somebody else may still join.</summary>

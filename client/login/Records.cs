@@ -26,11 +26,8 @@ public sealed partial class LoginManager
         (Player.herosPrice, Player.heroVoucher) = (Counts(prices, "heroPrice"), Counts(prices, "heroVoucher"));
         Player.limitedHeroExemption = Counts(prices, "limitedHeroExemption");
         (Player.skinInfos, Player.discounts) = (prices.As<List<Skin>>("skins") ?? [], prices.As<List<Discount>>("discounts") ?? []);
-        (Player.roomHeroExemption, Player.quickMatchConfig) = (prices.Flag("roomHeroExemption"), prices.As<QuickMatchConfig>("quickMatchConfig"));
+        Player.roomHeroExemption = prices.Flag("roomHeroExemption");
         (Player.qualifyingConfigData, Player.signInRewardsData) = ([.. Store.Everybodys("RankData").OrderBy(static rank => rank.Int("level"))], Store.Everybodys("SignInData").First());
-        var testers = Store.Everybodys("TestUserForm").FirstOrDefault(static row => row.Id == Cloud.Edition.TestUsers);
-        (Player.isForceStartMatch, Player.anchors) = (Lists(testers, "testUsers"), testers?.As<List<string>>("anchors") ?? []);
-        Player.isAnchor = Player.anchors.Contains(Player.ObjectId);
         Player.isChatAdministrators = Lists(Store.Everybodys("ChatManageForm").FirstOrDefault(static row => row.Id == Cloud.Edition.ChatManagers), "administrators");
     }
 

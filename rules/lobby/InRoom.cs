@@ -8,7 +8,7 @@ public enum TeamSelectEntrance { OnJoin, OnEnter, SwitchTeam, SetTeam }
 /// <summary>What a room says of itself.</summary>
 public static class InRoom
 {
-    // By these rooms are searched, so their names are short.
+    // By these rooms are listed, so their names are short.
     public static readonly Key<MatchModeType> Mode = Key.One<MatchModeType>("C0");
     /// <summary>Of the build.</summary>
     public static readonly Key<int> Channel = Key.Number("C1");
@@ -19,15 +19,8 @@ public static class InRoom
     /// <summary>Of the game: players of different ones never share a match.</summary>
     public static readonly Key<string> Version = Key.Text("C3");
     public static readonly Key<bool> HasBegun = Key.Bit("C4");
-    /// <summary>From 1 to 4: players of like experience meet.</summary>
+    /// <summary>From 1 to 4, of a search: players of like experience meet.</summary>
     public static readonly Key<int> Level = Key.Number("C5");
-    /// <summary>To players of other levels, too: 0 not at all, 1 to all, 2 as long as few are there.</summary>
-    public static readonly Key<int> Openness = Key.Number("C6");
-    /// <summary>How many groups of friends are in it.</summary>
-    public static readonly Key<int> Teams = Key.Number("C7");
-    /// <summary>"true" or "false": three friends who play for their ranks meet only others like them.</summary>
-    public static readonly Key<string> IsForTrios = Key.Text("C8");
-    public static readonly Key<bool> HasStreamer = Key.Bit("C9");
 
     public static readonly Key<string> Title = Key.Text("ROOM_NAME");
     public static readonly Key<long> Begun = Key.Time("GAME_START_TIME");
@@ -37,24 +30,30 @@ public static class InRoom
     public static readonly Key<int> Seed = Key.Number("seed");
     public static readonly Key<bool> HasBots = Key.Bit("fillai"), AreClones = Key.Bit("isClone");
 
-    /// <summary>The friends of this room look for a match: who they are, and who leads them.</summary>
+    /// <summary>The friends of this room look for a match: who they are, and who leads them. The leader says that they do, the room the rest.</summary>
     public static readonly Key<bool> IsSearching = Key.Flag("IsStartMatching");
     public static readonly Key<string[]> LineUp = Key.Ids("matchAllPlayerInfo");
     public static readonly Key<string> Leader = Key.Text("leaderUserId");
-    /// <summary>In Unix milliseconds: when that search began. Nobody ends the next one for it.</summary>
+    /// <summary>It grows with each search: nobody ends the next one for the last.</summary>
     public static readonly Key<long> SearchNumber = Key.Time("searchNumber");
+    /// <summary>Who has left this search: it is over for his friends.</summary>
+    public static readonly Key<string[]> Stopped = Key.Ids("searchStopped");
     /// <summary>The match of this room doesn't wait for somebody, who looks for another one with his friends.</summary>
     public static readonly Key<string[]> Elsewhere = Key.Ids("searchElsewhere");
     /// <summary>They weren't ready for the last match, and may only come back when they are called.</summary>
     public static readonly Key<string[]> SentOut = Key.Ids("kickPlayers");
     public static readonly Key<string>[] Seats = [Key.Text("player1"), Key.Text("player2"), Key.Text("player3")];
 
+    static readonly HashSet<string> ofRoom = [IsSearching.Name, LineUp.Name, Leader.Name, SearchNumber.Name, .. Seats.Select(static seat => seat.Name)];
+
+    /// <summary>The room of friends answers for it itself.</summary>
+    public static bool IsOfRoom(string key) => ofRoom.Contains(key);
+
     /// <summary>People on each side.</summary>
     public static readonly Key<int>[] OnSide = [Key.Number("playerCountTeamA"), Key.Number("playerCountTeamB")];
 
     /// <summary>What others see before they enter.</summary>
     public static readonly string[] ShownInList = [Mode.Name, Channel.Name, Title.Name, Lock.Name, Version.Name, Begun.Name, HasBegun.Name];
-    public static readonly string[] SearchedBy = [.. ShownInList, Level.Name, Openness.Name, Teams.Name, IsForTrios.Name, HasStreamer.Name];
 
     /// <summary>A room with a key is called after it: whoever has the key finds it, and nobody else.</summary>
     public static string NameBy(string key) => Locked + key;
@@ -62,7 +61,11 @@ public static class InRoom
     public static bool IsLocked(Properties room) => room.Get(Lock).Length == KeyLength;
 
     public static Key<int> SideOf(string player) => Key.Number(player + "_team", missing: -1);
-    public static Key<int> HeroOf(string player) => Key.Number("bp-" + player, missing: -1);
+    public static Key<int> HeroOf(string player) => Key.Number(Heroes + player, missing: -1);
+    const string Heroes = "bp-";
+
+    /// <summary>Of a room in which a match was searched players say only this.</summary>
+    public static bool IsOfMatch(string key) => key == Begun.Name || key.StartsWith(Heroes, StringComparison.Ordinal);
 }
 
 /// <summary>What somebody in a room says of himself, or is told.</summary>
@@ -75,18 +78,13 @@ public static class InPlayer
     public static readonly Key<int> Side = Key.Number("team"), WantedSide = Key.Number("init_select_team");
     public static readonly Key<TeamSelectEntrance> Entrance = Key.One("select_entrance", missing: TeamSelectEntrance.SetTeam);
 
-    public static readonly Key<int> Level = Key.Number("C5"), Played = Key.Number("total_field"), Rank = Key.Number("qualifying_level"), LadderScore = Key.Number("ladder_score");
+    public static readonly Key<int> Played = Key.Number("total_field"), Rank = Key.Number("qualifying_level"), LadderScore = Key.Number("ladder_score");
     public static readonly Key<string> Face = Key.Text("avatr_url");
-    public static readonly Key<bool> IsReady = Key.Flag("is_confirm_start_game");
-    /// <summary>"1": all that concerns the draw has been said.</summary>
-    public static readonly Key<string> IsKnown = Key.Text("properties_ready");
-
-    /// <summary>Who searches with him, if he leads them.</summary>
-    public static readonly Key<string[]> Friends = Key.Ids("expected_users", '/');
 
     /// <summary>The hero that he would like, and the one that he may have.</summary>
     public static readonly Key<int> WantedHero = Key.Number("chose", missing: -1), Hero = Key.Number("confirmChose", missing: -1);
     /// <summary>He wants that hero for good; he has him for good.</summary>
     public static readonly Key<bool> IsSure = Key.Flag("isLock"), IsLocked = Key.Flag("lock");
 
-    public static readonly Key<string> SaysChoosing = Key.Text("character_selection_chat_content"), Says = Key.Text("chat_content");}
+    public static readonly Key<string> SaysChoosing = Key.Text("character_selection_chat_content"), Says = Key.Text("chat_content");
+}

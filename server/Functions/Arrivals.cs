@@ -9,7 +9,7 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
     public const int TesterCoins = 100_000, TesterTickets = 1000;
     const string Columns = "select id, owner, created, updated, data from record where";
 
-    static readonly string[] shared = ["RankData", "SignInData", "HeroPriceList", "TestUserForm", "ChatManageForm", BattlePassRewardConfig.Class, DailyTasks.Catalogue];
+    static readonly string[] shared = ["RankData", "SignInData", "HeroPriceList", "ChatManageForm", BattlePassRewardConfig.Class, DailyTasks.Catalogue];
 
     public void Open(Desk desk) => desk.Answers<ComeIn, Arrival>((who, _) => database.Change(work => Receive(work, who)));
 

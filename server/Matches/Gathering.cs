@@ -3,16 +3,16 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <param name="Has">what he says of himself</param>
+/// <param name="HasFriends">he came with them</param>
 [GenerateSerializer, Immutable]
-readonly record struct Gathered(string Player, Properties Has);
+readonly record struct Gathered(string Player, Properties Has, bool HasFriends);
 
 /// <summary>A seat of a match.</summary>
-/// <param name="HasFriends">he came with them</param>
 readonly record struct Place(string Player, int Side, bool HasFriends);
 
 /// <summary>A room, as the match that begins in it knows it.</summary>
 /// <param name="Key">no other room is called so, wherever its players come from</param>
-/// <param name="People">who has a place there, or is expected; who leads the room is the first</param>
+/// <param name="People">who has a place there; who leads the room is the first</param>
 [GenerateSerializer, Immutable]
 sealed record Gathering(string Key, Properties Has, Gathered[] People)
 {
@@ -24,13 +24,13 @@ sealed record Gathering(string Key, Properties Has, Gathered[] People)
     public Place[] Seats()
     {
         var (mode, seats) = (Mode, new List<Place>());
-        foreach (var (player, has) in People)
+        foreach (var (player, has, hasFriends) in People)
         {
             int side = mode.Foes == Foes.Bots ? 0 : Has.Get(InRoom.SideOf(player), has.Get(InPlayer.Side, -1));
             if (side is not (0 or 1) && mode.Foes == Foes.Guests) continue;
-            // Friends who came when the sides were drawn already, or a side that somebody has made up.
+            // A side that somebody has made up.
             if (side is not (0 or 1) || IsFull(side)) side = IsFull(0) ? 1 : 0;
-            if (!IsFull(side)) seats.Add(new(player, side, People.Any(p => p.Has.Get(InPlayer.Friends) is { Length: > 0 } friends && (p.Player == player || friends.Contains(player)))));
+            if (!IsFull(side)) seats.Add(new(player, side, hasFriends));
         }
         return [.. seats];
 

@@ -9,16 +9,20 @@ sealed class HeldRoom
     /// <summary>Somebody whose connection was broken may still ask for changes: of so many characters, and for so many milliseconds.</summary>
     const int Kept = 60_000, KeptFor = 20_000;
 
-    /// <summary>Milliseconds in which a master can show that he does something.</summary>
-    const int Turn = 2500;
-
     public required string Name { get; init; }
 
     /// <summary>Only those who come from there see it: a region and a version of the game.</summary>
     public required string Place { get; init; }
 
-    /// <summary>Found by filters alone; it is in no list.</summary>
-    public bool IsFiltered { get; init; }
+    /// <summary>Null unless a match is searched here: then it is in no list, and its players don't decide about it.</summary>
+    public Matchmaker? Search { get; init; }
+
+    /// <summary>Where the friends of this room search.</summary>
+    public string SearchRoom { get; set; } = "";
+
+    /// <summary>Other rooms that are to hear who has stopped a search.</summary>
+    [JsonIgnore] public List<(string Room, string Who)> Stops { get; } = [];
+
     public required RoomOptions Options { get; init; }
     public Properties Properties { get; init; } = [];
     public List<Member> Members { get; init; } = [];
@@ -66,7 +70,7 @@ sealed class HeldRoom
 
     [JsonIgnore] public IEnumerable<Member> Present => Members.Where(m => m.Away == 0);
 
-    public Sight See(bool isClosed = false) => new(Name, Sign, Number, isClosed, IsVisible, IsFiltered, Options.MaxPlayers, Listed,
+    public Sight See(bool isClosed = false) => new(Name, Sign, Number, isClosed, IsVisible, Search?.See(this), Options.MaxPlayers, Listed,
         [.. Members.Select(m => new Seat(m.User, m.Program, m.Run, m.Asked, m.Away != 0))], [.. Reserved.Select(r => new KeptSeat(r.Key, Members.Find(m => m.Number == r.Value)?.User ?? ""))]);
 
     public Member? Find(string user)
@@ -127,17 +131,28 @@ sealed class HeldRoom
         IsSeenAnew = true;
         Add(new PlayerWent(member.Number, ComesBack: false, Master));
         GiveSeats();
+        Search?.Lose(this, member.User, member.Searcher?.TeamRoom);
     }
 
     void GiveSeats()
     {
-        if (Places.Seat(this) is not { } seats) return;
-        Properties.Take(seats);
-        Add(new PropertiesWritten(0, seats, By: 0, Write: 0));
+        if (Places.Seat(this) is { } seats) Say(seats);
     }
 
-    /// <summary>Where strangers look for a match its master begins it. If he doesn't, whoever says so takes his place.</summary>
-    long masterSince = Environment.TickCount64;
+    /// <summary>What the room itself decides.</summary>
+    /// <param name="about">a player; null: the room</param>
+    public void Say(Properties news, Member? about = null)
+    {
+        (about?.Properties ?? Properties).Take(news);
+        IsSeenAnew = true;
+        Add(new PropertiesWritten(about?.Number ?? 0, news, By: 0, Write: 0));
+    }
+
+    public void Show(bool visible)
+    {
+        (IsVisible, IsSeenAnew) = (visible, true);
+        Add(new RoomShown(visible));
+    }
 
     /// <summary>The master is always somebody who is there, if there is anybody.</summary>
     void Appoint()
@@ -145,23 +160,25 @@ sealed class HeldRoom
         if (Present.All(m => m.Number != Master)) Master = Present.FirstOrDefault()?.Number ?? Master;
     }
 
+    /// <summary>Nobody comes back to it. Where friends search from here it stays, for those of them whose line has broken.</summary>
+    public bool IsOver(long now) => Members.Count == 0 && now - EmptySince >= (SearchRoom != "" && Properties.Get(InRoom.IsSearching) ? Limits.Wait : Options.EmptyRoomTtl);
+
+    /// <summary>His friends hear of it where they search.</summary>
+    /// <returns>what changes here</returns>
+    public Properties EndSearch(string who)
+    {
+        if (SearchRoom != "") Stops.Add((SearchRoom, who));
+        SearchRoom = "";
+        return new() { { InRoom.IsSearching, false }, { InRoom.LineUp, [] } };
+    }
+
     public void Write(Member by, RoomWrite write)
     {
-        if (write.IsVisible is { } visible)
-        {
-            IsVisible = visible;
-            IsSeenAnew = true;
-            Add(new RoomShown(visible));
-        }
-        if (write.IsLead && IsFiltered && !Properties.Get(InRoom.HasBegun) && Environment.TickCount64 - masterSince > Turn && Master != by.Number)
-        {
-            (Master, masterSince) = (by.Number, Environment.TickCount64);
-            Add(new MasterMoved(Master));
-        }
+        if (write.IsVisible is { } visible && Search == null) Show(visible);
         if (write.Set is not { } set) return;
         var about = Members.Find(m => m.Number == write.Player);
         if (write.Player != 0 && about == null) return;             // he has left meanwhile
-        set = about == null ? Places.Answer(this, set) : Places.Answer(this, about, set);
+        set = about == null ? Places.AnswerOfRoom(this, by, set) : Places.Answer(this, about, set);
         var properties = about?.Properties ?? Properties;
         if (about == null && set.Has(InRoom.Mode) && set.Get(InRoom.Mode) != properties.Get(InRoom.Mode)) throw new CloudException(Refused.Forbidden, "a room stays what it was opened for");
         var all = properties.Copy();
@@ -209,12 +226,16 @@ sealed class HeldRoom
 sealed class Member
 {
     /// <summary>Milliseconds. A client asks every five seconds. One whose connection has broken comes back at once, or not.</summary>
-    const long LongestSilence = 15_000, LongestBreak = 3000;
+    const long LongestSilence = 15_000, LongestBreak = 3000, Sign = 7000;
 
     public required string User { get; init; }
     public Properties Properties { get; init; } = [];
     public int Number { get; set; }
     public string NickName { get; set; } = "";
+
+    /// <summary>Since when he has had this place; and as whom he searches, if a match is searched here.</summary>
+    public long Since { get; set; }
+    public Searcher? Searcher { get; init; }
 
     /// <summary>The client that he sits at, and the address of the machine that it asks.</summary>
     public Guid Program { get; set; }
@@ -246,6 +267,9 @@ sealed class Member
 
     /// <summary>His machine or the room's is gone. He has yet to notice, and to find another.</summary>
     public void Expect(long now) => (heard, lostUntil) = (now, now + LongestSilence);
+
+    /// <summary>He has been heard just now: no match begins without him.</summary>
+    public bool IsHere(long now) => Away == 0 && !IsLost && now - heard < Sign;
 
     public bool IsGone(long now) => now - heard > LongestSilence || (IsLost && now > lostUntil);
 }

@@ -10,9 +10,13 @@ static class Places
 {
     const int Watches = 2;
 
+    /// <summary>Players count on by themselves when their search goes on in another room.</summary>
+    const int Between = 1000;
+
     /// <summary>What somebody says of himself or another, with the answer in place of his wish.</summary>
     public static Properties Answer(HeldRoom room, Member about, Properties said)
     {
+        if (room.Search != null) return [.. said.Where(static p => p.Key != InPlayer.Side.Name)];
         var mode = MatchMode.Of(room.Properties.Get(InRoom.Mode));
         if (mode.Foes != Foes.Guests || !(said.Has(InPlayer.WantedSide) || said.Has(InPlayer.Side))) return said;
         int now = about.Properties.Get(InPlayer.Side, Watches), wish = said.Get(InPlayer.WantedSide, now);
@@ -27,9 +31,23 @@ static class Places
         bool HasPlace(int side) => room.Members.Count(m => m != about && m.Properties.Get(InPlayer.Side, Watches) == side) < mode.TeamSize;
     }
 
-    /// <summary>What somebody says of the room, with its own word on who sits where among friends.</summary>
-    public static Properties Answer(HeldRoom room, Properties said) => room.Properties.Get(InRoom.Kind) != InRoom.OfFriends ? said
-        : [.. said, .. InRoom.Seats.Where(said.Has).Select(seat => new KeyValuePair<string, object>(seat.Name, room.Properties.Get(seat)))];
+    /// <summary>What somebody says of the room, as far as that isn't the room's own business.</summary>
+    public static Properties AnswerOfRoom(HeldRoom room, Member by, Properties said) =>
+        room.Search != null ? [.. said.Where(static p => InRoom.IsOfMatch(p.Key))]
+        : room.Properties.Get(InRoom.Kind) != InRoom.OfFriends ? said
+        : [.. said.Where(static p => !InRoom.IsOfRoom(p.Key)), .. Search(room, by, said)];
+
+    /// <summary>Friends begin a search: all who have a place go along, also who is away for a moment. Whoever is among them ends it.</summary>
+    static Properties Search(HeldRoom room, Member by, Properties said)
+    {
+        var has = room.Properties;
+        if (!said.Has(InRoom.IsSearching) || said.Get(InRoom.IsSearching) == has.Get(InRoom.IsSearching)) return [];
+        if (!has.Get(InRoom.IsSearching)) return by.Number != room.Master ? [] : new()
+        {
+            { InRoom.IsSearching, true }, { InRoom.LineUp, [.. room.Members.Select(static m => m.User)] }, { InRoom.Leader, by.User }, { InRoom.SearchNumber, Math.Max(room.Number, has.Get(InRoom.SearchNumber) + Between) }
+        };
+        return said.Get(InRoom.SearchNumber) == has.Get(InRoom.SearchNumber) ? room.EndSearch(by.User) : [];
+    }
 
     /// <summary>Who has a seat keeps it, also while he is away.</summary>
     /// <returns>what changes; null: nothing</returns>

@@ -14,7 +14,8 @@ readonly record struct Visit(string Who, RoomGuest Guest, string Machine);
 interface IRoomHost : IGrainWithStringKey
 {
     /// <param name="made">how the room is to be if there is none; null: then he doesn't get in</param>
-    Task<Immutable<RoomState>> Enter(Visit visit, [Immutable] SeekRoom seek, NewRoom? made);
+    /// <param name="searcher">null unless he looks for a match</param>
+    Task<Immutable<RoomState>> Enter(Visit visit, [Immutable] SeekRoom seek, NewRoom? made, Searcher? searcher);
 
     /// <summary>He goes to another room: out of this one, or away for a while if he may come back.</summary>
     /// <param name="isForGood">He has too many places.</param>
@@ -32,6 +33,15 @@ interface IRoomHost : IGrainWithStringKey
 
     /// <summary>His connection has broken.</summary>
     [OneWay] Task Lose(Visit visit);
+
+    /// <summary>Who searches together with somebody, as friends have begun it here; null: they don't, or not any more.</summary>
+    Task<string[]?> LineUp(string who);
+
+    /// <summary>The friends of this room search there.</summary>
+    [OneWay] Task SearchIn(string room);
+
+    /// <summary>He has stopped the search that was begun here, or that goes on here.</summary>
+    [OneWay] Task Stop(string who);
 }
 
 /// <summary>
@@ -39,7 +49,7 @@ interface IRoomHost : IGrainWithStringKey
 /// looks for a room knows it, too, before the answer is out. It lives where its first player is connected.
 /// </summary>
 [PreferLocalPlacement]
-sealed class RoomHost(RoomStore store, IClusterMembershipService machines) : Grain, IRoomHost
+sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipService machines) : Grain, IRoomHost
 {
     /// <summary>Milliseconds: a room in which somebody is gives a sign so often, be it only that it lives.</summary>
     public const long Heartbeat = 30_000;
@@ -50,6 +60,9 @@ sealed class RoomHost(RoomStore store, IClusterMembershipService machines) : Gra
 
     /// <summary>When it was stored last. Null: nobody here knows, and it is read anew.</summary>
     long? stored;
+
+    /// <summary>How many players are about.</summary>
+    int crowd = 1;
 
     string Key => this.GetPrimaryKeyString();
     string Place => Key[..Key.IndexOf('\n')];
@@ -95,13 +108,15 @@ sealed class RoomHost(RoomStore store, IClusterMembershipService machines) : Gra
     async Task Save()
     {
         if (room is not { IsChanged: true } held) return;
-        bool isClosed = held.Members.Count == 0 && (held.Options.EmptyRoomTtl == 0 || store.Now - held.EmptySince > held.Options.EmptyRoomTtl);
+        bool isClosed = held.IsOver(store.Now);
         long? old = stored;
         stored = null;
         stored = await store.Save(Key, old!.Value, isClosed ? null : held.Write(store.Now)) ?? throw new CloudException(Refused.Later, "the room has gone on elsewhere");
         held.IsChanged = false;
         if (isClosed) room = null;
         Tell(held);
+        foreach (var (other, who) in held.Stops) _ = GrainFactory.GetGrain<IRoomHost>(HeldRoom.KeyOf(Place, other)).Stop(who);
+        held.Stops.Clear();
         if (held.IsSeenAnew) await Show(held, isClosed);
     }
 
@@ -111,7 +126,7 @@ sealed class RoomHost(RoomStore store, IClusterMembershipService machines) : Gra
         var searches = GrainFactory.GetGrain<ISearches>(Place);
         var seen = searches.See(held.See(isClosed));
         await Task.WhenAny(seen, Task.Delay(longestNews));
-        held.IsSeenAnew = !seen.IsCompletedSuccessfully;
+        if (seen.IsCompletedSuccessfully) (held.IsSeenAnew, crowd) = (false, seen.Result);
     }
 
     void Tell(HeldRoom held)
@@ -123,7 +138,7 @@ sealed class RoomHost(RoomStore store, IClusterMembershipService machines) : Gra
             _ = GrainFactory.GetGrain<IPost>(there.Key).Tell([.. there.Select(m => m.User)], nameof(RoomNotice), notice);
     }
 
-    public async Task<Immutable<RoomState>> Enter(Visit visit, SeekRoom seek, NewRoom? made) => new(await Ask(() =>
+    public async Task<Immutable<RoomState>> Enter(Visit visit, SeekRoom seek, NewRoom? made, Searcher? searcher) => new(await Ask(() =>
     {
         if (room?.Find(visit.Who) is { Away: 0 } there && there.Is(visit.Guest))
             return there.Asked >= seek.Number ? room.For(there, isNew: there.Number == 1)           // asked twice
@@ -131,21 +146,21 @@ sealed class RoomHost(RoomStore store, IClusterMembershipService machines) : Gra
         if (room == null && made == null) throw Refuse(JoinFailure.GameDoesNotExist, "there is no such room");
         if (room != null && seek is { How: Seeking.Create }) throw Refuse(JoinFailure.GameIdAlreadyExists, "there is such a room already");
         bool isNew = room == null;
-        return Join(room ?? Make(made!), visit, seek, isNew);
+        return Join(room ?? Make(made!), visit, seek, searcher, isNew);
     }));
 
     HeldRoom Make(NewRoom made) => new()
     {
-        Name = Key[(Place.Length + 1)..], Place = Place, Number = store.Now, IsFiltered = made.IsFiltered, IsVisible = made.Options.IsVisible, Properties = made.Options.Properties.Copy(),
+        Name = Key[(Place.Length + 1)..], Place = Place, Number = store.Now, Search = made.First == null ? null : Matchmaker.For(made.First, Random.Shared), IsVisible = made.Options.IsVisible, Properties = made.Options.Properties.Copy(),
         Options = made.Options with
         {
             Properties = [], PlayerTtl = Math.Clamp(made.Options.PlayerTtl, 0, Limits.Wait), EmptyRoomTtl = Math.Clamp(made.Options.EmptyRoomTtl, 0, Limits.Wait)
         }
     };
 
-    RoomState Join(HeldRoom held, Visit visit, SeekRoom seek, bool isNew)
+    RoomState Join(HeldRoom held, Visit visit, SeekRoom seek, Searcher? searcher, bool isNew)
     {
-        var (who, friends) = (visit.Who, seek.Search?.Friends(visit.Who) ?? []);
+        var (who, friends) = (visit.Who, searcher?.Friends ?? []);
         var member = held.Find(who);
         if (member is { Away: 0 } && (member.Program == visit.Guest.Program || IsLost(member)))         // his line has broken, and nobody here has noticed
         {
@@ -157,13 +172,16 @@ sealed class RoomHost(RoomStore store, IClusterMembershipService machines) : Gra
         if (member != null && seek.How != Seeking.Rejoin) throw Refuse(JoinFailure.JoinFailedFoundInactiveJoiner, "this player has a place in the room, to which he can come back");
         if (member == null && !held.HasSeats(who, friends)) throw Refuse(JoinFailure.GameFull, "the room is full");
         // Somebody has taken it off the list while he was on his way.
-        if (!isNew && !held.Reserved.ContainsKey(who) && seek is { How: Seeking.JoinRandom or Seeking.JoinRandomOrCreate } && !(held is { IsVisible: true, IsLocked: false } && seek.Search!.Fits(held.Listed))) throw Refuse(JoinFailure.GameClosed, "the room isn't open any more");
-        member ??= new() { User = who };
+        bool isOpen = held.Search is { } search ? search.Admits(held, who, searcher, crowd) : seek.Search == null || held is { IsVisible: true, IsLocked: false } && seek.Search.Fits(held.Listed);
+        if (!isNew && member == null && !isOpen) throw Refuse(JoinFailure.GameClosed, "the room isn't open for him");
+        member ??= new() { User = who, Since = store.Now, Searcher = searcher };
         member.Sit(visit.Guest, visit.Machine);
         member.Hear(store.Now);
         member.Asked = seek.Number;
         held.Come(member);
         held.Reserve(member, friends);
+        held.Search?.Step(held, store.Now, crowd, quick);
+        if (searcher is { HasFriends: true }) _ = GrainFactory.GetGrain<IRoomHost>(HeldRoom.KeyOf(Place, searcher.TeamRoom)).SearchIn(held.Name);
         room = held;
         return held.For(member, isNew);
     }
@@ -205,9 +223,24 @@ sealed class RoomHost(RoomStore store, IClusterMembershipService machines) : Gra
     public Task<Gathering?> Gather() => Ask(() =>
     {
         if (room?.Properties.Get(InRoom.HasBegun) != true) return null;
-        string[] elsewhere = room.Properties.Get(InRoom.Elsewhere);
-        var people = room.Members.Where(m => !elsewhere.Contains(m.User)).OrderBy(m => m.Number != room.Master).Select(m => new Gathered(m.User, m.Properties.Copy()));
-        return new Gathering(Key, room.Properties.Copy(), [.. people, .. room.Reserved.Keys.Except(elsewhere).Select(friend => new Gathered(friend, []))]);
+        var people = room.Members.Where(m => room.Search == null || room.Properties.Get(InRoom.SideOf(m.User)) >= 0).OrderBy(m => m.Number != room.Master);
+        return new Gathering(Key, room.Properties.Copy(), [.. people.Select(static m => new Gathered(m.User, m.Properties.Copy(), m.Searcher is { HasFriends: true }))]);
+    });
+
+    public Task<string[]?> LineUp(string who) => Ask(() =>
+        room != null && room.Properties.Get(InRoom.IsSearching) && room.Properties.Get(InRoom.LineUp) is var all && all.Contains(who) ? all : null);
+
+    public Task SearchIn(string where) => Ask(() =>
+    {
+        if (room != null) (room.SearchRoom, room.IsChanged) = (where, true);
+        return true;
+    });
+
+    public Task Stop(string who) => Ask(() =>
+    {
+        if (room is { Search: { } search }) search.Lose(room, who);
+        else if (room != null && room.Properties.Get(InRoom.IsSearching) && room.Properties.Get(InRoom.LineUp).Contains(who)) room.Say(room.EndSearch(who));
+        return true;
     });
 
     public Task Lose(Visit visit)
@@ -250,7 +283,8 @@ sealed class RoomHost(RoomStore store, IClusterMembershipService machines) : Gra
                 foreach (var member in room.Members.ToArray())
                     if (member.Away == 0 && member.IsGone(now)) Drop(member);
                     else if (member.Away != 0 && now - member.Away > room.Options.PlayerTtl) room.Remove(member, member.Away + room.Options.PlayerTtl);
-                if (room.Members.Count == 0 && now - room.EmptySince > room.Options.EmptyRoomTtl) room.IsChanged = true;
+                room.Search?.Step(room, now, crowd, quick);
+                if (room.IsOver(now)) room.IsChanged = true;
                 if (room.Present.Any() && now - stored > Heartbeat) room.IsChanged = room.IsSeenAnew = true;
                 return true;
             });

@@ -1,9 +1,10 @@
 using System.Collections.Concurrent;
+using Velmora.Sim;
 
 namespace Velmora.Server;
 
 /// <summary>Answers what this machine's players ask about rooms, wherever these are.</summary>
-sealed class Rooms(Silo silo, Players players, Presences presences, TimeProvider clock)
+sealed class Rooms(Silo silo, Players players, Presences presences, Searchers searchers, TimeProvider clock)
 {
     /// <summary>Milliseconds in which the list of rooms may change unseen.</summary>
     const long Fresh = 250;
@@ -46,7 +47,8 @@ sealed class Rooms(Silo silo, Players players, Presences presences, TimeProvider
             Sought?.Invoke();
             Check(seek);
             if (seek is { How: not Seeking.Rejoin, Name: { } name } && InRoom.IsNamedByKey(name)) keys.Wait(players.PlaceOf(who));
-            return await Seek(await Visit(who, seek.Guest), Place(seek.Guest), seek);
+            string place = Place(seek.Guest);
+            return await Seek(await Visit(who, seek.Guest), place, seek, seek.Match == null ? null : await Searcher(who, place, seek.Match));
         });
         desk.Answers<LeaveRoom, bool>(async (who, leave) =>
         {
@@ -86,8 +88,19 @@ sealed class Rooms(Silo silo, Players players, Presences presences, TimeProvider
         return guest.Version;
     }
 
+    async Task<Searcher> Searcher(string who, string place, MatchSearch match)
+    {
+        var mode = (MatchModeType)match.Mode;
+        if (!Enum.IsDefined(mode) || MatchMode.Of(mode).Foes == Foes.Guests) throw Wrong("nobody searches for such a match");
+        string[]? all = match.TeamRoom == "" ? [who] : await Room(HeldRoom.KeyOf(place, Limits.Check(match.TeamRoom, Limits.RoomKey, "a room's name")), room => room.LineUp(who));
+        if (all == null) throw new CloudException((int)JoinFailure.GameClosed, "his friends don't search any more");
+        return await searchers.Of(who, mode, match.TeamRoom, [.. all.Where(friend => friend != who)]);
+    }
+
     static void Check(SeekRoom seek)
     {
+        if (seek.How == Seeking.Match != (seek.Match != null)) throw Wrong("it has to be said which match");
+        if (seek.Match != null) return;
         bool isRandom = seek.How is Seeking.JoinRandom or Seeking.JoinRandomOrCreate, makes = seek.How is Seeking.Create or Seeking.JoinOrCreate or Seeking.JoinRandomOrCreate;
         if (isRandom && seek.Search == null) throw Wrong("a search is missing");
         if (seek.Name == null ? seek.How is Seeking.Join or Seeking.Rejoin or Seeking.JoinOrCreate : isRandom) throw Wrong("it has to be said which room, or what kind of room");
@@ -109,15 +122,15 @@ sealed class Rooms(Silo silo, Players players, Presences presences, TimeProvider
         return key;
     }
 
-    async Task<RoomState> Seek(Visit visit, string place, SeekRoom seek)
+    async Task<RoomState> Seek(Visit visit, string place, SeekRoom seek, Searcher? searcher)
     {
         for (string[] refused = []; ; )
         {
-            var way = await Searches(place, searches => searches.Seek(visit.Who, seek, refused));
+            var way = await Searches(place, searches => searches.Seek(visit.Who, seek, searcher, refused));
             var left = Task.WhenAll(way.Left.Select((other, i) => Room(HeldRoom.KeyOf(place, other), room => room.Yield(visit, isForGood: i <= way.Left.Length - Limits.Places))));
             try
             {
-                var state = await Room(Stay(place, way.Room, visit), room => room.Enter(visit, seek, way.New));
+                var state = await Room(Stay(place, way.Room, visit), room => room.Enter(visit, seek, way.New, searcher));
                 await left;
                 return state.Value;
             }

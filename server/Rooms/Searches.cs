@@ -1,12 +1,14 @@
 using System.Text.Json;
+using Velmora.Sim;
 
 namespace Velmora.Server;
 
 /// <summary>What one knows of a room without being in it.</summary>
 /// <param name="Sign">What strangers call it; another than its name, if that is its key.</param>
 /// <param name="Number">Of the room's last change: what is older isn't believed.</param>
+/// <param name="Search">null unless a match is searched there</param>
 [GenerateSerializer, Immutable]
-sealed record Sight(string Name, string Sign, long Number, bool IsClosed, bool IsVisible, bool IsFiltered, int MaxPlayers, Properties Listed, Seat[] Seats, KeptSeat[] Kept)
+sealed record Sight(string Name, string Sign, long Number, bool IsClosed, bool IsVisible, Opening? Search, int MaxPlayers, Properties Listed, Seat[] Seats, KeptSeat[] Kept)
 {
     public bool IsLocked => Sign != Name;
 
@@ -26,10 +28,14 @@ sealed record KeptSeat(string For, string By);
 [GenerateSerializer, Immutable]
 sealed record Way(string Room, string[] Left, NewRoom? New);
 
+/// <param name="First">the one who makes it, if he looks for a match</param>
 [GenerateSerializer, Immutable]
-sealed record NewRoom(RoomOptions Options, bool IsFiltered)
+sealed record NewRoom(RoomOptions Options, Searcher? First)
 {
-    public static NewRoom By(SeekRoom seek) => new(seek.Options!, seek.Search?.Filter != null);
+    public static NewRoom By(SeekRoom seek, Searcher? who) => new(who == null ? seek.Options! : new(MatchMode.Of(who.Mode).Seats)
+    {
+        IsVisible = !who.IsNew, PlayerTtl = Matchmaker.FriendsWait, Properties = new() { { InRoom.Mode, who.Mode }, { InRoom.Level, who.Level }, { InRoom.HasBegun, false } }
+    }, who);
 }
 
 /// <param name="Number">Of the list; it stays while the list does.</param>
@@ -39,10 +45,12 @@ sealed record View(LobbyStatistics[] Lobbies, long Number, RoomEntry[] Rooms);
 /// <summary>Everybody who looks for a room from the same place, a region and a version of the game, which is its key.</summary>
 interface ISearches : IGrainWithStringKey
 {
+    /// <param name="searcher">null unless he looks for a match</param>
     /// <param name="refused">Rooms that didn't take him after all.</param>
-    Task<Way> Seek(string who, [Immutable] SeekRoom seek, [Immutable] string[] refused);
+    Task<Way> Seek(string who, [Immutable] SeekRoom seek, Searcher? searcher, [Immutable] string[] refused);
 
-    Task See(Sight room);
+    /// <returns>how many players are about</returns>
+    Task<int> See(Sight room);
 
     Task<View> Look();
 
@@ -115,10 +123,12 @@ sealed class Searches(RoomStore store) : Grain, ISearches
         this.RegisterGrainTimer(Forget, new() { DueTime = pause, Period = pause });
     }
 
-    public Task See(Sight room)
+    int Crowd => view.Lobbies.Sum(static lobby => lobby.PlayerCount);
+
+    public Task<int> See(Sight room)
     {
         Take(room);
-        return Task.CompletedTask;
+        return Task.FromResult(Crowd);
     }
 
     void Take(Sight sight)
@@ -168,20 +178,20 @@ sealed class Searches(RoomStore store) : Grain, ISearches
         return Task.CompletedTask;
     }
 
-    public Task<Way> Seek(string who, SeekRoom seek, string[] refused)
+    public Task<Way> Seek(string who, SeekRoom seek, Searcher? searcher, string[] refused)
     {
         var own = seats.GetValueOrDefault(who) ?? [];
         var room = AskedBefore(who, seek, own, refused);
-        if (room == null && seek is { Search: { } search, How: Seeking.JoinRandom or Seeking.JoinRandomOrCreate })
+        if (room == null && (searcher != null || seek is { Search: not null, How: Seeking.JoinRandom or Seeking.JoinRandomOrCreate }))
         {
-            string[] friends = search.Friends(who);
-            room = Find(who, search, friends, refused);
+            string[] friends = searcher?.Friends ?? [];
+            room = Find(who, seek, searcher, friends, refused);
             if (room == null && seek.How == Seeking.JoinRandom) throw new CloudException((int)JoinFailure.GameDoesNotExist, "there is no such room");
-            Send(who, seek, room ??= Plan(seek), friends);
+            Send(who, seek, room ??= Plan(seek, searcher), friends);
         }
-        if (room == null && seek.Name == null) Send(who, seek, room = Plan(seek), []);
+        if (room == null && seek.Name == null) Send(who, seek, room = Plan(seek, null), []);
         string name = room?.Sight.Name ?? seek.Name!;
-        var made = room?.New ?? (seek.Options != null ? NewRoom.By(seek) : null);           // also if it has just been closed
+        var made = room?.New ?? (searcher != null || seek.Options != null ? NewRoom.By(seek, searcher) : null);           // also if it has just been closed
         return Task.FromResult(new Way(name, [.. own.Select(r => r.Sight.Name).Where(other => other != name)], made));
     }
 
@@ -204,14 +214,14 @@ sealed class Searches(RoomStore store) : Grain, ISearches
     }
 
     /// <summary>Others who search find it at once, and may be there first. A room that its player opens himself waits for him.</summary>
-    Room Plan(SeekRoom seek)
+    Room Plan(SeekRoom seek, Searcher? searcher)
     {
-        var made = NewRoom.By(seek);
+        var made = NewRoom.By(seek, searcher);
         var (name, options) = (Guid.NewGuid().ToString(), made.Options);
-        return rooms[name] = new(++opened, new(name, name, 0, false, options.IsVisible && seek.How == Seeking.JoinRandomOrCreate, made.IsFiltered, options.MaxPlayers, options.Listed(options.Properties), [], [])) { New = made };
+        return rooms[name] = new(++opened, new(name, name, 0, false, options.IsVisible && seek.How is Seeking.JoinRandomOrCreate or Seeking.Match, searcher == null ? null : Opening.By(searcher), options.MaxPlayers, options.Listed(options.Properties), [], [])) { New = made };
     }
 
-    Room? Find(string who, RoomSearch search, string[] friends, string[] refused)
+    Room? Find(string who, SeekRoom seek, Searcher? searcher, string[] friends, string[] refused)
     {
         // Friends ask alike, and whoever is first keeps seats for the others: also where all others are shut out by now.
         foreach (string friend in friends)
@@ -219,10 +229,16 @@ sealed class Searches(RoomStore store) : Grain, ISearches
             if (walks.TryGetValue(friend, out var walk) && walk.All.Contains(who) && !refused.Contains(walk.To.Sight.Name)) return walk.To;
             if (seats.GetValueOrDefault(friend)?.Find(r => r.Sight.Kept.Contains(new(who, friend)) && !refused.Contains(r.Sight.Name)) is { } kept) return kept;
         }
-        var filter = search.Filter == null ? null : new RoomFilter(search.Filter);
-        var fitting = open.Where(r => r.Sight.IsFiltered == (filter != null) && (search.MaxPlayers == 0 || r.Sight.MaxPlayers == search.MaxPlayers)
-            && r.HasSeats(who, friends) && r.Sight.Of(who) == null && !refused.Contains(r.Sight.Name));
-        return filter != null ? filter.Find(fitting, r => r.Sight.Listed) : fitting.FirstOrDefault(r => search.Fits(r.Sight.Listed));
+        var free = open.Where(r => r.HasSeats(who, friends) && r.Sight.Of(who) == null && !refused.Contains(r.Sight.Name));
+        if (searcher == null) return free.FirstOrDefault(r => r.Sight.Search == null && (seek.Search!.MaxPlayers == 0 || r.Sight.MaxPlayers == seek.Search.MaxPlayers) && seek.Search.Fits(r.Sight.Listed));
+        (Room? Room, int? Suits) best = default;
+        foreach (var room in free)
+        {
+            if (room.Sight.Search?.Suits(searcher, Crowd) is not { } suits || suits >= best.Suits) continue;
+            best = (room, suits);
+            if (suits == 0) break;
+        }
+        return best.Room;
     }
 
     public Task<View> Look()
@@ -230,13 +246,13 @@ sealed class Searches(RoomStore store) : Grain, ISearches
         if (!isSeenAnew) return Task.FromResult(view);
         isSeenAnew = false;
         var all = rooms.Values.Select(r => r.Sight).Where(r => r.Number > 0).ToArray();
-        RoomEntry[] list = [.. all.Where(r => r is { IsVisible: true, IsFiltered: false }).Take(Most).Select(r => new RoomEntry(r.Sign, r.Seats.Length, r.MaxPlayers, false, r.Listed))];
+        RoomEntry[] list = [.. all.Where(static r => r is { IsVisible: true, Search: null }).Take(Most).Select(r => new RoomEntry(r.Sign, r.Seats.Length, r.MaxPlayers, false, r.Listed))];
         bool isSame = view.Rooms.Length == list.Length && list.Zip(view.Rooms).All(both => both.First.IsSame(both.Second));
-        return Task.FromResult(view = new([Count("", isFiltered: false), Count("customSqlLobby", isFiltered: true)], isSame ? view.Number : Math.Max(view.Number + 1, store.Now), list));
+        return Task.FromResult(view = new([Count("", isSearch: false), Count("search", isSearch: true)], isSame ? view.Number : Math.Max(view.Number + 1, store.Now), list));
 
-        LobbyStatistics Count(string lobby, bool isFiltered)
+        LobbyStatistics Count(string lobby, bool isSearch)
         {
-            var own = Array.FindAll(all, r => r.IsFiltered == isFiltered);
+            var own = Array.FindAll(all, r => (r.Search != null) == isSearch);
             return new(lobby, own.Sum(r => r.Seats.Count(s => !s.IsAway)), own.Length);
         }
     }

@@ -3,11 +3,7 @@ namespace Velmora.Server;
 /// <summary>What a player wishes of a room, as far as it has a meaning here.</summary>
 static class Seekers
 {
-    /// <summary>Those for whom he wants seats beside his own.</summary>
-    public static string[] Friends(this RoomSearch search, string who) => [.. (search.ExpectedUsers ?? []).Where(f => f.Length > 0 && f != who).Distinct().Take(Limits.Expected)];
-
-    public static bool Fits(this RoomSearch search, Properties listed) =>
-        search.Filter != null ? new RoomFilter(search.Filter).Holds(listed) : search.Expected is not { } expected || expected.All(e => Equals(listed[e.Key], e.Value));
+    public static bool Fits(this RoomSearch search, Properties listed) => search.Expected.All(e => Equals(listed[e.Key], e.Value));
 
     static readonly string hidden = new('*', InRoom.KeyLength);
 

@@ -132,7 +132,7 @@ static class RoomBench
         Serve(players, p => p.Client!.IsConnected);
         long start = Stopwatch.GetTimestamp();
         var room = new RoomOptions(PlayersOfMatch) { Properties = new() { { "C0", 0 } }, LobbyProperties = ["C0"] };
-        foreach (var player in players) player.Client!.JoinRandomOrCreateRoom(new(PlayersOfMatch, "C0 = 0"), room);
+        foreach (var player in players) player.Client!.JoinRandomOrCreateRoom(new(PlayersOfMatch, new() { { "C0", 0 } }), room);
         Serve(players, p => p.Client!.InRoom);
         double seconds = Stopwatch.GetElapsedTime(start).TotalSeconds;
         int rooms = players.Select(p => p.Client!.CurrentRoom!.Name).Distinct().Count();
@@ -151,7 +151,7 @@ static class RoomBench
             var guest = new RoomGuest("eu", "search", "cat", player.Connection.Id, int.MaxValue);
             for (long number = 1; goesOn; number++)
             {
-                await player.Connection.Ask(new SeekRoom(guest, number, Seeking.JoinRandomOrCreate, null, new(PlayersOfMatch, "C0 = 4"), options));
+                await player.Connection.Ask(new SeekRoom(guest, number, Seeking.JoinRandomOrCreate, null, new(PlayersOfMatch, new() { { "C0", 4 } }), options));
                 Interlocked.Increment(ref found);
             }
         }).ToArray();

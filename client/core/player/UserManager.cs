@@ -90,11 +90,8 @@ public sealed partial class UserManager
     /// <summary>Looks of players, and of ranks, the lowest first: ready to be shown.</summary>
     public Dictionary<string, string> avatarSprites = [];
     public List<string> rankingSmallIcons = [.. "1112223333444455555666667".Select(static badge => "rank/" + badge)];
-    public bool isChatAdministrators, hideRecord, isForceStartMatch, isAnchor;
+    public bool isChatAdministrators, hideRecord;
     public DateTime endChatBannedTime;
-    public List<string> anchors = [];
-    public QuickMatchConfig? quickMatchConfig;
-    public int quickMatchMode, quickMatchNumber;
 
     /// <summary>Somebody signs in: nothing of who was here before may be taken for his own, and his own may have changed elsewhere.</summary>
     public void ForgetAccount()

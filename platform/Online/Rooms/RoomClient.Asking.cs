@@ -28,15 +28,16 @@ public sealed partial class RoomClient
     /// <summary>In one step: two who search at once don't make two rooms.</summary>
     public bool JoinRandomOrCreateRoom(RoomSearch search, RoomOptions options) => Seek(Seeking.JoinRandomOrCreate, null, search, options);
     public bool JoinRandomRoom(RoomSearch search) => Seek(Seeking.JoinRandom, null, search);
+    public bool SearchMatch(MatchSearch match) => Seek(Seeking.Match, null, match: match);
 
-    bool Seek(Seeking how, string? name, RoomSearch? search = null, RoomOptions? options = null)
+    bool Seek(Seeking how, string? name, RoomSearch? search = null, RoomOptions? options = null, MatchSearch? match = null)
     {
         if (State is not (RoomClientState.Master or RoomClientState.InLobby)) return false;
         var before = State;
         State = RoomClientState.Joining;
         lastRoom = name ?? "";
         early.Clear();
-        talk!.Ask(new SeekRoom(talk.Guest, ++asked, how, name, search, options), room => Enter(room, wasListing: before == RoomClientState.InLobby), refusal =>
+        talk!.Ask(new SeekRoom(talk.Guest, ++asked, how, name, search, options, match), room => Enter(room, wasListing: before == RoomClientState.InLobby), refusal =>
         {
             if (IsLost(refusal))
             {
@@ -46,7 +47,7 @@ public sealed partial class RoomClient
             State = before;
             var why = Enum.IsDefined((JoinFailure)refusal.Code) ? (JoinFailure)refusal.Code : JoinFailure.InvalidOperation;
             if (how == Seeking.Create) listener.OnCreateRoomFailed((int)why, refusal.Message);
-            else if (search != null) listener.OnJoinRandomFailed((int)why, refusal.Message);
+            else if (search != null || match != null) listener.OnJoinRandomFailed((int)why, refusal.Message);
             else listener.OnJoinRoomFailed(why, refusal.Message);
         });
         return true;
@@ -83,12 +84,6 @@ public sealed partial class RoomClient
         if (State != RoomClientState.InRoom || room != CurrentRoom) return false;
         Send(new(++asked, 0, null, visible));
         return true;
-    }
-
-    /// <summary>Where a match is searched: it is time to begin, and its master doesn't.</summary>
-    public void Lead()
-    {
-        if (State == RoomClientState.InRoom) Send(new(++asked, 0, null, IsLead: true));
     }
 
     void Send(RoomWrite write) => talk!.Write(CurrentRoom!.Name, write, (lost, refusal) =>

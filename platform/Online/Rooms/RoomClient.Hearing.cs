@@ -132,7 +132,6 @@ public sealed partial class RoomClient
                     if (player != LocalPlayer || !IsOutdated(key, written)) player.Properties[key] = value;
                 listener.OnPlayerPropertiesUpdate(player, written.Set);
                 break;
-            case MasterMoved moved: Move(room, moved.Master, () => { }); break;
             case RoomShown shown: room.IsVisible = shown.IsVisible; break;
         }
     }

@@ -18,19 +18,18 @@ public sealed record HearRooms(RoomGuest Guest, string? Room = null, long After 
 /// <param name="Rooms">null: as before.</param>
 public sealed record RoomNews(LobbyStatistics[] Lobbies, RoomChange[] Changes, long List = 0, RoomEntry[]? Rooms = null);
 
-public enum Seeking { Join, Rejoin, Create, JoinOrCreate, JoinRandom, JoinRandomOrCreate }
+public enum Seeking { Join, Rejoin, Create, JoinOrCreate, JoinRandom, JoinRandomOrCreate, Match }
 
 /// <summary>A place in a room. Refusals have the numbers of <see cref="JoinFailure"/>.</summary>
 /// <param name="Number">Counts what a client asks, so that a repeated request leads into the same room.</param>
-public sealed record SeekRoom(RoomGuest Guest, long Number, Seeking How, string? Name = null, RoomSearch? Search = null, RoomOptions? Options = null) : IRequest<RoomState>;
+public sealed record SeekRoom(RoomGuest Guest, long Number, Seeking How, string? Name = null, RoomSearch? Search = null, RoomOptions? Options = null, MatchSearch? Match = null) : IRequest<RoomState>;
 
 public sealed record LeaveRoom(RoomGuest Guest, string Room, bool ComesBack) : IRequest<bool>;
 
 public sealed record WriteRoom(RoomGuest Guest, string Room, RoomWrite[] Writes) : IRequest<bool>;
 
 /// <param name="Player">0: the room's own properties.</param>
-/// <param name="IsLead">The master of this search does nothing, and he would.</param>
-public sealed record RoomWrite(long Number, int Player, Properties? Set, bool? IsVisible = null, bool IsLead = false);
+public sealed record RoomWrite(long Number, int Player, Properties? Set, bool? IsVisible = null);
 
 /// <summary>In which rooms players are.</summary>
 public sealed record FindInRooms(RoomGuest Guest, string[] Players) : IRequest<FoundPlayer[]>;
@@ -43,7 +42,7 @@ public sealed record RoomMember(int Number, string UserId, string NickName, bool
 
 /// <summary>Something has happened in a room. All members hear all of it, in the order of the numbers.</summary>
 [JsonDerivedType(typeof(PlayerCame), "came"), JsonDerivedType(typeof(PlayerWent), "went")]
-[JsonDerivedType(typeof(PropertiesWritten), "set"), JsonDerivedType(typeof(RoomShown), "shown"), JsonDerivedType(typeof(MasterMoved), "master")]
+[JsonDerivedType(typeof(PropertiesWritten), "set"), JsonDerivedType(typeof(RoomShown), "shown")]
 public abstract record RoomChange
 {
     public long Number { get; init; }
@@ -56,7 +55,6 @@ public sealed record PlayerWent(int Player, bool ComesBack, int Master) : RoomCh
 /// <param name="By">Who has written it, with his number of it.</param>
 public sealed record PropertiesWritten(int Player, Properties Set, int By, long Write) : RoomChange;
 public sealed record RoomShown(bool IsVisible) : RoomChange;
-public sealed record MasterMoved(int Master) : RoomChange;
 
 /// <param name="Newest">There may be more than the message could take.</param>
 public sealed record RoomNotice(string Room, long Newest, RoomChange[] Changes);

@@ -37,9 +37,13 @@ public sealed record RoomOptions(int MaxPlayers)
     public int EmptyRoomTtl { get; init; }
 }
 
-/// <summary>Which rooms one would enter: by a filter, or by properties that have to be just so.</summary>
-/// <param name="Filter">Alternatives with ";" between them, tried in their order: "C0 = 1 AND C5 BETWEEN 2 AND 4 AND C3 = '1.3.0'".</param>
-public sealed record RoomSearch(int MaxPlayers, string? Filter = null, Properties? Expected = null, string[]? ExpectedUsers = null);
+/// <summary>Which rooms one would enter: by what they say of themselves.</summary>
+/// <param name="MaxPlayers">0: however many</param>
+public sealed record RoomSearch(int MaxPlayers, Properties Expected);
+
+/// <summary>Somebody looks for a match. Whom he meets, and when it begins, the server says.</summary>
+/// <param name="TeamRoom">in which he and his friends have begun that; empty: he is by himself</param>
+public sealed record MatchSearch(int Mode, string TeamRoom = "");
 
 /// <summary>A room as the list shows it.</summary>
 public sealed record RoomEntry(string Name, int PlayerCount, int MaxPlayers, bool IsRemoved, Properties Properties)

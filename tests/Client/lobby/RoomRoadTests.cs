@@ -9,25 +9,30 @@ namespace Velmora.Client.Tests.Lobby;
 [Trait("Needs", "server")]
 public sealed class RoomRoadTests
 {
-    const int PlayedBefore = 10;
+    /// <summary>Bots wait longest for who has played so much.</summary>
+    const int Countless = 1_000_000, HighestRank = 26;
 
     static UserManager Own => UserManager.Instance;
     static MenuManager Menu => MenuManager.Instance!;
     static GameLobby Game => GameLobby.Instance;
     static string? Room => Game.Guide.Room?.Name;
 
-    /// <summary>Home, for somebody who may meet others. However long he searches, no bots come.</summary>
-    static async Task Open(Device device, int level = MatchLevel.Highest)
+    /// <summary>Home, for somebody who may meet others.</summary>
+    static async Task Open(Device device, int level = MatchLevel.Highest, int played = Countless)
     {
-        (Own.isCompletedNoviceGuidance, Own.quickMatchConfig) = (true, null);
-        await device.Have("BattleData", new() { ["matchData"] = new { totalField = PlayedBefore, level } });
+        Own.isCompletedNoviceGuidance = true;
+        await device.Have("QualifyingForm", new() { ["level"] = HighestRank });
+        await device.Have("BattleData", Experience(level, played));
         device.Show(new MainMenu());
     }
+
+    static Fields Experience(int level, int played) => new() { ["matchData"] = new Dictionary<string, int> { ["totalField"] = played, ["level"] = level } };
 
     /// <summary>Somebody else, without a lobby of his own.</summary>
     sealed class Mate(Connection road, User user)
     {
         int run = 1, asked;
+        long heard;
 
         public string Id => user.Id;
         public int Place { get; private set; }
@@ -40,20 +45,25 @@ public sealed class RoomRoadTests
 
         RoomGuest Guest => new(Own.FixedRegion, $"{Cloud.Edition.Rooms.AppId} {MenuManager.matchVersion}", "mate", road.Id, run);
 
-        public async Task<RoomState> Enter(Seeking how, string? name, RoomOptions? options = null, RoomSearch? search = null)
+        public async Task<RoomState> Enter(Seeking how, string? name, RoomOptions? options = null, MatchSearch? match = null)
         {
-            var room = await road.Ask(new SeekRoom(Guest, ++asked, how, name, search, options));
-            Place = room.You;
+            var room = await road.Ask(new SeekRoom(Guest, ++asked, how, name, null, options, match));
+            (Place, heard) = (room.You, room.Number);
             return room;
         }
 
         public Task Write(string room, Properties changes, bool ofHimself = false) => road.Ask(new WriteRoom(Guest, room, [new(++asked, ofHimself ? Place : 0, changes)]));
 
-        public async Task Leave(string room)
+        public Task<RoomState> Search(string home = "") => Enter(Seeking.Match, null, match: new((int)MatchModeType.Matching, home));
+
+        public async Task Leave(string room, bool comesBack = false)
         {
-            await road.Ask(new LeaveRoom(Guest, room, ComesBack: false));
+            await road.Ask(new LeaveRoom(Guest, room, comesBack));
             run++;
         }
+
+        public async Task<bool> HasHeard(string room, Func<Properties, bool> what) =>
+            (await road.Ask(new HearRooms(Guest, room, heard))).Changes.OfType<PropertiesWritten>().Any(change => what(change.Set));
 
         /// <summary>Who has a place in a room, as somebody else sees it who comes in.</summary>
         public static async Task<string[]> See(Device device, string room)
@@ -66,9 +76,9 @@ public sealed class RoomRoadTests
     }
 
     /// <summary>In his team room, from where he may search.</summary>
-    static async Task<string> Gather(Device device)
+    static async Task<string> Gather(Device device, int played = Countless)
     {
-        await Open(device);
+        await Open(device, played: played);
         Menu.PlayGame((int)MatchModeType.Matching);
         Menu.PlayGame((int)MatchModeType.Matching);                                     // a second press opens no second room
         await device.Until(static () => Menu.Team.CanStart && Menu.Team.Seats[0] != null);
@@ -85,8 +95,7 @@ public sealed class RoomRoadTests
         Menu.Team.OnStartMatching();
         Menu.Team.OnStartMatching();
         await device.Until(() => Menu.isMatching && Room != null && Room != home);
-        var search = new RoomSearch(6, "C0 = 99", ExpectedUsers: [Own.ObjectId]);
-        Assert.Equal(Room, (await friend.Enter(Seeking.JoinRandomOrCreate, null, new(6), search)).Name);
+        Assert.Equal(Room, (await friend.Search(home)).Name);
         await device.Until(static () => Game.Guide.Room?.PlayerCount == 2);
         return (home, Room!, friend);
     }
@@ -108,8 +117,7 @@ public sealed class RoomRoadTests
         },
         ["a newcomer's first match begins at once, in the room of its search"] = async device =>
         {
-            string home = await Gather(device);
-            (Own.totalField, Own.isCompletedNoviceGuidance) = (0, true);
+            string home = await Gather(device, played: 0);
             Menu.Team.OnStartMatching();
             await device.Until(static () => Game.State is LobbyState.Match);
             Assert.NotEqual(home, Room);
@@ -143,7 +151,7 @@ public sealed class RoomRoadTests
             Assert.Equal((false, false), (Menu.isMatching, Menu.PopUp.IsShown));
             device.IsCutOff = false;
             await device.Until(() => Room == home);
-            Assert.Equal([friend.Id], await Mate.See(device, room));
+            await device.Until(() => friend.HasHeard(room, static set => set.Get(InRoom.Stopped).Contains(Own.ObjectId)));
             Assert.False(Menu.isMatching);                                              // the room that still searched hasn't drawn him in again
         },
         ["who goes home without a line stays there, and has left his room when it is back"] = async device =>
@@ -206,8 +214,14 @@ public sealed class RoomRoadTests
         ["strangers don't wait for ever for a team whose friend is away: it looks for another room"] = async device =>
         {
             var (_, room, friend) = await Search(device);
-            await friend.Write(room, new() { { InRoom.Elsewhere, [Own.ObjectId, friend.Id] } });
-            await device.Until(() => Room != null && Room != room);
+            await friend.Leave(room, comesBack: true);
+            Mate[] strangers = [await Mate.Come(device), await Mate.Come(device), await Mate.Come(device), await Mate.Come(device)];
+            foreach (var stranger in strangers) Assert.Equal(room, (await stranger.Search()).Name);
+            await device.Until(async () =>
+            {
+                foreach (var stranger in strangers) await stranger.Write(room, [], ofHimself: true);
+                return Room != null && Room != room;
+            });
             Assert.True(Menu.isMatching);
         },
         ["his room's choices hold when the one who made them leaves"] = async device =>
@@ -256,15 +270,14 @@ public sealed class RoomRoadTests
     [MemberData(nameof(Roads))]
     public void On_the_road(string what) => Device.Play(roads[what]);
 
-    /// <summary>He has opened a room that a newcomer's search finds, and does nothing more.</summary>
+    /// <summary>He has come first, and does nothing more.</summary>
     [Fact]
-    public void An_idle_master_keeps_nobody_from_his_match() => Device.Play(async device =>
+    public void An_idler_keeps_nobody_from_his_match() => Device.Play(async device =>
     {
         await Open(device, level: 1);
         var idler = await Mate.Come(device);
-        var search = new RoomSearch(6, RoomFilters.Of(new(MatchModeType.Matching, 1, IsTeam: false, IsTrio: false, 1)));
-        var has = new Properties { { InRoom.Mode, MatchModeType.Matching }, { InRoom.Version, MenuManager.matchVersion }, { InRoom.HasBegun, false }, { InRoom.Level, 1 }, { InRoom.Openness, 0 }, { InRoom.Teams, 0 }, { InRoom.IsForTrios, "false" } };
-        string trap = (await idler.Enter(Seeking.JoinRandomOrCreate, null, new(6) { Properties = has, LobbyProperties = InRoom.SearchedBy }, search)).Name;
+        await device.Server.Give(idler.Id, "BattleData", Experience(1, Countless));
+        string trap = (await idler.Search()).Name;
         Menu.PlayGame((int)MatchModeType.Matching);
         await device.Until(static () => Menu.Team.CanStart);
         Menu.Team.OnStartMatching();

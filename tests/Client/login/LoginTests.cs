@@ -16,7 +16,6 @@ public sealed class LoginTests
         Assert.Equal(["传承页1", "传承页2", "传承页3"], Player.inheritPageInfos.Select(page => page.name));
         Assert.Equal(25, Player.qualifyingConfigData.Count);
         Assert.Contains(128, Player.heroVoucher.Values);
-        Assert.NotNull(Player.quickMatchConfig);
 
         await TapDataStorage.Instance.SetCustomData(customLayout: new() { ["stick"] = "1,2" });
         await device.Have("UserForm", new() { ["isCompletedNoviceGuidance"] = true });
@@ -39,14 +38,14 @@ public sealed class LoginTests
             Assert.True(await device.Enter());
             var mails = await TapDataStorage.Instance.GetMail(isNewMail: true);
             Assert.Equal(["节日 50", .. Enumerable.Repeat("给你 圣女_1", i), "欢迎来到Velmora 300"], mails!.Select(mail => $"{mail.Text("title")} {mail.Text("rewardContent")}").OrderDescending(StringComparer.Ordinal));
-            Assert.Equal((i == 1, i == 1), (Player.isChatAdministrators, Player.isAnchor));
+            Assert.Equal(i == 1, Player.isChatAdministrators);
             await device.Server.Operate("give", Player.ShortId, "圣女_1", "给你");
-            foreach (string list in (string[])["helper", "streamer", "streamer"]) await device.Server.Operate(list, Player.UserName);
+            foreach (string list in (string[])["helper", "helper"]) await device.Server.Operate(list, Player.UserName);
             await device.SignIn.Out();
         }
         await device.Server.Operate("helper", Player.UserName, "no");
         Assert.True(await device.Enter());
-        Assert.Equal((false, true), (Player.isChatAdministrators, Player.isAnchor));
+        Assert.False(Player.isChatAdministrators);
 
         await device.Server.Give((await device.Server.Enter()).Item2.Id, "_User", new() { ["nickname"] = Player.UserName });
         foreach (string[] wrong in (string[][])[["give", "nobody", "5", "x"], ["give", Player.ShortId, "圣女_99", "x"], ["helper", Player.UserName], ["code", "A", "many"], ["dance"]])

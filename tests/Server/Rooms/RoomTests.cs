@@ -47,26 +47,6 @@ public sealed class RoomTests
         Assert.Single(all, c => c.Room.Name == all[0].Room.Name);
     }
 
-    /// <summary>By then the room that the first has found takes nobody else, and the last of them is still on his way.</summary>
-    [Fact]
-    public async Task Friends_who_ask_alike_get_into_the_same_room()
-    {
-        await using var server = await TestServer.Start();
-        await using var cats = new RoomCats();
-        var friends = await cats.Gather(3, _ => [server.Address]);
-        foreach (var cat in friends)
-        {
-            string[] others = [.. friends.Where(c => c != cat).Select(c => c.Id)];
-            cat.Client.JoinRandomOrCreateRoom(new(6, "C7 = 0", ExpectedUsers: others), new(6) { Properties = new() { { "C7", 0 } }, LobbyProperties = ["C7"] });
-            if (cat == friends[1]) continue;
-            await cats.Until(() => cat.Client.InRoom);
-            cat.Room.SetProperties(new() { { "C7", 1 } });
-            cat.Room.Show(false);
-        }
-        await cats.Until(() => friends.All(c => c.Client.InRoom && c.Room.PlayerCount == 3));
-        Assert.Single(friends.Select(c => c.Room.Name).Distinct());
-    }
-
     [Fact]
     public async Task No_side_and_no_seat_is_given_twice_however_many_ask_at_once()
     {

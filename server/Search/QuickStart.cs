@@ -1,12 +1,25 @@
-namespace Velmora.Client.Lobby;
+using System.Collections.Concurrent;
+
+namespace Velmora.Server;
 
 /// <summary>
 /// How long people wait for people, before bots take the empty seats. Numbers come from outside: whatever is missing there
 /// or makes no sense never stops a search.
 /// </summary>
-public sealed class QuickStart(QuickMatchConfig? config, Random chance)
+sealed class QuickStart(QuickMatchConfig? config, Random chance)
 {
-    const int TrioEntry = 4, WithoutAnswer = 60;
+    const int TrioEntry = 4, WithoutAnswer = 60, MostRemembered = 100_000;
+
+    /// <summary>By which kind of wait a player's last matches with bots began, and how many of them in a row.</summary>
+    readonly ConcurrentDictionary<string, (int Mode, int InARow)> last = [];
+
+    public int ModeFor(string player, Searcher who, int inLobby) => Mode(who.Played, who.Rank, inLobby, last.GetValueOrDefault(player).InARow);
+
+    public void Note(string player, int mode)
+    {
+        if (last.Count > MostRemembered) last.Clear();
+        last.AddOrUpdate(player, _ => (mode, mode == 0 ? 1 : 0), (_, before) => (mode, before.Mode == mode ? before.InARow + 1 : 0));
+    }
 
     /// <summary>0 to 2, by chance; -1: none of the three, so there is no quick start.</summary>
     public int Mode(int played, int level, int inLobby, int inARow)

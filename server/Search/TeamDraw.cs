@@ -1,10 +1,7 @@
-using Velmora.Simulation;
-
-namespace Velmora.Client.Lobby;
+namespace Velmora.Server;
 
 /// <summary>Somebody who gets a team.</summary>
-/// <param name="IsHere">A friend who is still on his way has a place, too.</param>
-public sealed record Drawn(string Id, double Score, bool IsHere = true);
+readonly record struct Drawn(string Id, double Score);
 
 /// <summary>Friends who came together, their leader last.</summary>
 /// <param name="Ranks">Among all, by their scores; 1 is the best.</param>
@@ -17,7 +14,7 @@ readonly record struct Friends(string[] Ids, int[] Ranks)
 /// Divides players into two teams that are about as strong as each other. Friends stay together. Six players go by tables;
 /// with fewer, bots will take the other seats.
 /// </summary>
-public sealed class TeamDraw
+sealed class TeamDraw
 {
     const int Full = 3, Six = 6;
 
@@ -56,10 +53,10 @@ public sealed class TeamDraw
     }
 
     /// <param name="friends">Those who came together: the first two such groups count.</param>
-    /// <param name="count">With friends who are still on their way.</param>
-    public static Dictionary<string, int> Match(IEnumerable<Drawn> players, IReadOnlyList<string[]> friends, int count, Random chance)
+    public static Dictionary<string, int> Match(IEnumerable<Drawn> players, IReadOnlyList<string[]> friends, Random chance)
     {
         var draw = new TeamDraw(players, chance);
+        int count = draw.players.Length;
         if (friends.Count > 0) draw.WithFriends(draw.Group(friends[0]), draw.Group(friends.Count > 1 ? friends[1] : []), count);
         else if (draw.sorted.Count == Six) draw.ByRanks(fair[chance.Next(Ways)]);
         else draw.Few(count);
@@ -80,7 +77,7 @@ public sealed class TeamDraw
         foreach (string id in one.Ids) Place(id, 0);
         foreach (string id in two.Ids) Place(id, 1);
         int last = one.Sum < 7 ? 0 : Enumerable.Range(1, 5).Except(one.Ranks).Max();
-        foreach (var player in players.Where(p => p.IsHere && !teams.ContainsKey(p.Id)))
+        foreach (var player in players.Where(p => !teams.ContainsKey(p.Id)))
         {
             bool coin = chance.Next(2) == 1;
             switch (count)
@@ -105,10 +102,9 @@ public sealed class TeamDraw
 
     void Few(int count)
     {
-        Log.Warning("匹配分队人数不足，兼容处理");
         bool areTogether = count == 2 && sorted is [var a, var b] && chance.Next(100) < 14 + 12 * Math.Min((int)(Math.Abs(a.Score - b.Score) / 10), 6);
         int[] first = count switch { 5 => chance.NextDouble() <= .5 ? [1, 3] : [1, 2], 4 => chance.NextDouble() > .5 ? [1, 4] : [1, 3], _ => [] };
-        foreach (var player in players.Where(p => p.IsHere))
+        foreach (var player in players)
         {
             int coin = chance.Next(2);
             switch (count)
@@ -129,7 +125,6 @@ public sealed class TeamDraw
 
     void ByChance(int most)
     {
-        Log.Warning("天梯分队人数不足，兼容处理");
         foreach (var player in players) Prefer(player.Id, chance.Next(2), most);
     }
 

@@ -1,33 +1,38 @@
-namespace Velmora.Client.Core;
+using System.Text.Json;
+
+namespace Velmora.Server;
 
 /// <summary>How long a search waits for people before bots fill the seats.</summary>
-public sealed class QuickMatchConfig
+sealed class QuickMatchConfig
 {
-    public int lobbyPlayerCount;
     public QuickMatchTime time = new();
     public List<QuickMatchProbability> probability = [];
+
+    static readonly JsonSerializerOptions json = new() { IncludeFields = true, ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
+
+    public static QuickMatchConfig Read(string data) => JsonSerializer.Deserialize<QuickMatchConfig>(File.ReadAllText(Path.Combine(data, "online", "searches.json")), json)!;
 }
 
-public sealed class QuickMatchTime
+sealed class QuickMatchTime
 {
     public List<QuickMatchTimeItem> quickModeTime = [], normalModeTime = [], liveModeTime = [];
 }
 
 /// <summary>Holds for players below either limit. Seconds; <see cref="changeTime"/> by how many are there already.</summary>
-public sealed class QuickMatchTimeItem
+sealed class QuickMatchTimeItem
 {
     public int maxMatchCount, maxLevel, minTime, maxTime;
     public List<int> changeTime = [];
 }
 
-public sealed class QuickMatchProbability
+sealed class QuickMatchProbability
 {
     public int maxMatchCount, maxLevel;
     public List<QuickMatchInitProbability> initProbability = [];
     public List<int> changesPerGame = [];
 }
 
-public sealed class QuickMatchInitProbability
+sealed class QuickMatchInitProbability
 {
     public int maxPlayerCount;
     public List<int> probability = [];

@@ -1,0 +1,186 @@
+using Velmora.Sim;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// Decides in the room of a search: for whom it opens, when its match begins, and who plays on which side. No player has a say in
+/// that, and nobody can hold it up by idling, by being away, or by what his game tells.
+/// </summary>
+sealed class Matchmaker
+{
+    const int FewInLobby = 150, TesterTime = 10;
+
+    /// <summary>Milliseconds: his friends wait so long for somebody who is away, strangers so long, and who has no part in the match any more goes within so long.</summary>
+    public const int FriendsWait = 60_000, StrangersWait = 10_000, Farewell = 5000;
+
+    public required MatchModeType Mode { get; init; }
+
+    /// <summary>Of the one who came first, as all that stands here.</summary>
+    public int Level { get; init; }
+    public bool IsForTrios { get; init; }
+
+    /// <summary>Seconds after which fewer than six are enough.</summary>
+    public int Longest { get; init; }
+
+    /// <summary>To players of other levels, too: 0 not at all, 1 to all, 2 as long as few are there.</summary>
+    public int Openness { get; set; }
+
+    /// <summary>By which kind of wait bots take the free seats, once that is drawn; and it is time for them.</summary>
+    public int? QuickMode { get; set; }
+    public bool IsQuick { get; set; }
+
+    /// <summary>Since when its match could begin, were all there; 0: it isn't time yet.</summary>
+    public long Due { get; set; }
+
+    /// <summary>Since when somebody is there who has no part in it any more.</summary>
+    public long Leaving { get; set; }
+
+    public static Matchmaker For(Searcher first, Random chance) => new()
+    {
+        Mode = first.Mode, Level = first.Level, IsForTrios = first.IsTrio, Openness = first.HasFriends ? 1 : 0,
+        Longest = (first.Mode, first.Level) switch { (MatchModeType.Qualifying, _) => chance.Next(18, 30), (MatchModeType.AIMatching, _) or (_, 1) => chance.Next(5, 8), (_, 2) => chance.Next(26, 30), _ => 100 }
+    };
+
+    public Opening See(HeldRoom room) => new(Mode, Level, Openness > 0, Teams(room).Count(), IsForTrios, room.Members.Any(static m => m.Searcher is { IsStreamer: true }));
+
+    /// <summary>All but those who are to look for another room, and whose friends have stopped.</summary>
+    static Member[] Players(HeldRoom room)
+    {
+        string[] elsewhere = room.Properties.Get(InRoom.Elsewhere), stopped = room.Properties.Get(InRoom.Stopped);
+        return [.. room.Members.Where(m => !elsewhere.Contains(m.User) && m.Searcher?.Friends.Intersect(stopped).Any() != true)];
+    }
+
+    /// <summary>Groups of friends, each once, the one who came first at their end.</summary>
+    static IEnumerable<string[]> Teams(HeldRoom room) =>
+        Players(room).Where(static m => m.Searcher is { HasFriends: true }).DistinctBy(static m => m.Searcher!.TeamRoom).Select(static m => (string[])[.. m.Searcher!.Friends, m.User]);
+
+    // ---- who comes and goes
+
+    /// <summary>Somebody who has a seat in it already, or for whom it is open.</summary>
+    public bool Admits(HeldRoom room, string who, Searcher? searcher, int inLobby) =>
+        room.Properties.Get(InRoom.HasBegun) ? room.Properties.Get(InRoom.SideOf(who)) >= 0
+        : searcher != null && !room.Properties.Get(InRoom.Elsewhere).Contains(who)
+            && (room.Reserved.ContainsKey(who) || room.Members.Count == 0 || room.IsVisible && See(room).Suits(searcher, inLobby) != null);
+
+    /// <summary>Who leaves a search, or is away for too long, ends it for his friends.</summary>
+    /// <param name="home">his team's room; null: he hasn't been here yet</param>
+    public void Lose(HeldRoom room, string who, string? home = null)
+    {
+        if (room.Properties.Get(InRoom.HasBegun)) return;
+        Openness = Players(room).Any(IsOther) ? 1 : 0;
+        string[] stopped = room.Properties.Get(InRoom.Stopped);
+        if (room.Properties.Get(InRoom.Elsewhere).Contains(who) || stopped.Contains(who)) return;
+        home ??= room.Members.Find(m => m.Searcher!.Friends.Contains(who))?.Searcher!.TeamRoom ?? "";
+        if (home == "") return;
+        room.Reserved.Remove(who);
+        room.Say(new() { { InRoom.Stopped, [.. stopped, who] } });
+        room.Stops.Add((home, who));
+    }
+
+    /// <summary>Where he is, others than his like are welcome.</summary>
+    bool IsOther(Member member) => member.Searcher!.HasFriends || Level <= 2 && member.Searcher.Level > 2;
+
+    // ---- once a second
+
+    public void Step(HeldRoom room, long now, int inLobby, QuickStart quick)
+    {
+        if (room.Properties.Get(InRoom.HasBegun)) return;
+        Part(room, now);
+        foreach (var (friend, by) in room.Reserved.ToArray())
+            if (room.Members.Find(m => m.Number == by) is { } keeper && now - keeper.Since > FriendsWait) Lose(room, friend);
+        var players = Players(room);
+        if (!IsTime(players, now, inLobby, quick, players.Length + room.Reserved.Count))
+        {
+            Due = 0;
+            return;
+        }
+        if (Due == 0) Due = now;
+        string[] missing = [.. players.Where(m => !m.IsHere(now)).Select(static m => m.User), .. room.Reserved.Keys];
+        if (missing.Length == 0) Begin(room, players);
+        else if (now - Due > StrangersWait && SendOn(room, players, missing)) Step(room, now, inLobby, quick);
+    }
+
+    /// <summary>Those whom a match doesn't wait for look for another room, with their friends.</summary>
+    static bool SendOn(HeldRoom room, Member[] players, string[] missing)
+    {
+        string[] groups = [.. missing, .. players.Where(m => m.Searcher!.Friends.Intersect(missing).Any()).Select(static m => m.User)];
+        if (players.All(m => groups.Contains(m.User))) return false;
+        foreach (string friend in missing) room.Reserved.Remove(friend);
+        room.Say(new() { { InRoom.Elsewhere, [.. room.Properties.Get(InRoom.Elsewhere), .. groups.Distinct()] } });
+        return true;
+    }
+
+    /// <summary>Their games lead them out. A seat isn't kept for whoever stays all the same.</summary>
+    void Part(HeldRoom room, long now)
+    {
+        Member[] late = [.. room.Members.Except(Players(room))];
+        if (late.Length == 0) Leaving = 0;
+        else if (Leaving == 0) Leaving = now;
+        else if (now - Leaving > Farewell)
+            foreach (var one in late) room.Remove(one, now);
+    }
+
+    // ---- is it time?
+
+    /// <param name="count">with friends who are still on their way</param>
+    bool IsTime(Member[] players, long now, int inLobby, QuickStart quick, int count)
+    {
+        if (players.Where(m => m.IsHere(now)).MinBy(static m => m.Since) is not { } first) return false;
+        var (who, waited) = (first.Searcher!, (now - first.Since) / 1000.0);
+        if (MatchMode.Of(Mode).Seats == 1 || count >= MatchMode.Of(Mode).Seats || who.IsTester && waited > TesterTime) return true;
+        if (Mode == MatchModeType.AIMatching) return waited > Longest;
+        if (Mode == MatchModeType.LadderMatching) return false;
+        if (players.Length == 1 && who.IsNew) return true;
+        bool isOver = waited > Longest;
+        Open(players, count, isOver);
+        if (isOver && count < 5 && Openness != 1 && (Level == 1 || Level == 2 && count == 4)) return true;
+        return IsQuick = IsQuick || IsQuickTime(first, players, waited, inLobby, quick, count);
+    }
+
+    /// <summary>Who waits in vain among his like lets others in.</summary>
+    void Open(Member[] players, int count, bool isOver)
+    {
+        if (players.Any(IsOther) || Level <= 2 && count == 5 && isOver) Openness = 1;
+        else if (Openness == 0 && Level <= 2 && count == 3) Openness = 2;
+    }
+
+    /// <summary>Few players are about: bots take the empty seats after a while.</summary>
+    bool IsQuickTime(Member first, Member[] players, double waited, int inLobby, QuickStart quick, int count)
+    {
+        if (inLobby > FewInLobby) return false;
+        var who = first.Searcher!;
+        bool isTrio = players.LastOrDefault(static m => m.Searcher!.HasFriends)?.Searcher!.Friends.Length == 2;
+        QuickMode ??= quick.ModeFor(first.User, who, inLobby);
+        if (QuickMode is not (>= 0 and <= 2 and var mode)) return false;
+        int wait = quick.Time(mode, who.Played, who.Rank, count, isTrio);
+        bool isQuick = count == 4 ? (Mode != MatchModeType.Matching || !isTrio) && waited > wait : waited >= wait;
+        if (isQuick) quick.Note(first.User, mode);
+        return isQuick;
+    }
+
+    // ---- the match
+
+    void Begin(HeldRoom room, Member[] players)
+    {
+        var sides = MatchMode.Of(Mode).Foes == Foes.Strangers ? Draw(room, players) : players.ToDictionary(static m => m.User, static _ => 0);
+        var news = new Properties { { InRoom.OnSide[0], sides.Count(static s => s.Value == 0) }, { InRoom.OnSide[1], sides.Count(static s => s.Value == 1) }, { InRoom.HasBegun, true } };
+        foreach (var player in players)
+        {
+            room.Say(new() { { InPlayer.Side, sides[player.User] } }, player);
+            news.Add(InRoom.SideOf(player.User), sides[player.User]);
+        }
+        room.Show(false);
+        room.Say(news);
+    }
+
+    Dictionary<string, int> Draw(HeldRoom room, Member[] players)
+    {
+        var drawn = players.Select((player, i) => new Drawn(player.User, Mode switch
+        {
+            MatchModeType.LadderMatching => player.Searcher!.LadderScore,
+            MatchModeType.Qualifying => player.Searcher!.Rank * 10 + i + 1,
+            _ => player.Searcher!.Played
+        }));
+        return Mode == MatchModeType.LadderMatching ? TeamDraw.Ladder(drawn, Random.Shared) : TeamDraw.Match(drawn, [.. Teams(room).Take(2)], Random.Shared);
+    }
+}

@@ -1,0 +1,35 @@
+using Velmora.Sim;
+
+namespace Velmora.Server;
+
+/// <summary>The room of a search, as somebody sees it who looks for one.</summary>
+/// <param name="Level">of who came first: players of like experience meet</param>
+/// <param name="IsForAll">of any experience</param>
+/// <param name="Teams">groups of friends in it</param>
+[GenerateSerializer, Immutable]
+sealed record Opening(MatchModeType Mode, int Level, bool IsForAll, int Teams, bool IsForTrios, bool HasStreamer)
+{
+    const int FewPlayers = 150, MostTeams = 2;
+
+    public static Opening By(Searcher first) => new(first.Mode, first.Level, first.HasFriends, first.HasFriends ? 1 : 0, first.IsTrio, first.IsStreamer);
+
+    /// <returns>0: he would like nothing better; null: it isn't for him</returns>
+    public int? Suits(Searcher who, int inLobby)
+    {
+        if (Mode != who.Mode || who.HasFriends && Teams >= MostTeams) return null;
+        if (!MatchMode.Of(Mode).HasTeamRoom) return 0;
+        var (lower, upper) = who.HasFriends ? (MatchLevel.Highest, MatchLevel.Highest) : Band(who, inLobby);
+        return IsForTrios == who.IsTrio && IsForAll && who.Level <= 2 ? 0
+            : IsForTrios == who.IsTrio && Level >= lower && Level <= upper ? 1
+            : HasStreamer ? 2 : null;                           // where a streamer plays, all may join
+    }
+
+    static (int Lower, int Upper) Band(Searcher who, int inLobby) => who switch
+    {
+        { Mode: MatchModeType.Qualifying } when inLobby < FewPlayers => (2, 4),
+        { Level: 1 } => (1, 1),
+        { Level: 2 } => (2, 3),
+        { Level: 3 } => (2, 4),
+        _ => (3, 4)
+    };
+}

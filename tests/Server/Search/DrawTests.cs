@@ -1,0 +1,63 @@
+namespace Velmora.Server.Tests;
+
+/// <summary>How long a search waits for people, and how they are divided.</summary>
+public sealed class DrawTests
+{
+    [Fact]
+    public void Waiting_goes_by_the_configuration_and_survives_a_broken_one()
+    {
+        var config = new QuickMatchConfig
+        {
+            time = new() { quickModeTime = [new() { maxMatchCount = 20, maxLevel = 1, minTime = 20, maxTime = 21, changeTime = [0, 0, 5, 1, 9] }] },
+            probability = [new() { maxMatchCount = 20, initProbability = [new() { maxPlayerCount = 150, probability = [50, 50] }], changesPerGame = [-40] }],
+        };
+        var quick = new QuickStart(config, new Random(1));
+        Assert.Equal(25, quick.Time(0, played: 5, level: 3, players: 3, isTrio: false));
+        Assert.Equal(29, quick.Time(0, 5, 3, 4, isTrio: true));
+        Assert.Equal(60, quick.Time(0, 20, 1, 3, false));                    // no row is for him
+        Assert.Equal(20, quick.Time(0, 5, 3, 9, false));                     // the row ends before so many
+        Assert.All(Enumerable.Range(0, 50), _ => Assert.Equal(1, quick.Mode(5, 0, 10, inARow: 2)));      // a weight below 0 is none
+        Assert.Equal(0, quick.Mode(5, 0, inLobby: 150, 0));
+        Assert.Equal(-1, new QuickStart(null, new Random(1)).Mode(5, 0, 10, 0));
+    }
+
+    /// <summary>Players "1" to "6", the best first.</summary>
+    static Drawn[] Players(int count) => [.. Enumerable.Range(1, count).Select(rank => new Drawn(rank.ToString(), 100 - rank))];
+
+    static string First(Dictionary<string, int> teams) => string.Concat(teams.Where(t => t.Value == 0).Select(t => t.Key).Order());
+
+    [Fact]
+    public void Six_without_friends_come_out_even()
+    {
+        var chance = new Random(7);
+        var draws = Enumerable.Range(0, 10_000).Select(_ => First(TeamDraw.Match(Players(6), [], chance))).CountBy(team => team).ToDictionary();
+        Assert.Equal(["136", "145", "146", "235", "236", "245"], draws.Keys.Order());
+        Assert.All(draws.Values, n => Assert.InRange(n, 1500, 1850));
+        Assert.Equal(8, Enumerable.Range(0, 1000).Select(_ => First(TeamDraw.Ladder(Players(6), chance))).Distinct().Count());
+    }
+
+    [Theory]
+    [InlineData("34", "", "345")]
+    [InlineData("16", "25", "146")]            // equal pairs: the first takes the weaker of the rest
+    [InlineData("12", "34", "126")]
+    [InlineData("123", "", "123")]
+    public void Friends_stay_together(string one, string two, string team)
+    {
+        string[][] friends = two.Length == 0 ? [Ids(one)] : [Ids(one), Ids(two)];
+        Assert.Equal(team, First(TeamDraw.Match(Players(6), friends, new Random(3))));
+        static string[] Ids(string ranks) => [.. ranks.Select(c => c.ToString())];
+    }
+
+    [Fact]
+    public void Fewer_players_never_leave_a_side_too_strong()
+    {
+        var chance = new Random(5);
+        for (int i = 0; i < 200; i++)
+        {
+            Assert.Equal(2, First(TeamDraw.Match(Players(4), [], chance)).Length);
+            Assert.Equal(2, First(TeamDraw.Match(Players(5), [], chance)).Length);
+            Assert.InRange(First(TeamDraw.Ladder(Players(5), chance)).Length, 2, 3);
+            Assert.Equal("123", First(TeamDraw.Match(Players(3), [], chance)));
+        }
+    }
+}

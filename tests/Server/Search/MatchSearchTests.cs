@@ -1,0 +1,94 @@
+using Velmora.Sim;
+
+namespace Velmora.Server.Tests;
+
+/// <summary>Friends search at a server, step by step as their games do it.</summary>
+public sealed class MatchSearchTests
+{
+    const string Home = "home";
+
+    static string[] Ids(IEnumerable<RoomCat> cats) => [.. cats.Select(c => c.Id)];
+
+    /// <summary>In the room of friends, whose first one says that they search.</summary>
+    static async Task<RoomCat[]> Begin(TestServer server, RoomCats cats, int count)
+    {
+        var friends = await cats.Gather(count, _ => [server.Address]);
+        foreach (var cat in friends)
+        {
+            cat.Client.JoinOrCreateRoom(Home, new(3) { PlayerTtl = 60_000, EmptyRoomTtl = 60_000, Properties = new() { { InRoom.Kind, InRoom.OfFriends } } });
+            await cats.Until(() => cat.Client.InRoom);
+        }
+        friends[1].Room.SetProperties(new() { { InRoom.IsSearching, true } });                         // he doesn't lead them
+        friends[0].Room.SetProperties(new() { { InRoom.IsSearching, true }, { InRoom.LineUp, [friends[0].Id, "somebody"] } });
+        await cats.Until(() => friends.All(c => c.Room.Properties.Get(InRoom.IsSearching)));
+        Assert.All(friends, c => Assert.Equal((friends[0].Id, string.Join(' ', Ids(friends))), (c.Room.Properties.Get(InRoom.Leader), string.Join(' ', c.Room.Properties.Get(InRoom.LineUp)))));
+        return friends;
+    }
+
+    static async Task Leave(RoomCats cats, RoomCat cat)
+    {
+        cat.Client.LeaveRoom();
+        await cats.Until(() => cat.Client.State == RoomClientState.Master);
+    }
+
+    static async Task Search(RoomCats cats, RoomCat cat)
+    {
+        await Leave(cats, cat);
+        cat.Client.SearchMatch(new((int)MatchModeType.Matching, Home));
+        await cats.Until(() => cat.Client.InRoom);
+    }
+
+    [Fact]
+    public async Task Friends_get_into_one_match_on_one_side_and_nobody_else_has_a_say()
+    {
+        await using var server = await TestServer.Start();
+        await using var cats = new RoomCats();
+        var friends = await Begin(server, cats, 3);
+        var stranger = await cats.Enter("stranger", server.Address);
+        stranger.Connect();
+        await Search(cats, friends[0]);
+        string room = friends[0].Room.Name;
+        await cats.Until(() => stranger.Client.IsConnected);
+        stranger.Client.JoinRoom(room);
+        await cats.Until(() => cats.Log.Contains("stranger: can't join, GameClosed"));
+        stranger.Client.SearchMatch(new((int)MatchModeType.Matching, Home));
+        await cats.Until(() => cats.Log.Contains("stranger: finds no room, GameClosed"));
+        await Search(cats, friends[1]);
+        friends[1].Room.SetProperties(new() { { InRoom.HasBegun, true }, { InRoom.SideOf(friends[1].Id), 1 }, { InRoom.Elsewhere, [friends[0].Id] }, { InRoom.Begun, 5L } });
+        friends[1].Room.Show(false);
+        await cats.Until(() => friends[0].Room.Properties.Get(InRoom.Begun) == 5);
+        Assert.Equal((false, 0), (friends[0].Room.Properties.Get(InRoom.HasBegun), friends[0].Room.Properties.Get(InRoom.Elsewhere).Length));
+        await Search(cats, friends[2]);
+        await cats.Until(() => friends.All(c => c.Room.Name == room && c.Room.Properties.Get(InRoom.HasBegun)));
+        Assert.All(friends, c => Assert.Equal(0, friends[0].Room.Properties.Get(InRoom.SideOf(c.Id))));
+
+        await Leave(cats, friends[2]);                                                                  // as when his line was away for long
+        friends[2].Client.JoinRoom(room);
+        await cats.Until(() => friends[2].Client.InRoom && friends[2].Room.Name == room);
+    }
+
+    /// <summary>The one has been in their search, the other hasn't found there yet.</summary>
+    [Theory, InlineData(true), InlineData(false)]
+    public async Task Who_stops_ends_it_for_his_friends_wherever_he_is(bool hasBeenThere)
+    {
+        await using var server = await TestServer.Start();
+        await using var cats = new RoomCats();
+        var friends = await Begin(server, cats, 2);
+        var (stays, stops) = (friends[0], friends[1]);
+        long number = stays.Room.Properties.Get(InRoom.SearchNumber);
+        await Search(cats, stays);
+        if (hasBeenThere)
+        {
+            await Search(cats, stops);
+            await Leave(cats, stops);
+        }
+        else stops.Room.SetProperties(new() { { InRoom.IsSearching, false }, { InRoom.SearchNumber, number } });
+        await cats.Until(() => stays.Room.Properties.Get(InRoom.Stopped).Contains(stops.Id));
+        await Leave(cats, stays);
+        stays.Client.JoinRoom(Home);
+        await cats.Until(() => stays.Client.InRoom && !stays.Room.Properties.Get(InRoom.IsSearching));
+        await Leave(cats, stays);
+        stays.Client.SearchMatch(new((int)MatchModeType.Matching, Home));
+        await cats.Until(() => cats.Log.Contains(stays.Name + ": finds no room, GameClosed"));
+    }
+}

@@ -1,0 +1,150 @@
+using Velmora.Sim;
+
+namespace Velmora.Server.Tests;
+
+/// <summary>The room of a search by itself, second by second.</summary>
+public sealed class MatchmakerTests
+{
+    const int Experienced = 50, Crowd = 1000;
+
+    /// <summary>Players come, go and fall silent; each second the room looks whether it is time.</summary>
+    sealed class Hall
+    {
+        readonly QuickStart quick = new(null, new(1));
+        readonly HashSet<string> silent = [];
+
+        public Hall(Searcher first) => Room = new()
+        {
+            Name = "hall", Place = "here", Options = new(MatchMode.Of(first.Mode).Seats) { PlayerTtl = 60_000 }, IsVisible = !first.IsNew, Search = Matchmaker.For(first, new(1))
+        };
+
+        public HeldRoom Room { get; }
+        public int Second { get; private set; }
+        long Now => 1_000_000 + Second * 1000L;
+        public bool HasBegun => Room.Properties.Get(InRoom.HasBegun);
+        public string[] Players => [.. Room.Members.Select(m => m.User)];
+        public string[] Elsewhere => Room.Properties.Get(InRoom.Elsewhere);
+
+        /// <returns>false: it isn't open for him</returns>
+        public bool Come(string user, Searcher searcher)
+        {
+            if (!Room.HasSeats(user, searcher.Friends) || Room.Members.Count > 0 && !Room.Search!.Admits(Room, user, searcher, Crowd)) return false;
+            var member = new Member { User = user, Searcher = searcher, Since = Now };
+            member.Hear(Now);
+            Room.Come(member);
+            Room.Reserve(member, searcher.Friends);
+            return true;
+        }
+
+        public void Silence(string user) => silent.Add(user);
+        public void Return(string user) => silent.Remove(user);
+        public void Leave(string user) => Room.Remove(Room.Find(user)!, Now);
+
+        /// <returns>how many have passed until it was so</returns>
+        public int Until(Func<bool> isSo, int most = 300)
+        {
+            int start = Second;
+            while (!isSo())
+            {
+                Assert.True(Second - start < most, $"nothing comes in {most} s, with {string.Join(' ', Players)} there");
+                Second++;
+                foreach (var member in Room.Members)
+                    if (!silent.Contains(member.User)) member.Hear(Now);
+                Room.Search!.Step(Room, Now, Crowd, quick);
+            }
+            return Second - start;
+        }
+
+        public int SideOf(string user) => Room.Properties.Get(InRoom.SideOf(user));
+    }
+
+    static Searcher Alone(MatchModeType mode = MatchModeType.Matching, int level = 1, int played = Experienced) => new(mode, "", [], level, played, 5, 0, false, false);
+    static Searcher With(string home, params string[] friends) => Alone() with { TeamRoom = home, Friends = friends };
+
+    [Theory]
+    [InlineData(MatchModeType.Practice, 1, 1, 0, 1)]
+    [InlineData(MatchModeType.AIMatching, 1, 1, 5, 9)]
+    [InlineData(MatchModeType.AIMatching, 3, 1, 0, 1)]             // all seats are taken
+    [InlineData(MatchModeType.Matching, 1, 1, 5, 9)]
+    [InlineData(MatchModeType.Matching, 4, 2, 26, 31)]
+    [InlineData(MatchModeType.Matching, 6, 4, 0, 1)]
+    [InlineData(MatchModeType.LadderMatching, 6, 4, 0, 1)]
+    public void It_begins_in_its_usual_time(MatchModeType mode, int players, int level, int least, int most)
+    {
+        var hall = new Hall(Alone(mode, level));
+        for (int i = 0; i < players; i++) Assert.True(hall.Come("cat" + i, Alone(mode, level)));
+        Assert.InRange(hall.Until(() => hall.HasBegun), least, most);
+    }
+
+    [Fact]
+    public void A_newcomer_begins_at_once_and_fewer_than_six_never_begin_a_ladder_match()
+    {
+        var hall = new Hall(Alone(played: 0));
+        hall.Come("new", Alone(played: 0));
+        Assert.False(hall.Room.IsVisible);
+        hall.Until(() => hall.HasBegun, most: 1);
+        var ladder = new Hall(Alone(MatchModeType.LadderMatching));
+        for (int i = 0; i < 5; i++) ladder.Come("cat" + i, Alone(MatchModeType.LadderMatching));
+        ladder.Until(() => ladder.Second == 600, most: 600);
+        Assert.False(ladder.HasBegun);
+    }
+
+    /// <summary>Three strangers have waited long enough as two friends come, one of whom falls silent.</summary>
+    [Fact]
+    public void Strangers_wait_ten_seconds_for_who_is_away_and_his_friend_goes_on_with_him_elsewhere()
+    {
+        var hall = new Hall(With("home", "e"));
+        Assert.True(hall.Come("d", With("home", "e")) && hall.Come("e", With("home", "d")));
+        Assert.All((string[])["a", "b", "c"], cat => Assert.True(hall.Come(cat, Alone())));
+        hall.Silence("e");
+        hall.Until(() => hall.Room.Members.Count == 5 && !hall.Room.Find("e")!.IsHere(1_000_000 + hall.Second * 1000L));
+        Assert.True(hall.Come("f", Alone()));                                                           // six: it could begin
+        Assert.InRange(hall.Until(() => hall.Elsewhere.Length > 0), 10, 12);
+        Assert.Equal(["d", "e"], hall.Elsewhere.Order());
+        hall.Until(() => hall.HasBegun);
+        Assert.Equal([false, false], new[] { "d", "e" }.Select(cat => hall.SideOf(cat) >= 0));
+    }
+
+    [Fact]
+    public void Friends_wait_a_minute_and_then_it_is_over_for_them()
+    {
+        var hall = new Hall(With("home", "b"));
+        hall.Come("a", With("home", "b"));
+        Assert.InRange(hall.Until(() => hall.Room.Properties.Get(InRoom.Stopped).Contains("b")), 60, 62);
+        Assert.Equal([("home", "b")], hall.Room.Stops);
+        Assert.False(hall.HasBegun);
+    }
+
+    /// <summary>Whoever comes, stops, falls silent or never shows up: what begins is always a whole match.</summary>
+    [Fact]
+    public void No_match_parts_friends_or_has_too_many_on_a_side()
+    {
+        var chance = new Random(11);
+        for (int i = 0; i < 3000; i++)
+        {
+            var mode = chance.Next(3) == 0 ? MatchModeType.Qualifying : MatchModeType.Matching;
+            Hall? hall = null;
+            var groups = new List<string[]>();
+            for (int turn = 0; turn < 40 && hall is not { HasBegun: true }; turn++)
+            {
+                string[] group = [.. Enumerable.Range(0, chance.Next(1, 4)).Select(n => $"{turn}.{n}")];
+                Searcher Of(string one) => Alone(mode, level: chance.Next(1, 5)) with { TeamRoom = group.Length == 1 ? "" : "room" + turn, Friends = [.. group.Where(other => other != one)] };
+                hall ??= new(Of(group[0]));
+                int come = chance.Next(4) == 0 ? group.Length - 1 : group.Length;
+                bool isIn = group[..come].Count(one => hall.Come(one, Of(one))) > 0;
+                if (isIn) groups.Add(group);
+                if (hall.Room.Members.Count == 0) break;
+                string any = hall.Players[chance.Next(hall.Players.Length)];
+                switch (chance.Next(5)) { case 0: hall.Leave(any); break; case 1: hall.Silence(any); break; case 2: hall.Return(any); break; }
+                if (hall.Room.Members.Count == 0) break;
+                int until = hall.Second + chance.Next(15);
+                hall.Until(() => hall.HasBegun || hall.Second >= until);
+            }
+            if (hall is not { HasBegun: true }) continue;
+            string[] seated = [.. groups.SelectMany(static g => g).Where(one => hall.SideOf(one) >= 0)];
+            Assert.InRange(seated.Count(one => hall.SideOf(one) == 0), 1, 3);
+            Assert.InRange(seated.Count(one => hall.SideOf(one) == 1), 0, 3);
+            Assert.All(groups, group => Assert.True(group.Select(one => hall.SideOf(one)).Distinct().Count() == 1 || group.Any(one => hall.Room.Properties.Get(InRoom.Stopped).Contains(one)), string.Join(' ', group.Select(one => $"{one}:{hall.SideOf(one)}"))));
+        }
+    }
+}
