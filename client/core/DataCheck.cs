@@ -1,5 +1,4 @@
 using System.Text.Json;
-using Velmora.Client.PetHome;
 using Velmora.Screen.Storage;
 using Velmora.Screen.Tables;
 using Velmora.Sim;

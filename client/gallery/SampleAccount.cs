@@ -105,7 +105,7 @@ public sealed class SampleAccount : IAsyncDisposable
         string face = RandomAvatarData.Own + GameData.Heroes[Array.IndexOf(others, who)].Folder;
         await server.Give(user.Id, "UserForm", new() { ["userName"] = who.Name, ["userAvatar"] = face, ["coin"] = 800 });
         await server.Give(user.Id, "QualifyingForm", new() { ["userName"] = who.Name, ["userAvatar"] = face, ["level"] = who.Rank, ["maxLevel"] = who.Rank, ["stars"] = who.Stars, ["integral"] = 60, ["consecutiveWins"] = 0 });
-        await server.Give(user.Id, "PetForm", SamplePet.Story(who.Rank));
+        await server.Give(user.Id, PetInfo.Class, SamplePet.Story(who.Rank));
         await server.Give(user.Id, "_User", new() { ["nickname"] = who.Name, ["avatar"] = face, ["win"] = 1, ["score"] = 3 + who.Rank % 5 });
         await road.Ask(new SetPresence(who.IsThere, new() { ["status"] = (who.Rank % 4) switch { 1 => "房间中", 2 => "匹配&" + DateTimeUtil.GetSecondsTimestamp(), _ => null } }));
         await road.Ask(new AskFriendship(Id: Player.ObjectId));
@@ -126,8 +126,7 @@ public sealed class SampleAccount : IAsyncDisposable
             ["keyCount"] = 95 * Times, ["inheritPageInfos"] = Player.inheritPageInfos, ["infos"] = heirlooms.Select(static piece => new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })
         });
         await server.Give(Player.ObjectId, "QualifyingForm", new() { ["userName"] = own, ["userAvatar"] = Player.Avatar, ["level"] = 11, ["maxLevel"] = 11, ["integral"] = 85, ["stars"] = 2, ["consecutiveWins"] = 1 });
-        (Player.petInfo.silverfish, Player.petInfo.goldfish) = (265 * Times, 1340 * Times);
-        await SamplePet.Live();
+        await server.Give(Player.ObjectId, PetInfo.Class, SamplePet.Home(Times));
         await Store.ComeIn();
     }
 

@@ -1,31 +1,27 @@
-using Velmora.Client.PetHome;
-
 namespace Velmora.Client.Gallery;
 
 /// <summary>The pet home of the sample account, and what his friends' cats have been up to.</summary>
 static class SamplePet
 {
-    static UserManager Player => UserManager.Instance;
-
     /// <summary>A few weeks with a cat.</summary>
-    public static Task Live()
+    /// <param name="times">as many fish</param>
+    public static Fields Home(int times)
     {
         long now = DateTimeUtil.GetSecondsTimestamp();
-        Player.petInfo = new()
+        return new()
         {
-            diamond = 12, goldfish = 1340, silverfish = 265, homeLevel = 2, homeGrowthValue = 22000,
-            petCatInfos = [new() { level = 6, growthValue = 1920, emotion = 85, emotionUpdateTime = now, money = 120, food = 62, bookStage = [2, 2, 2, 1], foodInfo = new() { id = 2, time = now - 8200, count = 3, updateTime = now } }],
-            collections = [.. new[] { ("fuse", 195), ("bottle", 180), ("cog", 165), ("shell", 80), ("tile", 72), ("page", 63), ("marble", 26), ("leaf", 22), ("button", 20), ("crust", 20) }
-                .Select(find => new PetCollectionInfo { code = find.Item1, value = find.Item2, rarity = CollectionConfig.OfGame.Find(find.Item1)!.rarity })],
-            meowFriendCircles = [new() { catId = 0, outingEventId = 8, timeStamp = now - 100_000, collectionCode = "crust", collectionValue = 20 }, new() { catId = 0, outingEventId = 21, timeStamp = now - 70, collectionCode = "bottle", collectionValue = 180, isNew = true }]
+            ["diamond"] = 12, ["goldfish"] = 1340 * times, ["silverfish"] = 265 * times, ["homeLevel"] = 2, ["homeGrowthValue"] = 22000f,
+            ["cats"] = new PetCatInfo[] { new() { level = 6, growthValue = 1920, emotion = 85, emotionUpdateTime = now, money = 120, food = 62, bookStage = [2, 2, 2, 1], foodInfo = new() { id = 2, time = now - 8200, count = 3, updateTime = now } } },
+            ["collections"] = new[] { ("fuse", 195), ("bottle", 180), ("cog", 165), ("shell", 80), ("tile", 72), ("page", 63), ("marble", 26), ("leaf", 22), ("button", 20), ("crust", 20) }
+                .Select(static find => new PetCollectionInfo { code = find.Item1, value = find.Item2, rarity = CollectionConfig.OfGame.Find(find.Item1)!.rarity }),
+            [PetInfo.Stories] = new PetMeowFriendCircleInfo[] { new() { catId = 0, outingEventId = 8, timeStamp = now - 100_000, collectionCode = "crust", collectionValue = 20 }, new() { catId = 0, outingEventId = 21, timeStamp = now - 70, collectionCode = "bottle", collectionValue = 180, isNew = true } }
         };
-        return TapDataStorage.Instance.UpdatePetData();
     }
 
     /// <summary>A friend's cat has raced over the roofs.</summary>
     /// <param name="number">each of them at another time</param>
     public static Fields Story(int number) => new()
     {
-        ["meowFriendCircles"] = new[] { new PetMeowFriendCircleInfo { outingEventId = 13, timeStamp = DateTimeUtil.GetSecondsTimestamp() - 7200 - 5000 * (number % 7) } }
+        [PetInfo.Stories] = new[] { new PetMeowFriendCircleInfo { outingEventId = 13, timeStamp = DateTimeUtil.GetSecondsTimestamp() - 7200 - 5000 * (number % 7) } }
     };
 }

@@ -1,6 +1,5 @@
 using Velmora.Client.Heroes;
 using Velmora.Client.Match;
-using Velmora.Client.PetHome;
 using Velmora.Client.Records;
 using Velmora.Client.Rewards;
 using Velmora.Client.Settings;

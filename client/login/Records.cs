@@ -17,7 +17,7 @@ public sealed partial class LoginManager
         TakeAccount();
         TakeSettings();
         TakeGear();
-        await Task.WhenAll(((Func<Task>[])[ShowFace, InitPetInfo]).Select(Cloud.Alone));
+        await Cloud.Alone(ShowFace);
     }
 
     static void TakePrices()
@@ -68,21 +68,5 @@ public sealed partial class LoginManager
     {
         if (Player.Avatar.Length == 0) await Cloud.Connection.Ask(new SaveFace(Player.Avatar = RandomAvatarData.GetRandomAvatar()));
         if (Store.Own("UserForm")?.Text("userAvatar") != Player.Avatar) await Store.SaveAvatar();
-    }
-
-    /// <summary>The newer copy counts, the device's or the cloud's.</summary>
-    async Task InitPetInfo()
-    {
-        var (row, kept) = (Store.Own("PetForm"), PetInfo.OnDevice(preferences));
-        if (row != null && (kept == null || kept.version < row.Int("version")))
-        {
-            Player.petInfo = PetInfo.Of(row);
-            Player.petInfo.Remember(kept?.meowFriendCircles ?? []);
-        }
-        else
-        {
-            Player.petInfo = kept ?? PetInfo.NewHome;
-            if (row == null || row.Int("version") < kept!.version) await Store.UpdatePetData();
-        }
     }
 }

@@ -3,8 +3,8 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.PetHome;
 
 /// <summary>
-/// The dice board: a tap rolls, a long press goes on by itself. The rules pay at once; the card, the marker and the labels show it
-/// in their time.
+/// The dice board: a tap rolls, a long press goes on by itself. The die tumbles until the server has thrown it; the card, the
+/// marker and the labels show in their time what it has paid.
 /// </summary>
 public sealed class CardDiceManager() : Panel("petboard", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
@@ -19,7 +19,6 @@ public sealed class CardDiceManager() : Panel("petboard", opens: static sounds =
     [Id("diceButton")] readonly Node button = null!;
     [Id("sliderCardView")] readonly Node slider = null!;
 
-    Household home = null!;
     SliderCard card = null!;
     DiceButton diceButton = null!;
     CardSliderManager sliderCardView = null!;
@@ -30,7 +29,7 @@ public sealed class CardDiceManager() : Panel("petboard", opens: static sounds =
     Vector2 aboveSlot;
     CardRarityEnum rarity;
     bool isOpeningCard, isAutoOpen, isDrawScroll, hasStopped;
-    int goldfish, silverfish;
+    int die, goldfish, silverfish;
 
     static UserManager Player => UserManager.Instance;
 
@@ -53,11 +52,11 @@ public sealed class CardDiceManager() : Panel("petboard", opens: static sounds =
 
     protected override void OnShow()
     {
-        home = new(Player.petInfo);
         (goldfish, silverfish) = (Player.petInfo.goldfish, Player.petInfo.silverfish);
         foreach (var label in fish) label.Jump();
         PutMarker(Player.CurrentDicePosition);
         ShowMultiple();
+        CheckDrawCardAnimation();                                      // one may wait since the last time
     }
 
     protected override void OnHide() => StopAutoOpen();
@@ -98,10 +97,9 @@ public sealed class CardDiceManager() : Panel("petboard", opens: static sounds =
         multipleButton.Enabled = true;
     }
 
-    void Roll()
+    async void Roll()
     {
-        int from = Player.CurrentDicePosition;
-        if (home.Roll(from, Player.DiceMultiple) is not { } roll)
+        if (Player.petInfo.diamond < Player.DiceMultiple)
         {
             if (!isAutoOpen || Player.DiceMultiple == 1) FallShort();
             else
@@ -111,11 +109,32 @@ public sealed class CardDiceManager() : Panel("petboard", opens: static sounds =
             }
             return;
         }
-        (Player.CurrentDicePosition, rarity, isOpeningCard) = (roll.Position, roll.Kind, true);
+        (isOpeningCard, die) = (true, 0);
         App.Sound.Play("pethome/dice");
-        Tumble(roll.Die);
-        Move(from, roll.Die);
         card.ShowBack();
+        Tumble();
+        int from = Player.CurrentDicePosition;
+        var (payment, roll) = await TapDataStorage.Instance.Do(new RollDice(from, Player.DiceMultiple));
+        if (IsDestroyed) return;
+        if (roll == null) Stand(payment);
+        else Show(from, roll);
+    }
+
+    /// <summary>Nothing was rolled. If he has done so on another device, the board shows that.</summary>
+    void Stand(Payment payment)
+    {
+        isOpeningCard = false;
+        PutMarker(Player.CurrentDicePosition);
+        CheckDrawCardAnimation();
+        if (payment == Payment.Already) return;
+        StopAutoOpen();
+        Say("服务器繁忙，请稍后再试");
+    }
+
+    void Show(int from, DiceRoll roll)
+    {
+        (die, rarity) = (roll.Die, roll.Kind);
+        Move(from, roll.Die);
         card.Reveal(roll.Kind, roll.Amount);
         App.Calls.After(Widgets, Shown, PlayFishFeedbacks);
         App.Calls.After(Widgets, Drawn, CheckDrawCardAnimation);
@@ -153,9 +172,9 @@ public sealed class CardDiceManager() : Panel("petboard", opens: static sounds =
 
     void CheckDrawCardAnimation()
     {
-        if (rarity != CardRarityEnum.RandomDraw || isDrawScroll) return;
+        if (Player.petInfo.draw == 0 || isDrawScroll) return;
         isDrawScroll = true;
-        sliderCardView.Show(home);
+        sliderCardView.Show();
     }
 
     void EndSlideAnimation()
@@ -168,10 +187,9 @@ public sealed class CardDiceManager() : Panel("petboard", opens: static sounds =
 
     void OnClickDiceMultiple()
     {
-        // A draw that was paid for little isn't made worth more while its strip is on the way.
-        if (isAutoOpen || isDrawScroll || isOpeningCard && rarity == CardRarityEnum.RandomDraw) return;
+        if (isAutoOpen) return;
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        Player.DiceMultiple = home.NextMultiple(Player.DiceMultiple);
+        Player.DiceMultiple = Household.NextMultiple(Player.DiceMultiple, Player.petInfo.diamond);
         ShowMultiple();
     }
 
@@ -190,14 +208,17 @@ public sealed class CardDiceManager() : Panel("petboard", opens: static sounds =
 
     // ---- die and marker
 
-    void Tumble(int die)
+    void Tumble()
     {
         int shown = 0;
         App.Tweens.Run(dice, Tumbling, t =>
         {
-            int face = t < 1 ? (int)(t * 7) : die;
-            if (face != shown) dice.Look = "dice_" + (t < 1 ? face % 6 + 1 : die);
+            int face = t < 1 || die == 0 ? (int)(t * 7) % 6 + 1 : die;
+            if (face != shown) dice.Look = "dice_" + face;
             (shown, dice.Turn, dice.Scale) = (face, 360 * t, 1 + .3f * 4 * t * (1 - t));
+        }, then: () =>
+        {
+            if (die == 0 && isOpeningCard) Tumble();                   // no answer yet
         });
     }
 

@@ -11,6 +11,8 @@ public sealed class CardSliderManager : Component
     readonly SliderCard[] cards = new SliderCard[CardStrip.cardCount];
     readonly CardRarityEnum[] backs = new CardRarityEnum[CardStrip.cardCount];
     CardStrip? rules;
+    CardPrize? prize;
+    bool isAsked;
 
     /// <summary>The prize has been seen, and the panel has gone.</summary>
     public Action? EndSlideAnimation { get; set; }
@@ -23,10 +25,9 @@ public sealed class CardSliderManager : Component
         ((Widget)Node).Clicked += OnClick;
     }
 
-    public void Show(Household home)
+    public void Show()
     {
-        var player = UserManager.Instance;
-        rules = new(home, () => player.DiceMultiple, player.CollectRarityUnlocked);
+        rules = new(UserManager.Instance.CollectRarityUnlocked, Random.Shared);
         rules.Open();
         for (int i = 0; i < cards.Length; i++)
         {
@@ -38,12 +39,22 @@ public sealed class CardSliderManager : Component
         Place();
     }
 
-    void OnClick()
+    /// <summary>The cards run on until the server has drawn one. Without an answer he can tap again.</summary>
+    async void OnClick()
     {
-        if (rules is not { IsScrolling: true }) return;
+        if (isAsked || rules is not { IsScrolling: true }) return;
         GUISoundManager.Instance?.PlayHeroChoseClick();
-        rules.OnClick();
-        stopHint.Visible = false;
+        (isAsked, stopHint.Visible) = (true, false);
+        (var payment, prize) = await TapDataStorage.Instance.Do(new DrawCard(UserManager.Instance.CollectRarityUnlocked));
+        isAsked = false;
+        if (Node.IsDestroyed) return;
+        if (prize != null) rules.Stop();
+        else if (payment == Payment.Already) Leave();                  // on another device
+        else
+        {
+            stopHint.Visible = true;
+            MessagesUI.AddTo(Node.Scene!).AddMessage("服务器繁忙，请稍后再试", "", MessageLevel.None);
+        }
     }
 
     protected override void OnUpdate(float time)
@@ -67,16 +78,18 @@ public sealed class CardSliderManager : Component
     {
         var chosen = cards[rules!.targetCardIndex];
         chosen.Node.ToFront();
-        chosen.Reveal(rules.Prize.Kind, rules.Prize.Amount);
+        chosen.Reveal(prize!.Kind, prize.Amount);
         GUISoundManager.Instance?.PlayOpenChestSound();
         App.Tweens.Run(chosen, Growing, t => chosen.Node.Scale = 1 + .25f * t, Ease.OutBack);
         App.Tweens.Run(chosenFrame, FrameFades, t => chosenFrame.Alpha = 1 - t);
         foreach (var card in cards)
             if (card != chosen) App.Tweens.Run(card, OthersFade, t => card.Node.Alpha = 1 - t);
-        App.Calls.After(Node, PrizeStays, () =>
-        {
-            EndSlideAnimation?.Invoke();
-            App.Tweens.Run(this, Leaving, t => Node.Alpha = 1 - t, then: () => Node.Visible = false);
-        });
+        App.Calls.After(Node, PrizeStays, Leave);
+    }
+
+    void Leave()
+    {
+        EndSlideAnimation?.Invoke();
+        App.Tweens.Run(this, Leaving, t => Node.Alpha = 1 - t, then: () => Node.Visible = false);
     }
 }

@@ -1,4 +1,4 @@
-using static Velmora.Client.PetHome.CardRarityEnum;
+using static Velmora.Rules.CardRarityEnum;
 
 namespace Velmora.Client.PetHome;
 

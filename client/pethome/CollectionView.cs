@@ -2,7 +2,7 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.PetHome;
 
-/// <summary>A cabinet of all that the cats have found, and of what is still missing. It shows what was there when the player came home.</summary>
+/// <summary>A cabinet of all that the cats have found, and of what is still missing.</summary>
 public sealed class CollectionView() : Panel("petbook", opens: static sounds => sounds.PlayEnterTaskListSound())
 {
     sealed record Entry(CollectionDefine Define, int? Value);
@@ -20,7 +20,6 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
 
     protected override void OnCreate()
     {
-        InitCollectionCards();
         collectionPopUp = Inside("collectionPopUp", new CollectionPopUp());
         _ = new Tabs([toggle0, toggle1]);
         toggle0.Clicked += () => Turn(ShowOwned);
@@ -29,19 +28,23 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
         rarities.Changed += rarity => Turn(() => Filter(rarity));
         Fill(content, () => myCollectionItems);
         Fill(encyclopedia, () => shown);
+    }
+
+    /// <summary>What has been found since he last looked is in it, on the page where he left it.</summary>
+    protected override void OnShow()
+    {
+        InitCollectionCards();
         collectTotalValue.Text = PetTexts.Labelled("总收藏值：", Numbers.Of(myCollectionItems.Sum(static entry => entry.Value ?? 0)));
-        ShowOwned();
+        if (encyclopedia.Visible) Filter(rarities.Chosen); else ShowOwned();
     }
 
     void InitCollectionCards()
     {
         var owned = UserManager.Instance.petInfo.collections;
         owned.Sort(static (a, b) => a.rarity != b.rarity ? b.rarity.CompareTo(a.rarity) : b.value.CompareTo(a.value));
-        foreach (var find in owned)
-            if (CollectionConfig.OfGame.Find(find.code) is { } define) myCollectionItems.Add(new(define, find.value));
+        myCollectionItems = [.. owned.Select(static find => (Define: CollectionConfig.OfGame.Find(find.code), find.value)).Where(static find => find.Define != null).Select(static find => new Entry(find.Define!, find.value))];
         collectionItems = [.. CollectionConfig.OfGame.collectionDefines.OrderBy(static define => define.rarity).ThenBy(static define => define.minValue)
             .Select(define => new Entry(define, owned.Find(find => find.code == define.code)?.value))];
-        shown = collectionItems;
     }
 
     void Fill(Rows list, Func<List<Entry>> entries)

@@ -8,26 +8,28 @@ sealed class PetCare
 
     readonly PetView view;
     readonly PetCatItem item;
-    readonly Household home;
-    readonly PetCatInfo cat;
+    PetCatInfo known;
 
-    public PetCare(PetView view, PetCatItem item, Household home, PetCatInfo cat)
+    public PetCare(PetView view, PetCatItem item, PetCatInfo cat)
     {
-        (this.view, this.item) = (view, item);
-        (this.home, this.cat) = (home, cat);
+        (this.view, this.item, known) = (view, item, cat);
         string name = view.NameOf(cat);
         item.onCat = ShowWishes;
-        item.onFood = () => view.foodView.Show(name, cat, Feed);
+        item.onFood = () => view.foodView.Show(name, Cat, Feed);
         item.onToy = () => view.toyView.Show(name, Play);
-        item.onPocketMoney = () => view.pocketMoneyView.Show(name, home.Info.silverfish, cat.money, Give);
-        item.onStudy = () => view.studyView.Show(name, cat);
+        item.onPocketMoney = () => view.pocketMoneyView.Show(name, UserManager.Instance.petInfo.silverfish, Cat.money, Give);
+        item.onStudy = () => view.studyView.Show(name, Cat);
     }
+
+    /// <summary>As she is now. When somebody else has signed in meanwhile, this one stays as she was.</summary>
+    PetCatInfo Cat => known = UserManager.Instance.petInfo.petCatInfos.Find(cat => cat.id == known.id) ?? known;
 
     static PetConfigInfo Tables => PetConfigInfo.OfGame;
 
-    public void Show()
+    /// <param name="since">when the player came in</param>
+    public void Show(long since)
     {
-        item.Show(home.IsAtHome(cat), cat);
+        item.Show(Household.IsAtHome(Cat, since), Cat);
         item.StopAnim();
         ShowThings();
         HideWishes();
@@ -36,45 +38,50 @@ sealed class PetCare
     /// <summary>Bowl, toy and mood: what the clocks change.</summary>
     public void ShowThings()
     {
-        item.UpdateFood(Tables.FindFoodConfig(cat.foodInfo.id) is { } food ? $"item/food_{food.iconIndex}{(cat.food > 0 ? "" : "_empty")}" : "item/food_0_empty", cat.food);
-        if (Tables.FindToyConfig(cat.toyInfo.id) is { } toy) item.ShowToy(toy.iconIndex); else item.HideToy();
-        item.UpdateEmotion(cat.emotion);
+        item.UpdateFood(Tables.FindFoodConfig(Cat.foodInfo.id) is { } food ? $"item/food_{food.iconIndex}{(Cat.food > 0 ? "" : "_empty")}" : "item/food_0_empty", Cat.food);
+        if (Tables.FindToyConfig(Cat.toyInfo.id) is { } toy) item.ShowToy(toy.iconIndex); else item.HideToy();
+        item.UpdateEmotion(Cat.emotion);
     }
 
-    public void ShowGrowth() => item.UpdateLevel(cat);
+    public void ShowGrowth() => item.UpdateLevel(Cat);
 
-    public void Chat() => item.ShowChatBubblel(false, Tables.GetChatBubblelContent(cat, Random.Shared));
+    public void Chat() => item.ShowChatBubblel(false, Tables.GetChatBubblelContent(Cat, Random.Shared));
 
     void ShowWishes()
     {
-        view.App.Sound.Play(home.IsAtHome(cat) ? "pethome/purr" : "ui/CommonButtonClick");
+        view.App.Sound.Play(item.IsAtHome ? "pethome/purr" : "ui/CommonButtonClick");
         view.OnHideAllCatGrowthBar();
         item.ShowGrowthValueAndButton();
         ShowInfo();
     }
 
     void ShowInfo() =>
-        view.ShowInfo(Tables.FindCatConfig(cat.id)!, cat.level + 1, CatState.Of(cat, Tables.FindFoodConfig(cat.foodInfo.id), catMoneyStateRefreshTime.Value, DateTimeUtil.GetSecondsTimestamp(), Random.Shared));
+        view.ShowInfo(Tables.FindCatConfig(known.id)!, Cat.level + 1, CatState.Of(Cat, Tables.FindFoodConfig(Cat.foodInfo.id), catMoneyStateRefreshTime.Value, DateTimeUtil.GetSecondsTimestamp(), Random.Shared));
 
     /// <summary>A letter is there until it is opened, whatever the player looks at before.</summary>
     public void HideWishes()
     {
         item.HideGrowthValueAndButton();
-        if (home.HasLetter(cat) && cat.toyInfo.id < 0) item.ShowChatBubblel(true, "", OpenLetter);
+        if (Household.HasLetter(Cat)) item.ShowChatBubblel(true, "", OpenLetter);
     }
 
-    void Feed(int food)
+    async void Feed(int id)
     {
-        if (!view.Pays(home.Feed(cat, Tables.FindFoodConfig(food)!), view.foodView)) return;
+        var food = Tables.FindFoodConfig(id)!;
+        var (isDone, came) = await view.Buy(new FeedCat(known.id, id, food.price, Cat.foodInfo.time), view.foodView);
+        if (!isDone) return;
+        view.ShowDiamonds(came);
         ShowThings();
         if (item.IsShowingWishes) ShowInfo();               // she isn't hungry any more
         Answer("pethome/eat");
     }
 
     /// <summary>She is glad first, and then she plays.</summary>
-    void Play(int toy)
+    async void Play(int id)
     {
-        if (!view.Pays(home.Play(cat, Tables.FindToyConfig(toy)!), view.toyView)) return;
+        var toy = Tables.FindToyConfig(id)!;
+        var (isDone, _) = await view.Buy(new GiveToy(known.id, id, toy.silverFish, Cat.toyInfo.time), view.toyView);
+        if (!isDone) return;
         view.OnHideAllCatGrowthBar();
         view.App.Calls.After(item.Node, Answer("pethome/meow_1"), ShowThings);
     }
@@ -87,18 +94,18 @@ sealed class PetCare
         return takes;
     }
 
-    void Give(int amount)
+    async void Give(int amount)
     {
-        if (view.Pays(home.GivePocketMoney(cat, amount), view.pocketMoneyView)) item.UpdatePocketMoney(cat.money);
+        if (await view.Buy(new GivePocketMoney(known.id, amount, Cat.money), view.pocketMoneyView) is (true, _)) item.UpdatePocketMoney(Cat.money);
     }
 
-    void OpenLetter()
+    async void OpenLetter()
     {
-        if (home.OpenLetter(cat) is not { } story) return;
+        if (await view.Do(new OpenCatLetter(known.id, Cat.goOutInfo.time)) is not (true, { } story)) return;
         view.App.Sound.Play("pethome/meow_2");
         item.HideChatbox();
-        item.UpdateEmotion(cat.emotion);
-        item.UpdatePocketMoney(cat.money);
+        item.UpdateEmotion(Cat.emotion);
+        item.UpdatePocketMoney(Cat.money);
         Panel.Of<MeowFriendCircleView>(view.Scene).ShowCatOutingEvent(story);
     }
 }

@@ -29,9 +29,9 @@ public sealed class PetCatItem : Component
     Vector2 bowlPlace, catPlace;
     Color plain;
     float playing;
-    bool isAtHome;
     Action? onEmailClick;
 
+    public bool IsAtHome { get; private set; }
     public bool IsShowingWishes { get; private set; }
 
     /// <summary>What taps on her and on her wishes do.</summary>
@@ -59,7 +59,7 @@ public sealed class PetCatItem : Component
 
     public void Show(bool isAtHome, PetCatInfo info)
     {
-        this.isAtHome = isAtHome;
+        IsAtHome = isAtHome;
         figure.Player.Look = App.Looks.Get("puppets/pet_" + info.id);
         UpdateLevel(info);
         UpdateEmotion(info.emotion);
@@ -119,15 +119,15 @@ public sealed class PetCatItem : Component
     /// <summary>Who has played here sits here.</summary>
     public void HideToy()
     {
-        isAtHome |= catToy.Visible;
+        IsAtHome |= catToy.Visible;
         (catToy.Visible, catFood.At, catBtn.At) = (false, bowlPlace, catPlace);
         ShowFigure();
     }
 
     void ShowFigure()
     {
-        figure.Visible = !catToy.Visible && (isAtHome || IsShowingWishes);
-        figure.Alpha = isAtHome ? 1 : .5f;
+        figure.Visible = !catToy.Visible && (IsAtHome || IsShowingWishes);
+        figure.Alpha = IsAtHome ? 1 : .5f;
     }
 
     // ---- what she says
@@ -135,7 +135,7 @@ public sealed class PetCatItem : Component
     /// <param name="isShowEmail">she is back with a letter; that stays until it is opened</param>
     public void ShowChatBubblel(bool isShowEmail, string? content, Action? onEmailClick = null)
     {
-        if (!isShowEmail && (string.IsNullOrEmpty(content) || chatbox.Visible || IsShowingWishes || !isAtHome || catToy.Visible)) return;
+        if (!isShowEmail && (string.IsNullOrEmpty(content) || chatbox.Visible || IsShowingWishes || !IsAtHome || catToy.Visible)) return;
         this.onEmailClick = onEmailClick;
         App.Calls.Cancel(chatbox);
         if (!isShowEmail)

@@ -29,10 +29,13 @@ public sealed class PetRoom : Component
         if (shownGrowth == info.homeGrowthValue) return;
         int growth = (int)MathF.Round(shownGrowth = info.homeGrowthValue), next = PetConfigInfo.OfGame.GetHomeNextLevelXP(info.homeLevel);
         (homeLevelText.Text, homeGrowthValueText.Text, homeProgressText.Text) = ("Lv" + Numbers.Of(info.homeLevel + 1), Numbers.Of(growth), $"{Numbers.Of(growth)}/{Numbers.Of(next)}");
-        (homeFill.Fill, homeTipsText.Text) = (Math.Clamp((float)growth / next, 0, 1), PetConfigInfo.OfGame.GetHomeTips(growth) ?? "");
+        (homeFill.Fill, homeTipsText.Text) = (Math.Clamp((float)growth / next, 0, 1), TipOf(growth));
         Paper("room_wall_" + Math.Min(info.homeLevel + 1, Growth.growthValue.Count), isNew);
         Furnish(isNew);
     }
+
+    /// <summary>How far it is to the next piece; nothing when all are there.</summary>
+    static string TipOf(int growth) => PetConfigInfo.OfGame.GetHomeUnlock(growth) is { } next ? PetTexts.Filled(next.tips, Numbers.Of(next.value - growth)) : "";
 
     void Paper(string paper, bool isNew)
     {

@@ -1,8 +1,8 @@
 namespace Velmora.Client.PetHome;
 
 /// <summary>
-/// A room and its cats. All that happens here are the rules of <see cref="Household"/>; this shows them, runs their clocks while
-/// the player is in, and saves.
+/// A room and its cats. What happens here are deeds, see <see cref="Household"/>: this asks for them, and shows what has come of
+/// them. While the player is in, it looks once a minute how time has passed.
 /// </summary>
 public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
@@ -18,10 +18,8 @@ public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.
     CountingLabel[] balances = [];
     PetRoom room = null!;
     PetInfoView petInfoView = null!;
-    Household home = null!;
-    string owner = "";
-    float showChatBubblelInterval, updateFoodInterval, updateToyInterval, updateNatureEmotionInterval;
-    bool isIn;
+    float showChatBubblelInterval, untilLook;
+    bool isBusy;
 
     static UserManager Player => UserManager.Instance;
 
@@ -40,7 +38,7 @@ public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.
         studyView.onBuyClick = OnBuyBook;
         balances = [new(goldFishText, static () => Player.petInfo.goldfish), new(silverFishText, static () => Player.petInfo.silverfish), new(diamondText, static () => Player.petInfo.diamond)];
         catAvatars.Bind = FillAvatar;
-        catAvatars.OnTap(i => studyView.Show(NameOf(home.Cats[i]), home.Cats[i]));
+        catAvatars.OnTap(i => studyView.Show(NameOf(Player.petInfo.Cats[i]), Player.petInfo.Cats[i]));
         catMask.Clicked += OnHideAllCatGrowthBar;
         diceBtn.Clicked += ShowBoard;
         feedBtn.Clicked += () => Of<MeowFriendCircleView>(Scene).Open();
@@ -49,57 +47,53 @@ public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.
 
     // ---- coming and going
 
-    /// <summary>A home that hasn't been read yet would be saved as an empty one, or as it was before he signed out.</summary>
     public override void Open()
     {
         if (Player.petInfo.IsRead()) base.Open();
         else Say("服务器繁忙，请稍后再试");
     }
 
+    /// <summary>All is as he left it, and a moment later as it is by now.</summary>
     protected override void OnShow()
     {
-        (isIn, home, owner) = (true, new(Player.petInfo), Player.ObjectId);
         foreach (var balance in balances) balance.Jump();
-        GiveDiamonds(home.Refresh);
-        (updateFoodInterval, updateToyInterval, updateNatureEmotionInterval) = (Minute, Minute, 30 * Minute);
-        Of<CollectionView>(Scene);                                  // shows what was there when he first came in
-        for (int i = home.Cats.Count; i < petCatItems.Length; i++) petCatItems[i].Hide();
-        cats = [.. petCatItems.Zip(home.Cats, (item, cat) => new PetCare(this, item, home, cat))];
-        foreach (var cat in cats) cat.Show();
-        catMask.Visible = info.Visible = false;
-        catAvatars.Count = home.Cats.Count;
-        UpdateCatAvatarItem();
+        Of<CollectionView>(Scene);                                  // built by the time he wants to see it
         room.Show(Player.petInfo, isNew: false);
-        UpdatePetData(false);
+        Meet();
+        LookIn(enters: true);
     }
 
-    protected override void OnHide()
+    async void LookIn(bool enters)
     {
-        if (!isIn) return;
-        isIn = false;
-        UpdatePetData(true);
+        untilLook = Minute;
+        var (payment, came) = await TapDataStorage.Instance.Do(new LookIn(enters));
+        if (payment != Payment.Done || !IsOpen) return;
+        if (enters) Meet();
+        else foreach (var cat in cats) cat.ShowThings();
+        ShowDiamonds(came);
     }
 
-    /// <summary>Leaving the game is leaving home, too.</summary>
-    protected override void OnDestroy() => OnHide();
-
-    /// <summary>The device always keeps it; the cloud when the player goes.</summary>
-    public void UpdatePetData(bool isUpdateCloudData)
+    /// <summary>Who is at home now, and how they are. Until he comes in again nobody comes or goes.</summary>
+    void Meet()
     {
-        if (home.Info != Player.petInfo) return;                    // somebody else has signed in
-        Player.petInfo.version++;
-        if (isUpdateCloudData) _ = TapDataStorage.Instance.UpdatePetData();
-        Player.petInfo.KeepOnDevice(App.Preferences, owner);
+        long since = DateTimeUtil.GetSecondsTimestamp();
+        var all = Player.petInfo.Cats;
+        for (int i = all.Count; i < petCatItems.Length; i++) petCatItems[i].Hide();
+        cats = [.. petCatItems.Zip(all, (item, cat) => new PetCare(this, item, cat))];
+        foreach (var cat in cats) cat.Show(since);
+        catMask.Visible = info.Visible = false;
+        catAvatars.Count = all.Count;
+        UpdateCatAvatarItem();
     }
 
     // ---- what belongs to all cats
 
-    internal string NameOf(PetCatInfo cat) => MenuManager.Localization(home.Config.FindCatConfig(cat.id)!.name);
+    internal string NameOf(PetCatInfo cat) => MenuManager.Localization(PetConfigInfo.OfGame.FindCatConfig(cat.id)!.name);
 
     void FillAvatar(Node row, int i)
     {
-        var cat = home.Cats[i];
-        int books = home.AffordableBooks(cat);
+        var cat = Player.petInfo.Cats[i];
+        int books = Household.AffordableBooks(cat, Player.petInfo.goldfish);
         row.Find<Widget>("avatarImg").Look = "avatar/pet_" + cat.id;
         row.Find<Widget>("levelText").Text = Numbers.Of(cat.level + 1);
         row.Find("redDot").Visible = books > 0;
@@ -121,31 +115,42 @@ public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.
         foreach (var cat in cats) cat.HideWishes();
     }
 
-    /// <summary>Something for a cat was bought in this window, or the player has too little for it.</summary>
-    internal bool Pays(bool isPaid, Panel window)
+    // ---- what the player does
+
+    /// <summary>One thing after the other. What he can't pay he hears at once; the server is asked for all else.</summary>
+    internal async Task<(bool IsDone, T? Got)> Do<T>(Deed<T> deed, string tooLittle = "银鱼干不足")
     {
-        if (!isPaid)
+        if (isBusy) return default;
+        var (payment, got) = (TapDataStorage.Instance.Try(deed).Payment, default(T));
+        if (payment != Payment.TooLittle)
         {
-            Say("银鱼干不足");
-            return false;
+            isBusy = true;
+            (payment, got) = await Waiting.For(Widgets, TapDataStorage.Instance.Do(deed));
+            isBusy = false;
         }
-        GUISoundManager.Instance?.PlayPurchaseSound();
-        UpdatePetData(false);
-        window.Widgets.Visible = false;
-        return true;
+        if (payment == Payment.Done) return (!IsDestroyed, got);
+        Say(payment switch { Payment.TooLittle => tooLittle, Payment.Already => "家里刚变过样，再看看", _ => "服务器繁忙，请稍后再试" });
+        if (payment == Payment.Already && IsOpen) Meet();               // he was here with another device
+        return default;
     }
 
-    public void OnBuyBook(PetCatInfo cat, int bookIndex)
+    /// <summary>Something for a cat, from a window that has done its work then.</summary>
+    internal async Task<(bool IsDone, T? Got)> Buy<T>(Deed<T> deed, Panel window)
     {
-        int level = cat.level, diamonds = Player.petInfo.diamond;
-        if (!home.Study(cat, bookIndex))
-        {
-            Say("金鱼干不足");
-            return;
-        }
-        if (cat.level > level) Celebrate(cat, Player.petInfo.diamond - diamonds); else GUISoundManager.Instance?.PlayPurchaseSound();
-        UpdatePetData(false);
-        studyView.UpdateStudyInfo(cat);
+        var done = await Do(deed);
+        if (!done.IsDone) return done;
+        GUISoundManager.Instance?.PlayPurchaseSound();
+        window.Widgets.Visible = false;
+        return done;
+    }
+
+    public async void OnBuyBook(PetCatInfo cat, int bookIndex)
+    {
+        var (isDone, diamonds) = await Do(new ReadBook(cat.id, cat.level, bookIndex, cat.bookStage[bookIndex]), tooLittle: "金鱼干不足");
+        if (IsDestroyed || Player.petInfo.Cats.Find(one => one.id == cat.id) is not { } now) return;
+        studyView.UpdateStudyInfo(now);
+        if (!isDone) return;
+        if (diamonds > 0) Celebrate(now, diamonds); else GUISoundManager.Instance?.PlayPurchaseSound();
         foreach (var one in cats) one.ShowGrowth();
         UpdateCatAvatarItem();
     }
@@ -173,13 +178,11 @@ public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.
     }
 
     /// <summary>What bowls bring rises before the player's eyes.</summary>
-    void GiveDiamonds(Action step)
+    internal void ShowDiamonds(int came)
     {
-        int before = Player.petInfo.diamond;
-        step();
-        if (Player.petInfo.diamond <= before) return;
+        if (came == 0) return;
         var gain = places[0].Add(App.Screens.Part("pethome", "diamondGain"));
-        gain.Find<Widget>("amount").Text = "+" + Numbers.Of(Player.petInfo.diamond - before);
+        gain.Find<Widget>("amount").Text = "+" + Numbers.Of(came);
         App.Sound.Play("pethome/diamond");
         App.Tweens.Run(gain, Rising, t => (gain.At, gain.Alpha) = (new(0, 60 - 260 * t), Math.Min(1, 4 * (1 - t))), then: gain.Destroy);
     }
@@ -191,18 +194,7 @@ public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.
         foreach (var balance in balances) balance.Update(time);
         if (!studyView.IsOpen) room.Show(Player.petInfo, isNew: true);           // when he looks at his room again
         if ((showChatBubblelInterval -= time) <= 0) Chat();
-        if (!(Passes(ref updateFoodInterval, time, Minute) | Passes(ref updateToyInterval, time, Minute) | Passes(ref updateNatureEmotionInterval, time, 30 * Minute))) return;
-        GiveDiamonds(home.FoodStep);
-        home.ToyStep();
-        if (updateNatureEmotionInterval == 30 * Minute) home.MoodStep();
-        foreach (var cat in cats) cat.ShowThings();
-    }
-
-    static bool Passes(ref float interval, float time, float whole)
-    {
-        if ((interval -= time) > 0) return false;
-        interval = whole;
-        return true;
+        if ((untilLook -= time) <= 0) LookIn(enters: false);
     }
 
     /// <summary>Each cat says something in her turn, or keeps to herself.</summary>

@@ -1,5 +1,5 @@
 using Velmora.Screen.Motion;
-using static Velmora.Client.PetHome.CardRarityEnum;
+using static Velmora.Rules.CardRarityEnum;
 
 namespace Velmora.Client.PetHome;
 

@@ -17,7 +17,7 @@ public static class FirstRows
 {
     const int FullCredit = 100, MostForgiven = 90, HoursOfPoint = 2, GearPages = 3, GearPlaces = 9, WithdrawnPiece = 1000;
 
-    public static readonly string[] Classes = [Levels.Class, "CreditScoreForm", "BattleData", "InheritForm", "CustomForm", "UserCustomPermissions", "QualifyingForm", SeasonPass.Class];
+    public static readonly string[] Classes = [Levels.Class, "CreditScoreForm", "BattleData", "InheritForm", "CustomForm", "UserCustomPermissions", "QualifyingForm", SeasonPass.Class, PetInfo.Class];
 
     public static void Make(Books books)
     {
@@ -28,6 +28,11 @@ public static class FirstRows
         if (New(books, "UserCustomPermissions") is { } permissions) permissions["hideRecord"] = false;
         if (New(books, "CustomForm") is { } custom) custom["preparation"] = null;
         if (New(books, "InheritForm") is { } gear) gear["userName"] = name;
+        if (New(books, PetInfo.Class) is { } home)
+        {
+            home["userName"] = name;
+            PetInfo.NewHome.Write(books[PetInfo.Class]);
+        }
         var season = SeasonPass.Of(books);
         season.LogIn(books.Now);
         season.Write(books[SeasonPass.Class]);

@@ -25,6 +25,9 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
     /// <summary>All rows may be listed, the highest first in these fields.</summary>
     public string[]? Ladder { get; init; }
 
+    /// <summary>A long field that others read. Its owner's deeds answer without it: his own game doesn't need it.</summary>
+    public string? ForOthers { get; init; }
+
     /// <summary>When given, the only fields that players change. They don't make such a row either.</summary>
     public string[]? Open { get; init; }
 
@@ -46,7 +49,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
         },
         ["QualifyingForm"] = new(Rows.OneEach, Writers.Nobody) { Ladder = ["level", "stars"] }, ["CustomForm"] = large, ["BattleData"] = new(Rows.OneEach, Writers.Nobody), ["MatchingForm"] = oneEach, [Suspension.Class] = new(Rows.OneEach, Writers.Nobody),
         ["CreditScoreForm"] = new(Rows.OneEach, Writers.Nobody), [Levels.Class] = new(Rows.OneEach, Writers.Nobody), ["ShareForm"] = oneEach, ["UserCustomPermissions"] = oneEach,
-        ["MonthlyCardForm"] = new(Rows.OneEach, Writers.Nobody), ["PetForm"] = large, ["BattlePassForm"] = large with { Writers = Writers.Nobody }, [DailyTasks.Class] = new(Rows.OneEach, Writers.Nobody),
+        ["MonthlyCardForm"] = new(Rows.OneEach, Writers.Nobody), [PetInfo.Class] = large with { Writers = Writers.Nobody, ForOthers = PetInfo.Stories }, ["BattlePassForm"] = large with { Writers = Writers.Nobody }, [DailyTasks.Class] = new(Rows.OneEach, Writers.Nobody),
         ["InheritForm"] = large with { Writers = Writers.Nobody },
         ["CompetitionInfoForm"] = new(Rows.Many, Writers.Nobody) { Size = 16 << 10 }, ["CompetitionRecordForm"] = new(Rows.Many, Writers.Nobody),
         ["MailForm"] = new(Rows.Many, IsPrivate: true) { Open = ["type"] },

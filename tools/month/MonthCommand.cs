@@ -128,7 +128,7 @@ static class MonthCommand
     static int Live(Options options)
     {
         int number = options.Number("number", 1), seed = options.Number("seed", 1);
-        var report = new MonthReport { Matches = options.Number("matches", FewestMatches), Visits = number % PetHomeCommand.Visits.Length, Pays = options.Flag("pays") };
+        var report = new MonthReport { Matches = options.Number("matches", FewestMatches), Pays = options.Flag("pays") };
         var player = new MonthPlayer(number, seed, options.Number("haste", 1), new(options.Text("ends")!), report);
         string server = options.Text("server")!;
         options.End();

@@ -102,17 +102,26 @@ sealed partial class MonthPlayer
         return payment == Payment.Done;
     }
 
-    void LookAfterCat()
+    /// <summary>Once a day: the server's clock stands while he is there.</summary>
+    async Task LookAfterCat()
     {
-        var home = Player.petInfo;
-        var (diamonds, gold, silver) = (home.diamond, home.goldfish, home.silverfish);
-        long midnight = DateTimeUtil.GetSecondsTimestamp() / PetPlayer.Day * PetPlayer.Day;
-        new PetPlayer(chance.Next(), home, report.Pet, midnight).LiveDay(midnight, PetHomeCommand.Visits[report.Visits].Hours);
-        home.version++;
-        _ = Store.UpdatePetData();
-        home.KeepOnDevice(app.Preferences, Player.ObjectId);
-        books.Note(Goods.Diamonds, home.diamond - diamonds);
-        books.Note(Goods.Goldfish, home.goldfish - gold);
-        books.Note(Goods.Silverfish, home.silverfish - silver);
+        var (home, player) = (Player.petInfo, new PetPlayer(new PetDoor(), report.Pet));
+        player.Count();
+        try
+        {
+            await player.Visit(away: 24);
+            books.Note(Goods.Diamonds, player.Diamonds - home.diamond);
+            books.Note(Goods.Goldfish, player.Goldfish - home.goldfish);
+            books.Note(Goods.Silverfish, player.Silverfish - home.silverfish);
+        }
+        catch (CloudException) { await books.Look(Goods.Diamonds, Goods.Goldfish, Goods.Silverfish); }
+        player.EndDay();
+    }
+
+    sealed class PetDoor : IPetDoor
+    {
+        public PetInfo Info => Player.petInfo;
+
+        public async Task<T> Do<T>(Deed<T> deed) => await Store.Do(deed) is (Payment.Done, var got) ? got! : throw new CloudException(Refused.NoAnswer, $"{deed} wasn't done");
     }
 }

@@ -123,7 +123,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         await TakeRewards();
         await Shop();
         await Spend();
-        LookAfterCat();
+        await LookAfterCat();
         await MakeFriends();
         await Talk();
         await Store.Settled();

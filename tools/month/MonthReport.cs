@@ -8,9 +8,6 @@ sealed class MonthReport
     /// <summary>A day.</summary>
     public int Matches { get; set; }
 
-    /// <summary>How often he looks after his cat: the row of <see cref="PetHomeCommand.Visits"/>.</summary>
-    public int Visits { get; set; }
-
     /// <summary>Buys vouchers.</summary>
     public bool Pays { get; set; }
 

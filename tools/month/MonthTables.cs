@@ -15,7 +15,7 @@ static class MonthTables
             Line($"{$"{group.Key.Matches} matches a day{(group.Key.Pays ? ", and pays" : "")}",-26} {all.Length,7} {all.Average(static p => p.Coins / (double)p.Days),12:0} {$"day {Median(all, static p => p.FirstHero)}",18} {$"{Median(all, static p => p.HeroesAfterWeek)}, {Median(all, static p => p.Heroes)}",24} {Median(all, static p => p.Skins),16} {Median(all, static p => p.Season),13} {Median(all, static p => p.Level),13} {Median(all, static p => p.Chests),13}");
         }
         Console.WriteLine();
-        PetHomeCommand.Print(days, visits => [.. players.Where(player => player.Visits == visits).Select(static player => player.Pet)]);
+        PetHomeCommand.Print(days, [("once a day", [.. players.Select(static player => player.Pet)])]);
         Console.WriteLine();
         Line($"{players.Sum(static p => p.Played)} times somebody played on the server, with {players.Sum(static p => p.Met) / (double)players.Sum(static p => p.Played):0.0} other people each time");
         Line($"{players.Sum(static p => p.Astray)} requests and answers were lost on their way; {players.Sum(static p => p.Doubts)} times somebody had to look whether the server had heard him");

@@ -1,97 +1,113 @@
-using Velmora.Client.Core;
-using Velmora.Client.PetHome;
-
 namespace Velmora.Tools;
+
+/// <summary>Where deeds in a pet home go to: a server, or books without one.</summary>
+interface IPetDoor
+{
+    PetInfo Info { get; }
+
+    /// <exception cref="CloudException">It was refused, or nobody answers.</exception>
+    Task<T> Do<T>(Deed<T> deed);
+}
 
 /// <summary>
 /// Somebody who looks after his cat: feeds her for as long as he is away, spares silverfish for that, buys toys when she is sad,
-/// gives pocket money when she has little, rolls all his diamonds and reads what he can.
+/// gives pocket money when she has little, rolls all his diamonds and reads what he can. He notes what he is told that came and went.
 /// </summary>
-sealed class PetPlayer
+sealed class PetPlayer(IPetDoor door, PetLife life)
 {
-    public const int Day = 86400;
+    const int GoodMood = 85, FullPurse = 300, Reserve = 120, Gift = 100;
 
-    const int Stay = 180, GoodMood = 85, FullPurse = 300, Reserve = 120, Gift = 100;
-
-    readonly Random chance;
-    readonly PetInfo info;
-    readonly PetLife life;
-    readonly Household home;
-    readonly PetCatInfo cat;
-    long now;
-    int position;
     bool isNew;
 
-    /// <param name="life">what he has seen there so far</param>
-    /// <param name="now">in seconds</param>
-    public PetPlayer(int seed, PetInfo info, PetLife life, long now)
-    {
-        this.info = info;
-        this.life = life;
-        chance = new(seed);
-        this.now = now;
-        home = new(info, () => this.now, chance);
-        cat = home.Cats[0];
-    }
+    public int Diamonds { get; private set; }
+    public int Goldfish { get; private set; }
+    public int Silverfish { get; private set; }
 
-    /// <param name="hours">when he looks in, each day</param>
-    public static PetLife Live(int seed, int days, float[] hours)
-    {
-        var player = new PetPlayer(seed, PetInfo.NewHome, new(), Day);
-        for (int day = 1; day <= days; day++) player.LiveDay(day * Day, hours);
-        return player.life;
-    }
+    static PetConfigInfo Tables => PetConfigInfo.OfGame;
 
-    /// <param name="midnight">when it begins, in seconds</param>
-    public void LiveDay(long midnight, float[] hours)
-    {
-        isNew = false;
-        for (int i = 0; i < hours.Length; i++) Visit(midnight + (long)(hours[i] * 3600), away: i + 1 < hours.Length ? hours[i + 1] - hours[i] : hours[0] + 24 - hours[i]);
-        life.Close(isNew, cat.level + 1, info.homeLevel + 1, info.collections.Count);
-    }
+    PetInfo Info => door.Info;
+    PetCatInfo Cat => Info.Cats[0];
 
-    void Visit(long time, float away)
-    {
-        now = Math.Max(now, time + chance.Next(1500));
-        LookAfter(away);
-        now += Stay;
-        home.FoodStep();
-        home.ToyStep();
-        home.MoodStep();
-    }
+    /// <summary>What he owns as he comes in. From then on he goes by what he is told.</summary>
+    public void Count() => (Diamonds, Goldfish, Silverfish) = (Info.diamond, Info.goldfish, Info.silverfish);
 
     /// <param name="away">hours until he comes back</param>
-    void LookAfter(float away)
+    public async Task Visit(float away)
     {
-        home.Refresh();
-        if (home.OpenLetter(cat) is { } story) isNew |= life.Stories.Add(story.outingEventId) | story.isNew | story.isRise;
-        var tables = home.Config.petConfigData;
-        if (cat.foodInfo.id < 0 || cat.food <= 25 || away > 5)
-            home.Feed(cat, tables.foods.Where(food => food.price <= info.silverfish).MaxBy(food => (food.minValue + food.maxValue) / 2f * Math.Min(1, away / food.duration) - food.price / 100f)!);
-        if (cat.emotion < GoodMood && cat.toyInfo.id < 0 && tables.toys.FindLast(toy => info.silverfish - toy.silverFish >= Reserve && toy.duration < away) is { } best) home.Play(cat, best);
-        if (cat.money < FullPurse && info.silverfish > Reserve + 150) home.GivePocketMoney(cat, Gift);
-        while (info.diamond > 0)
+        await LookIn(enters: true);
+        if (Household.HasLetter(Cat)) await OpenLetter();
+        if (Cat.foodInfo.id < 0 || Cat.food <= 25 || away > 5) await Feed(away);
+        if (Cat.emotion < GoodMood && Cat.toyInfo.id < 0 && Tables.petConfigData.toys.FindLast(toy => Info.silverfish - toy.silverFish >= Reserve && toy.duration < away) is { } best) await Play(best);
+        if (Cat.money < FullPurse && Info.silverfish > Reserve + 150) await GiveMoney();
+        while (Info.diamond > 0 || Info.draw > 0)
         {
-            while (info.diamond > 0) Roll(info.diamond >= 30 ? 2 : 1);
-            while (Study()) { }
+            while (Info.draw > 0 || Info.diamond > 0) await (Info.draw > 0 ? Draw() : Roll(Info.diamond >= 30 ? 2 : 1));
+            while (CheapestBook() is var book && Household.Price(Cat, book) <= Info.goldfish) await Read(book);
         }
     }
 
-    void Roll(int multiple)
+    public async Task LookIn(bool enters) => Diamonds += await door.Do(new LookIn(enters));
+
+    public void EndDay()
     {
-        var roll = home.Roll(position, multiple)!;
-        (position, life.Rolls) = (roll.Position, life.Rolls + 1);
-        if (roll.Kind == CardRarityEnum.RandomDraw) home.PayPrize(home.GetRandomRarity(new bool[5]), multiple);
+        life.Close(isNew, Cat.level + 1, Info.homeLevel + 1, Info.collections.Count);
+        isNew = false;
     }
 
-    /// <summary>The cheapest book that is open.</summary>
-    bool Study()
+    async Task OpenLetter()
     {
-        int book = Enumerable.Range(0, cat.bookStage.Count).MinBy(book => Household.Price(cat, book) ?? int.MaxValue);
-        var (level, rooms, growth) = (cat.level, info.homeLevel, info.homeGrowthValue);
-        if (!home.Study(cat, book)) return false;
-        isNew |= cat.level > level || info.homeLevel > rooms
-            || home.Config.petConfigData.homeGrowthValue.unlockContent.Exists(piece => growth < piece.value && piece.value <= info.homeGrowthValue);
-        return true;
+        var story = await door.Do(new OpenCatLetter(Cat.id, Cat.goOutInfo.time));
+        Diamonds += Tables.FindGoOutEventConfig(story.outingEventId)!.diamond;
+        isNew |= life.Stories.Add(story.outingEventId) | story.isNew | story.isRise;
+    }
+
+    async Task Feed(float away)
+    {
+        var food = Tables.petConfigData.foods.Where(food => food.price <= Info.silverfish).MaxBy(food => (food.minValue + food.maxValue) / 2f * Math.Min(1, away / food.duration) - food.price / 100f)!;
+        Diamonds += await door.Do(new FeedCat(Cat.id, food.id, food.price, Cat.foodInfo.time));
+        Silverfish -= food.price;
+    }
+
+    async Task Play(PetToy toy)
+    {
+        await door.Do(new GiveToy(Cat.id, toy.id, toy.silverFish, Cat.toyInfo.time));
+        Silverfish -= toy.silverFish;
+    }
+
+    async Task GiveMoney()
+    {
+        await door.Do(new GivePocketMoney(Cat.id, Gift, Cat.money));
+        Silverfish -= Gift;
+    }
+
+    async Task Roll(int multiple)
+    {
+        var roll = await door.Do(new RollDice(Info.dicePosition, multiple));
+        life.Rolls++;
+        Diamonds -= multiple;
+        Take(roll.Kind, roll.Amount);
+    }
+
+    async Task Draw()
+    {
+        var prize = await door.Do(new DrawCard(new bool[5]));
+        Take(prize.Kind, prize.Amount);
+    }
+
+    void Take(CardRarityEnum kind, long amount)
+    {
+        if (kind == CardRarityEnum.Diamond) Diamonds += (int)amount;
+        else if (kind == CardRarityEnum.SilverFish) Silverfish += (int)amount;
+        else Goldfish = Math.Max(Goldfish + (int)amount, 0);
+    }
+
+    int CheapestBook() => Enumerable.Range(0, Household.BookCount).MinBy(book => Household.Price(Cat, book) ?? int.MaxValue);
+
+    async Task Read(int book)
+    {
+        var (price, rooms, growth) = (Household.Price(Cat, book)!.Value, Info.homeLevel, Info.homeGrowthValue);
+        int present = await door.Do(new ReadBook(Cat.id, Cat.level, book, Cat.bookStage[book]));
+        (Goldfish, Diamonds) = (Goldfish - price, Diamonds + present);
+        isNew |= present > 0 || Info.homeLevel > rooms || Tables.petConfigData.homeGrowthValue.unlockContent.Exists(piece => growth < piece.value && piece.value <= Info.homeGrowthValue);
     }
 }

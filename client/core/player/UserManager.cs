@@ -66,8 +66,11 @@ public sealed partial class UserManager
     public List<Skin> skinInfos = [];
     public List<InheritPage> inheritPageInfos = [];
     public List<InheritInfo> inheritInfos = [];
+
+    /// <summary>As it is now. After each deed there is another one here, so nobody holds it.</summary>
     public PetInfo petInfo = new();
-    public int DiceMultiple, CurrentDicePosition;
+    public int DiceMultiple;
+    public int CurrentDicePosition => petInfo.dicePosition;
     public bool[] CollectRarityUnlocked = new bool[5];
 
     // ---- settings and statistics

@@ -29,6 +29,7 @@ public partial class TapDataStorage
             if (refusal.Code != Refused.NoAnswer) await Cloud.OrNone(() => Task.WhenAll(all.Where(rows => classes.Contains(rows.Class)).Select(static rows => rows.InLine(() => rows.Read(isFresh: true)))));
             return (Outcome(refusal), default);
         }
+        catch (OperationCanceledException) { return (Payment.Failed, default); }          // the connection has been given up: the game ends
     }
 
     /// <summary>

@@ -52,39 +52,6 @@ public sealed class LoginTests
             await Assert.ThrowsAsync<FormatException>(() => device.Server.Operate(wrong));
     });
 
-    /// <summary>Versions of the copies on the device and at the server, and whose the device's is.</summary>
-    [Theory]
-    [InlineData(7, 5, true, 7)]
-    [InlineData(5, 7, true, 7)]
-    [InlineData(9, 7, false, 7)]
-    public void The_newer_pet_home_counts_unless_it_is_another_players(int onDevice, int atServer, bool isOwn, int kept) => Device.Play(async device =>
-    {
-        Assert.Equal((40, 500, 100), (Player.petInfo.diamond, Player.petInfo.silverfish, Player.petInfo.petCatInfos.Single().emotion));
-        Player.petInfo.version = atServer;
-        await TapDataStorage.Instance.UpdatePetData();
-        Player.petInfo.version = onDevice;
-        Player.petInfo.KeepOnDevice(device.Screen.App.Preferences, isOwn ? Player.ObjectId : "another");
-        await device.SignIn.Out();
-        Assert.True(await device.Enter());
-        Assert.Equal((kept, kept), (Player.petInfo.version, (await TapDataStorage.Instance.GetPetData())!.Int("version")));
-        Assert.Equal(-1, Player.petInfo.petCatInfos.Single().toyInfo.id);
-    });
-
-    /// <summary>One that doesn't fit into its row any more is saved all the same, and the device remembers the rest.</summary>
-    [Fact]
-    public void A_pet_home_with_years_of_stories_is_kept() => Device.Play(async device =>
-    {
-        Player.petInfo.meowFriendCircles = [.. Enumerable.Range(1, 3000).Select(day => new PetMeowFriendCircleInfo { userName = "喵小侠", timeStamp = day })];
-        (Player.petInfo.version, Player.petInfo.goldfish) = (7, 70);
-        Player.petInfo.KeepOnDevice(device.Screen.App.Preferences, Player.ObjectId);
-        (Player.petInfo.version, Player.petInfo.goldfish) = (8, 80);
-        await TapDataStorage.Instance.UpdatePetData();
-        await device.SignIn.Out();
-        Assert.True(await device.Enter());
-        Assert.Equal((8, 80), (Player.petInfo.version, Player.petInfo.goldfish));
-        Assert.Equal(Enumerable.Range(1, 3000), Player.petInfo.meowFriendCircles.Select(static story => (int)story.timeStamp));
-    });
-
     [Fact]
     public void What_he_owns_is_asked_for_until_it_comes() => Device.Play(async device =>
     {

@@ -1,66 +1,78 @@
 using System.Globalization;
 using Velmora.Client.PetHome;
+using Velmora.Client.Tests.Core;
 
 namespace Velmora.Client.Tests.PetHome;
 
-public sealed class CardDiceManagerTests : IDisposable
+[Trait("Needs", "server")]
+public sealed class CardDiceManagerTests
 {
-    const float Picture = 1 / 30f;
+    static UserManager Player => UserManager.Instance;
+    static PetInfo Info => Player.petInfo;
 
-    readonly TestScene test = new();
-    readonly CardDiceManager board;
-
-    public CardDiceManagerTests()
+    /// <summary>The board as a player sees it who has so many diamonds.</summary>
+    sealed class Board
     {
-        UserManager.Instance.petInfo = PetInfo.NewHome;
-        UserManager.Instance.CurrentDicePosition = 0;
-        board = Panel.Of<CardDiceManager>(test.Scene);
-        board.Open();
-        test.Run(.5f, Picture);
-    }
+        readonly Device device;
+        readonly CardDiceManager board;
 
-    static PetInfo Info => UserManager.Instance.petInfo;
+        Board(Device device) => (this.device, board) = (device, Panel.Of<CardDiceManager>(device.Screen.Scene));
 
-    Widget this[string id] => board.Widgets.Find<Widget>(id);
-
-    public void Dispose() => test.Dispose();
-
-    void Hold(float seconds)
-    {
-        test.App.Stage.Lay();
-        test.App.Stage.Pointer(0, Phase.Down, this["diceButton"].Place.Middle);
-        test.Run(seconds, Picture);
-        test.App.Stage.Pointer(0, Phase.Up, this["diceButton"].Place.Middle);
-    }
-
-    /// <summary>What the cards say is what the player gets, also by a strip that he stops, and while the game stumbles.</summary>
-    [Fact]
-    public void A_long_press_rolls_on_and_the_printed_prizes_are_all_that_comes()
-    {
-        (Info.diamond, Info.goldfish) = (300, 10_000);
-        long diamonds = 300, goldfish = 10_000, silverfish = 500;
-        int rolls = 0, strips = 0;
-        board.OnCompleteDraw = () =>
+        public static async Task<Board> Open(Device device, Fields has)
         {
-            if (this["sliderCardView"] is { IsShown: true, Alpha: 1 })
+            await device.Have(PetInfo.Class, has);
+            var opened = new Board(device);
+            opened.board.Open();
+            device.Screen.Run(.5f, .05f);
+            return opened;
+        }
+
+        public Widget this[string id] => board.Widgets.Find<Widget>(id);
+
+        public Action? Rolled { set => board.OnCompleteDraw = value; }
+
+        public void Turn() => board.SetActive();
+
+        public void Hold(float seconds)
+        {
+            var stage = device.Screen.App.Stage;
+            stage.Lay();
+            stage.Pointer(0, Phase.Down, this["diceButton"].Place.Middle);
+            device.Screen.Run(seconds, .05f);
+            stage.Pointer(0, Phase.Up, this["diceButton"].Place.Middle);
+        }
+
+        /// <summary>Stops each strip on the way.</summary>
+        public Task Until(Func<bool> happened) => device.Until(() =>
+        {
+            if (this["stopHint"].IsShown) device.Tap("sliderCardView");
+            return happened();
+        });
+    }
+
+    /// <summary>What the cards say is what the player gets, also over a bad line.</summary>
+    [Fact]
+    public void A_long_press_rolls_on_and_the_printed_prizes_are_all_that_comes() => Device.Play(async device =>
+    {
+        const int Rolls = 15;
+        var board = await Board.Open(device, new() { ["diamond"] = 300, ["goldfish"] = 10_000 });
+        long diamonds = 300, goldfish = 10_000, silverfish = 500;
+        int rolls = 0;
+        board.Rolled = () =>
+        {
+            if (board["sliderCardView"] is { IsShown: true, Alpha: 1 })
             {
-                strips++;
-                Count(this["strip"].Kids[^1]);                         // it has come forward
+                Count(board["strip"].Kids[^1]);                            // it has come forward
                 return;
             }
             (rolls, diamonds) = (rolls + 1, diamonds - 1);
-            Count(this["card"]);
+            Count(board["card"]);
+            if (rolls == Rolls) device.Tap("diceButton");
         };
-        Hold(.6f);
-        for (int i = 1; rolls < 200 || this["sliderCardView"].Visible; i++)
-        {
-            Assert.True(i < 40_000, "it stands still");
-            test.App.Update(i % 500 == 0 ? 5 : Picture);
-            if (this["stopHint"].IsShown) test.App.Stage.Tap("sliderCardView");
-            if (rolls == 200 && this["rollHint"].Text == "点按停止" && !this["sliderCardView"].IsShown) test.App.Stage.Tap("diceButton");
-        }
-        test.Run(2, Picture);
-        Assert.True(strips > 0);
+        board.Hold(.6f);
+        await board.Until(() => rolls == Rolls && !board["sliderCardView"].Visible && Info.draw == 0);
+        device.Screen.Run(2, .05f);
+        Assert.Equal((Rolls, "长按自动"), (rolls, board["rollHint"].Text));
         Assert.Equal((diamonds, goldfish, silverfish), (Info.diamond, Info.goldfish, Info.silverfish));
 
         void Count(Node card)
@@ -70,70 +82,67 @@ public sealed class CardDiceManagerTests : IDisposable
             long amount = (long)Math.Round(double.Parse(said.TrimEnd('K'), NumberStyles.Float, CultureInfo.InvariantCulture) * (said.EndsWith('K') ? 1000 : 1));
             if (card.Find("diamondImage").Visible) diamonds += amount;
             else if (card.Find("silverFishImage").Visible) silverfish += amount;
-            else goldfish = Math.Max(goldfish + amount, 0);
+            else goldfish += amount;
         }
-    }
+    }, isBadRoad: true);
 
     [Fact]
-    public void The_finger_that_ends_the_rolling_ends_it_at_once_and_does_nothing_else()
+    public void The_finger_that_ends_the_rolling_ends_it_at_once_and_does_nothing_else() => Device.Play(async device =>
     {
-        Info.diamond = 300;
-        Hold(.6f);
-        int place = UserManager.Instance.CurrentDicePosition;
-        Assert.NotEqual(0, place);
-        Hold(3);
-        test.Run(2, Picture);
-        Assert.Equal((place, "长按自动"), (UserManager.Instance.CurrentDicePosition, this["rollHint"].Text));
-    }
+        var board = await Board.Open(device, new() { ["diamond"] = 300 });
+        board.Hold(.6f);
+        await device.Until(static () => Info.dicePosition != 0);
+        int place = Info.dicePosition, asked = device.Asked;
+        board.Hold(3);
+        device.Screen.Run(2, .05f);
+        Assert.Equal((place, asked, "长按自动"), (Info.dicePosition, device.Asked, board["rollHint"].Text));
+    });
 
     [Fact]
-    public void Who_has_too_little_plays_for_less_and_then_not_at_all()
+    public void Who_has_too_little_plays_for_less_and_then_not_at_all() => Device.Play(async device =>
     {
-        (Info.diamond, UserManager.Instance.DiceMultiple) = (3, 5);
-        Hold(.6f);
-        for (int i = 0; i < 2000 && this["rollHint"].Text != "长按自动"; i++)
-        {
-            test.App.Update(Picture);
-            if (this["sliderCardView"].IsShown) test.App.Stage.Tap("sliderCardView");
-            if (Info.diamond > 3) Info.diamond = 0;
-        }
-        Assert.Equal((0, 1, "钻石不足", true), (Info.diamond, UserManager.Instance.DiceMultiple, this["hintText"].Text, this["multipleButton"].Enabled));
-        test.Run(1, Picture);
-        test.App.Stage.Tap("diceButton");
-        Assert.Equal(0, Info.diamond);
-    }
+        var board = await Board.Open(device, new() { ["diamond"] = 2 });
+        Player.DiceMultiple = 5;
+        board.Hold(.6f);
+        await board.Until(() => board["rollHint"].Text == "长按自动");
+        Assert.Equal((0, 1, "钻石不足", true), (Info.diamond, Player.DiceMultiple, board["hintText"].Text, board["multipleButton"].Enabled));
+    });
 
+    /// <summary>His game has ended before he could stop it, or he just looks elsewhere.</summary>
     [Fact]
-    public void A_strip_that_was_left_goes_on_and_pays_once()
+    public void A_card_that_waits_is_drawn_once_whenever_he_comes_back() => Device.Play(async device =>
     {
-        UserManager.Instance.CurrentDicePosition = 5;
-        for (int i = 0; !this["sliderCardView"].IsShown; i++)
-        {
-            Assert.True(i < 5000);
-            (Info.diamond, UserManager.Instance.CurrentDicePosition) = (40, 5);
-            test.App.Stage.Tap("diceButton");
-            test.Run(1.3f, Picture);
-        }
+        var board = await Board.Open(device, new() { ["draw"] = 2 });
+        Assert.True(board["stopHint"].IsShown);
         var before = (Info.goldfish, Info.silverfish, Info.diamond);
-        test.App.Stage.Tap("sliderCardView");
-        for (int i = 0; i < 40; i++)
-        {
-            test.Run(.2f, Picture);
-            board.Close();
-            test.Run(.5f, Picture);
-            board.Open();
-            test.Run(.1f, Picture);
-            if (before != (Info.goldfish, Info.silverfish, Info.diamond)) break;
-        }
+        device.IsDeafTo = nameof(DrawCard);
+        device.Tap("sliderCardView");
+        await device.Until(() => board["stopHint"].IsShown);             // nobody has heard him: he can tap again
+        Assert.Equal((before, 2), ((Info.goldfish, Info.silverfish, Info.diamond), Info.draw));
+        device.IsDeafTo = null;
+        await board.Until(static () => Info.draw == 0);
         var after = (Info.goldfish, Info.silverfish, Info.diamond);
         Assert.NotEqual(before, after);
-        for (int i = 0; i < 20; i++)
+        for (int i = 0; i < 10; i++)
         {
-            board.SetActive();
-            test.Run(.5f, Picture);
-            if (this["sliderCardView"].IsShown) test.App.Stage.Tap("sliderCardView");
+            board.Turn();
+            device.Screen.Run(.5f, .05f);
         }
+        await board.Until(() => !board["sliderCardView"].Visible);
         Assert.Equal(after, (Info.goldfish, Info.silverfish, Info.diamond));
-        Assert.False(this["sliderCardView"].Visible);
-    }
+    });
+
+    [Fact]
+    public void A_board_that_has_changed_elsewhere_is_shown_as_it_is() => Device.Play(async device =>
+    {
+        var board = await Board.Open(device, []);
+        await device.Server.Give(Player.ObjectId, PetInfo.Class, new() { ["dicePosition"] = 7 });        // he has rolled with another device
+        device.Tap("diceButton");
+        await device.Until(static () => Info.dicePosition == 7);
+        device.Screen.Run(.5f, .05f);
+        Assert.Equal(40, Info.diamond);
+        device.Tap("diceButton");
+        await device.Until(static () => Info.dicePosition != 7);
+        Assert.True(Info.diamond is 39 or 41);
+    });
 }

@@ -11,32 +11,75 @@ public sealed class PetViewTests
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    /// <summary>What was won on the board is only in memory until then.</summary>
-    [Theory]
-    [InlineData(false, false)]
-    [InlineData(true, false)]
-    [InlineData(false, true)]
-    public void Whoever_goes_home_leaves_the_game_or_is_signed_out_keeps_what_he_has(bool leavesGame, bool isSignedOut) => Device.Play(async device =>
+    static PetCatInfo Cat => Player.petInfo.Cats[0];
+
+    static async Task GoHome(Device device)
     {
         device.Show(new MainMenu());
         device.Tap("petHome");
-        await device.Until(() => device.IsShown("petCatItem"));
-        Player.petInfo.goldfish = 777;
-        if (isSignedOut) await device.SignIn.Out();
-        if (leavesGame) device.Screen = new();
-        else
-        {
-            device.Tap("back");
-            device.Screen.Run(.1f, .05f);
-        }
-        if (isSignedOut) Assert.True(await device.Enter());
-        await Store.Settled();
-        Store.ClearMemoryData();
-        Assert.Equal(777, (await Store.GetPetData())!.Int("goldfish"));
+        await device.Until(() => device.IsShown("petCatItem") && Cat.emotionUpdateTime > 0);        // the server knows that he is here
+        device.Screen.Run(.5f, .05f);
+    }
+
+    static string Read(Device device, string id) => device.Screen.App.Scenes.All[^1].Root.Find<Widget>(id).Text;
+
+    [Theory]
+    [InlineData(false)]
+    [InlineData(true)]
+    public void What_he_buys_for_her_is_paid_once_and_there_on_every_device(bool isBadRoad) => Device.Play(async device =>
+    {
+        await GoHome(device);
+        device.Tap("catBtn");
+        device.Tap("foodBtn");
+        await device.Press("buyBtn");
+        await device.Press("buyBtn");                                   // a second finger, before there is an answer
+        await device.Until(() => !device.IsShown("foods"));
+        int price = PetConfigInfo.OfGame.FindFoodConfig(Cat.foodInfo.id)!.price;
+        Assert.Equal((500 - price, 100), (Player.petInfo.silverfish, Cat.food));
+        device.Screen = new();
+        await device.SignIn.Out();
+        Assert.True(await device.Enter());
+        Assert.Equal((500 - price, 100), (Player.petInfo.silverfish, Cat.food));
+    }, isBadRoad);
+
+    [Fact]
+    public void Who_was_here_with_another_device_is_told_and_sees_what_he_did_there() => Device.Play(async device =>
+    {
+        await GoHome(device);
+        device.Tap("catBtn");
+        device.Tap("foodBtn");
+        await device.Server.Give(Player.ObjectId, PetInfo.Class, new() { ["silverfish"] = 470, ["cats"] = new PetCatInfo[] { new() { food = 90, foodInfo = new() { id = 3, time = DateTimeUtil.GetSecondsTimestamp() - 5 } } } });
+        await device.Press("buyBtn");
+        await device.Until(() => MenuManager.Instance!.MessagesUI!.Rows.Any(static row => ((Widget)row).Text == "家里刚变过样，再看看"));
+        Assert.Equal((470, 3, "90/100"), (Player.petInfo.silverfish, Cat.foodInfo.id, Read(device, "catFoodValueText")));
     });
 
     [Fact]
-    public void A_home_that_has_not_come_yet_is_neither_shown_nor_saved() => Device.Run(async device =>
+    public void What_she_has_brought_is_in_the_book_when_it_is_opened_next() => Device.Play(async device =>
+    {
+        await GoHome(device);
+        device.Tap("bookBtn");
+        device.Screen.Run(.5f, .05f);
+        Assert.Equal("总收藏值：0", Read(device, "collectTotalValue"));
+        device.Press(Key.Escape);
+        var home = Panel.Of<PetView>(device.Screen.App.Scenes.All[^1]);
+        while (Player.petInfo.collections.Count == 0)                   // she doesn't find something each time
+        {
+            await device.Have(PetInfo.Class, new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 1, count = Household.Back } } } });
+            home.Close();
+            device.Screen.Run(.1f, .05f);
+            home.Open();
+            await device.Press("chatboxEmailBtn");
+            await device.Until(() => device.IsShown("MeowFriendCircleView"));
+            device.Press(Key.Escape);
+        }
+        device.Tap("bookBtn");
+        device.Screen.Run(.5f, .05f);
+        Assert.Equal($"总收藏值：{Player.petInfo.collections[0].value}", Read(device, "collectTotalValue"));
+    });
+
+    [Fact]
+    public void A_home_that_has_not_come_yet_is_not_shown() => Device.Run(async device =>
     {
         Player.ForgetAccount();
         device.IsCutOff = true;
@@ -44,36 +87,17 @@ public sealed class PetViewTests
         device.Show(new MainMenu());
         device.Tap("petHome");
         device.Screen.Run(1, .05f);
-        Assert.Equal((false, 0, 0), (device.IsShown("petCatItem"), Player.petInfo.version, Player.petInfo.petCatInfos.Count));
+        Assert.Equal((false, 0), (device.IsShown("petCatItem"), Player.petInfo.petCatInfos.Count));
         device.IsCutOff = false;
         await device.Until(() => device.IsShown("petCatItem"));
         Assert.Equal(40, Player.petInfo.diamond);
     });
 
-    /// <summary>Another device may have been there meanwhile.</summary>
-    [Fact]
-    public void Who_signs_in_again_waits_for_his_home_as_it_is_now() => Device.Play(async device =>
-    {
-        var before = Player.petInfo;
-        await device.SignIn.Out();
-        device.IsCutOff = true;
-        _ = device.Enter();
-        device.Show(new MainMenu());
-        device.Tap("petHome");
-        device.Screen.Run(1, .05f);
-        Assert.Equal((false, 0), (device.IsShown("petCatItem"), before.version));
-        device.IsCutOff = false;
-        await device.Until(() => device.IsShown("petCatItem"));
-        Assert.NotSame(before, Player.petInfo);
-    });
-
     [Fact]
     public void A_cat_at_play_answers_a_tap_where_she_is_seen() => Device.Play(async device =>
     {
-        Player.petInfo.petCatInfos[0].toyInfo = new() { id = 1, time = DateTimeUtil.GetSecondsTimestamp() };
-        device.Show(new MainMenu());
-        device.Tap("petHome");
-        await device.Until(() => device.IsShown("catToy"));
+        await device.Have(PetInfo.Class, new() { ["cats"] = new PetCatInfo[] { new() { toyInfo = new() { id = 1, time = DateTimeUtil.GetSecondsTimestamp() } } } });
+        await GoHome(device);
         device.Screen.Run(1, .05f);
         var stage = device.Screen.App.Stage;
         var seen = stage.Root.Find("catToy").Place.Middle * stage.K;
@@ -85,8 +109,7 @@ public sealed class PetViewTests
     public void Friends_read_each_others_stories_and_nonsense_costs_only_its_writer() => Device.Play(async device =>
     {
         long now = DateTimeUtil.GetSecondsTimestamp();
-        Player.petInfo.meowFriendCircles = [Story(0, now - 59), Story(1, now - 3599)];
-        await Store.UpdatePetData();
+        await device.Have(PetInfo.Class, new() { [PetInfo.Stories] = new[] { Story(0, now - 59), Story(1, now - 3599) } });
         var own = (await Store.GetMeowFriendCircles([Player.ObjectId]))!;
         Row friend = RowOf("friend", JsonSerializer.Serialize(new[] { Story(2, now - 90_000) }, CloudJson.Options)),
             vandal = RowOf("vandal", $$"""[7, null, "喵", { "catId": "x" }, { "catId": 99, "timeStamp": {{now}} }, { "outingEventId": -7, "timeStamp": {{now}} }, { "timeStamp": 9000000000000000000 }, { "outingEventId": 3, "timeStamp": {{now}}, "collectionCode": null, "userName": "喵小侠", "collectionValue": 2000000000 }]""");
@@ -99,5 +122,5 @@ public sealed class PetViewTests
 
     static PetMeowFriendCircleInfo Story(int outing, long time) => new() { outingEventId = outing, timeStamp = time, collectionCode = "button" };
 
-    static Row RowOf(string player, string stories) => new(new("PetForm", player, 0, 0, new() { ["userId"] = CloudJson.Write(player), ["meowFriendCircles"] = JsonSerializer.Deserialize<JsonElement>(stories) }));
+    static Row RowOf(string player, string stories) => new(new(PetInfo.Class, player, 0, 0, new() { ["userId"] = CloudJson.Write(player), [PetInfo.Stories] = JsonSerializer.Deserialize<JsonElement>(stories) }));
 }

@@ -1,4 +1,3 @@
-using Velmora.Client.PetHome;
 using Velmora.Screen.Text;
 
 namespace Velmora.Client.Tests.PetHome;

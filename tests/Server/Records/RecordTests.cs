@@ -24,11 +24,11 @@ public sealed class RecordTests : IAsyncLifetime
     public async Task A_row_comes_back_as_it_was_written()
     {
         var time = new DateTime(2026, 5, 1, 23, 59, 58).AddTicks(1234567);
-        var made = await Save(mimi, new("PetForm")
+        var made = await Save(mimi, new("CustomForm")
         {
             First = Fields(new { large = 9007199254740993, small = 0.1f, flag = true, text = "a\"+'\\ 猫🐈", time, map = new Dictionary<string, int> { ["圣女"] = 3 }, list = new int[0] })
         });
-        var read = new Row((await mimi.Ask(new FindRows(new Search("PetForm").Where("userId", user.Id)))).Single());
+        var read = new Row((await mimi.Ask(new FindRows(new Search("CustomForm").Where("userId", user.Id)))).Single());
         Assert.Equal((9007199254740993, 0.1f, true, "a\"+'\\ 猫🐈", time), (read.Long("large"), read.Float("small"), read.Flag("flag"), read.Text("text"), read.Time("time")));
         Assert.Equal(3, read.As<Dictionary<string, int>>("map")!["圣女"]);
         Assert.Empty(read.As<List<int>>("list")!);
@@ -61,6 +61,7 @@ public sealed class RecordTests : IAsyncLifetime
             new("UserForm", Of: user.Id) { Set = Fields(new { coin = 1 }) },
             new("MailForm", mail) { Set = Fields(new { type = 1 }) },
             new("CompetitionInfoForm", match) { Set = Fields(new { winTeam = 1 }) },
+            new(PetInfo.Class) { First = Fields(new { diamond = 1 }) },
             new("CompetitionInfoForm") { First = Fields(new { winTeam = 0 }) },
             new("CompetitionRecordForm") { First = Fields(new { isFinish = true }) },
             new("ChatBannedForm", Of: user.Id) { First = Fields(new { endTime = DateTime.MaxValue }) },

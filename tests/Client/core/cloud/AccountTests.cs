@@ -152,13 +152,13 @@ public sealed class AccountTests
     public void An_answer_after_signing_out_belongs_to_nobody() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
-        await Store.InitPetData();
+        await Store.InitShareForm(joinDiscord: true);
         Store.ClearMemoryData();
-        var late = Store.GetPetData();
+        var late = Store.GetShareForm();
         Store.ClearMemoryData();
         Assert.NotNull(await late);
         int before = device.Asked;
-        await Store.GetPetData();
+        await Store.GetShareForm();
         Assert.Equal(1, device.Asked - before);
     });
 }

@@ -1,4 +1,4 @@
-namespace Velmora.Client.PetHome;
+namespace Velmora.Rules;
 
 /// <summary>What <c>data/pethome/pethome.json</c> holds: whom one can live with, and all they eat, play and do.</summary>
 public sealed class PetConfigData

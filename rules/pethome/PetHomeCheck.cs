@@ -1,7 +1,7 @@
 using Velmora.Sim;
 using Velmora.Simulation;
 
-namespace Velmora.Client.PetHome;
+namespace Velmora.Rules;
 
 /// <summary>Whether the tables of the pet home are complete, and whether nobody who lives by them gets stuck.</summary>
 public sealed class PetHomeCheck(DataFolder data)

@@ -4,9 +4,8 @@ namespace Velmora.Client.PetHome;
 /// Face-down cards that pass under a frame. After a tap they slow down, one comes to rest there and is the prize. Where a card is
 /// follows from the way alone, so a picture that comes late changes nothing.
 /// </summary>
-/// <param name="multiple">what the player plays for; asked when the prize is paid</param>
 /// <param name="unlocked">the rarities of collection cards that may come</param>
-public sealed class CardStrip(Household home, Func<int> multiple, bool[] unlocked)
+public sealed class CardStrip(bool[] unlocked, Random chance)
 {
     public const int cardCount = 10;
     public const float cardWidth = 192, spacing = 10, Pitch = cardWidth + spacing;
@@ -18,7 +17,6 @@ public sealed class CardStrip(Household home, Func<int> multiple, bool[] unlocke
 
     readonly int[] rounds = new int[cardCount];
     readonly CardRarityEnum[] kinds = new CardRarityEnum[cardCount];
-    CardRarityEnum finalRarity;
     double way, DecelerationX;
     float braked;
 
@@ -27,18 +25,16 @@ public sealed class CardStrip(Household home, Func<int> multiple, bool[] unlocke
     public bool IsDecelerating { get; private set; }
     public bool IsAtRest { get; private set; }
 
-    /// <summary>The card that will rest under the frame, as soon as it is in sight and paid; before, -1.</summary>
+    /// <summary>The card that will rest under the frame, as soon as it is in sight; before, -1.</summary>
     public int targetCardIndex { get; private set; } = -1;
-    public (CardRarityEnum Kind, long Amount) Prize { get; private set; }
 
     static float CalculateTotalDecelerationDistance() => cardSpeed * decelerationDuration / 2;
 
     public void Open()
     {
-        (finalRarity, way) = (home.GetRandomRarity(unlocked), 0);
-        (braked, targetCardIndex) = (0, -1);
+        (way, braked, targetCardIndex) = (0, 0, -1);
         (IsScrolling, IsDecelerating, IsAtRest) = (true, false, false);
-        for (int i = 0; i < cardCount; i++) (rounds[i], kinds[i]) = (0, home.GetRandomRarity(unlocked));
+        for (int i = 0; i < cardCount; i++) (rounds[i], kinds[i]) = (0, Household.GetRandomRarity(unlocked, chance));
         DecelerationX = double.MaxValue;
     }
 
@@ -47,7 +43,7 @@ public sealed class CardStrip(Household home, Func<int> multiple, bool[] unlocke
     public CardRarityEnum KindOf(int card) => kinds[card];
 
     /// <summary>The cards slow down in time for one of them to rest in the middle.</summary>
-    public void OnClick()
+    public void Stop()
     {
         if (!IsScrolling || DecelerationX != double.MaxValue) return;
         float brakingWay = CalculateTotalDecelerationDistance();
@@ -63,7 +59,7 @@ public sealed class CardStrip(Household home, Func<int> multiple, bool[] unlocke
         }
         if (IsDecelerating) Brake(seconds);
         for (int i = 0; i < cardCount; i++)
-            if (RoundOf(i) is var round && round != rounds[i]) (rounds[i], kinds[i]) = (round, home.GetRandomRarity(unlocked));
+            if (RoundOf(i) is var round && round != rounds[i]) (rounds[i], kinds[i]) = (round, Household.GetRandomRarity(unlocked, chance));
     }
 
     void Brake(float seconds)
@@ -71,14 +67,8 @@ public sealed class CardStrip(Household home, Func<int> multiple, bool[] unlocke
         braked += seconds;
         float share = Math.Min(braked / decelerationDuration, 1), brakingWay = CalculateTotalDecelerationDistance();
         way = DecelerationX + brakingWay * (2 - share) * share;
-        if (targetCardIndex < 0 && (share == 1 || DecelerationX + brakingWay - way < Pitch * Before)) Choose((int)Math.Round((DecelerationX + brakingWay) / Pitch % cardCount));
+        if (targetCardIndex < 0 && (share == 1 || DecelerationX + brakingWay - way < Pitch * Before)) targetCardIndex = (Before - (int)Math.Round((DecelerationX + brakingWay) / Pitch % cardCount) + 2 * cardCount) % cardCount;
         if (share == 1) (IsDecelerating, IsAtRest) = (false, true);
-    }
-
-    void Choose(int cardsPassed)
-    {
-        targetCardIndex = (Before - cardsPassed + 2 * cardCount) % cardCount;
-        Prize = (finalRarity, home.PayPrize(finalRarity, multiple()));
     }
 
     /// <summary>How often a card has come in again at the left.</summary>

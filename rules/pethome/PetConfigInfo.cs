@@ -1,7 +1,7 @@
 using System.Text.Json;
-using Velmora.Screen.Storage;
+using Velmora.Sim;
 
-namespace Velmora.Client.PetHome;
+namespace Velmora.Rules;
 
 /// <summary>The tables of the pet home, and every question that is asked of them.</summary>
 public sealed class PetConfigInfo
@@ -24,7 +24,7 @@ public sealed class PetConfigInfo
     static readonly Lazy<PetConfigInfo> ofGame = new(static () =>
     {
         var info = new PetConfigInfo();
-        info.ReadConfigInfo(File.ReadAllText(DataPath.Of("pethome/pethome.json")));
+        info.ReadConfigInfo(File.ReadAllText(Path.Combine(DataFolder.Find(), "pethome/pethome.json")));
         return info;
     });
 
@@ -82,8 +82,7 @@ public sealed class PetConfigInfo
     }
 
     /// <summary>What the home grows into next; null when it has everything.</summary>
-    public string? GetHomeTips(int growth) => petConfigData.homeGrowthValue.unlockContent.Find(content => content.value > growth) is { } next
-        ? MenuManager.Localization(next.tips).Replace("{0}", Numbers.Of(next.value - growth)) : null;
+    public PetHomeUnlockContent? GetHomeUnlock(int growth) => petConfigData.homeGrowthValue.unlockContent.Find(content => content.value > growth);
 }
 
 /// <summary>The four books of a level.</summary>

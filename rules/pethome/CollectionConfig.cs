@@ -1,12 +1,12 @@
 using System.Text.Json;
-using Velmora.Screen.Storage;
+using Velmora.Sim;
 
-namespace Velmora.Client.PetHome;
+namespace Velmora.Rules;
 
 /// <summary>All that cats may find, from <c>data/pethome/collections.json</c>.</summary>
 public sealed class CollectionConfig
 {
-    static readonly Lazy<CollectionConfig> ofGame = new(static () => Read(File.ReadAllText(DataPath.Of("pethome/collections.json"))));
+    static readonly Lazy<CollectionConfig> ofGame = new(static () => Read(File.ReadAllText(Path.Combine(DataFolder.Find(), "pethome/collections.json"))));
 
     public static CollectionConfig OfGame => ofGame.Value;
 
@@ -22,12 +22,4 @@ public sealed class CollectionDefine
 {
     public string code = "", name = "", describe = "";
     public int rarity, minValue, maxValue;
-}
-
-public static class CollectionRarityUtils
-{
-    public static string TransferRarityText(int rarity) => rarity switch { 2 => "精品", 3 => "稀有", 4 => "罕见", 5 => "至宝", _ => "普通" };
-
-    /// <summary>What isn't known counts as common.</summary>
-    public static int ConvertCollectionRarity(int rarity) => rarity is >= 2 and <= 5 ? rarity : 1;
 }

@@ -1,4 +1,4 @@
-namespace Velmora.Client.PetHome;
+namespace Velmora.Rules;
 
 /// <summary>A square of the ring, and what landing there brings.</summary>
 public sealed record WheelSlot(CardRarityEnum cardRarity, float baseMultiplier = 1)

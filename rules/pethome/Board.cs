@@ -1,9 +1,12 @@
-using static Velmora.Client.PetHome.CardRarityEnum;
+using static Velmora.Rules.CardRarityEnum;
 
-namespace Velmora.Client.PetHome;
+namespace Velmora.Rules;
 
 /// <summary>What a roll was, where it led, and what it paid.</summary>
 public sealed record DiceRoll(int Die, int Position, CardRarityEnum Kind, long Amount);
+
+/// <summary>A card that was drawn, and what it paid.</summary>
+public sealed record CardPrize(CardRarityEnum Kind, long Amount);
 
 /// <summary>The dice board: diamonds become fish.</summary>
 public partial class Household
@@ -16,28 +19,30 @@ public partial class Household
     static readonly int[] collectWeights = [15, 25, 35, 15, 10];
     const int CollectShare = 10;
 
-    /// <summary>Costs as many diamonds as it counts for. Null: there are too few.</summary>
-    public DiceRoll? Roll(int position, int multiple)
+    /// <summary>Costs as many diamonds as it counts for.</summary>
+    public DiceRoll Roll(int multiple)
     {
-        if (Info.diamond < multiple) return null;
-        int die = chance.Next(1, 7);
-        position = DiceRuleManager.MoveDice(position, die);
-        var slot = DiceRuleManager.GetCurrentSlot(position);
-        long amount = (long)slot.GetReward(Info.homeLevel, chance) * multiple;
+        if (!Array.Exists(multiples, one => one.Multiple == multiple)) throw new CloudException(Refused.BadRequest, "nobody plays for that");
+        if (Info.diamond < multiple) throw new CloudException(Refused.TooLittle, "there are too few diamonds");
+        int die = books.Chance.Next(1, 7);
+        Info.dicePosition = DiceRuleManager.MoveDice(Info.dicePosition, die);
+        var slot = DiceRuleManager.GetCurrentSlot(Info.dicePosition);
+        long amount = (long)slot.GetReward(Info.homeLevel, books.Chance) * multiple;
         Info.diamond -= multiple;
+        if (slot.cardRarity == RandomDraw) Info.draw = multiple;
         Take(slot.cardRarity, amount);
-        return new(die, position, slot.cardRarity, amount);
+        return new(die, Info.dicePosition, slot.cardRarity, amount);
     }
 
-    public int NextMultiple(int multiple)
+    public static int NextMultiple(int multiple, int diamonds)
     {
         int next = (Array.FindIndex(multiples, one => one.Multiple == multiple) + 1) % multiples.Length;
-        return Info.diamond >= multiples[next].Diamonds ? multiples[next].Multiple : 1;
+        return diamonds >= multiples[next].Diamonds ? multiples[next].Multiple : 1;
     }
 
     /// <summary>What the strip will stop at, or a card that passes.</summary>
     /// <param name="unlocked">the rarities of collection cards that may come</param>
-    public CardRarityEnum GetRandomRarity(bool[] unlocked)
+    public static CardRarityEnum GetRandomRarity(bool[] unlocked, Random chance)
     {
         int all = collectWeights.Where((_, i) => unlocked[i]).Sum();
         var open = prizes.Concat(collectWeights.Select((weight, i) => (CollectCommon + i, unlocked[i] ? weight * CollectShare / all : 0))).ToArray();
@@ -45,19 +50,21 @@ public partial class Household
         return Array.Find(open, card => (drawn -= card.Item2) < 0).Item1;
     }
 
-    /// <summary>Pays the card that rests under the frame. Diamonds don't count with the multiple.</summary>
-    public long PayPrize(CardRarityEnum kind, int multiple)
+    /// <summary>Pays the card that will rest under the frame. It counts for as much as the roll that led there, but diamonds always once.</summary>
+    public CardPrize Draw(bool[] unlocked)
     {
+        var kind = GetRandomRarity(unlocked, books.Chance);
         long amount = kind switch
         {
-            Diamond => chance.Next(10, 31),
-            SilverFish => chance.Next(30, 81) * 10L * multiple,
-            GoldFishLot => (long)new WheelSlot(kind, 16).GetReward(Info.homeLevel, chance) * multiple,
-            GoldFishPlenty => (long)new WheelSlot(kind, 30).GetReward(Info.homeLevel, chance) * multiple,
+            Diamond => books.Chance.Next(10, 31),
+            SilverFish => books.Chance.Next(30, 81) * 10L * Info.draw,
+            GoldFishLot => (long)new WheelSlot(kind, 16).GetReward(Info.homeLevel, books.Chance) * Info.draw,
+            GoldFishPlenty => (long)new WheelSlot(kind, 30).GetReward(Info.homeLevel, books.Chance) * Info.draw,
             _ => 0
         };
+        Info.draw = 0;
         Take(kind, amount);
-        return amount;
+        return new(kind, amount);
     }
 
     void Take(CardRarityEnum kind, long amount)

@@ -1,6 +1,6 @@
-using static Velmora.Client.PetHome.CardRarityEnum;
+using static Velmora.Rules.CardRarityEnum;
 
-namespace Velmora.Client.PetHome;
+namespace Velmora.Rules;
 
 /// <summary>The ring of the dice board.</summary>
 public static class DiceRuleManager

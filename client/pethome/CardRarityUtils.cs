@@ -1,0 +1,21 @@
+using static Velmora.Rules.CardRarityEnum;
+
+namespace Velmora.Client.PetHome;
+
+public static class CardRarityUtils
+{
+    public static string GetFishCardDesc(CardRarityEnum kind) => kind switch
+    {
+        SilverFish => "银鱼干",
+        GoldFishFew => "少量",
+        GoldFishSome => "一些",
+        GoldFishMany => "较多",
+        GoldFishLot => "大量",
+        GoldFishPlenty => "超大量",
+        _ => ""
+    };
+
+    public static bool IsGoldFishCard(CardRarityEnum kind) => kind is >= GoldFishFew and <= GoldFishPlenty;
+    public static bool IsFishCard(CardRarityEnum kind) => kind == SilverFish || IsGoldFishCard(kind);
+    public static bool IsCollectCard(CardRarityEnum kind) => kind >= CollectCommon;
+}

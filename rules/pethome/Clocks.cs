@@ -1,0 +1,87 @@
+namespace Velmora.Rules;
+
+/// <summary>What time does: bowls empty and yield diamonds, toys lift the mood, and it sinks by itself.</summary>
+public partial class Household
+{
+    const int Hour = 3600, HalfHour = 1800;
+
+    /// <summary>How a mood changes in half an hour, by how it is: one of these.</summary>
+    static readonly (int UpTo, int[] Steps)[] drifts =
+        [(30, [-2, -1, 0, 1]), (60, [-2, -1, 1]), (100, [-2, -1, -1, 1]), (200, [-3, -2, -1]), (int.MaxValue, [-4, -3, -2])];
+
+    /// <summary>Catches up with all that went on since anybody looked.</summary>
+    /// <param name="enters">he comes in: what has passed of a half hour counts for no mood</param>
+    /// <returns>the diamonds that bowls have yielded</returns>
+    public int Pass(bool enters)
+    {
+        int came = FoodStep();
+        ToyStep();
+        MoodStep(enters);
+        return came;
+    }
+
+    int FoodStep()
+    {
+        int had = Info.diamond;
+        foreach (var cat in Info.Cats)
+        {
+            if (Tables.FindFoodConfig(cat.foodInfo.id) is not { } food) continue;
+            FollowClock(cat.foodInfo);
+            Info.diamond = Sum(Info.diamond, Passed(cat.foodInfo, food.duration, cat.foodInfo.count));
+            int left = cat.food - Passed(cat.foodInfo, food.duration, Full);
+            cat.food = Math.Max(left, 0);
+            if (left < 0) cat.foodInfo = new();
+            cat.foodInfo.updateTime = now;
+        }
+        return Info.diamond - had;
+    }
+
+    void ToyStep()
+    {
+        foreach (var cat in Info.Cats)
+        {
+            if (Tables.FindToyConfig(cat.toyInfo.id) is not { } toy) continue;
+            FollowClock(cat.toyInfo);
+            cat.emotion = Sum(cat.emotion, Passed(cat.toyInfo, toy.duration, toy.value));
+            cat.toyInfo.updateTime = now;
+            if (now > cat.toyInfo.time + toy.duration * Hour) cat.toyInfo = new();
+        }
+    }
+
+    void MoodStep(bool enters)
+    {
+        foreach (var cat in Info.Cats)
+        {
+            // A mood that was never counted begins now, not in 1970.
+            long steps = cat.emotionUpdateTime == 0 ? 0 : (now - cat.emotionUpdateTime) / HalfHour;
+            if (steps < 0 || steps == 0 && !enters) continue;
+            int[] drift = Array.Find(drifts, drift => cat.emotion <= drift.UpTo).Steps;
+            // After so long a time she has reached the bottom whatever chance says.
+            for (long i = Math.Min(steps, 100_000); i > 0; i--) cat.emotion += drift[books.Chance.Next(drift.Length)];
+            (cat.emotion, cat.emotionUpdateTime) = (Math.Max(cat.emotion, 0), now);
+        }
+    }
+
+    /// <summary>Something comes in even parts over some hours: how many of them since it was counted last.</summary>
+    int Passed(CatEventInfo since, int hours, int parts)
+    {
+        long from = Math.Max(since.time, since.updateTime);
+        int passed = 0;
+        for (int i = 1; i <= parts; i++)
+            if (since.time + (int)((float)hours / parts * Hour * i) is var at && at >= from && at < now) passed++;
+        return passed;
+    }
+
+    /// <summary>
+    /// The clock has been put back, as it can be where the server is part of the game: what was begun goes on from where it was,
+    /// and nothing comes twice.
+    /// </summary>
+    /// <param name="wait">how far ahead it may begin</param>
+    void FollowClock(CatEventInfo begun, int wait = 0)
+    {
+        long ahead = Math.Max(begun.time - wait, begun.updateTime) - now;
+        if (ahead <= 0) return;
+        begun.time -= ahead;
+        if (begun.updateTime > 0) begun.updateTime -= ahead;
+    }
+}

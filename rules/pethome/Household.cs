@@ -1,0 +1,71 @@
+namespace Velmora.Rules;
+
+/// <summary>
+/// A pet home at one moment, and its rules. Deeds let something happen there:
+/// <code>
+/// public override int Do(Books books) => Household.In(books, home => home.Feed(home.Cat(id), food));
+/// </code>
+/// </summary>
+public sealed partial class Household
+{
+    public const int Full = 100;
+
+    readonly Books books;
+    readonly long now;
+
+    Household(Books books)
+    {
+        this.books = books;
+        now = (long)(books.Now - DateTime.UnixEpoch).TotalSeconds;
+        Info = PetInfo.Of(books[PetInfo.Class]);
+    }
+
+    public PetInfo Info { get; }
+
+    static PetConfigInfo Tables => PetConfigInfo.OfGame;
+
+    /// <summary>Writes down what came of it, unless it is refused.</summary>
+    public static T In<T>(Books books, Func<Household, T> happens)
+    {
+        var home = new Household(books);
+        T got = happens(home);
+        home.Info.Write(books[PetInfo.Class]);
+        return got;
+    }
+
+    public PetCatInfo Cat(int id) => Info.Cats.Find(cat => cat.id == id) ?? throw new CloudException(Refused.BadRequest, "he has no such cat");
+
+    // ---- what silverfish buy
+
+    /// <summary>What was still in the bowl is gone, but not what it has yielded until now.</summary>
+    /// <returns>that</returns>
+    public int Feed(PetCatInfo cat, PetFood food)
+    {
+        int came = FoodStep();
+        Pay(food.price);
+        (cat.food, cat.foodInfo) = (Full, new() { id = food.id, time = now, count = books.Chance.Next(food.minValue, food.maxValue + 1) });
+        return came;
+    }
+
+    public void Play(PetCatInfo cat, PetToy toy)
+    {
+        ToyStep();
+        Pay(toy.silverFish);
+        cat.toyInfo = new() { id = toy.id, time = now };
+    }
+
+    public void GivePocketMoney(PetCatInfo cat, int amount)
+    {
+        Pay(amount);
+        cat.money = Sum(cat.money, amount);
+    }
+
+    void Pay(int silverfish)
+    {
+        if (Info.silverfish < silverfish) throw new CloudException(Refused.TooLittle, "there are too few silverfish");
+        Info.silverfish -= silverfish;
+    }
+
+    /// <summary>A balance after a change: never below nothing, and never beyond what it can hold.</summary>
+    static int Sum(int balance, long change) => (int)Math.Clamp(balance + change, 0, int.MaxValue);
+}

@@ -1,0 +1,38 @@
+namespace Velmora.Rules;
+
+/// <summary>Something written by another version, or when players still wrote these rows: what nobody knows counts as none.</summary>
+static class PetTidy
+{
+    /// <summary>No clock has ever shown that, and sums with it stay far from where numbers end.</summary>
+    const long Someday = 1L << 40;
+
+    static PetConfigInfo Tables => PetConfigInfo.OfGame;
+
+    public static PetInfo Up(PetInfo info)
+    {
+        info.petCatInfos.RemoveAll(static cat => cat == null);
+        if (info.Cats.Count == 0) info.petCatInfos.AddRange(PetInfo.NewHome.petCatInfos);
+        (info.homeLevel, info.homeGrowthValue) = (Math.Max(info.homeLevel, 0), Growth(info.homeGrowthValue));
+        (info.diamond, info.goldfish, info.silverfish) = (Math.Max(info.diamond, 0), Math.Max(info.goldfish, 0), Math.Max(info.silverfish, 0));
+        if (info.dicePosition < 0 || info.dicePosition >= DiceRuleManager.wheelSlots.Length) info.dicePosition = 0;
+        foreach (var cat in info.Cats) Up(cat);
+        return info;
+    }
+
+    static void Up(PetCatInfo cat)
+    {
+        (cat.level, cat.growthValue) = (Math.Clamp(cat.level, 0, PetConfigInfo.catleveltier.Length), Growth(cat.growthValue));
+        (cat.food, cat.money) = (Math.Clamp(cat.food, 0, Household.Full), Math.Max(cat.money, 0));
+        (cat.emotion, cat.career) = (Math.Max(cat.emotion, 0), cat.career ?? "");
+        cat.bookStage = [.. Enumerable.Range(0, Household.BookCount).Select(book => Math.Clamp(cat.bookStage?.ElementAtOrDefault(book) ?? 0, 0, Household.Stages))];
+        cat.foodInfo = Known(cat.foodInfo, static food => Tables.FindFoodConfig(food.id) != null);
+        cat.foodInfo.count = Math.Min(cat.foodInfo.count, Tables.FindFoodConfig(cat.foodInfo.id)?.maxValue ?? 0);
+        cat.toyInfo = Known(cat.toyInfo, static toy => Tables.FindToyConfig(toy.id) != null);
+        cat.goOutInfo = Known(cat.goOutInfo, static outing => Tables.FindGoOutEventConfig(outing.id) != null && outing.count <= Household.Back);
+    }
+
+    static float Growth(float growth) => float.IsFinite(growth) ? Math.Max(growth, 0) : 0;
+
+    static CatEventInfo Known(CatEventInfo? doing, Func<CatEventInfo, bool> isKnown) =>
+        doing is { id: >= 0, count: >= 0, time: >= 0 and < Someday, updateTime: >= 0 and < Someday } && isKnown(doing) ? doing : new();
+}

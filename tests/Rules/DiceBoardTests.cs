@@ -1,0 +1,84 @@
+using static Velmora.Rules.CardRarityEnum;
+
+namespace Velmora.Rules.Tests;
+
+public sealed class DiceBoardTests
+{
+    readonly TestBooks player = new() { [PetInfo.Class] = new { } };
+
+    PetInfo Home => PetInfo.Of(player.Row(PetInfo.Class));
+
+    void Have(int diamonds, int goldfish = 0, int silverfish = 0, int homeLevel = 0) =>
+        new PetInfo { diamond = diamonds, goldfish = goldfish, silverfish = silverfish, homeLevel = homeLevel, dicePosition = Home.dicePosition, petCatInfos = Home.petCatInfos }.Write(player.Row(PetInfo.Class));
+
+    /// <summary>What the cards say is what the player gets.</summary>
+    [Fact]
+    public void Rolls_and_draws_pay_what_they_say()
+    {
+        Have(2000, goldfish: 100_000);
+        var (diamonds, goldfish, silverfish) = (2000L, 100_000L, 0L);
+        var seen = new HashSet<CardRarityEnum>();
+        for (int i = 0; i < 400; i++)
+        {
+            int from = Home.dicePosition;
+            var roll = player.Do(new RollDice(from, 2));
+            Assert.Equal((from + roll.Die) % 20, roll.Position);
+            diamonds -= 2;
+            Take(roll.Kind, roll.Amount);
+            if (roll.Kind != RandomDraw) continue;
+            Assert.Equal(Refused.Already, player.Refuses(new RollDice(roll.Position, 2)));      // the card comes first
+            var card = player.Do(new DrawCard(new bool[5]));
+            Assert.True(card.Amount >= 10);
+            Take(card.Kind, card.Amount);
+            Assert.Equal(Refused.Already, player.Refuses(new DrawCard(new bool[5])));
+        }
+        Assert.Equal((diamonds, goldfish, silverfish), (Home.diamond, Home.goldfish, Home.silverfish));
+        Assert.Equal(10, seen.Count);
+
+        void Take(CardRarityEnum kind, long amount)
+        {
+            seen.Add(kind);
+            if (kind == Diamond) diamonds += amount;
+            else if (kind == SilverFish) silverfish += amount;
+            else goldfish += amount;
+        }
+    }
+
+    [Fact]
+    public void Balances_end_where_their_field_does_and_at_nothing()
+    {
+        for (int i = 0; i < 200; i++)
+        {
+            Have(int.MaxValue, int.MaxValue, int.MaxValue, homeLevel: 300);
+            if (player.Do(new RollDice(Home.dicePosition, 20)).Kind == RandomDraw) player.Do(new DrawCard(new bool[5]));
+            Assert.True(Home is { diamond: > int.MaxValue - 21, goldfish: > 0, silverfish: int.MaxValue });
+        }
+        DiceRoll roll;
+        do
+        {
+            Have(1, goldfish: 100);
+            roll = player.Do(new RollDice(Home.dicePosition, 1));
+        }
+        while (roll.Kind != GoldFishLoss);
+        Assert.Equal((0, 0), (Home.goldfish, Home.diamond));
+    }
+
+    [Fact]
+    public void Nobody_plays_for_more_than_he_has_nor_from_elsewhere()
+    {
+        Have(4);
+        foreach (var (wrong, why) in ((RollDice, int)[])[(new(0, 5), Refused.TooLittle), (new(1, 1), Refused.Already), (new(0, 0), Refused.BadRequest), (new(0, -20), Refused.BadRequest), (new(0, 4), Refused.BadRequest)])
+            Assert.Equal(why, player.Refuses(wrong));
+        Assert.Equal(Refused.BadRequest, player.Refuses(new DrawCard([])));
+        Assert.Equal((4, 0), (Home.diamond, Home.dicePosition));
+    }
+
+    [Theory]
+    [InlineData(150, 1, 2, 3, 5, 10, 1)]
+    [InlineData(9, 1, 2, 1)]
+    [InlineData(500, 5, 10, 20, 1, 2)]
+    public void Who_has_more_plays_for_more(int diamonds, params int[] multiples)
+    {
+        foreach (var (now, next) in multiples.Zip(multiples[1..])) Assert.Equal(next, Household.NextMultiple(now, diamonds));
+    }
+}

@@ -1,0 +1,301 @@
+using System.Text.Json;
+
+namespace Velmora.Rules.Tests;
+
+public sealed class PetHomeTests
+{
+    const int Minute = 60, Hour = 3600, Day = 24 * Hour, ShrimpRice = 2;
+
+    readonly TestBooks player = new();
+
+    public PetHomeTests() => Begin(PetInfo.NewHome);
+
+    PetInfo Home => PetInfo.Of(player.Row(PetInfo.Class));
+    PetCatInfo Cat => Home.Cats[0];
+
+    long Now => (long)(player.Now - DateTime.UnixEpoch).TotalSeconds;
+
+    void Begin(PetInfo home)
+    {
+        player[PetInfo.Class] = new { };
+        home.Write(player.Row(PetInfo.Class));
+    }
+
+    void Change(Action<PetInfo> change)
+    {
+        var home = Home;
+        change(home);
+        home.Write(player.Row(PetInfo.Class));
+    }
+
+    int Look(bool enters = true) => player.Do(new LookIn(enters));
+
+    void Wait(int seconds) => player.Now = player.Now.AddSeconds(seconds);
+
+    PetMeowFriendCircleInfo OpenLetter() => player.Do(new OpenCatLetter(0, Cat.goOutInfo.time));
+
+    void Feed(int food) => player.Do(new FeedCat(0, food, PetConfigInfo.OfGame.FindFoodConfig(food)!.price, Cat.foodInfo.time));
+
+    /// <summary>A full bowl that yields 3 diamonds in 6 hours.</summary>
+    [Theory]
+    [InlineData(0, 0, 100)]
+    [InlineData(2 * Hour, 0, 67)]
+    [InlineData(2 * Hour + 1, 1, 67)]
+    [InlineData(5 * Hour, 2, 17)]
+    [InlineData(6 * Hour + 1, 3, 0)]
+    [InlineData(30 * Day, 3, 0)]
+    public void A_bowl_yields_its_diamonds_and_empties_evenly(int seconds, int diamonds, int left)
+    {
+        Feed(ShrimpRice);
+        Assert.Equal(0, Look());
+        Wait(seconds);
+        Assert.Equal((diamonds, 0), (Look(enters: false), Look()));               // however often he looks
+        Assert.Equal((40 + diamonds, left, ShrimpRice), (Home.diamond, Cat.food, Cat.foodInfo.id));
+    }
+
+    [Fact]
+    public void Who_looks_in_at_the_very_second_loses_nothing_and_neither_does_who_feeds_her_early()
+    {
+        Feed(ShrimpRice);
+        for (int hour = 1; hour <= 7; hour++)
+        {
+            Wait(Hour);
+            Look();
+        }
+        Assert.Equal(43, Home.diamond);
+        Feed(ShrimpRice);
+        Wait(2 * Hour + 1);
+        Assert.Equal(1, player.Do(new FeedCat(0, ShrimpRice, 16, Cat.foodInfo.time)));
+        Assert.Equal((44, 100, 500 - 3 * 16), (Home.diamond, Cat.food, Home.silverfish));
+    }
+
+    [Theory]
+    [InlineData(150, 1, -3, -1)]
+    [InlineData(250, 1, -4, -2)]
+    [InlineData(20, 1, -2, 1)]
+    [InlineData(80, 2, -4, 2)]
+    [InlineData(1, 3, -1, 3)]
+    public void A_mood_drifts_by_the_half_hour(int mood, int halfHours, int least, int most)
+    {
+        var seen = Enumerable.Range(0, 300).Select(_ =>
+        {
+            Change(home => (home.petCatInfos[0].emotion, home.petCatInfos[0].emotionUpdateTime) = (mood, Now));
+            Wait(halfHours * 30 * Minute);
+            Look();
+            return Cat.emotion - mood;
+        }).ToList();
+        Assert.True(seen.Min() >= least && seen.Max() <= most && seen.Distinct().Count() > 1);
+        if (halfHours == 1) Assert.Equal((least, most), (seen.Min(), seen.Max()));
+    }
+
+    /// <summary>A half hour begins anew when he comes in, and goes on while he is there.</summary>
+    [Theory]
+    [InlineData(true)]
+    [InlineData(false)]
+    public void A_new_cat_is_happy_and_stays_so_for_who_comes_often(bool enters)
+    {
+        Look();
+        for (int i = 0; i < 24 * 6; i++)
+        {
+            Wait(10 * Minute);
+            Look(enters);
+        }
+        Assert.Equal(enters, Cat.emotion == 100);
+    }
+
+    [Fact]
+    public void A_toy_lifts_the_mood_within_its_hours_and_keeps_her_at_home()
+    {
+        Look();
+        player.Do(new GiveToy(0, 2, 75, 0));                                       // 36 in 3 hours
+        Change(home => home.petCatInfos[0].emotion = 0);
+        Wait(90 * Minute + 1);
+        Look();
+        Assert.Equal((2, false, false), (Cat.toyInfo.id, Household.IsAtHome(Cat, Now), Household.HasLetter(Cat)));
+        Assert.InRange(Cat.emotion, 18 - 2 * 3, 18 + 3);
+        Wait(90 * Minute);
+        Look();
+        Assert.Equal(-1, Cat.toyInfo.id);
+        Assert.InRange(Cat.emotion, 36 - 2 * 6, 36 + 6);
+    }
+
+    [Theory]
+    [InlineData(1, 80, 100, 100)]
+    [InlineData(3, 60, 80, 100)]
+    public void She_comes_back_after_three_hours_at_one_of_a_few_looks(int cats, params int[] percent)
+    {
+        const int Lives = 2000;
+        var back = new int[percent.Length];
+        for (int life = 0; life < Lives; life++)
+        {
+            var home = new PetInfo { petCatInfos = [.. Enumerable.Range(0, cats).Select(id => new PetCatInfo { id = id })] };
+            (home.petCatInfos[0].goOutInfo.id, home.petCatInfos[0].goOutInfo.time) = (3, Now);
+            Begin(home);
+            Wait(3 * Hour);
+            Look();
+            Assert.False(Household.IsAtHome(Cat, Now));                             // not a second earlier
+            Wait(1);
+            for (int look = 0; look < back.Length; look++)
+            {
+                Look();
+                if (Household.HasLetter(Cat)) back[look]++;
+                Wait(30 * Minute + 1);
+            }
+        }
+        for (int look = 0; look < back.Length; look++) Assert.InRange(back[look] * 100f / Lives, percent[look] == 100 ? 99.99f : ByNow(look) - 4, ByNow(look) + 4);
+
+        float ByNow(int look) => 100 - percent[..(look + 1)].Aggregate(100f, static (stillOut, chance) => stillOut * (100 - chance) / 100);
+    }
+
+    [Fact]
+    public void A_letter_waits_until_it_is_opened_and_pays_once()
+    {
+        player[Books.AccountClass] = new { userId = "mimi", userName = "喵小侠" };
+        Change(home => (home.petCatInfos[0].goOutInfo, home.petCatInfos[0].money) = (new() { id = 22, time = Now - Day, count = 5 }, 130));        // the mountain: 2 diamonds, for 40 of her money
+        for (int visit = 0; visit < 50; visit++)
+        {
+            Wait(Hour);
+            Look();
+            Assert.True(Household.IsAtHome(Cat, Now) && Household.HasLetter(Cat));
+        }
+        var (mood, letter) = (Cat.emotion, new OpenCatLetter(0, Cat.goOutInfo.time));
+        var story = player.Do(letter);
+        Assert.Equal((22, "snowball", "喵小侠", 42, 90, mood + 14), (story.outingEventId, story.collectionCode, story.userName, Home.diamond, Cat.money, Cat.emotion));
+        Assert.Equal(Refused.Already, player.Refuses(letter));
+        Assert.Equal(("mimi", 22), player.Row(PetInfo.Class).As<PetMeowFriendCircleInfo[]>(PetInfo.Stories)!.Select(static told => (told.userId, told.outingEventId)).Single());
+        Assert.InRange(Cat.goOutInfo.time - Now, 10 * Minute, 59 * Minute);
+    }
+
+    [Fact]
+    public void A_find_is_new_once_and_its_value_only_rises()
+    {
+        int best = 0, found = 0;
+        for (int i = 0; i < 200; i++)
+        {
+            var story = Travel();
+            if (story.collectionValue == 0) continue;
+            Assert.Equal((found++ == 0, found > 1 && story.collectionValue > best), (story.isNew, story.isRise));
+            best = Math.Max(best, story.collectionValue);
+            Assert.Equal(best, Home.collections.Single().value);
+        }
+        Assert.InRange(found, 100, 160);                                            // 65 in 100
+    }
+
+    [Fact]
+    public void However_many_stories_there_are_the_newest_have_room()
+    {
+        player.Row(PetInfo.Class).Set(PetInfo.Stories, Enumerable.Range(1, 3000).Select(static day => new PetMeowFriendCircleInfo { timeStamp = day, userName = "喵小侠" }));
+        long time = Travel().timeStamp;
+        var kept = player.Row(PetInfo.Class).As<PetMeowFriendCircleInfo[]>(PetInfo.Stories)!;
+        Assert.Equal([.. Enumerable.Range(3002 - kept.Length, kept.Length - 1), time], kept.Select(static story => story.timeStamp));
+        Assert.InRange(player.Row(PetInfo.Class).ToString().Length, 30_000, 50_000);
+    }
+
+    /// <summary>To the harbour and back.</summary>
+    PetMeowFriendCircleInfo Travel()
+    {
+        Change(home => home.petCatInfos[0].goOutInfo = new() { id = 0, time = Now, count = 5 });
+        Wait(4 * Hour);
+        Look();
+        return OpenLetter();
+    }
+
+    /// <summary>The sums of fractions end a hair below some levels, depending on the order.</summary>
+    [Fact]
+    public void Every_cat_grows_up_in_whatever_order_she_reads()
+    {
+        for (int seed = 0; seed < 100; seed++)
+        {
+            Begin(PetInfo.NewHome);
+            Change(static home => home.goldfish = 1_000_000);
+            var order = new Random(seed);
+            while (!PetConfigInfo.IsGrownUp(Cat.level))
+            {
+                int[] open = [.. Enumerable.Range(0, 4).Where(book => Household.Price(Cat, book) != null)];
+                Assert.NotEmpty(open);
+                int book = open[order.Next(open.Length)], level = Cat.level, present = player.Do(new ReadBook(0, level, book, Cat.bookStage[book]));
+                Assert.Equal((Cat.level > level, true), (present > 0, Cat.growthValue >= 0));
+            }
+            Assert.Equal((19, 40 + 9 * 10 + 10 * 20, 0), (Cat.level, Home.diamond, Household.AffordableBooks(Cat, int.MaxValue)));
+            Assert.Equal((10000, 4, null), (PetConfigInfo.GetCatNextLevelXP(Cat.level), Home.homeLevel, PetConfigInfo.OfGame.GetHomeUnlock((int)MathF.Round(Home.homeGrowthValue))));
+        }
+    }
+
+    /// <summary>A server inside the game goes by the device's clock.</summary>
+    [Fact]
+    public void A_clock_that_jumps_pays_nothing_twice()
+    {
+        Look();
+        Feed(ShrimpRice);
+        player.Do(new GiveToy(0, 0, 30, 0));
+        Change(home => home.petCatInfos[0].goOutInfo = new() { id = 2, time = Now });
+        Wait(2 * Hour + 1);
+        Assert.Equal(1, Look());
+        foreach (int jump in (int[])[30 * Day, -30 * Day, -400 * Day, 400 * Day])
+        {
+            Wait(jump);
+            Look();
+            if (Household.HasLetter(Cat)) OpenLetter();
+            Assert.Equal(43, Home.diamond);
+        }
+        Wait(-30 * Day);                                                            // and life goes on
+        Look();
+        Feed(0);
+        int stories = 0;
+        for (int hour = 0; hour < 24; hour++)
+        {
+            Wait(Hour);
+            Look();
+            if (!Household.HasLetter(Cat)) continue;
+            OpenLetter();
+            stories++;
+        }
+        Assert.InRange(stories, 2, 6);
+        Assert.True(Home.diamond > 43);
+    }
+
+    [Fact]
+    public void What_is_not_to_be_had_is_refused_and_changes_nothing()
+    {
+        Look();
+        Feed(ShrimpRice);
+        player.Do(new GiveToy(0, 0, 30, 0));
+        player.Do(new GivePocketMoney(0, 20, 0));
+        string before = player.Row(PetInfo.Class).ToString();
+        long fed = Cat.foodInfo.time;
+        Wait(10 * Minute);
+        Refuses(Refused.Already, new FeedCat(0, ShrimpRice, 16, Last: 0));          // from a device that doesn't know of her meal
+        Refuses(Refused.Already, new GiveToy(0, 1, 50, Last: 0));
+        Refuses(Refused.Already, new GivePocketMoney(0, 20, Had: 0));
+        Refuses(Refused.Already, new OpenCatLetter(0, Cat.goOutInfo.time));         // she hasn't been anywhere
+        Refuses(Refused.Already, new ReadBook(0, 0, 0, Stage: 1));
+        Refuses(Refused.TooLittle, new GivePocketMoney(0, 10_000, 20));
+        Refuses(Refused.TooLittle, new ReadBook(0, 0, 0, 0));
+        foreach (int odd in (int[])[-1, 7, int.MinValue, int.MaxValue])
+        {
+            Refuses(Refused.BadRequest, new FeedCat(odd, 0, 0, fed));
+            Refuses(Refused.BadRequest, new FeedCat(0, odd, 0, fed));
+            Refuses(Refused.BadRequest, new FeedCat(0, ShrimpRice, odd, fed));
+            Refuses(Refused.BadRequest, new GiveToy(0, odd, 0, Cat.toyInfo.time));
+            Refuses(Refused.BadRequest, new ReadBook(0, 0, odd, 0));
+        }
+        foreach (int odd in (int[])[0, -5, int.MinValue]) Refuses(Refused.BadRequest, new GivePocketMoney(0, odd, 20));
+        Assert.Equal(before, player.Row(PetInfo.Class).ToString());
+    }
+
+    void Refuses<T>(int why, Deed<T> deed) => Assert.Equal((why, deed), (player.Refuses(deed), deed));
+
+    [Fact]
+    public void Nonsense_in_an_old_record_counts_as_none()
+    {
+        player[PetInfo.Class] = JsonSerializer.Deserialize<JsonElement>("""
+            { "diamond": -5, "homeLevel": -3, "collections": [null, { "code": null }, { "code": "gone", "value": 7 }], "dicePosition": -7, "cats": [null, { "id": 99 },
+              { "id": 0, "level": 77, "food": -3, "bookStage": [9], "career": null, "goOutInfo": null, "foodInfo": { "id": 1, "count": 2000000000 }, "toyInfo": { "id": 1234, "time": 9000000000000000000 } }] }
+            """);
+        Look();
+        Assert.Equal((2, 19, 0), (Home.diamond, Cat.level, Cat.food));               // no more than such a meal ever gives
+        Assert.Equal((-1, -1, 4, 2), (Cat.foodInfo.id, Cat.toyInfo.id, Cat.bookStage.Count, Home.petCatInfos.Count));
+        Assert.Equal("gone", Home.collections.Single().code);
+        player.Do(new RollDice(Home.dicePosition, 1));
+    }
+}

@@ -1,0 +1,50 @@
+namespace Velmora.Tools;
+
+/// <summary>A pet home whose time passes as fast as somebody lives in it.</summary>
+sealed class HomeWithoutServer : IPetDoor
+{
+    const int Day = 86400, Stay = 180, MostLate = 1500;
+
+    readonly Random chance;
+    readonly Row home = Row.Empty(PetInfo.Class);
+    readonly Row[] rows;
+    long now;
+
+    HomeWithoutServer(int seed)
+    {
+        (chance, rows, Info) = (new(seed), [Row.Empty(Rules.Books.AccountClass), home], PetInfo.NewHome);
+        Info.Write(home);
+    }
+
+    public PetInfo Info { get; private set; }
+
+    /// <param name="hours">when he looks in, each day</param>
+    public static PetLife Live(int seed, int days, float[] hours) => new HomeWithoutServer(seed).Live(days, hours).GetAwaiter().GetResult();
+
+    async Task<PetLife> Live(int days, float[] hours)
+    {
+        var life = new PetLife();
+        var player = new PetPlayer(this, life);
+        player.Count();
+        for (int day = 1; day <= days; day++)
+        {
+            for (int i = 0; i < hours.Length; i++)
+            {
+                now = Math.Max(now, day * Day + (long)(hours[i] * 3600) + chance.Next(MostLate));
+                await player.Visit(away: i + 1 < hours.Length ? hours[i + 1] - hours[i] : hours[0] + 24 - hours[i]);
+                now += Stay;
+                await player.LookIn(enters: false);
+            }
+            player.EndDay();
+        }
+        return (player.Diamonds, player.Goldfish, player.Silverfish) == (Info.diamond, Info.goldfish, Info.silverfish) ? life
+            : throw new InvalidOperationException($"he has {Info.diamond}, {Info.goldfish}, {Info.silverfish}, and was told {player.Diamonds}, {player.Goldfish}, {player.Silverfish}");
+    }
+
+    public Task<T> Do<T>(Deed<T> deed)
+    {
+        T got = deed.Do(new(DateTime.UnixEpoch.AddSeconds(now), chance, rows));
+        Info = PetInfo.Of(home);
+        return Task.FromResult(got);
+    }
+}
