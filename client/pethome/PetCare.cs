@@ -26,12 +26,14 @@ sealed class PetCare
 
     static PetConfigInfo Tables => PetConfigInfo.OfGame;
 
-    /// <param name="since">when the player came in</param>
+    /// <summary>Her wishes stay open if the player looks at them.</summary>
+    /// <param name="since">when he came in</param>
     public void Show(long since)
     {
         item.Show(Household.IsAtHome(Cat, since), Cat);
-        item.StopAnim();
         ShowThings();
+        if (item.IsShowingWishes) return;
+        item.StopAnim();
         HideWishes();
     }
 

@@ -59,6 +59,7 @@ public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.
         foreach (var balance in balances) balance.Jump();
         Of<CollectionView>(Scene);                                  // built by the time he wants to see it
         room.Show(Player.petInfo, isNew: false);
+        OnHideAllCatGrowthBar();
         Meet();
         LookIn(enters: true);
     }
@@ -81,7 +82,6 @@ public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.
         for (int i = all.Count; i < petCatItems.Length; i++) petCatItems[i].Hide();
         cats = [.. petCatItems.Zip(all, (item, cat) => new PetCare(this, item, cat))];
         foreach (var cat in cats) cat.Show(since);
-        catMask.Visible = info.Visible = false;
         catAvatars.Count = all.Count;
         UpdateCatAvatarItem();
     }
