@@ -23,10 +23,12 @@ static class ServerBench
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         using (var server = Start(Path.Combine(folder, "bench.db"), out var address))
         {
+            yield return new("from the last tick of a duel to its settled result", MainLoop.Run(() => DuelBench.Run(address)), 2, " s");
             yield return new("a player's call while 20 others call without pause, times alone", MainLoop.Run(() => Crowding(address)), 1.5, "x");
         }
-        double one = Carried(MatchesOfCore), all = Carried(Cores * MatchesOfCore);
-        yield return new($"matches of {PlayersOfMatch} that a core carries", one, 150, "", IsLeast: true);
+        var ((one, _), (all, memory)) = (Carried(MatchesOfCore), Carried(Cores * MatchesOfCore));
+        yield return new($"matches of {PlayersOfMatch} that a core carries, and judges", one, 250, "", IsLeast: true);
+        yield return new("memory of the server for each of them", memory, 1, " MB");
         yield return new($"matches on {Cores} cores, times those on one", Cores * all / one, .75 * Cores, "x", IsLeast: true);
         Directory.Delete(folder, true);
     }
@@ -129,20 +131,31 @@ static class ServerBench
         return took;
     }
 
-    /// <summary>How many matches a core carries while so many run.</summary>
-    static double Carried(int matches)
+    /// <summary>How many matches a core carries while so many run, and how many megabytes each of them takes.</summary>
+    static (double, double) Carried(int matches)
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
-        double carried;
+        (double, double) carried;
         using (var server = Start(Path.Combine(folder, "bench.db"), out var address)) carried = MainLoop.Run(() => Carried(server.Process, address, matches));
         Directory.Delete(folder, true);
         return carried;
     }
 
+    static async Task<double> Used(Process server)
+    {
+        server.Refresh();
+        var (before, since) = (server.TotalProcessorTime, Stopwatch.StartNew());
+        await Task.Delay(4000);
+        server.Refresh();
+        return (server.TotalProcessorTime - before) / since.Elapsed;
+    }
+
     /// <summary>Lets them run and asks how much of the processor the server has used.</summary>
-    static async Task<double> Carried(Process server, Uri address, int matches)
+    static async Task<(double, double)> Carried(Process server, Uri address, int matches)
     {
         var players = await Enter(address, matches * PlayersOfMatch);
+        server.Refresh();
+        long memory = server.WorkingSet64;
         var tickets = new List<MatchTicket>();
         foreach (var together in players.Chunk(PlayersOfMatch))
         {
@@ -152,12 +165,9 @@ static class ServerBench
         using var crowd = new RelayCrowd(address.Host, tickets);
         for (var watch = Stopwatch.StartNew(); !crowd.IsComplete; await Task.Delay(100))
             if (watch.Elapsed > patience) throw new TimeoutException("not all players get the ticks of their matches");
-        await Task.Delay(3000);              // the first matches still make it compile
-        var (before, since) = (server.TotalProcessorTime, Stopwatch.StartNew());
-        await Task.Delay(5000);
-        server.Refresh();
-        double cores = (server.TotalProcessorTime - before) / since.Elapsed;
+        double cores = await Used(server), before;
+        do before = cores; while ((cores = await Used(server)) < before * 0.95);            // the first matches still make it compile
         foreach (var player in players) await player.DisposeAsync();
-        return matches / cores;
+        return (matches / Math.Min(cores, before), (server.WorkingSet64 - memory) / 1e6 / matches);
     }
 }

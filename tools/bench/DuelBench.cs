@@ -1,0 +1,45 @@
+using System.Diagnostics;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Tools;
+
+/// <summary>Two choose heroes and one gives up: how long until the server has judged that, and booked it.</summary>
+static class DuelBench
+{
+    /// <returns>seconds from the last tick that a player sees to what the match has brought him</returns>
+    public static async Task<double> Run(Uri server)
+    {
+        var content = Sim.Content.Load();
+        Connection[] accounts = [await ServerBench.Enter(server), await ServerBench.Enter(server)];
+        foreach (var account in accounts) await account.Ask(new ComeIn());
+        var seats = await Meeting.Of(accounts, MatchModeType.Solo);
+        var duel = new List<RelaySession>();
+        for (int i = 0; i < seats.Length; i++)
+        {
+            var link = await NetworkLink.Enter(accounts[i], seats[i], new MatchRules());
+            duel.Add(Join(new(link, content.NewMatch, link.Ticket.Slot), link.Ticket.Slot, content.Heroes.Where(static hero => hero.Price == null).ElementAt(i)));
+        }
+        for (var before = Stopwatch.GetTimestamp(); duel[0].Verified.Global.Status != GamePlayStatus.Finished; await Task.Delay(5))
+        {
+            double time = Stopwatch.GetElapsedTime(before).TotalSeconds;
+            before = Stopwatch.GetTimestamp();
+            foreach (var player in duel) player.Update(time);
+        }
+        long end = Stopwatch.GetTimestamp();
+        await accounts[0].Ask(new EndMatch(((NetworkLink)duel[0].Link).Ticket.Match));
+        double settled = Stopwatch.GetElapsedTime(end).TotalSeconds;
+        foreach (var player in duel) player.Dispose();
+        foreach (var account in accounts) await account.DisposeAsync();
+        return settled;
+    }
+
+    static RelaySession Join(RelaySession player, int slot, HeroInfo hero)
+    {
+        var own = new RuntimePlayer { HeroIndex = hero.Index, HeroPrototype = hero.Prototype, HeroName = hero.HeroName, IsConfirmStartGame = true };
+        player.SendRecord(slot, own);
+        player.SendRecord(slot, own with { Lock = true });
+        player.Events.Subscribe<EventGameStarted>(player, _ => player.SendCommand(slot, new SurrenderCommand { IsSurrender = true, IsAgree = true }));
+        return player;
+    }
+}
