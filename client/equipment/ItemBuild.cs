@@ -16,8 +16,9 @@ public sealed class ItemBuild
     public ItemBuild(HeroInfo hero, Preferences preferences)
     {
         (this.hero, this.preferences) = (hero, preferences);
-        goods = preferences.Has(KeyOf(hero)) ? Read(preferences.GetText(KeyOf(hero)))
-            : Player.ObjectId != "" && Player.preparation.TryGetValue(hero.HeroName, out var known) ? Read(known) : DefaultOf(hero);
+        // As the match does: what another device has saved last counts, not what this one remembers.
+        goods = Player.ObjectId != "" && Player.preparation.TryGetValue(hero.HeroName, out var known) ? Read(known)
+            : preferences.Has(KeyOf(hero)) ? Read(preferences.GetText(KeyOf(hero))) : DefaultOf(hero);
         while (goods.Count < Slots) goods.Add(-1);
     }
 

@@ -21,7 +21,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
 
     protected override void OnCreate()
     {
-        tab0.Clicked += () => TurnTo(Of<InheritView>(Scene));
+        tab0.Clicked += () => TurnTo(Of<InheritView>(Scene).About(build.Hero));
         cabinets = new(scroll, new Tabs([.. groups.Select(Widgets.Find<Widget>)], first: 1), first: default, column: 350, item => Choose(item, -1, item.Index));
         slots.Bind = FillSlot;
         slots.OnTap(slot => Choose(null, slot, build[slot]));
@@ -59,6 +59,13 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
             if (!isChangePreparation) OnSelectionHeroAction(build.Hero);
             await saved;
         });
+    }
+
+    /// <summary>Whoever comes from another page goes on with the same cat.</summary>
+    public PreparationView About(HeroInfo hero)
+    {
+        if (hero != build.Hero && !isChangePreparation) OnSelectionHeroAction(hero);
+        return this;
     }
 
     void OnSelectionHeroAction(HeroInfo hero)

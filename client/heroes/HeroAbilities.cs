@@ -1,4 +1,5 @@
 using System.Globalization;
+using Velmora.Client.Match;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -13,9 +14,10 @@ sealed class HeroAbilities
 
     [Id] readonly Rows abilitySlots = null!, levels = null!;
     [Id] readonly Widget skillName = null!, skillDesc = null!, cd = null!, passive = null!;
-    [Id] readonly Node cdIcon = null!;
+    [Id] readonly Node cdIcon = null!, effectWhat = null!, pauseWhat = null!;
 
     HeroInfo hero = null!;
+    CharacterStats start;
     int skill;
 
     /// <param name="told">the player reads about this one now</param>
@@ -33,12 +35,12 @@ sealed class HeroAbilities
             ShowSkillInfo(slots[i]);
             told(slots[i]);
         });
-        levels.Bind = (row, level) => (row.Find<Widget>("lv").Text, row.Find<Widget>("lvTexts").Text) = (Numbers.Level(level + 1), Told(hero.Skills[skill], level));
+        levels.Bind = (row, level) => ShowLevel(row, hero.Skills[skill], level + 1);
     }
 
     public void Show(HeroInfo shown)
     {
-        hero = shown;
+        (hero, start) = (shown, SkillTexts.AtStart(shown));
         abilitySlots.Count = hero.Skills.Length;
         ShowSkillInfo(0);
     }
@@ -60,20 +62,22 @@ sealed class HeroAbilities
         skill = chosen;
         var info = hero.Skills[skill];
         skillName.Text = MenuManager.Localization(info.Name);
-        skillDesc.Text = MenuManager.Localization(info.Name + "描述").Replace("{0}", info.Value == 0 ? "" : Number(info.Value));
+        skillDesc.Text = SkillTexts.Describe(info, start, level: 1);
         (passive.Visible, cd.Visible, cdIcon.Visible) = (skill == Passive, info.Cd != 0, info.Cd != 0);
-        cd.Text = Number(info.Cd);
+        cd.Text = Seconds(info.Cd);
         levels.Count = levelsOf[skill];
+        (effectWhat.Visible, pauseWhat.Visible) = (levels.Count > 0 && info.Value != 0, levels.Count > 0);
         abilitySlots.Refresh();
         levels.Refresh();
     }
 
     /// <summary>The number of the text, and below it how long it takes until he can do it again.</summary>
-    static string Told(SkillInfo info, int level)
+    void ShowLevel(Node row, SkillInfo info, int level)
     {
-        string pause = Number(info.Cd + info.CdAddPerLevel * level);
-        return info.Value == 0 ? pause : $"{Number(info.Value + info.AddPerLevel * level)}\n{pause}";
+        row.Find<Widget>("lv").Text = Numbers.Level(level);
+        row.Find<Widget>("effect").Text = info.Value == 0 ? "" : Numbers.Of(SkillTexts.Number(info, start, level));
+        row.Find<Widget>("pause").Text = Seconds(info.Cd + info.CdAddPerLevel * (level - 1));
     }
 
-    static string Number(Fp value) => Math.Round(value.ToDouble(), value < 100 ? 2 : 0).ToString(CultureInfo.InvariantCulture);
+    static string Seconds(Fp time) => Math.Round(time.ToDouble(), 2).ToString(CultureInfo.InvariantCulture);
 }

@@ -19,7 +19,7 @@ public sealed class SuspensionPopUp : PopUpUI
 
     public void ShowPopUp()
     {
-        Show(MenuManager.Localization("提示"), "", MenuManager.Localization("确定"), "", null, null);
+        Show(MenuManager.Localization("匹配暂停"), "", MenuManager.Localization("确定"), "", null, null);
         shown = -1;
         UpdateSuspensionTime();
     }

@@ -26,6 +26,6 @@ public sealed class Tips(Random chance)
     {
         int now = next++ % (order.Length + 1);
         return now > 0 ? MenuManager.Localization(order[now - 1])
-            : inLobby <= FewInLobby ? MenuManager.Localization("对战小贴士") : $"{MenuManager.Localization("当前大厅人数")}：{inLobby}";
+            : inLobby <= FewInLobby ? MenuManager.Localization("对战小贴士") : $"{MenuManager.Localization("当前大厅人数")}{LocalizationUtil.Colon}{inLobby}";
     }
 }

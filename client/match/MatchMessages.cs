@@ -89,8 +89,8 @@ public sealed partial class GameManager
         string name = NameOf(frame, owner), hero = HeroNameOf(frame, owner);
         content = RichText.Plain(content);
         signalView!.ShowMessage(isSameTeam
-            ? $"<color={Mate}>{name}-{hero}({MenuManager.Localization(isAll ? "全体" : "我方")})：</color>{content}"
-            : $"<color={Foe}>{name}-{hero}：</color>{content}");
+            ? $"<color={Mate}>{name}-{hero}({MenuManager.Localization(isAll ? "全体" : "我方")}){LocalizationUtil.Colon}</color>{content}"
+            : $"<color={Foe}>{name}-{hero}{LocalizationUtil.Colon}</color>{content}");
     }
 
     void OnChangePlayerAITakeoverStatus(in EventChangePlayerAITakeoverStatus e)
@@ -127,7 +127,7 @@ public sealed partial class GameManager
     {
         if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
         string colour = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner) ? Mate : Foe;
-        signalView?.ShowMessage($"[{MenuManager.Localization("系统")}]：<color={colour}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color> "
+        signalView?.ShowMessage($"[{MenuManager.Localization("系统")}]{LocalizationUtil.Colon}<color={colour}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color> "
             + $"{MenuManager.Localization("追加")} <color=#FED702>{e.RaiseCount}</color>");
         statisticsView?.SetTotalPrizePool();
     }

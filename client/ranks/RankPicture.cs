@@ -6,7 +6,7 @@ namespace Velmora.Client.Ranks;
 sealed class RankPicture
 {
     const int MostStars = 5;
-    const float StarStep = 90, StarSize = 96, StarsMiddle = -30, LegendShift = -104, Filling = .6f;
+    const float StarStep = 90, StarSize = 96, LegendShift = -104, Filling = .6f;
 
     readonly App app;
     readonly Rows stars;
@@ -38,7 +38,7 @@ sealed class RankPicture
         bool isLegend = level == Rank.Highest;
         (stars.Count, this.lit) = isLegend ? (1, 1) : (Math.Clamp(maxStars, 0, MostStars), lit);
         float width = (stars.Count - 1) * StarStep + StarSize;
-        stars.At.X = StarsMiddle + (isLegend ? LegendShift : 0) + (stars.Size.X - width) / 2;
+        stars.At.X = (isLegend ? LegendShift : 0) + (stars.Size.X - width) / 2;
         (starCountTxt.Visible, starCountTxt.Text) = (isLegend, "X " + Numbers.Of(lit));
         stars.Refresh();
     }

@@ -13,6 +13,7 @@ public sealed class MessagesUI : Component
 
     readonly List<MessageData> _messages = [];
     readonly List<Node> _messageBoxes = [];
+    Vector2? home;
 
     /// <summary>How many messages have a row.</summary>
     public int LastMessageCount { get; private set; }
@@ -45,6 +46,14 @@ public sealed class MessagesUI : Component
         };
         var column = scene.Root.Add(new Node { Ids = ["messages"], Anchor = new(.5f, 0), Pivot = new(.5f, 0), At = new(0, top), Zoom = 2 });
         return column.Attach(new MessagesUI { MessageTemplate = Row(null), BadMessageTemplate = Row("#B01E3A"), GoodMessageTemplate = Row("#1E7A3C"), LerpMessages = true, LerpSpeed = 14 });
+    }
+
+    /// <summary>Another place for as long as the top belongs to something else, from the middle of the lower edge; null: back to the top.</summary>
+    public void Move((Vector2 At, float Zoom)? place)
+    {
+        home ??= Node.At;
+        Node.Anchor = new(.5f, place == null ? 0 : 1);
+        (Node.At, Node.Zoom) = (place?.At ?? home.Value, 2 * (place?.Zoom ?? 1));
     }
 
     public void AddMessage(string header, string message, MessageLevel level) => AddMessageRaw(MenuManager.Localization(header), MenuManager.Localization(message), level);

@@ -18,6 +18,9 @@ public static partial class LocalizationUtil
         table.AddKeys(MenuManager.Key);
     }
 
+    /// <summary>Between a name and what is said of it.</summary>
+    public static string Colon => Table is { IsLatin: true } ? ": " : "：";
+
     public static string Localization(string term) => Find(term, Key(term));
 
     internal static string Find(string term, string key) => Table?.Find(key) is { Length: > 0 } text ? text : term;

@@ -43,7 +43,7 @@ public sealed class NoviceGuidanceView : Component
     public void ShowLoadPopUp()
     {
         Node.Visible = true;
-        TutorialLoader.instance!.Load("NoviceGuidanceGame", sendLoadedEvent: true);
+        TutorialLoader.instance!.Load("Greeting", sendLoadedEvent: true);
     }
 
     /// <summary>Whoever only wants to look round sends him away, and he stays away.</summary>

@@ -50,7 +50,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         OnTap("equip", () => WithChosen(OnEquip));
         OnTap("upgrade", () => WithChosen(oneClickUpgradeView.ShowInheritUpgrade));
         selectionHero.Clicked += () => SelectionHero.Of(Scene, OnSelectionHeroAction).ChangeActive();
-        tab1.Clicked += () => TurnTo(Of<PreparationView>(Scene));
+        tab1.Clicked += () => TurnTo(Of<PreparationView>(Scene).About(wearer));
         chest.Clicked += () => Of(Scene, "chests")!.SetActive();
         OnSelectionHeroAction(GameData.Heroes[0]);
     }
@@ -70,6 +70,13 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         {
             if (await Waiting.For(Node, LoginManager.Record) && !IsDestroyed) OnSelectionHeroAction(wearer);
         });
+    }
+
+    /// <summary>Whoever comes from another page goes on with the same cat.</summary>
+    public InheritView About(HeroInfo hero)
+    {
+        if (hero != wearer) OnSelectionHeroAction(hero);
+        return this;
     }
 
     void OnSelectionHeroAction(HeroInfo chosen)

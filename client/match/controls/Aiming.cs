@@ -59,6 +59,24 @@ public sealed partial class InputManager
         if (ability->IsStrengthen || unit.IsSecondForm) ability = abilities.GetAbility(frame, ability->StrengthenAbilityType) is var form && form != null ? form : ability;
         var aim = button == Attack ? Vector2.Zero : curSkillMakerPos;
         if (GameManager.Instance?.isMirrorFlip == true) aim.X = -aim.X;
-        if (ability->FindsNobody(frame, entity, new((Fp)(double)aim.X, (Fp)(double)aim.Y))) Indicator.Instance?.ShowMiss(RangeOf(ability->Data));
+        bool lacksTower = button == Attack && isAttackTowerBase && !Reaches(frame, ability->Data, UnitType.Tower, UnitType.Base), lacksMinion = button == Attack && isAttackMinion && !Reaches(frame, ability->Data, UnitType.Minion);
+        if (lacksTower || lacksMinion || ability->FindsNobody(frame, entity, new((Fp)(double)aim.X, (Fp)(double)aim.Y))) Indicator.Instance?.ShowMiss(RangeOf(ability->Data));
+        if (lacksTower || lacksMinion) TellOnce(lacksTower ? "附近没有可以攻击的防御塔" : "附近没有可以攻击的小兵");
+    }
+
+    /// <summary>The small attack buttons want one kind of foe each.</summary>
+    bool Reaches(Frame frame, in AbilityData data, params ReadOnlySpan<UnitType> wanted)
+    {
+        if (data.Field != AbilityData.SKILLSHOT) return true;
+        int team = frame.Get<CharacterData>(entity).TeamID;
+        foreach (var unit in frame.With<CharacterData, Transform2D>())
+            if (frame.Get<CharacterData>(unit) is var foe && foe.TeamID != team && wanted.Contains(foe.Type) && data.SkillShot.Reaches(frame, entity, frame.Get<Abilities>(entity), unit)) return true;
+        return false;
+    }
+
+    /// <summary>Whoever hammers on a button reads it once.</summary>
+    void TellOnce(string text)
+    {
+        if (MessagesUI.AddTo(Scene) is { LastMessageCount: 0 } messages) messages.AddMessage(text, "", MessageLevel.None);
     }
 }

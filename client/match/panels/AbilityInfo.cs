@@ -63,7 +63,7 @@ public sealed class AbilityInfo : Component
         var skill = hero.Skills[abilityIndex];
         int level = SkillTexts.LevelOf(unit, abilityIndex);
         if (level > 0 && skill.InvisibleOnTouch) return;
-        skillName.Text = MenuManager.Localization(skill.Name);
+        skillName.Text = SkillTexts.Name(skill, level);
         skillDesc.Text = SkillTexts.Describe(skill, unit.BaseStats, level);
         (popUp.At, popUp.Visible) = (places[abilityIndex], true);
     }

@@ -74,7 +74,7 @@ public sealed class CharacterInfoUI() : Panel("heropanel", "heroContent", opens:
         ref readonly var unit = ref frame.Get<CharacterData>(entity);
         int level = SkillTexts.LevelOf(unit, index);
         row.Find<Widget>("icon").Look = $"skill/{hero.Folder}_{(index < 3 ? index + 1 : "p")}";
-        row.Find<Widget>("skillName").Text = MenuManager.Localization(skill.Name);
+        row.Find<Widget>("skillName").Text = SkillTexts.Name(skill, level);
         row.Find<Widget>("skillDesc").Text = SkillTexts.Describe(skill, unit.BaseStats, level);
         Fp cooldown = skill.Cd + skill.CdAddPerLevel * Math.Max(level - 1, 0);
         row.Find("cd").Visible = cooldown > 0;

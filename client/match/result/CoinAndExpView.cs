@@ -15,7 +15,9 @@ public sealed class CoinAndExpView
     {
         this.panel = panel;
         panel.Visible = false;
-        Line("coin", "coinTxt", end.Gains.Coin);
+        bool wasAway = end.Gains is { Coin: 0, Xp: null };
+        Line("coin", "coinTxt", wasAway ? null : end.Gains.Coin);
+        if (panel.Find("away").Visible = wasAway) lines.Add(panel.Find("away"));
         Line("XpValue", "xpValueTxt", end.Gains.Xp);
         Line("keyObj", "keyCountTxt", end.Gains.Keys);
         Line("cash", "cashTxt", end.Gains.Cash);

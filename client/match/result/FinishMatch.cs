@@ -97,7 +97,7 @@ public sealed partial class FinishView
         if (end == null) return;
         GUISoundManager.Instance?.PlayCommonButtonClick();
         var dialog = Of<AccusationView>(Scene);
-        dialog.Show($"{MenuManager.Localization("举报")}：{Typed.Line(line.Player.userName)}", () =>
+        dialog.Show($"{MenuManager.Localization("举报")}{LocalizationUtil.Colon}{Typed.Line(line.Player.userName)}", () =>
         {
             _ = end.Accuse(line.Player.userId, [.. dialog.indexs], dialog.Explanation);
             dialog.Close();

@@ -13,7 +13,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     [Id("overview")] readonly Node finishContent = null!;
     [Id("dataview")] readonly Node finishDataContent = null!;
     [Id] readonly Widget overviewBtn = null!, dataviewBtn = null!, accusationBtnBtn = null!, addFriendSwitch = null!;
-    [Id] readonly Widget win = null!, timeTxt = null!, gameTimeTxt = null!, totalKillBlue = null!, totalKillRed = null!;
+    [Id] readonly Widget win = null!, lost = null!, timeTxt = null!, gameTimeTxt = null!, totalKillBlue = null!, totalKillRed = null!;
     [Id] readonly Widget backLobbyBtn = null!, backRoomBtn = null!, continueBtn = null!;
     FinishRow[] rows = [];
     FinishAction action;
@@ -47,7 +47,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
 
     void ShowHead(ResultSheet sheet)
     {
-        (win.Look, win.Text) = sheet.IsWin ? ("ribbon_win", MenuManager.Localization("胜利")) : ("ribbon_lost", MenuManager.Localization("失败"));
+        (win.Visible, lost.Visible) = (sheet.IsWin, !sheet.IsWin);
         (totalKillBlue.Text, totalKillRed.Text) = (sheet.KillsLeft, sheet.KillsRight);
         (timeTxt.Text, gameTimeTxt.Text) = (sheet.Above, sheet.Below);
     }

@@ -13,8 +13,13 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     const int LastTouches = 5, Hurry = 4, HurriedTicks = 200;
     const float MomentOfPlay = .2f, Grace = 1;
 
+    /// <summary>Between gear and golden button nothing is hidden by a message: from the middle of the lower edge.</summary>
+    static readonly (Vector2 At, float Zoom) free = (new(143, -104), .72f);
+
     [Id] readonly Widget TimeLeft = null!, HintTitle = null!;
 
+    /// <summary>Until play begins no picture of the battlefield is seen.</summary>
+    Node garden = null!;
     Session session = null!;
     PlayerRecords records = null!;
     string hint = "";
@@ -41,6 +46,8 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     protected override void OnCreate()
     {
         session = MatchSimulation.Session!;
+        garden = App.Screens.Part("picker", "garden");
+        Scene.Root.Insert(Scene.Root.Kids.TakeWhile(kid => kid != ((GameScene)Scene).Canvas).Count() + 1, garden);
         records = Lobby?.Records ?? new(session, App.Preferences);
         if (Lobby?.Records == null) records.SendFirst();
         session.Events.Subscribe<EventBPConfirmHero>(this, static e => MenuManager.Room?.SetProperties(new() { { InRoom.HeroOf(e.UserId), e.HeroIndex } }));
@@ -108,6 +115,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     {
         hasBegun = true;
         Open();
+        MessagesUI.AddTo(Scene).Move(free);
         Arrange(frame.Global.isBanPick);
         // Who comes back has the hero that he had.
         if (MenuManager.Room?.Properties.Get(InRoom.HeroOf(UserManager.Instance.ObjectId)) is >= 0 and var hero) ChoseHero(hero, isLock: true);
@@ -144,6 +152,8 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     {
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_STOP), this);
         HideOffer();
+        MessagesUI.AddTo(Scene).Move(null);
+        garden.Destroy();
         TimeLeft.Destroy();
         Widgets.Destroy();
         Node.Destroy();

@@ -7,12 +7,13 @@ namespace Velmora.Client.Match;
 /// <summary>What a player should know of a hero before he takes him: how he looks, how strong he begins, what his skills do.</summary>
 sealed class HeroSheet
 {
-    const int Level = 1;
+    const int Level = 1, Passive = 3;
 
     static readonly string[] what = ["最大生命", "物理攻击", "物理防御", "法术防御", "移动速度", "每秒回血"];
 
     [Id] readonly Widget model = null!, name = null!, skillText = null!;
     [Id] readonly Rows stats = null!, skills = null!;
+    [Id] readonly Node nobody = null!, somebody = null!;
 
     readonly HeroStage stage;
     HeroInfo? hero;
@@ -23,14 +24,16 @@ sealed class HeroSheet
         IdAttribute.Bind(this, panel);
         stage = new(model);
         stats.Bind = (row, i) => (row.Find<Widget>("what").Text, row.Find<Widget>("value").Text) = (MenuManager.Localization(what[i]), Numbers.Of((int)Math.Round(ValueOf(i).ToDouble())));
-        skills.Bind = (row, i) => row.Find<Widget>("icon").Look = $"skill/{hero!.Folder}_{(i < 3 ? i + 1 : "p")}";
+        skills.Bind = (row, i) => row.Find<Widget>("icon").Look = $"skill/{hero!.Folder}_{(i < Passive ? i + 1 : "p")}";
         skills.OnTap(Tell);
+        (nobody.Visible, somebody.Visible) = (true, false);
     }
 
-    public unsafe void Show(HeroInfo shown)
+    public void Show(HeroInfo shown)
     {
-        if (shown == hero || GameData.Content.Assets.Find(shown.Prototype) is not { } prototype) return;
-        (hero, start) = (shown, prototype.Find<CharacterData>()->BaseStats);
+        if (shown == hero) return;
+        (hero, start) = (shown, SkillTexts.AtStart(shown));
+        (nobody.Visible, somebody.Visible) = (false, true);
         name.Text = MenuManager.Localization(hero.HeroName);
         stage.Show(hero.Folder);
         (stats.Count, skills.Count) = (what.Length, hero.Skills.Length);
@@ -40,7 +43,7 @@ sealed class HeroSheet
     }
 
     void Tell(int skill) =>
-        skillText.Text = $"<color=#FFD79A>{MenuManager.Localization(hero!.Skills[skill].Name)}</color>\n{SkillTexts.Describe(hero.Skills[skill], start, Level)}";
+        skillText.Text = $"<color=#FFD79A>{SkillTexts.Name(hero!.Skills[skill], skill < Passive ? Level : 0)}</color>\n{SkillTexts.Describe(hero.Skills[skill], start, Level)}";
 
     Fp ValueOf(int stat) => stat switch
     {

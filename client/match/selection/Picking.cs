@@ -60,15 +60,16 @@ public sealed partial class CharacterSelectionManager
 
     void OnClicked(HeroSelectButton hero)
     {
-        if (!isLock) ShowSheet(hero.Info);
+        if (!isLock) sheet.Show(hero.Info);
         if (!hero.isUnLock) Unlocking.Ask(Scene, Offer.OfHero(hero.Info), () =>
         {
             hero.OnUnLock();
             HeroesContainer.Refresh();
         });
         else if (!isLock && !MayTake(hero.Info.Index)) TellWhoHas(hero.Info.Index);
-        if (!hero.isUnLock || !MayTake(hero.Info.Index) || isLock || Me?.Properties.Get(InPlayer.IsLocked) == true || records.Of(Slot) is { Lock: true }) return;
-        OnHeroSelection(hero.Info.Index, isLock: false, playSound: true);
+        if (isLock || Me?.Properties.Get(InPlayer.IsLocked) == true || records.Of(Slot) is { Lock: true }) return;
+        if (hero.isUnLock && MayTake(hero.Info.Index)) OnHeroSelection(hero.Info.Index, isLock: false, playSound: true);
+        else LockInButton.Visible = hero.Info.Index == CurrentHeroIndex;         // it locks the chosen one, not the one he looks at
     }
 
     void TellWhoHas(int hero)
@@ -105,7 +106,7 @@ public sealed partial class CharacterSelectionManager
         if (hero != CurrentHeroIndex) triedSkin = null;
         CurrentHeroIndex = hero;
         LockInButton.Visible = true;
-        ShowSheet(heroes[hero].Info);
+        sheet.Show(heroes[hero].Info);
         HeroesContainer.Refresh();
         UpdateInheritPageInfo();
     }

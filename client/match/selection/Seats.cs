@@ -30,7 +30,7 @@ public sealed partial class CharacterSelectionManager
     void Arrange(bool inTurns)
     {
         isBanPickMatch = EnemyHeroSelection.Visible = inTurns;
-        CharacterInfoUI.Visible = !inTurns && CurrentHeroIndex >= 0;
+        CharacterInfoUI.Visible = !inTurns;
         if (inTurns) Content.At.X += BanShift;
         HeroesContainer.Refresh();
     }

@@ -36,13 +36,6 @@ public sealed partial class CharacterSelectionManager
         SkinParent.OnTap(OnSkinClicked);
     }
 
-    /// <summary>Nobody stands there before the player has looked at somebody.</summary>
-    void ShowSheet(HeroInfo hero)
-    {
-        sheet.Show(hero);
-        CharacterInfoUI.Visible = !isBanPickMatch && !locked.Visible;
-    }
-
     HeroInfo Hero => heroes[heroOnStage].Info;
     bool IsOwned(int skin) => skin == 0 || Wardrobe.Has(Hero, skin);
 

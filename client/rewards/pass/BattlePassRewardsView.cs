@@ -1,3 +1,5 @@
+using Velmora.Client.Heroes;
+
 namespace Velmora.Client.Rewards;
 
 /// <summary>The path: above what everybody gets, below what the elite pass adds, and the next large prize always in sight.</summary>
@@ -8,8 +10,8 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     const string Walked = "fill/#FFB224", Ahead = "fill/#5B429E";
 
     [Id] readonly Rows scrollRect = null!;
-    [Id] readonly Node grandPrize = null!, eliteLock = null!;
-    [Id] readonly Widget levelText = null!, xpFill = null!, xpText = null!, allCollectionBtn = null!, buyLevels = null!;
+    [Id] readonly Node grandPrize = null!, eliteLock = null!, star = null!;
+    [Id] readonly Widget starCat = null!, starName = null!, starLevel = null!, levelText = null!, xpFill = null!, xpText = null!, allCollectionBtn = null!, buyLevels = null!;
 
     int currentGrandPrizeLevel, stoodAt;
 
@@ -27,7 +29,18 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         }
         scrollRect.Count = BattlePassManager.maxLevel;
         allCollectionBtn.OnTap(() => ClaimRewards(Pass.Open));
+        ShowStar();
         buyLevels.Text = "+ " + MenuManager.Localization("Lv").Trim();
+    }
+
+    /// <summary>Who can be won this season stands on the stage; a tap leads to his level.</summary>
+    void ShowStar()
+    {
+        star.Visible = BattlePassRewards.Look is not null;
+        if (BattlePassRewards.Look is not { } look) return;
+        new HeroStage(starCat).Show(look.Reward.Look);
+        (starName.Text, starLevel.Text) = (MenuManager.Localization(look.Reward.name), Numbers.Level(look.Level));
+        starCat.Clicked += () => scrollRect.Offset = (look.Level - 2) * scrollRect.Step.X;
     }
 
     public void AddWindows(BuyBattlePassView levels, BuyElitePassView elite)

@@ -18,7 +18,7 @@ public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassVi
         if (Pass.isBuyElite) Say("已购买精英战令");
         else
         {
-            if (BattlePassRewards.Shipped.elite.Select(BattlePassRewards.Shown).OfType<RewardHeroInfo>().FirstOrDefault() is { } look) prize.Look = $"cat/{look.Look}:show";
+            if (BattlePassRewards.Look is { } look) prize.Look = $"cat/{look.Reward.Look}:show";
             base.Open();
         }
     }

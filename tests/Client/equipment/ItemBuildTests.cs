@@ -37,5 +37,9 @@ public sealed class ItemBuildTests
         using var test = new TestScene();
         test.App.Preferences.SetText("preparation-" + GameData.Heroes[0].HeroName, stored);
         Assert.Equal(expected, All(new(GameData.Heroes[0], test.App.Preferences)));
+
+        // What the account says is newer.
+        (UserManager.Instance.ObjectId, UserManager.Instance.preparation) = ("me", new() { [GameData.Heroes[0].HeroName] = "/1304" });
+        Assert.Equal([1304], All(new(GameData.Heroes[0], test.App.Preferences)));
     }
 }

@@ -270,4 +270,18 @@ public sealed class ControlTests : IDisposable
             return Indicator.Instance!.IsMissShown;
         }
     }
+
+    /// <summary>They want one kind of foe each; any other is struck all the same.</summary>
+    [Theory]
+    [InlineData("Atk1", "附近没有可以攻击的防御塔")]
+    [InlineData("Atk2", "附近没有可以攻击的小兵")]
+    public void A_button_for_towers_or_minions_says_that_none_is_near(string button, string told)
+    {
+        match.Frame.Get<Transform2D>(match.Foe).Position = new(-48, 5);
+        match.Run(.5f);
+        Touch(1, Phase.Down, Middle(button));
+        Touch(1, Phase.Up, Middle(button));
+        match.Run(.1f);
+        Assert.Equal([told], MessagesUI.AddTo(match.Scene).Rows.Select(static row => ((Widget)row).Text.Trim()));
+    }
 }

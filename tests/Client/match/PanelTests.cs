@@ -36,7 +36,7 @@ public sealed class PanelTests : IDisposable
         match.App.Stage.Tap("shopBtn");
         var sold = match.Scene.Root.FindAll<Widget>("commodityItem").Find(b => b.Component<ShopItem>() is { Slot: 0 })!;
         match.App.Stage.Tap(sold);
-        string promised = Text("sellPriceTxt").Split(' ')[0];
+        string promised = Text("sellPriceTxt").Split(' ')[^1];
         match.App.Stage.Tap("sellBtn");
         match.Run(.1f);
         Assert.Equal(-1, Slot(0));

@@ -45,7 +45,7 @@ public sealed partial class Shop
             UpdatePurchaseButton(frame);
             cabinets.ShowLines(info);
         }
-        else sellPriceTxt.Text = Numbers.Of(InventorySystem.RefundOf(info)) + " " + MenuManager.Localization("出售");
+        else sellPriceTxt.Text = MenuManager.Localization("出售") + " " + Numbers.Of(InventorySystem.RefundOf(info));
     }
 
     void Tapped(ShopItem item)
@@ -70,7 +70,7 @@ public sealed partial class Shop
     {
         if (detailsCommodityInfo is not { } info || !purchaseBtn.Visible) return;
         purchaseBtn.Enabled = !isResting && MayBuy(frame, info);
-        purchasePriceTxt.Text = Numbers.Of(PriceOf(frame, info)) + " " + MenuManager.Localization("购买");
+        purchasePriceTxt.Text = MenuManager.Localization("购买") + " " + Numbers.Of(PriceOf(frame, info));
         purchasePriceTxt.Alpha = purchaseBtn.Enabled ? 1 : .5f;
     }
 }

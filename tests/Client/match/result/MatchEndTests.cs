@@ -66,4 +66,20 @@ public sealed class MatchEndTests
         await Store.GetUserData();
         Assert.Equal((50, 50, true), (Player.Coin, Player.PlayerXP, Player.isCompletedNoviceGuidanceGame));
     });
+
+    [Fact]
+    public void Who_stood_around_reads_why_he_gets_nothing() => Device.Play(device =>
+    {
+        var result = Won(MatchModeType.AIMatching);
+        foreach (bool isAway in (bool[])[false, true])
+        {
+            if (isAway) result.Heroes[0] = ScoreTests.Hero(0, Player.ObjectId, new() { HangUpTime = 300 });
+            var end = new MatchEnd(result.ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, result.Match);
+            end.Settle();
+            var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("defeat"));
+            new CoinAndExpView(page.Find<Widget>("coinAndExpView"), end).Show(device.Screen.App);
+            Assert.Equal((isAway, !isAway), (page.Find("away").IsShown, page.Find("coin").IsShown));
+        }
+        return Task.CompletedTask;
+    });
 }
