@@ -3,7 +3,7 @@ using Velmora.Sim;
 namespace Velmora.Rules;
 
 /// <param name="Id">a piece, from the level that he saw to the one that he wants</param>
-public sealed record GearStep(int Id, int From, int To);
+public readonly record struct GearStep(int Id, int From, int To);
 
 /// <summary>Raises heirlooms, for the parts that it takes and for tickets or vouchers.</summary>
 /// <param name="WithVouchers">else with tickets</param>

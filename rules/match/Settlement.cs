@@ -18,7 +18,9 @@ public static class Settlement
         var (scores, gains) = (result.ScoresOf(player), MatchMode.Of(result.Mode).Gains);
         if (scores.Own == null || !result.IsFull) return new();
         var seat = result.SeatOf(player);
-        return seat is { SawEnd: false } ? Leave(books, scores, gains) : Stay(books, scores, gains, seat);
+        if (seat is not { SawEnd: false }) return Stay(books, scores, gains, seat);
+        // Where nobody was left, bots have won: else whoever begins match after match and goes would climb by luck.
+        return scores.IsWin && !result.Seats.Any(static other => other.SawEnd) ? new() : Leave(books, scores, gains);
     }
 
     static MatchGains Stay(Books books, MatchScores scores, Gains gains, Seat? seat)

@@ -39,12 +39,13 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
             var query = new Query(database, count.Search, who);
             return database.Read(c => c.ExecuteScalarAsync<int>(query.Count, query.Values));
         });
-        desk.Changes<SaveRows, RowData?[]>((who, save, work) => Save(work, who, save.Changes, isPaid: save.Changes.Any(change => change.Add != null)));
+        desk.Changes<SaveRows, RowData?[]>((who, save, work) => Save(work, who, save.Changes, isPaid: save.Changes.Any(static change => change?.Add != null)));
     }
 
     /// <param name="isPaid">something is given for it: all of it has to happen, and not for a second time</param>
     public async Task<RowData?[]> Save(Work work, string who, Change[] changes, bool isPaid)
     {
+        if (changes.Contains(null)) throw new CloudException(Refused.BadRequest, "a change is missing");
         if (changes.Length > Limits.Changes) throw new CloudException(Refused.TooLarge, $"a call changes {Limits.Changes} rows at most");
         var rows = new RowData?[changes.Length];
         (string, string)? last = null;

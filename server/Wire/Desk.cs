@@ -8,6 +8,9 @@ sealed class Desk(Database database, TimeProvider clock, Gauges gauges, Action<s
 {
     delegate Task<Answer> Replier(Visitor visitor, Envelope envelope);
 
+    /// <summary>Whoever leaves something out, or says nothing where something has to stand, has written that message himself.</summary>
+    static readonly JsonSerializerOptions strict = new(CloudJson.Options) { RespectNullableAnnotations = true, RespectRequiredConstructorParameters = true };
+
     readonly Dictionary<string, Replier> replies = [];
     readonly Pace calls = new(Limits.Calls, clock), strangersCalls = new(Limits.StrangersCalls, clock);
     readonly Pace callsOfHouse = new(Limits.CallsOfHouse, clock), stored = new(Limits.Stored, clock), storedOfHouse = new(Limits.StoredOfHouse, clock);
@@ -120,7 +123,7 @@ sealed class Desk(Database database, TimeProvider clock, Gauges gauges, Action<s
 
     static T Read<T>(Envelope envelope)
     {
-        try { return CloudJson.Read<T>(envelope.Body) ?? throw new JsonException(); }
+        try { return envelope.Body.Deserialize<T>(strict) ?? throw new JsonException(); }
         catch (JsonException) { throw new CloudException(Refused.BadRequest, "this is no " + envelope.Name); }
     }
 

@@ -47,6 +47,7 @@ public sealed class SettlementTests
         player["QualifyingForm"] = new { level = 5, stars = 2, integral = 500, consecutiveWins = 2 };
         Assert.Equal(new MatchGains(), Book(Match(MatchModeType.Qualifying, sawEnd: false), "d"));
         Assert.Equal(new MatchGains(LadderScore: -5), Book(Match(MatchModeType.LadderMatching, sawEnd: false), "d"));
+        foreach (var mode in (MatchModeType[])[MatchModeType.Qualifying, MatchModeType.LadderMatching]) Assert.Equal(new MatchGains(), Book(Match(mode, sawEnd: false)));        // bots have won, and nobody else
         var rank = Rank.Of(player.Row("QualifyingForm"));
         Assert.Equal((5, 1, 500, 0), (rank.Level, rank.Stars, rank.Integral, rank.ConsecutiveWins));
         Assert.Equal((0, 0, -5, 90), (player.Coins, player.Row(Levels.Class).Int("xpValue"), player.Row("_User").Int("score"), player.Row("CreditScoreForm").Int("creditScore")));

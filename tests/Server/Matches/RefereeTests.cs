@@ -78,6 +78,7 @@ public sealed class RefereeTests
     {
         var (server, players) = await Begin(MatchModeType.Qualifying, 2);
         await using var _ = server;
+        foreach (var player in players) await server.Give(player.Id, "QualifyingForm", new() { ["level"] = 1, ["stars"] = 2 });
         await Play(players, () => players.All(p => p.Link.Log.Count > Begun));
         if (restarts)
         {
@@ -91,7 +92,7 @@ public sealed class RefereeTests
             Assert.Equal(first.Got, (await End(player)).Got);
         }
 
-        // One has won and one has lost, without having seen it: a star moves, and nothing else.
+        // One has lost a star, and the other has won nothing: he had gone, too.
         var stars = new List<int>();
         foreach (var player in players)
         {
