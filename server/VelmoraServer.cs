@@ -61,13 +61,14 @@ public sealed class VelmoraServer : IAsyncDisposable
         string data = options.Data ?? DataFolder.Find();
         var edition = options.Edition ?? Edition.Read(data);
         var records = new Records(database, new(options.Clock), options.Clock);
+        var startRows = new StartRows(records, data, edition);
         var tables = Task.Run(async () =>
         {
             await database.Prepare();
             await database.Change(async work =>
             {
                 await database.TakeTime(work);
-                return await new StartRows(records, data, edition).Write(work);
+                return await startRows.Write(work);
             });
         });
         desk.Ready = tables;
@@ -98,7 +99,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         await tables;
         if (database.Damage is { } damage) options.Log($"The database was damaged and lies at {damage.Aside}; " + (damage.From is { } from ? $"a copy from {from:g} serves." : "a new one serves."));
         var end = web.Lifetime.ApplicationStopping;
-        var chores = Task.WhenAll(roomStore.Run(end), Cleaning.Run(database, options.Clock, options.Log, end));
+        var chores = Task.WhenAll(roomStore.Run(end), Cleaning.Run(database, options.Clock, options.Log, end), new TaskSource(database, startRows, edition.TaskAddress, options.Clock, options.Log).Run(end));
         gauges.Open(() => players.Count, () => roomStore.Held, () => relays.Matches);
         if (options.IsShared) chores = Task.WhenAll(chores, gauges.Run(database, records, $"{options.Host}:{port}", end));
         return new(web, database, records, relays, silo, chores, gauges) { settlements = settlements, Address = address };
@@ -123,7 +124,7 @@ public sealed class VelmoraServer : IAsyncDisposable
     static (Payments, Settlements) Open(ServerOptions options, Database database, Records records, Desk desk, Players players, Presences presences, Relays relays, Silo silo, Rooms rooms, Edition edition, Lazy<Task<Sim.Content>> content)
     {
         var ids = new Ids(options.Clock);
-        Func<string, IPlatform?> platforms = _ => options.HasStandIns ? new LocalPlatform() : null;
+        Func<string, IPlatform?> platforms = name => Platforms.Of(name, options.HasStandIns);
         var friendships = new Friendships(database, records, players, presences, platforms);
         friendships.Open(desk);
         records.Open(desk);

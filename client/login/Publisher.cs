@@ -110,6 +110,10 @@ public static class Publisher
         }
     });
 
+    /// <summary>On trial, without a program: it would have said so.</summary>
+    internal static Task Pretend(App app, string platform, ProviderAccount who) =>
+        Hear(app, platform == "vesk" ? "LoginVeskSuccess" : "LoginOruSuccess", JsonSerializer.Serialize(new PlayerInfo(who.Id, who.Token, who.Name, who.Face)));
+
     static PlayerInfo Read(string text) => JsonSerializer.Deserialize<PlayerInfo>(text) ?? throw new JsonException("nobody has signed in");
 
     static Task Enter(string platform, PlayerInfo player) =>

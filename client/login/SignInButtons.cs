@@ -1,5 +1,3 @@
-using System.Text.Json;
-
 namespace Velmora.Client;
 
 /// <summary>The ways to sign in that this edition has: with the account of this device, or with one of a platform.</summary>
@@ -33,7 +31,7 @@ sealed class SignInButtons(Node row) : Component
     void ShowLoginButton()
     {
         row.Find("tapLogin").Visible = Has(Cloud.Edition, "tapLogin");
-        foreach (var (button, _) in providers) row.Find(button).Visible = (Cloud.Edition.HasStandIns || Publisher.Bridge != null) && Has(Cloud.Edition, button);
+        foreach (var (button, platform) in providers) row.Find(button).Visible = (IsPublisher(platform) && Publisher.Bridge != null || Providers.Of(platform) != null) && Has(Cloud.Edition, button);
         var shown = row.Kids.Where(static button => button.Visible).ToArray();
         for (int i = 0; i < shown.Length; i++) shown[i].At.X = Step * (i - (shown.Length - 1) / 2f);
     }
@@ -57,27 +55,12 @@ sealed class SignInButtons(Node row) : Component
 
     void OnProviderClicked(string platform)
     {
-        if (Publisher.Bridge != null && platform is "vesk" or "talvent") Publisher.Login();
-        else AskName(platform);
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        if (IsPublisher(platform) && Publisher.Bridge != null) Publisher.Login();
+        else Providers.Of(platform)!(Scene, who => Enter(() => IsPublisher(platform) ? Publisher.Pretend(App, platform, who) : Login.ThirdPartyLogin(who.Id, who.Token, who.Name, who.Face, platform)));
     }
 
-    /// <summary>Platforms aren't there when things are tried out: a name is all that their stand-in wants to know.</summary>
-    void AskName(string platform)
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        NewNameView.Of(Scene).Ask(platform, "", async typed =>
-        {
-            if (PlayerName.Cut(typed) is not { Length: > 0 } name) return false;
-            string player = JsonSerializer.Serialize(new { userId = name, token = "", nickname = name, headPortraitUrl = "" });
-            await Enter(() => platform switch
-            {
-                "vesk" => Publisher.Hear(App, "LoginVeskSuccess", player),
-                "talvent" => Publisher.Hear(App, "LoginOruSuccess", player),
-                _ => Login.ThirdPartyLogin(name, "", name, "", platform)
-            });
-            return true;
-        });
-    }
+    static bool IsPublisher(string platform) => platform is "vesk" or "talvent";
 
     /// <summary>What fails is written down, and the buttons stay.</summary>
     async Task Enter(Func<Task> signIn)

@@ -10,6 +10,16 @@ interface IPlatform
     Task<string> FindAvatar(string accessToken, string macKey);
 }
 
+/// <summary>Whoever vouches for players is connected here, by the name that the game calls it.</summary>
+static class Platforms
+{
+    /// <returns>null: nobody signs in with it</returns>
+    public static IPlatform? Of(string name, bool hasStandIns) => name switch
+    {
+        _ => hasStandIns ? new LocalPlatform() : null
+    };
+}
+
 /// <summary>
 /// Stands in for every platform while the game is tried out: it believes whatever name it is told, so the same name is the
 /// same account on every device.

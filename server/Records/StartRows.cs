@@ -16,7 +16,7 @@ sealed class StartRows(Records records, string data, Edition edition)
         await Write(work, "TestUserForm", edition.TestUsers, new() { ["testUsers"] = new JsonArray(), ["anchors"] = new JsonArray() }, follows: false);
         await Write(work, "ChatManageForm", edition.ChatManagers, new() { ["administrators"] = new JsonArray() }, follows: false);
         await Write(work, BattlePassRewardConfig.Class, "season", Read("online/season.json").AsObject(), follows: true);
-        await Write(work, DailyTasks.Catalogue, "tasks", Read("online/tasks.json").AsObject(), follows: true);
+        await Write(work, DailyTasks.Catalogue, "tasks", Read("online/tasks.json").AsObject(), follows: edition.TaskAddress == "");
         foreach (var (className, rows) in Read("online/rows.json").AsObject())
             for (int i = 0; i < rows!.AsArray().Count; i++)
             {
@@ -27,7 +27,7 @@ sealed class StartRows(Records records, string data, Edition edition)
         return true;
     }
 
-    async Task Write(Work work, string className, string id, JsonObject row, bool follows)
+    public async Task Write(Work work, string className, string id, JsonObject row, bool follows)
     {
         var fields = row.Deserialize<Dictionary<string, JsonElement>>(CloudJson.Options)!;
         if (await records.Insert(work, className, id, "", fields, isOnly: false) != null || !follows) return;

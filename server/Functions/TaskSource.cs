@@ -1,0 +1,37 @@
+using System.Data.Common;
+using System.Text.Json;
+using System.Text.Json.Nodes;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// Fetches the daily tasks from the address that the edition names. However slowly they come, the last ones hold until then, so no
+/// day is without.
+/// </summary>
+sealed class TaskSource(Database database, StartRows rows, string address, TimeProvider clock, Action<string> log)
+{
+    static readonly TimeSpan pause = TimeSpan.FromMinutes(1);
+    static readonly HttpClient http = new() { Timeout = TimeSpan.FromMinutes(10) };
+
+    public async Task Run(CancellationToken end)
+    {
+        while (address != "" && !end.IsCancellationRequested)
+        {
+            try
+            {
+                var tasks = JsonNode.Parse(await http.GetStringAsync(address, end)) as JsonObject;
+                if (tasks?["challenges"]?.Deserialize<DailyChallenge[]>(CloudJson.Options) is not { Length: > 0 }) throw new JsonException("there are no tasks in it");
+                await database.Change(async work =>
+                {
+                    await rows.Write(work, DailyTasks.Catalogue, "tasks", tasks, follows: true);
+                    return true;
+                });
+            }
+            catch (Exception fault) when (fault is HttpRequestException or OperationCanceledException or JsonException or InvalidOperationException or UriFormatException or DbException)
+            {
+                if (!end.IsCancellationRequested) log("The day's tasks haven't come yet: " + fault.Message);
+            }
+            await Task.Delay(pause, clock, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+        }
+    }
+}
