@@ -8,8 +8,8 @@ public sealed class LiarTests
 {
     const int Doors = 8, Variants = 14;
 
-    /// <summary>Taste, what an account is called, and what chance has chosen for it.</summary>
-    static readonly HashSet<string> taste = ["CustomForm", "MatchingForm", "ShareForm", "UserCustomPermissions", "PetForm"],
+    /// <summary>What players write themselves; then what an account is called, and what chance has chosen for it.</summary>
+    static readonly HashSet<string> taste = ["CustomForm", "MatchingForm", "ShareForm", "UserCustomPermissions"],
         own = ["userId", "userName", "userAvatar", "skinsIndex", "nickname", "shortId", "username", "avatar", "tasks"];
 
     /// <summary>One account, over several connections.</summary>
@@ -29,11 +29,11 @@ public sealed class LiarTests
 
         public Task Have(string className, Fields fields) => server.Give(Id, className, fields);
 
-        /// <summary>All that has any worth.</summary>
+        /// <summary>All that has any worth, but for the pet home: there time and chance do what they like.</summary>
         public async Task<string> Books()
         {
             var rows = await server.Sql<(string Class, string Data)>("select class, data from record where owner = @Id and slot = '' and class not in ('_Key', '_Session') order by class", new { Id });
-            return string.Join('\n', rows.Where(static row => !taste.Contains(row.Class)).Select(static row => row.Class + " " + string.Join(", ", JsonDocument.Parse(row.Data).RootElement.EnumerateObject()
+            return string.Join('\n', rows.Where(static row => !taste.Contains(row.Class) && row.Class != PetInfo.Class).Select(static row => row.Class + " " + string.Join(", ", JsonDocument.Parse(row.Data).RootElement.EnumerateObject()
                 .Where(static field => !own.Contains(field.Name)).OrderBy(static field => field.Name, StringComparer.Ordinal).Select(static field => $"{field.Name}: {field.Value.GetRawText()}"))));
         }
     }
@@ -53,7 +53,7 @@ public sealed class LiarTests
     [
         Says(new ClaimDay(0)), Says(new TakeDailyGift()), Says(new FinishLesson()), Says(new SignInWeek()), Says(new TakeTasks("start_match")), Says(new OpenChests(0, 0)),
         Says(new Buy(GiftKind.Hero, "电猫", false, 2888)), Says(new BuyElite(SeasonPass.ElitePrice)), Says(new BuyLevels(41, 43)), Says(new ClaimLevels([1, 2], [1])), Says(new ChooseHero("悟空")),
-        Says(new RaiseGear([new(101, 1, 2)], false, 40)), Says(new BuyPage(3)),
+        Says(new RaiseGear([new(101, 1, 2)], false, 40)), Says(new BuyPage(3)), Says(new GivePocketMoney(0, 50, 0)), Says(new RollDice(0, 1)),
         async static (server, who) => new TakeLetter(await server.Give(who.Id, "MailForm", new() { ["rewardType"] = 1, ["rewardContent"] = "70" })),
         async static (server, who) => new Rename("cat" + who.Id[^8..], 0),
         async static (server, who) =>
