@@ -17,7 +17,7 @@ public sealed record ServerOptions
     /// <summary>How players reach this machine when they have asked another one that shares the database.</summary>
     public string Host { get; init; } = Dns.GetHostName();
 
-    /// <summary>Platforms and payment are played by stand-ins.</summary>
+    /// <summary>Platforms and payment are played by stand-ins, and players may begin any match among themselves.</summary>
     public bool HasStandIns { get; init; }
 
     /// <summary>Another edition than the one in the data.</summary>

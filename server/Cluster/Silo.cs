@@ -16,7 +16,10 @@ namespace Velmora.Server;
 /// <param name="lend">gives what lives here its tools</param>
 sealed class Silo(Database database, int port, Action<string> log, Action<IServiceCollection> lend) : IFatalErrorHandler, IAsyncDisposable
 {
-    /// <summary>A machine that says nothing for so long, twice, is given up.</summary>
+    /// <summary>
+    /// A machine that says nothing for so long, twice, is given up. What lives there, as the search of all players, stands still
+    /// until then, so nobody gets more time because he was slow before.
+    /// </summary>
     static readonly TimeSpan silence = TimeSpan.FromSeconds(1);
 
     /// <summary>Whoever asks for something on a machine that hangs is told to come back after so long.</summary>
@@ -111,7 +114,7 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
             silo.ConfigureEndpoints(address, port == 0 ? FreePort(address) : port, 0);
             silo.Configure<ClusterMembershipOptions>(o =>
             {
-                (o.ProbeTimeout, o.NumMissedProbesLimit, o.NumVotesForDeathDeclaration) = (silence, 2, 1);
+                (o.ProbeTimeout, o.MaxProbeTimeout, o.NumMissedProbesLimit, o.NumVotesForDeathDeclaration) = (silence, silence, 2, 1);
                 (o.IAmAliveTablePublishTimeout, o.NumMissedTableIAmAliveLimit, o.TableRefreshTimeout) = (2 * silence, 2, 5 * silence);
             });
             silo.Configure<SiloMessagingOptions>(o => o.ResponseTimeout = patience);

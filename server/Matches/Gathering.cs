@@ -13,8 +13,9 @@ readonly record struct Place(string Player, int Side, bool HasFriends);
 /// <summary>A room, as the match that begins in it knows it.</summary>
 /// <param name="Key">no other room is called so, wherever its players come from</param>
 /// <param name="People">who has a place there; who leads the room is the first</param>
+/// <param name="IsSearched">the server has brought them together, not they themselves</param>
 [GenerateSerializer, Immutable]
-sealed record Gathering(string Key, Properties Has, Gathered[] People)
+sealed record Gathering(string Key, Properties Has, Gathered[] People, bool IsSearched)
 {
     public MatchMode Mode => MatchMode.Of(Has.Get(InRoom.Mode));
 

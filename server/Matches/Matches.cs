@@ -53,6 +53,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
             var room = await rooms.Find(enter.Guest, enter.Room) ?? throw new CloudException(Refused.NotFound, "there is no such match");
             if (!room.Knows(who)) throw new CloudException(Refused.Forbidden, "this player isn't in the room");
             if (room.Mode.Seats == 1) throw new CloudException(Refused.Forbidden, "this is played at home");        // its commands give whoever sends them what he likes
+            if (room.Mode.Foes != Foes.Guests && !room.IsSearched && !options.HasStandIns) throw new CloudException(Refused.Forbidden, "for such a match players are searched");        // or they choose whom they win against
             begun.Wait(who);
             begunInHouse.Wait(rooms.PlaceOf(who));
             await content.Value;                            // the first time takes a moment, and the database doesn't wait for it

@@ -224,7 +224,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     {
         if (room?.Properties.Get(InRoom.HasBegun) != true) return null;
         var people = room.Members.Where(m => room.Search == null || room.Properties.Get(InRoom.SideOf(m.User)) >= 0).OrderBy(m => m.Number != room.Master);
-        return new Gathering(Key, room.Properties.Copy(), [.. people.Select(static m => new Gathered(m.User, m.Properties.Copy(), m.Searcher is { HasFriends: true }))]);
+        return new Gathering(Key, room.Properties.Copy(), [.. people.Select(static m => new Gathered(m.User, m.Properties.Copy(), m.Searcher is { HasFriends: true }))], IsSearched: room.Search != null);
     });
 
     public Task<string[]?> LineUp(string who) => Ask(() =>

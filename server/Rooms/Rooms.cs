@@ -45,10 +45,10 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         desk.Answers<SeekRoom, RoomState>(async (who, seek) =>
         {
             Sought?.Invoke();
-            Check(seek);
-            if (seek is { How: not Seeking.Rejoin, Name: { } name } && InRoom.IsNamedByKey(name)) keys.Wait(players.PlaceOf(who));
+            seek = Check(seek);
             string place = Place(seek.Guest);
-            return await Seek(await Visit(who, seek.Guest), place, seek, seek.Match == null ? null : await Searcher(who, place, seek.Match));
+            var (visit, searcher) = (await Visit(who, seek.Guest), seek.Match == null ? null : await Searcher(who, place, seek.Match));
+            return seek.Name != null && InRoom.IsNamedByKey(seek.Name) ? await Try(visit, place, seek) : await Seek(visit, place, seek, searcher);
         });
         desk.Answers<LeaveRoom, bool>(async (who, leave) =>
         {
@@ -97,18 +97,20 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         return await searchers.Of(who, mode, match.TeamRoom, [.. all.Where(friend => friend != who)]);
     }
 
-    static void Check(SeekRoom seek)
+    /// <returns>without what means nothing for such a question</returns>
+    static SeekRoom Check(SeekRoom seek)
     {
         if (seek.How == Seeking.Match != (seek.Match != null)) throw Wrong("it has to be said which match");
-        if (seek.Match != null) return;
+        if (seek.Match != null) return seek with { Name = null, Search = null, Options = null };
         bool isRandom = seek.How is Seeking.JoinRandom or Seeking.JoinRandomOrCreate, makes = seek.How is Seeking.Create or Seeking.JoinOrCreate or Seeking.JoinRandomOrCreate;
         if (isRandom && seek.Search == null) throw Wrong("a search is missing");
         if (seek.Name == null ? seek.How is Seeking.Join or Seeking.Rejoin or Seeking.JoinOrCreate : isRandom) throw Wrong("it has to be said which room, or what kind of room");
         if (seek.Name != null) Limits.Check(seek.Name, Limits.RoomKey, "a room's name");
-        if (!makes) return;
+        if (!makes) return seek with { Options = null };
         if (seek.Options is not { } options) throw Wrong("it isn't said what the room is to be like");
         if (options.MaxPlayers is < 1 or > Limits.Players) throw Wrong($"a room has 1 to {Limits.Players} players");
         if (options.Properties.Size > Properties.Most || options.LobbyProperties.Sum(p => p.Length) > Properties.MostAtOnce) throw Wrong("this is too much for a room");
+        return seek;
     }
 
     static CloudException Wrong(string why) => new((int)JoinFailure.InvalidOperation, why);
@@ -120,6 +122,29 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         string key = HeldRoom.KeyOf(place, room);
         inside[visit.Who] = (key, visit);
         return key;
+    }
+
+    /// <summary>By its key. There are few tries for that, but whoever knows the room takes none from the others at his address.</summary>
+    async Task<RoomState> Try(Visit visit, string place, SeekRoom seek)
+    {
+        string house = players.PlaceOf(visit.Who);
+        keys.Wait(house);
+        bool isGuess = true;
+        try
+        {
+            var room = await Seek(visit, place, seek, null);
+            isGuess = room.IsNew;                                   // so there was none with this key
+            return room;
+        }
+        catch (CloudException refusal) when ((JoinFailure)refusal.Code is JoinFailure.JoinFailedFoundActiveJoiner or JoinFailure.JoinFailedFoundInactiveJoiner or JoinFailure.AlreadyJoined)
+        {
+            isGuess = false;
+            throw;
+        }
+        finally
+        {
+            if (!isGuess) keys.Add(house, -1);
+        }
     }
 
     async Task<RoomState> Seek(Visit visit, string place, SeekRoom seek, Searcher? searcher)

@@ -38,6 +38,25 @@ public sealed class LimitTests
         Assert.Equal(user, await mimi.Ask(new SaveFace("")));
     }
 
+    /// <summary>A crowd at one address tries keys, in every way that tells whether there is such a room.</summary>
+    [Theory, InlineData(Seeking.Join), InlineData(Seeking.Rejoin), InlineData(Seeking.Create), InlineData(Seeking.JoinOrCreate)]
+    public async Task Nobody_finds_a_locked_room_by_trying(Seeking how)
+    {
+        await using var server = await TestServer.Start();
+        var crowd = await Task.WhenAll(Enumerable.Range(0, 10).Select(_ => server.Enter()));
+        int tried = 0;
+        Task<RoomState> Seek(Seeking how, string room) => crowd[tried++ % crowd.Length] is var (one, _) ? one.Ask(new SeekRoom(new("eu", "1.3.0", "cat", one.Id, 1), tried, how, room, Options: new(10))) : null!;
+        var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
+        {
+            while (tried < 200)
+                try { await Seek(how, InRoom.NameBy($"{tried:D6}")); }
+                catch (CloudException none) when ((JoinFailure)none.Code is JoinFailure.GameDoesNotExist) { }
+        });
+        Assert.Equal(Refused.TooOften, refusal.Code);
+        Assert.InRange(tried, Limits.Keys.AtOnce, Limits.Keys.AtOnce + 5);
+        await Seek(Seeking.JoinOrCreate, "open to all");
+    }
+
     [Fact]
     public async Task One_player_fills_no_disk()
     {

@@ -13,7 +13,7 @@ sealed class Machine(string database, int port) : IDisposable
     public async Task Start()
     {
         string[] place = database.Contains('=') ? [] : ["--database", database];
-        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"), ["--port", $"{port}", "--host", "127.0.0.1", .. place])
+        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"), ["--port", $"{port}", "--host", "127.0.0.1", "--stand-ins", .. place])
         {
             RedirectStandardOutput = true, RedirectStandardError = true
         };

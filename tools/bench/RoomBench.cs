@@ -68,6 +68,7 @@ static class RoomBench
                 });
                 yield return new($"the same at the others while one hangs for {hangs.TotalSeconds} s", Write(rooms, hangs, player => player.Server != count - 1).GetAwaiter().GetResult(), 100, " ms");
                 ending.GetAwaiter().GetResult();
+                yield return new("the longest search at the others, whichever of them hangs", SearchWhileOneHangs(servers, players, count).GetAwaiter().GetResult(), 4, " s");
             }
             Task.WhenAll(players.Select(player => player.Connection.DisposeAsync().AsTask())).GetAwaiter().GetResult();
         }
@@ -108,6 +109,27 @@ static class RoomBench
         {
             await answer;
             return Stopwatch.GetElapsedTime(start).TotalMilliseconds;
+        }
+    }
+
+    static async Task<double> SearchWhileOneHangs(Servers servers, Player[] players, int count)
+    {
+        const int Few = 50;
+        double longest = 0;
+        for (int one = 0; one < count; one++)
+        {
+            await Task.Delay(hangs);                                    // the last one is back among the others
+            servers.Hang(one, true);
+            longest = Math.Max(longest, (await Task.WhenAll(players.Where(player => player.Server != one).Take(Few).Select(Took))).Max());
+            servers.Hang(one, false);
+        }
+        return longest;
+
+        static async Task<double> Took(Player player)
+        {
+            long start = Stopwatch.GetTimestamp();
+            await player.Connection.Ask(new SeekRoom(new("eu", "hangs", "cat", player.Connection.Id, int.MaxValue), ++player.Number, Seeking.JoinRandomOrCreate, null, new(PlayersOfMatch, []), new(PlayersOfMatch)));
+            return Stopwatch.GetElapsedTime(start).TotalSeconds;
         }
     }
 

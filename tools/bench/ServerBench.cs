@@ -64,7 +64,7 @@ static class ServerBench
     public static Child Start(string database, out Uri address, bool hearErrors = false)
     {
         string program = Path.Combine(AppContext.BaseDirectory, OperatingSystem.IsWindows() ? "velmora-server.exe" : "velmora-server");
-        var server = new Child(new(program, ["--port", "0", "--database", database]) { RedirectStandardOutput = true, RedirectStandardError = hearErrors });
+        var server = new Child(new(program, ["--port", "0", "--database", database, "--stand-ins"]) { RedirectStandardOutput = true, RedirectStandardError = hearErrors });
         address = new(server.Process.StandardOutput.ReadLine()?.Split(' ')[^1] ?? throw new IOException("the server doesn't start"));
         return server;
     }
