@@ -24,7 +24,7 @@ public sealed class MeowFriendCircleView() : Panel("petfeed", "MeowFriendCircleV
     public void ShowCatOutingEvent(PetMeowFriendCircleInfo story)
     {
         var player = UserManager.Instance;
-        if (PetStory.Of(story, player.UserName, player.Avatar, story.timeStamp) is not { } told) return;
+        if (PetStory.Of(story, player.UserName, player.Avatar) is not { } told) return;
         Show(own: true);
         item.Component<MeowFriendCircleItem>()!.Show(story.collectionValue > 0 ? told : told with { Find = null });
     }
@@ -37,7 +37,7 @@ public sealed class MeowFriendCircleView() : Panel("petfeed", "MeowFriendCircleV
         var player = UserManager.Instance;
         var rows = await Waiting.Until(Node, () => TapDataStorage.Instance.GetMeowFriendCircles([player.ObjectId, .. player.friendInfos.Select(static friend => friend.User.Id)]));
         if (rows == null || IsDestroyed || item.Visible) return;
-        stories = PetStory.Read(rows, DateTimeUtil.GetSecondsTimestamp());
+        stories = PetStory.Read(rows);
         (content.Count, emptyFeed.Visible) = (stories.Count, stories.Count == 0);
         content.Refresh();
     }

@@ -1,44 +1,29 @@
-using System.Text.Json;
-
 namespace Velmora.Client.PetHome;
 
 /// <summary>
-/// A post about a cat's outing, as it is shown. Others have written it, so of their post only numbers are taken: who it is from
-/// is known by the row, and all words are our own.
+/// A post about a cat's outing, as it is shown: with the name and the face that its player has now, and in the words of who reads it.
 /// </summary>
 public sealed record PetStory(string Player, string Avatar, PetCat Cat, PetEvent Outing, long Time, CollectionDefine? Find, int Value, bool IsNew, bool IsRise)
 {
-    /// <summary>Clocks of players differ, but not by more.</summary>
-    const int Ahead = 86400;
-
     static PetConfigInfo Tables => PetConfigInfo.OfGame;
 
-    /// <summary>Null: it tells of a cat or a place that nobody knows, or of tomorrow.</summary>
-    public static PetStory? Of(PetMeowFriendCircleInfo post, string player, string avatar, long now)
-    {
-        if (Tables.FindCatConfig(post.catId) is not { } cat || Tables.FindGoOutEventConfig(post.outingEventId) is not { } outing || post.timeStamp <= 0 || post.timeStamp > now + Ahead) return null;
-        var find = CollectionConfig.OfGame.Find(post.collectionCode ?? "");
-        return new(player, avatar, cat, outing, post.timeStamp, find, Math.Clamp(post.collectionValue, 0, find?.maxValue ?? 0), post.isNew, post.isRise);
-    }
+    /// <summary>Null: it tells of a cat or a place that only other versions know.</summary>
+    public static PetStory? Of(PetMeowFriendCircleInfo post, string player, string avatar) =>
+        Tables.FindCatConfig(post.catId) is { } cat && Tables.FindGoOutEventConfig(post.outingEventId) is { } outing
+            ? new(player, avatar, cat, outing, post.timeStamp, CollectionConfig.OfGame.Find(post.collectionCode), post.collectionValue, post.isNew, post.isRise) : null;
 
-    /// <summary>All that is in players' rows, the newest first. What can't be read costs nobody else his own.</summary>
-    public static List<PetStory> Read(IEnumerable<Row> rows, long now)
+    /// <summary>All that is in players' rows, the newest first.</summary>
+    public static List<PetStory> Read(IEnumerable<Row> rows)
     {
         var stories = new List<PetStory>();
         foreach (var row in rows)
         {
             var (name, avatar) = Known(row.Text("userId"));
-            foreach (var json in row.As<List<JsonElement>>("meowFriendCircles") ?? [])
-                if (Post(json) is { } post && Of(post, name, avatar, now) is { } story) stories.Add(story);
+            foreach (var post in row.As<List<PetMeowFriendCircleInfo>>(PetInfo.Stories) ?? [])
+                if (Of(post, name, avatar) is { } story) stories.Add(story);
         }
         stories.Sort(static (a, b) => b.Time.CompareTo(a.Time));
         return stories;
-    }
-
-    static PetMeowFriendCircleInfo? Post(JsonElement json)
-    {
-        try { return CloudJson.Read<PetMeowFriendCircleInfo?>(json); }
-        catch (JsonException) { return null; }
     }
 
     static (string Name, string Avatar) Known(string player)

@@ -25,7 +25,7 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
         await Deliver(work, who, new(account.In(Books.AccountClass)));
         var own = new List<RowData>();
         foreach (string name in Rights.OneEach.Append("_User"))
-            if (await work.First<Stored>($"{Columns} class = @name and owner = @who and slot = ''", new { name, who }) is { } row) own.Add(row.In(name));
+            if (await work.First<Stored>($"{Columns} class = @name and owner = @who and slot = ''", new { name, who }) is { } row) own.Add(Rights.ForOwner(row.In(name)));
         var everybodys = new List<RowData>();
         foreach (string name in shared) everybodys.AddRange((await records.Everybodys(work, name)).Select(row => row.In(name)));
         return new(clock.GetUtcNow().UtcDateTime, [.. own], [.. everybodys]);

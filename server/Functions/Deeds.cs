@@ -40,11 +40,7 @@ sealed class Deeds(Records records, Ids ids, TimeProvider clock)
         var books = new Books(clock.GetUtcNow().UtcDateTime, Random.Shared, rows);
         T got = rule(books);
         var changed = new List<RowData>();
-        foreach (var row in books.Changed)
-        {
-            changed.Add((await records.Keep(work, row.Class, who, held[row.Class], row.Changed)).In(row.Class));
-            if (Rights.Find(row.Class)?.ForOthers is { } field) changed[^1].Fields.Remove(field);
-        }
+        foreach (var row in books.Changed) changed.Add(Rights.ForOwner((await records.Keep(work, row.Class, who, held[row.Class], row.Changed)).In(row.Class)));
         if (rows[0].Int("voucher") is var now && now != vouchers)
             await records.Insert(work, "_VoucherChange", ids.Next(), who, new Fields { ["key"] = why, ["content"] = "", ["amount"] = now - vouchers, ["voucher"] = now }, isOnly: false);
         return new(got, [.. changed]);

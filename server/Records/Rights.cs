@@ -25,7 +25,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
     /// <summary>All rows may be listed, the highest first in these fields.</summary>
     public string[]? Ladder { get; init; }
 
-    /// <summary>A long field that others read. Its owner's deeds answer without it: his own game doesn't need it.</summary>
+    /// <summary>A long field that others read. Its owner's game doesn't need it, see <see cref="ForOwner"/>.</summary>
     public string? ForOthers { get; init; }
 
     /// <summary>When given, the only fields that players change. They don't make such a row either.</summary>
@@ -62,6 +62,13 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
 
     /// <summary>Classes of which a player has one row.</summary>
     public static IEnumerable<string> OneEach => all.Where(static rights => rights.Value.Rows == Rows.OneEach).Select(static rights => rights.Key);
+
+    /// <summary>What his own game holds of a row.</summary>
+    public static RowData ForOwner(RowData row)
+    {
+        if (Find(row.Class)?.ForOthers is { } field) row.Fields.Remove(field);
+        return row;
+    }
 
     /// <summary>Null for what the server keeps for itself.</summary>
     public static Rights? Find(string className) => all.GetValueOrDefault(className);

@@ -1,4 +1,3 @@
-using System.Text.Json;
 using Velmora.Client.Lobby;
 using Velmora.Client.PetHome;
 using Velmora.Client.Tests.Core;
@@ -106,21 +105,16 @@ public sealed class PetViewTests
     });
 
     [Fact]
-    public void Friends_read_each_others_stories_and_nonsense_costs_only_its_writer() => Device.Play(async device =>
+    public void Friends_read_each_others_stories_as_far_as_their_game_knows_the_place() => Device.Play(async device =>
     {
         long now = DateTimeUtil.GetSecondsTimestamp();
+        var (_, friend) = await device.Befriend();
+        await device.Server.Give(friend.Id, PetInfo.Class, new() { [PetInfo.Stories] = new[] { Story(2, now - 90_000), Story(99, now) } });
         await device.Have(PetInfo.Class, new() { [PetInfo.Stories] = new[] { Story(0, now - 59), Story(1, now - 3599) } });
-        var own = (await Store.GetMeowFriendCircles([Player.ObjectId]))!;
-        Row friend = RowOf("friend", JsonSerializer.Serialize(new[] { Story(2, now - 90_000) }, CloudJson.Options)),
-            vandal = RowOf("vandal", $$"""[7, null, "喵", { "catId": "x" }, { "catId": 99, "timeStamp": {{now}} }, { "outingEventId": -7, "timeStamp": {{now}} }, { "timeStamp": 9000000000000000000 }, { "outingEventId": 3, "timeStamp": {{now}}, "collectionCode": null, "userName": "喵小侠", "collectionValue": 2000000000 }]""");
+        var stories = PetStory.Read((await Store.GetMeowFriendCircles([Player.ObjectId, friend.Id]))!);
+        Assert.Equal([(0, Player.UserName), (1, Player.UserName), (2, friend.Nickname)], stories.Select(static story => (story.Outing.id, story.Player)));
+        Assert.Equal(["1分钟前", "59分钟前", "1天前"], stories.Select(story => PetStory.GetTimeDifference(story.Time, now)));
 
-        var stories = PetStory.Read([.. own, vandal, RowOf("fool", "\"stories\""), friend], now);
-        Assert.Equal([3, 0, 1, 2], stories.Select(static story => story.Outing.id));
-        Assert.Equal(("", 0), (stories[0].Player, stories[0].Value));       // nobody speaks for others
-        Assert.Equal(["1分钟前", "1分钟前", "59分钟前", "1天前"], stories.Select(story => PetStory.GetTimeDifference(story.Time, now)));
+        static PetMeowFriendCircleInfo Story(int outing, long time) => new() { outingEventId = outing, timeStamp = time, collectionCode = "button" };
     });
-
-    static PetMeowFriendCircleInfo Story(int outing, long time) => new() { outingEventId = outing, timeStamp = time, collectionCode = "button" };
-
-    static Row RowOf(string player, string stories) => new(new(PetInfo.Class, player, 0, 0, new() { ["userId"] = CloudJson.Write(player), [PetInfo.Stories] = JsonSerializer.Deserialize<JsonElement>(stories) }));
 }
