@@ -1,4 +1,3 @@
-using Velmora.Client.Lobby;
 
 namespace Velmora.Client;
 
