@@ -178,7 +178,8 @@ public sealed class CharacterUIMain : Component
     {
         if ((int)e.Amount <= 0 || !GameManager.IsLocalPlayer(e.Owner, true)) return;
         bool isMinion = View.Has<CharacterData>() && View.Get<CharacterData>().Type == UnitType.Minion;
-        FloatingNumbers.Instance?.Play(FloatingNumberType.Coin, (int)e.Amount, View, new(0, isMinion ? .2f : 1), isMinion ? 1.3f : 1.5f);
+        // A mouse often falls among fighters: what it pays is smaller than their blows.
+        FloatingNumbers.Instance?.Play(FloatingNumberType.Coin, (int)e.Amount, View, new(0, isMinion ? .2f : 1), isMinion ? .9f : 1.5f);
     }
 
     // ---- the end
