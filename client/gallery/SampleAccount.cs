@@ -130,8 +130,8 @@ public sealed class SampleAccount : IAsyncDisposable
         await Store.ComeIn();
     }
 
-    /// <summary>New mails. Who reads them all can have them again.</summary>
-    public async Task Write()
+    /// <summary>New mails.</summary>
+    async Task Write()
     {
         foreach (var (title, text, coins) in letters) await server.Give(Player.ObjectId, "MailForm", new() { ["title"] = title, ["content"] = text, ["rewardType"] = coins > 0 ? 1 : 0, ["rewardContent"] = $"{coins}", ["type"] = 0, ["isReceive"] = false });
     }

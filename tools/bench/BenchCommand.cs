@@ -18,10 +18,10 @@ readonly record struct Bar(string What, double Measured, double Limit, string Un
 /// <summary>Measures everything that has to be fast and prints it beside its bar. Run it in a release build, best on a quiet machine.</summary>
 static class BenchCommand
 {
-    /// <summary>Some take the best of several times; of how many at most, they are told.</summary>
-    static readonly (string Name, Func<int, IEnumerable<Bar>> Run)[] parts =
+    /// <summary>They are told whether it is only to be seen that all can be measured: then they do as little as that takes.</summary>
+    static readonly (string Name, Func<bool, IEnumerable<Bar>> Run)[] parts =
     [
-        ("match", static most => new MatchBench().Run(most)), ("window", WindowBench.Run), ("screens", ScreenBench.Run), ("server", _ => ServerBench.Run()), ("rooms", _ => RoomBench.Run())
+        ("match", static isOnce => new MatchBench().Run(isOnce)), ("window", WindowBench.Run), ("screens", ScreenBench.Run), ("server", ServerBench.Run), ("rooms", RoomBench.Run)
     ];
 
     public static int Run(Options options)
@@ -41,7 +41,7 @@ static class BenchCommand
         foreach (var (name, run) in chosen)
             try
             {
-                foreach (var bar in run(isOnce ? 1 : int.MaxValue))
+                foreach (var bar in run(isOnce))
                 {
                     Console.WriteLine(bar);
                     bars.Add(bar);

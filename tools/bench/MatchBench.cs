@@ -17,7 +17,7 @@ sealed unsafe class MatchBench
     /// <summary>Stopwatch ticks of each tick's quickest run: a match is the same every time, and whatever took longer was disturbed.</summary>
     readonly List<long> quickest = [];
 
-    public IEnumerable<Bar> Run(int runs)
+    public IEnumerable<Bar> Run(bool isOnce)
     {
         var plan = MatchPlan.OfBots(content, 7, 6, MatchModeType.CreateRoom, 0, null);
         var setup = plan.Setup(content);
@@ -47,7 +47,7 @@ sealed unsafe class MatchBench
             kept.CopyFrom(frame);
             calm.Add(kept);
         }
-        for (int run = 1; run < Math.Min(Runs, runs); run++)
+        for (int run = 1; run < (isOnce ? 1 : Runs); run++)
         {
             using var again = setup.FirstFrame();
             while (again.Tick < frame.Tick) Time(again);

@@ -5,7 +5,10 @@ namespace Velmora.Tools;
 /// <summary>Rooms: how fast a crowd finds its matches, what each waiting player costs, and what several servers carry together.</summary>
 static class RoomBench
 {
-    const int Crowd = 600, LargeCrowd = 3000, PlayersOfMatch = 6, Seconds = 4, Writes = 1500;
+    const int PlayersOfMatch = 6, Seconds = 4, Writes = 1500;
+
+    /// <summary>A server runs for weeks; in its first seconds it still compiles what it does.</summary>
+    const int Warming = 10;
 
     static readonly TimeSpan hangs = TimeSpan.FromSeconds(3);
 
@@ -26,34 +29,35 @@ static class RoomBench
         }
     }
 
-    public static IEnumerable<Bar> Run()
+    public static IEnumerable<Bar> Run(bool isOnce)
     {
+        int crowd = isOnce ? 60 : 600;
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         using (var server = ServerBench.Start(Path.Combine(folder, "bench.db"), out var address))
         {
             double before = Memory(server.Process);
-            Player[] players = [.. ServerBench.Enter(address, Crowd).GetAwaiter().GetResult().Select(connection => new Player(connection))];
-            double memory = (Memory(server.Process) - before) / Crowd;
-            yield return new($"{Crowd} players who search at once are in rooms", Gather(players), 2, " s");
-            yield return new("searches for a room that a server answers in a second", Search(players).GetAwaiter().GetResult(), 2000, "", IsLeast: true);
+            Player[] players = [.. ServerBench.Enter(address, crowd).GetAwaiter().GetResult().Select(connection => new Player(connection))];
+            double memory = (Memory(server.Process) - before) / crowd;
+            yield return new($"{crowd} players who search at once are in rooms", Gather(players), 2, " s");
+            yield return new("searches for a room that a server answers in a second", Search(players, isOnce).GetAwaiter().GetResult(), 2000, "", IsLeast: true);
             yield return new("memory of the server for a connected player", memory, 250, " KB");
             foreach (var player in players) player.Connection.DisposeAsync().AsTask().GetAwaiter().GetResult();
         }
         Directory.Delete(folder, true);
-        foreach (var bar in Together()) yield return bar;
+        foreach (var bar in Together(5 * crowd, isOnce)) yield return bar;
     }
 
-    static IEnumerable<Bar> Together()
+    static IEnumerable<Bar> Together(int crowd, bool isOnce)
     {
         double alone = 0;
         foreach (int count in (int[])[1, 2, 4])
         {
             using var servers = new Servers(count);
-            Player[] players = [.. Task.WhenAll(servers.Addresses.Select(address => ServerBench.Enter(address, LargeCrowd / count))).GetAwaiter().GetResult()
+            Player[] players = [.. Task.WhenAll(servers.Addresses.Select(address => ServerBench.Enter(address, crowd / count))).GetAwaiter().GetResult()
                 .SelectMany((own, i) => own.Select(connection => new Player(connection) { Server = i }))];
             string these = count == 1 ? "one server" : $"{count} servers";
-            double found = Search(players).GetAwaiter().GetResult();
-            yield return new($"searches a second of {LargeCrowd} players, {these}", found, count == 4 ? 2500 : 1500, "", IsLeast: true);
+            double found = Search(players, isOnce).GetAwaiter().GetResult();
+            yield return new($"searches a second of {crowd} players, {these}", found, count == 4 ? 2500 : 1500, "", IsLeast: true);
             if (count == 1) alone = found;
             if (count == 4) yield return new("the same, times those of one server", found / alone, 1, "x", IsLeast: true);
             var rooms = Settle(players).GetAwaiter().GetResult();
@@ -158,11 +162,11 @@ static class RoomBench
         Serve(players, p => p.Client!.InRoom);
         double seconds = Stopwatch.GetElapsedTime(start).TotalSeconds;
         int rooms = players.Select(p => p.Client!.CurrentRoom!.Name).Distinct().Count();
-        return rooms == Crowd / PlayersOfMatch ? seconds : throw new InvalidOperationException($"{Crowd} players are in {rooms} rooms");
+        return rooms == players.Length / PlayersOfMatch ? seconds : throw new InvalidOperationException($"{players.Length} players are in {rooms} rooms");
     }
 
     /// <summary>Everybody goes from room to room, without a pause.</summary>
-    static async Task<double> Search(Player[] players)
+    static async Task<double> Search(Player[] players, bool isOnce)
     {
         foreach (var player in players) player.Client?.Close();
         int found = 0;
@@ -177,7 +181,7 @@ static class RoomBench
                 Interlocked.Increment(ref found);
             }
         }).ToArray();
-        await Task.Delay(1000);
+        await Task.Delay(TimeSpan.FromSeconds(isOnce ? 1 : Warming));
         int before = found;
         var watch = Stopwatch.StartNew();
         await Task.Delay(Seconds * 1000);

@@ -8,7 +8,7 @@ namespace Velmora.Tools;
 /// <summary>All screens, opened one after the other by a player who has something on each of them.</summary>
 static partial class ScreenBench
 {
-    const int Runs = 3, Early = 5, Late = 50, Weighed = 3;
+    const int Runs = 3;
 
     /// <summary>Alone with bots, who agree when he gives up. Then he presses each button as soon as he sees it.</summary>
     const string Match = """
@@ -43,21 +43,22 @@ static partial class ScreenBench
 
     static readonly ILookup<bool, string> screens = Panel.Tables.ToLookup(static table => Panel.OfTable(table)!.GetType().Namespace == typeof(GameScene).Namespace);
 
-    public static IEnumerable<Bar> Run(int most)
+    public static IEnumerable<Bar> Run(bool isOnce)
     {
         string program = WindowBench.Find();
-        var runs = Enumerable.Range(0, Math.Min(Runs, most)).Select(_ => Play(program, Round(isWatched: true) + "+0 end")).ToArray();
+        var times = Enumerable.Range(0, isOnce ? 1 : Runs);
+        var runs = times.Select(_ => Play(program, Round(isWatched: true, isOnce) + "+0 end")).ToArray();
         var (slowest, opening) = runs.SelectMany(static said => Opening().Matches(said).DistinctBy(static found => found.Groups[1].Value)).GroupBy(static found => found.Groups[1].Value, static found => Number(found.Groups[2]))
-            .Select(static times => (times.Key, times.Min())).MaxBy(static screen => screen.Item2);
+            .Select(static screen => (screen.Key, screen.Min())).MaxBy(static screen => screen.Item2);
         yield return new($"from a press to the next screen's first picture, at most ({slowest})", opening / 1000, .1, " s");
         foreach (var (table, what) in busiest)
             yield return new($"pictures a second {what} at 1280 x 720", runs.Max(said => Number(Regex.Match(said, $@"^in {table}\n(\d+)", RegexOptions.Multiline).Groups[1])), 60, "", IsLeast: true);
-        yield return new("from the last blow of a match to the team room", Enumerable.Range(0, Math.Min(Runs, most)).Min(_ => Number(Return().Match(Play(program, Match)).Groups[1])), 5, " s");
-        int late = most < Runs ? Early + 2 * Weighed : Late;
-        string rounds = string.Concat(Enumerable.Range(1, late).Select(round => Round(isWatched: false) + (round is >= Early and < Early + Weighed || round > late - Weighed ? "+0 memory\n" : "")));
+        yield return new("from the last blow of a match to the team room", times.Min(_ => Number(Return().Match(Play(program, Match)).Groups[1])), 5, " s");
+        var (early, late, weighed) = isOnce ? (1, 2, 1) : (5, 50, 3);
+        string rounds = string.Concat(Enumerable.Range(1, late).Select(round => Round(isWatched: false, isOnce) + (round >= early && round < early + weighed || round > late - weighed ? "+0 memory\n" : "")));
         // The driver holds now more, now less: of some rounds in a row the least counts.
-        var memory = Memory().Matches(Play(program, rounds + "+0 end")).Select(static found => Number(found.Groups[1])).Chunk(Weighed).Select(static found => found.Min()).ToArray();
-        yield return new($"memory after {late} rounds through all screens, times that after {Early}", memory[1] / memory[0], 1.05, "x");
+        var memory = Memory().Matches(Play(program, rounds + "+0 end")).Select(static found => Number(found.Groups[1])).Chunk(weighed).Select(static found => found.Min()).ToArray();
+        yield return new($"memory after {late} rounds through all screens, times that after {early}", memory[1] / memory[0], 1.05, "x");
     }
 
     static string Play(string program, string script) => WindowBench.Play(program, script, "--gallery", "home").Said;
@@ -66,8 +67,10 @@ static partial class ScreenBench
     /// Home and its screens, then a match and those that are there. Unwatched, home goes at a player's pace: a question holds its
     /// screen until the answer comes, and who asks much faster is kept waiting.
     /// </summary>
-    static string Round(bool isWatched) => string.Concat(new[] { false, true }.Select(isMatch =>
-        (isWatched ? "" : $"+0 pace {(isMatch ? "off" : "on")}\n") + $"+0 go {(isMatch ? "match" : "home")}\n+{(isWatched ? "3" : "0.2")} wait {(isMatch ? "settingBtn" : "play")}\n" + string.Concat(screens[isMatch].Select(table => Visit(table, isWatched)))));
+    static string Round(bool isWatched, bool isOnce) => string.Concat(new[] { false, true }.Select(isMatch =>
+        (isWatched ? "" : $"+0 pace {(isMatch ? "off" : "on")}\n") + $"+0 go {(isMatch ? "match" : "home")}\n+{(isWatched ? "3" : "0.2")} wait {(isMatch ? "settingBtn" : "play")}\n" + string.Concat((isOnce ? Few(isMatch) : screens[isMatch]).Select(table => Visit(table, isWatched)))));
+
+    static IEnumerable<string> Few(bool isMatch) => isMatch ? screens[isMatch].Take(busiest.Length) : busiest.Select(static screen => screen.Table);
 
     static string Visit(string table, bool isWatched) => !isWatched ? $"+0.02 panel {table}\n+0.02 panel {table}\n"
         : $"+0.3 time panel {table}\n" + (Array.Exists(busiest, screen => screen.Table == table) ? $"+1 speed\n+2 print in {table}\n+0 speed\n" : "") + $"+0.3 time panel {table}\n";

@@ -8,14 +8,14 @@ namespace Velmora.Tools;
 /// <summary>The server: its start inside the game, what a core carries, and whether busy players slow down the others.</summary>
 static class ServerBench
 {
-    const int MatchesOfCore = 50, PlayersOfMatch = 6, Cores = 4, Busy = 20;
+    const int PlayersOfMatch = 6, Cores = 4, Busy = 20;
 
     /// <summary>A busy machine takes its time.</summary>
     static readonly TimeSpan patience = TimeSpan.FromMinutes(2);
 
     static int houses;
 
-    public static IEnumerable<Bar> Run()
+    public static IEnumerable<Bar> Run(bool isOnce)
     {
         double[] first = First();
         yield return new("a server in the game: from its start to the first record", first[0], 0.8, " s");
@@ -24,9 +24,10 @@ static class ServerBench
         using (var server = Start(Path.Combine(folder, "bench.db"), out var address))
         {
             yield return new("from the last tick of a duel to its settled result", MainLoop.Run(() => DuelBench.Run(address)), 2, " s");
-            yield return new("a player's call while 20 others call without pause, times alone", MainLoop.Run(() => Crowding(address)), 1.5, "x");
+            yield return new("a player's call while 20 others call without pause, times alone", MainLoop.Run(() => Crowding(address, TimeSpan.FromSeconds(isOnce ? 1 : 6))), 1.5, "x");
         }
-        var ((one, _), (all, memory)) = (Carried(MatchesOfCore), Carried(Cores * MatchesOfCore));
+        int matches = isOnce ? 3 : 50;
+        var ((one, _), (all, memory)) = (Carried(matches), Carried(Cores * matches));
         yield return new($"matches of {PlayersOfMatch} that a core carries, and judges", one, 250, "", IsLeast: true);
         yield return new("memory of the server for each of them", memory, 1, " MB");
         yield return new($"matches on {Cores} cores, times those on one", Cores * all / one, .75 * Cores, "x", IsLeast: true);
@@ -88,11 +89,11 @@ static class ServerBench
     }
 
     /// <summary>How much longer a player waits for his answers when others ask all the time.</summary>
-    static async Task<double> Crowding(Uri server)
+    static async Task<double> Crowding(Uri server, TimeSpan time)
     {
         await using var calm = await Enter(server);
-        await Delay(calm);
-        double alone = await Delay(calm);
+        await Delay(calm, time);
+        double alone = await Delay(calm, time);
         var others = await Enter(server, Busy);
         bool goesOn = true;
         var calls = others.Select(async other =>
@@ -100,7 +101,7 @@ static class ServerBench
             while (goesOn) await Save(other);
         }).ToArray();
         await Task.Delay(2000);              // what they may call at once is used up
-        double crowded = await Delay(calm);
+        double crowded = await Delay(calm, time);
         goesOn = false;
         await Task.WhenAll(calls);
         foreach (var other in others) await other.DisposeAsync();
@@ -110,9 +111,9 @@ static class ServerBench
     static Task Save(Connection who) => who.Ask(new SaveRows(new Change("CustomForm") { Add = new() { ["coin"] = 1 }, First = [] }));
 
     /// <summary>Milliseconds that half of the answers take at most.</summary>
-    static async Task<double> Delay(Connection who)
+    static async Task<double> Delay(Connection who, TimeSpan time)
     {
-        var took = await Delays(who, TimeSpan.FromSeconds(6));
+        var took = await Delays(who, time);
         return took[took.Count / 2];
     }
 

@@ -9,11 +9,11 @@ static partial class WindowBench
 {
     const int Runs = 3;
 
-    public static IEnumerable<Bar> Run(int most)
+    public static IEnumerable<Bar> Run(bool isOnce)
     {
         const string enter = "1 wait startButton\n+0 tap startButton\n+0 wait play\n+1 ", choose = enter + "tap play\n+0 wait toggle2\n+0.5 tap toggle2\n+0 wait noviceGuidance\n+0.2 ";
         string program = Find();
-        var runs = Enumerable.Range(0, Math.Min(Runs, most));
+        var runs = Enumerable.Range(0, isOnce ? 1 : Runs);
         double start = runs.Min(_ => Play(program, "0 end").Seconds);
         double battle = runs.Min(_ => Last(Battle(), Play(program, choose + "clock\n+0 tap noviceGuidance\n+0 wait settingBtn\n+0 clock battle\n+0 end").Said));
         double home = runs.Max(_ => Last(Speed(), Play(program, enter + "speed\n+5 speed\n+0.1 end").Said));

@@ -21,6 +21,11 @@ public sealed partial class SensitiveWordsManager : Component
 
     protected override void OnCreate() => Instance = this;
 
+    protected override void OnDestroy()
+    {
+        if (Instance == this) Instance = null;
+    }
+
     protected override void OnStart()
     {
         if (sensitiveWords != null) InitFilter(sensitiveWords.Split(','));

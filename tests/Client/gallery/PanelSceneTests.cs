@@ -12,26 +12,27 @@ namespace Velmora.Client.Tests.Gallery;
 
 public sealed class PanelSceneTests
 {
-    [Fact]
-    public void Every_table_fits_every_window_in_all_its_faces_and_languages()
+    /// <summary>A test for each, as they run beside each other.</summary>
+    public static TheoryData<string> Languages => [.. TextTable.Languages];
+
+    [Theory]
+    [MemberData(nameof(Languages))]
+    public void Every_table_fits_every_window_in_all_its_faces_and_languages(string language)
     {
         using var test = new TestScene();
         var check = new ScreenFaults(test.App);
         var faults = new List<string>();
+        test.App.Texts.Language = language;
         foreach (string screen in test.App.Screens.Names)
         {
             var table = new ScreenTable(DataPath.Of("screens"), screen);
             foreach (string? state in table.States.Prepend(null))
             {
                 var drawn = table.Tree(state);
-                foreach (string language in TextTable.Languages)
-                {
-                    test.App.Texts.Language = language;
-                    var face = test.Root.Add(test.App.Screens.Build(screen, state, samples: true));
-                    MakeButtons(face, drawn);
-                    faults.AddRange(check.Of(face).Select(fault => $"{screen} {state}, {language}, {fault}"));
-                    face.Destroy();
-                }
+                var face = test.Root.Add(test.App.Screens.Build(screen, state, samples: true));
+                MakeButtons(face, drawn);
+                faults.AddRange(check.Of(face).Select(fault => $"{screen} {state}, {language}, {fault}"));
+                face.Destroy();
             }
         }
         Assert.True(faults.Count == 0, string.Join('\n', faults));
@@ -45,9 +46,10 @@ public sealed class PanelSceneTests
     }
 
     /// <summary>Whoever adds a panel is tested here without a word: widgets that its table lacks, taps that go wrong, and whatever doesn't fit.</summary>
-    [Fact]
+    [Theory]
+    [MemberData(nameof(Languages))]
     [Trait("Needs", "server")]
-    public void Home_a_match_and_every_panel_fit_and_answer_every_tap() => Visit(Sample.Usual, TextTable.Languages);
+    public void Home_a_match_and_every_panel_fit_and_answer_every_tap(string language) => Visit(Sample.Usual, language);
 
     [Theory]
     [InlineData(Sample.Newcomer, "es")]
@@ -57,7 +59,7 @@ public sealed class PanelSceneTests
     /// <summary>Those of a match in a row: they open in one and the same as long as it lasts. To choose a hero takes another.</summary>
     static readonly string[] tables = [.. Panel.Tables.OrderBy(static table => Panel.OfTable(table) is var panel && panel is CharacterSelectionManager ? "~" : panel!.GetType().Namespace)];
 
-    static void Visit(Sample kind, params string[] languages) => MainLoop.Run(async () =>
+    static void Visit(Sample kind, string language) => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
         test.App.Browse = static _ => { };
@@ -67,15 +69,11 @@ public sealed class PanelSceneTests
         string where = "";
         void Hear(LogKind kind, string text) { if (kind == LogKind.Error) faults.Add($"{where}: {text}"); }
         Log.Heard += Hear;
-        foreach (string language in languages)
-        {
-            test.App.Texts.Language = language;
-            if (kind != Sample.Newcomer) await account.Write();          // the language before has read them all
-            await Watch(test, check, new MainMenu(), fault => faults.Add($"home, {language}, {fault}"));
-            await Watch(test, check, LocalMatch.Make(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7, language), fault => faults.Add($"match, {language}, {fault}"));
-            foreach (string table in tables)
-                await TapThrough(test, check, table, tap => where = $"{table}, {language}, {tap}", fault => faults.Add($"{where}, {fault}"));
-        }
+        test.App.Texts.Language = language;
+        await Watch(test, check, new MainMenu(), fault => faults.Add($"home, {language}, {fault}"));
+        await Watch(test, check, LocalMatch.Make(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7, language), fault => faults.Add($"match, {language}, {fault}"));
+        foreach (string table in tables)
+            await TapThrough(test, check, table, tap => where = $"{table}, {language}, {tap}", fault => faults.Add($"{where}, {fault}"));
         Assert.True(faults.Count == 0, string.Join('\n', faults.Distinct()));
     });
 

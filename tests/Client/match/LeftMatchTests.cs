@@ -1,0 +1,45 @@
+using System.Runtime.CompilerServices;
+using Velmora.Client.Match;
+using Velmora.Sim;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class LeftMatchTests
+{
+    sealed class Elsewhere : Scene;
+
+    [Fact]
+    public void A_match_that_was_left_is_forgotten_with_all_its_panels()
+    {
+        using var test = new TestScene();
+        var left = Visit(test);
+        test.App.Scenes.Load(new Elsewhere());
+        test.Run(1, .1f);
+        // Pictures and sounds that were being read for it are read to their end.
+        SpinWait.SpinUntil(() =>
+        {
+            GC.Collect();
+            return !left.Any(static held => held.IsAlive);
+        }, TimeSpan.FromMinutes(1));
+        Assert.Equal("", string.Join(", ", left.Select(static held => held.Target?.GetType().Name).Where(static name => name != null)));
+    }
+
+    /// <summary>On its own, so that nothing of it is held by whoever looks afterwards.</summary>
+    [MethodImpl(MethodImplOptions.NoInlining)]
+    static WeakReference[] Visit(TestScene test)
+    {
+        var match = LocalMatch.Make(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7);
+        test.App.Scenes.Load(match);
+        while (MatchSimulation.Verified!.Global.Status != GamePlayStatus.Game) test.Run(.1f, .1f);
+        Panel[] panels = [.. Panel.Tables.Select(table => Panel.In(match, table)).OfType<Panel>()];
+        foreach (var panel in panels)
+        {
+            panel.Open();
+            test.Run(.5f, .1f);
+            panel.Close();
+            test.Run(.5f, .1f);
+        }
+        Assert.NotEmpty(panels);
+        return [new(match), .. panels.Select(static panel => new WeakReference(panel))];
+    }
+}
