@@ -2,13 +2,17 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Tells what a skill does to whoever holds its button for two seconds.</summary>
+/// <summary>Tells what a skill does to whoever holds its button for two seconds, and so do the way home and the healing.</summary>
 public sealed class AbilityInfo : Component
 {
+    const int Skills = 3;
     const float pressTime = 2, Still = 50, Far = 200;
 
     /// <summary>From the middle of the picture, for each skill.</summary>
-    static readonly Vector2[] places = [new(117, 198), new(210, 34), new(373, -55)];
+    static readonly Vector2[] places = [new(117, 198), new(210, 34), new(373, -55), new(117, 198), new(520, -20)];
+
+    /// <summary>What every hero can do besides.</summary>
+    static readonly (string Button, string Name, string Text)[] others = [("Optional0", "回城", "站着别动，5.5秒后回到基地"), ("Optional1", "恢复生命", "恢复一部分生命，每60秒一次")];
 
     Node popUp = null!;
     Widget skillName = null!, skillDesc = null!;
@@ -25,7 +29,7 @@ public sealed class AbilityInfo : Component
         for (int i = 0; i < places.Length; i++)
         {
             int skill = i;
-            Node.Find<Widget>("Skill" + i).Touched += touch =>
+            Node.Find<Widget>(i < Skills ? "Skill" + i : others[i - Skills].Button).Touched += touch =>
             {
                 if (touch.Phase == Phase.Down) OnPointerDown(skill);
                 else if (touch.Phase == Phase.Move) OnDrag2(touch.At);
@@ -57,14 +61,28 @@ public sealed class AbilityInfo : Component
 
     void ShowAbilityInfo()
     {
+        if (abilityIndex < Skills) ShowSkill();
+        else
+        {
+            var (_, name, text) = others[abilityIndex - Skills];
+            Show(MenuManager.Localization(name), MenuManager.Localization(text));
+        }
+    }
+
+    void ShowSkill()
+    {
         var me = GameManager.GetLocalPlayer();
         if (MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(me) || HeroLooks.InfoOf(me) is not { } hero) return;
         ref readonly var unit = ref frame.Get<CharacterData>(me);
         var skill = hero.Skills[abilityIndex];
         int level = SkillTexts.LevelOf(unit, abilityIndex);
         if (level > 0 && skill.InvisibleOnTouch) return;
-        skillName.Text = SkillTexts.Name(skill, level);
-        skillDesc.Text = SkillTexts.Describe(skill, unit.BaseStats, level);
+        Show(SkillTexts.Name(skill, level), SkillTexts.Describe(skill, unit.BaseStats, level));
+    }
+
+    void Show(string name, string text)
+    {
+        (skillName.Text, skillDesc.Text) = (name, text);
         (popUp.At, popUp.Visible) = (places[abilityIndex], true);
     }
 }

@@ -231,15 +231,16 @@ public sealed class ControlTests : IDisposable
     public void A_held_skill_tells_what_it_does_unless_it_is_made_to_be_held()
     {
         var skill = GameData.Heroes.First(hero => hero.Folder == "dianmao").Skills[0];
-        bool IsTold()
+        bool IsTold(string button = "Skill0")
         {
-            Touch(1, Phase.Down, Middle("Skill0"));
+            Touch(1, Phase.Down, Middle(button));
             match.Run(2);
             bool isTold = match.Scene.Root.Find("popUp").Visible;
-            Touch(1, Phase.Up, Middle("Skill0"));
+            Touch(1, Phase.Up, Middle(button));
             return isTold;
         }
         Assert.True(IsTold());
+        Assert.True(IsTold("Optional1"));
         skill.InvisibleOnTouch = true;
         try
         {
