@@ -3,9 +3,14 @@ namespace Velmora.Server;
 /// <summary>Gives players another name: one that nobody else has, everywhere at once.</summary>
 sealed class Renaming(Records records, Deeds deeds, Names names)
 {
+    const string Wanted = "_Wanted";
+
     public void Open(Desk desk) => desk.Changes<Rename, Done<bool>>(async (who, rename, work) =>
     {
         if (!PlayerName.IsReadable(names.Check(rename.Name))) throw new CloudException(Refused.BadRequest, "nobody can read this name");
+        // Who wants the same one at this moment waits here, and finds it taken.
+        await records.Insert(work, Wanted, rename.Name, who, [], isOnly: false);
+        await work.Execute("delete from record where class = '_Wanted' and id = @Name", new { rename.Name });
         await records.Lock(work, Books.AccountClass, null, who);
         if (await Names.IsTaken(work, who, rename.Name)) throw new CloudException(Refused.Already, "somebody is called so");
         return await deeds.Do(work, who, nameof(Rename), Rename.Classes, rename.Do);

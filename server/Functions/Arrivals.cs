@@ -6,7 +6,7 @@ namespace Velmora.Server;
 sealed class Arrivals(Database database, Records records, Deeds deeds, Settlements settlements, Ids ids, TimeProvider clock, Edition edition)
 {
     /// <summary>What testers begin with.</summary>
-    public const int TesterCoins = 100_000, TesterTickets = 1000;
+    public const int TesterCoins = 100_000, TesterTickets = 1000, TesterMatches = 10;
     const string Columns = "select id, owner, created, updated, data from record where";
 
     static readonly string[] shared = ["RankData", "SignInData", "HeroPriceList", "ChatManageForm", BattlePassRewardConfig.Class, DailyTasks.Catalogue];
@@ -38,7 +38,12 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
         {
             ["coin"] = 0, ["userName"] = user.Nickname, ["userAvatar"] = user.Avatar, ["recordId"] = "", ["receivedRewardIds"] = "", ["isCompletedNoviceGuidance"] = false
         };
-        if (edition.IsTestUser) await GiveAll(work, first);
+        if (edition.IsTestUser)
+        {
+            await GiveAll(work, first);
+            // Newcomers meet nobody.
+            await records.Keep(work, "BattleData", who, null, new Fields { ["totalField"] = TesterMatches, ["matchData"] = new { totalField = TesterMatches, level = 1 } });
+        }
         return await records.Keep(work, Books.AccountClass, who, null, first);
     }
 

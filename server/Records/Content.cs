@@ -15,11 +15,7 @@ static class Content
     {
         try
         {
-            foreach (var (name, value) in fields ?? [])
-            {
-                Check(name);
-                Check(value);
-            }
+            foreach (var (_, value) in fields ?? []) Check(value);
         }
         catch (InvalidOperationException) { throw Wrong("half a character stands in a text"); }
     }
@@ -29,17 +25,13 @@ static class Content
         switch (value.ValueKind)
         {
             case JsonValueKind.Object:
-                foreach (var field in value.EnumerateObject())
-                {
-                    Check(field.Name);
-                    Check(field.Value);
-                }
+                foreach (var field in value.EnumerateObject()) Check(field.Value);
                 break;
             case JsonValueKind.Array:
                 foreach (var one in value.EnumerateArray()) Check(one);
                 break;
             case JsonValueKind.String:
-                Check(value.GetString()!);
+                value.GetString();                  // says so when half a character stands in it
                 break;
             case JsonValueKind.Number:
                 bool isKnown = value.TryGetDouble(out double number) && Math.Abs(number) <= Largest && (number == 0 || Math.Abs(number) >= Smallest);
@@ -47,11 +39,6 @@ static class Content
                     throw Wrong("this number is too large or too long");
                 break;
         }
-    }
-
-    static void Check(string text)
-    {
-        if (text.Contains('\0')) throw Wrong("a text has no character 0");
     }
 
     static CloudException Wrong(string why) => new(Refused.BadRequest, why);

@@ -23,19 +23,22 @@ sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, in
 
 /// <summary>Knows searching players by their accounts.</summary>
 /// <param name="testers">the row that names them, and the streamers</param>
-sealed class Searchers(Database database, string testers)
+sealed class Searchers(Database database, string testers, TimeProvider clock)
 {
     sealed record Found(string Class, string Data);
 
     public async Task<Searcher> Of(string who, MatchModeType mode, string teamRoom, string[] friends)
     {
         var rows = (await database.Read(c => c.QueryAsync<Found>("""
-            select class, data from record where class in ('BattleData', 'QualifyingForm') and owner = @who and slot = ''
+            select class, data from record where class in ('BattleData', 'QualifyingForm', 'SuspensionForm', 'CreditScoreForm') and owner = @who and slot = ''
             union all select class, data from record where class = '_User' and id = @who
             union all select class, data from record where class = 'TestUserForm' and id = @testers
-            """, new { who, testers }))).ToDictionary(static row => row.Class, static row => row.Data);
+            """, new { who, testers }))).ToDictionary(static found => found.Class, static found => found.Data);
+        var row = MatchMode.Of(mode);
+        if (row.Foes == Foes.Strangers && (Suspension.Left(Of(Suspension.Class), Beijing.Time(clock.GetUtcNow().UtcDateTime)) > 0 || !row.Admits(Of("CreditScoreForm").Int("creditScore", FairPlay.FullCredit))))
+            throw new CloudException((int)JoinFailure.InvalidOperation, "he has to wait, or to behave, before he meets others again");
         var (played, listed) = (Of("BattleData").As<Dictionary<string, int>>("matchData") ?? [], Of("TestUserForm"));
-        return new(mode, teamRoom, friends, MatchMode.Of(mode).Bots == Minds.Strong ? MatchLevel.Highest : played.GetValueOrDefault("level", 2), played.GetValueOrDefault("totalField"),
+        return new(mode, teamRoom, friends, row.Bots == Minds.Strong ? MatchLevel.Highest : played.GetValueOrDefault("level", 2), played.GetValueOrDefault("totalField"),
             Of("QualifyingForm").Int("level"), Of("_User").Int("score"), Lists("anchors"), Lists("testUsers"));
 
         Row Of(string name) => new(new(name, "", 0, 0, rows.TryGetValue(name, out var data) ? JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(data, CloudJson.Options)! : []));

@@ -1,4 +1,5 @@
 using System.Diagnostics;
+using System.Runtime.InteropServices;
 using System.Text.Json;
 
 namespace Velmora.Server;
@@ -123,6 +124,8 @@ sealed class Desk(Database database, TimeProvider clock, Gauges gauges, Action<s
 
     static T Read<T>(Envelope envelope)
     {
+        // Not every database can store it.
+        if (envelope.Body.ValueKind != JsonValueKind.Undefined && JsonMarshal.GetRawUtf8Value(envelope.Body).IndexOf("\\u0000"u8) >= 0) throw new CloudException(Refused.BadRequest, "a text has no character 0");
         try { return envelope.Body.Deserialize<T>(strict) ?? throw new JsonException(); }
         catch (JsonException) { throw new CloudException(Refused.BadRequest, "this is no " + envelope.Name); }
     }

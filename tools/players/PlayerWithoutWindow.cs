@@ -17,7 +17,7 @@ enum PlayerPlace { Home, Room, Search, Found, Choice, Play }
 sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
 {
     public const string RoomMark = "ROOM ", EndMark = "END ", ChoiceMark = "takes ", PlayMark = "plays ", PlaceMark = "AT ";
-    const int PlayedBefore = 10, Pictures = 30;
+    const int Pictures = 30;
 
     static readonly TimeSpan longestMatch = TimeSpan.FromMinutes(40);
 
@@ -80,14 +80,12 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
             return 1;
         }
         await TapDataStorage.Instance.Do(new FinishLesson());
+        UserManager.Instance.isCompletedNoviceGuidance = UserManager.Instance.isCompletedNoviceGuidanceGame = true;
         Say($"signed in as {UserManager.Instance.UserName}");
         try
         {
             for (int round = 0; round < Rounds && UserManager.Instance.SuspensionTime <= 0;)
-            {
-                HavePlayed();
                 if (await Play()) round++;
-            }
             return 0;
         }
         catch (TimeoutException late)
@@ -120,14 +118,6 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     {
         if (place != Place) Say(PlaceMark + (place = Place));
         if (session != null && RunningMatches.Current == session) session.Update(time);
-    }
-
-    /// <summary>Newcomers never meet others: his game takes this one for somebody who isn't new any more.</summary>
-    static void HavePlayed()
-    {
-        var player = UserManager.Instance;
-        (player.isCompletedNoviceGuidance, player.isCompletedNoviceGuidanceGame, player.totalField) = (true, true, Math.Max(player.totalField, PlayedBefore));
-        player.matchData["totalField"] = player.totalField;
     }
 
     /// <returns>false: the match was called off</returns>

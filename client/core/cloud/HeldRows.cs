@@ -89,8 +89,8 @@ sealed class HeldRows(string className)
     /// Writes into the own row, one write after the other. Null: there is none, and <paramref name="first"/> wasn't given
     /// to make one.
     /// </summary>
-    public Task<Row?> Write(Fields? set, Fields? first = null, Dictionary<string, long>? add = null) =>
-        Save(new(className) { Set = set, First = first, Add = add }, Own);
+    public Task<Row?> Write(Fields? set, Fields? first = null) =>
+        Save(new(className) { Set = set, First = first }, Own);
 
     public async Task<Row?> Save(Change change, string player)
     {

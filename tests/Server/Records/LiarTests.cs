@@ -10,7 +10,7 @@ public sealed class LiarTests
 
     /// <summary>What players write themselves; then what an account is called, and what chance has chosen for it.</summary>
     static readonly HashSet<string> taste = ["CustomForm", "MatchingForm", "ShareForm", "UserCustomPermissions"],
-        own = ["userId", "userName", "userAvatar", "skinsIndex", "nickname", "shortId", "username", "avatar", "tasks"];
+        own = ["userId", "userName", "userAvatar", "skinsIndex", "nickname", "shortId", "username", "avatar", "tasks", "type"];
 
     /// <summary>One account, over several connections.</summary>
     sealed class Player(TestServer server, Connection[] doors)
@@ -92,6 +92,15 @@ public sealed class LiarTests
         }
     }
 
+    [Fact]
+    public async Task Of_eight_who_want_a_name_at_once_one_is_called_so()
+    {
+        await using var server = await TestServer.Start();
+        var all = await Task.WhenAll(Enumerable.Range(0, Doors).Select(_ => Player.Enter(server, 1)));
+        int[] answers = await Task.WhenAll(all.Select(static player => Ask(player.Doors[0], new Rename("Tom", 0))));
+        Assert.Equal((1, Doors - 1), (answers.Count(static answer => answer == 0), answers.Count(static answer => answer == Refused.Already)));
+    }
+
     /// <summary>Chance has given them different things.</summary>
     static Task Even(TestServer server, Player fair, Player greedy) => server.Sql<int>("""
         update record set data = (select data from record other where other.class = record.class and other.owner = @fair and other.slot = '')
@@ -158,12 +167,12 @@ public sealed class LiarTests
         }
         var before = (await liar.Books(), await other.Books());
         var rows = await server.Sql<(string Class, string Id, string Data)>("select class, id, data from record where owner in (@own, @other, '') and class not in ('_Key', '_Session')", new { own = liar.Id, other = other.Id });
-        foreach (var (name, id, data) in rows)
-            foreach (string field in JsonDocument.Parse(data).RootElement.EnumerateObject().Select(static field => field.Name).Except(own).Take(4))
+        foreach (var (name, id, data) in rows.Where(static row => !taste.Contains(row.Class)))
+            foreach (var (i, field) in JsonDocument.Parse(data).RootElement.EnumerateObject().Select(static field => field.Name).Except(own).Index())
             {
                 var lie = new Fields { [field] = 999_999 };
-                foreach (var change in (Change[])[new(name, id) { Set = lie }, new(name) { First = lie, Set = lie }, new(name, Of: other.Id) { First = [], Add = new() { [field] = 999_999 } }])
-                    if (!taste.Contains(name)) Assert.NotEqual(0, await Ask(liar.Doors[0], new SaveRows(change)));
+                Change change = (i % 3) switch { 0 => new(name, id) { Set = lie }, 1 => new(name) { First = lie, Set = lie }, _ => new(name, Of: other.Id) { First = [], Add = new() { [field] = 999_999 } } };
+                Assert.NotEqual((change, 0), (change, await Ask(liar.Doors[0], new SaveRows(change))));
             }
         Assert.Equal(before, (await liar.Books(), await other.Books()));
     }
