@@ -54,6 +54,22 @@ public sealed class PetViewTests
     });
 
     [Fact]
+    public void A_slow_answer_closes_nothing_that_he_has_opened_meanwhile() => Device.Play(async device =>
+    {
+        var answer = new TaskCompletionSource();
+        device.Late = asked => asked.Name == nameof(LookIn) ? answer.Task : Task.CompletedTask;
+        device.Show(new MainMenu());
+        device.Tap("petHome");
+        device.Screen.Run(.5f, .05f);
+        device.Tap("catBtn");
+        device.Tap("foodBtn");
+        answer.SetResult();
+        await device.Until(static () => Cat.emotionUpdateTime > 0);
+        device.Screen.Run(.5f, .05f);
+        Assert.True(device.IsShown("growthBar") && device.IsShown("foods"));
+    });
+
+    [Fact]
     public void What_she_has_brought_is_in_the_book_when_it_is_opened_next() => Device.Play(async device =>
     {
         await GoHome(device);
