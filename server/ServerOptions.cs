@@ -38,6 +38,9 @@ public sealed record ServerOptions
     /// <summary>What the books hear of a match in place of its result, where bots play for people who have only come to be counted.</summary>
     public Func<MatchResult, MatchResult>? Retell { get; init; }
 
+    /// <summary>Searches take everybody for somebody with so many matches behind him: newcomers meet nobody, and some only come to meet others.</summary>
+    public int PlayedBefore { get; init; }
+
     public TimeProvider Clock { get; init; } = TimeProvider.System;
 
     /// <summary>How many seconds of a match pass in one: whoever lets a month pass in minutes can't wait for people to choose their heroes.</summary>

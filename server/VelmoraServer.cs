@@ -80,7 +80,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         players.News.Pass = silo.Pass;
         silo.Returned += players.News.Miss;
         var presences = new Presences(database, silo, players, options.Clock);
-        var rooms = new Rooms(silo, players, presences, new(database, edition.TestUsers, options.Clock), options.Clock);
+        var rooms = new Rooms(silo, players, presences, new(database, edition.TestUsers, options), options.Clock);
         var (payments, settlements) = Open(options, database, records, desk, players, presences, relays, silo, rooms, edition, content);
         rooms.Sought += () => _ = content.Value;
         rooms.Open(desk);

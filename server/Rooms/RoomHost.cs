@@ -54,6 +54,9 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     /// <summary>Milliseconds: a room in which somebody is gives a sign so often, be it only that it lives.</summary>
     public const long Heartbeat = 30_000;
 
+    /// <summary>Seconds after which the room of a search asks again who else is about.</summary>
+    const int LooksAround = 5;
+
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1), longestNews = TimeSpan.FromSeconds(0.2);
 
     HeldRoom? room;
@@ -63,6 +66,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
 
     /// <summary>How many players are about.</summary>
     int crowd = 1;
+    int seconds;
 
     string Key => this.GetPrimaryKeyString();
     string Place => Key[..Key.IndexOf('\n')];
@@ -126,7 +130,9 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         var searches = GrainFactory.GetGrain<ISearches>(Place);
         var seen = searches.See(held.See(isClosed));
         await Task.WhenAny(seen, Task.Delay(longestNews));
-        if (seen.IsCompletedSuccessfully) (held.IsSeenAnew, crowd) = (false, seen.Result);
+        if (!seen.IsCompletedSuccessfully) return;
+        (held.IsSeenAnew, (crowd, bool isHalf)) = (false, seen.Result);
+        if (isHalf) held.Search!.SendOn(held, [.. held.Members.Select(static m => m.User)]);
     }
 
     void Tell(HeldRoom held)
@@ -288,7 +294,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
                 if (room.Present.Any() && now - stored > Heartbeat) room.IsChanged = room.IsSeenAnew = true;
                 return true;
             });
-            if (room is { IsSeenAnew: true }) await Show(room, isClosed: false);
+            if (room is { IsSeenAnew: true } or { Search: not null } && ++seconds % LooksAround == 0) await Show(room, isClosed: false);
         }
         catch (CloudException) { }              // next time
         if (room == null) DeactivateOnIdle();

@@ -38,6 +38,12 @@ sealed record NewRoom(RoomOptions Options, Searcher? First)
     }, who);
 }
 
+/// <summary>What a room learns in return.</summary>
+/// <param name="Crowd">how many players are about</param>
+/// <param name="IsHalf">An older room waits for as many as are in this one, and neither begins before it is full.</param>
+[GenerateSerializer, Immutable]
+readonly record struct Surroundings(int Crowd, bool IsHalf);
+
 /// <param name="Number">Of the list; it stays while the list does.</param>
 [GenerateSerializer, Immutable]
 sealed record View(LobbyStatistics[] Lobbies, long Number, RoomEntry[] Rooms);
@@ -49,8 +55,7 @@ interface ISearches : IGrainWithStringKey
     /// <param name="refused">Rooms that didn't take him after all.</param>
     Task<Way> Seek(string who, [Immutable] SeekRoom seek, Searcher? searcher, [Immutable] string[] refused);
 
-    /// <returns>how many players are about</returns>
-    Task<int> See(Sight room);
+    Task<Surroundings> See(Sight room);
 
     Task<View> Look();
 
@@ -84,7 +89,7 @@ sealed class Searches(RoomStore store) : Grain, ISearches
         public bool IsThere => Sight.Number > 0;
 
         /// <summary>Nobody is awaited on them, as far as one can say without looking who it is.</summary>
-        int Free => Sight.MaxPlayers - Sight.Seats.Length - Sight.Kept.Length - Coming.Sum(w => w.All.Length);
+        public int Free => Sight.MaxPlayers - Sight.Seats.Length - Sight.Kept.Length - Coming.Sum(w => w.All.Length);
 
         /// <summary>Somebody may find a seat there.</summary>
         public bool IsOpen => Sight is { IsVisible: true, IsLocked: false } && (Free > 0 || Sight.Kept.Length > 0) && (Coming.Count > 0 || Array.Exists(Sight.Seats, s => !s.IsAway));
@@ -125,10 +130,12 @@ sealed class Searches(RoomStore store) : Grain, ISearches
 
     int Crowd => view.Lobbies.Sum(static lobby => lobby.PlayerCount);
 
-    public Task<int> See(Sight room)
+    public Task<Surroundings> See(Sight room)
     {
         Take(room);
-        return Task.FromResult(Crowd);
+        bool isHalf = room.Search is { WaitsForAll: true } && rooms.TryGetValue(room.Name, out var own)
+            && open.TakeWhile(other => other.CompareTo(own) < 0).Any(other => other.Sight.Search?.Mode == room.Search.Mode && other.Free >= room.Seats.Length);
+        return Task.FromResult(new Surroundings(Crowd, isHalf));
     }
 
     void Take(Sight sight)

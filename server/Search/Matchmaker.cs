@@ -97,17 +97,22 @@ sealed class Matchmaker
         if (Due == 0) Due = now;
         string[] missing = [.. players.Where(m => !m.IsHere(now)).Select(static m => m.User), .. room.Reserved.Keys];
         if (missing.Length == 0) Begin(room, players);
-        else if (now - Due > StrangersWait && SendOn(room, players, missing)) Step(room, now, inLobby, quick);
+        else if (now - Due > StrangersWait)
+        {
+            // The match doesn't wait for them any more, nor for their friends.
+            string[] groups = [.. missing.Union(players.Where(m => m.Searcher!.Friends.Intersect(missing).Any()).Select(static m => m.User))];
+            if (players.All(m => groups.Contains(m.User))) return;
+            SendOn(room, groups);
+            Step(room, now, inLobby, quick);
+        }
     }
 
-    /// <summary>Those whom a match doesn't wait for look for another room, with their friends.</summary>
-    static bool SendOn(HeldRoom room, Member[] players, string[] missing)
+    /// <summary>They look for another room.</summary>
+    public void SendOn(HeldRoom room, string[] players)
     {
-        string[] groups = [.. missing, .. players.Where(m => m.Searcher!.Friends.Intersect(missing).Any()).Select(static m => m.User)];
-        if (players.All(m => groups.Contains(m.User))) return false;
-        foreach (string friend in missing) room.Reserved.Remove(friend);
-        room.Say(new() { { InRoom.Elsewhere, [.. room.Properties.Get(InRoom.Elsewhere), .. groups.Distinct()] } });
-        return true;
+        if (room.Properties.Get(InRoom.HasBegun)) return;
+        foreach (string friend in players) room.Reserved.Remove(friend);
+        room.Say(new() { { InRoom.Elsewhere, [.. room.Properties.Get(InRoom.Elsewhere).Union(players)] } });
     }
 
     /// <summary>Their games lead them out. A seat isn't kept for whoever stays all the same.</summary>

@@ -13,6 +13,9 @@ sealed record Opening(MatchModeType Mode, int Level, bool IsForAll, int Teams, b
 
     public static Opening By(Searcher first) => new(first.Mode, first.Level, first.HasFriends, first.HasFriends ? 1 : 0, first.IsTrio, first.IsStreamer);
 
+    /// <summary>No bots play there.</summary>
+    public bool WaitsForAll => Mode == MatchModeType.LadderMatching;
+
     /// <returns>0: he would like nothing better; null: it isn't for him</returns>
     public int? Suits(Searcher who, int inLobby)
     {

@@ -12,8 +12,8 @@ sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, in
 {
     const int NewcomersMatches = 3;
 
-    /// <summary>Strangers don't meet him.</summary>
-    public bool IsNew => Played < NewcomersMatches;
+    /// <summary>Strangers don't meet him, where bots can take their places.</summary>
+    public bool IsNew => Played < NewcomersMatches && Mode != MatchModeType.LadderMatching;
 
     public bool HasFriends => Friends.Length > 0;
 
@@ -23,7 +23,7 @@ sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, in
 
 /// <summary>Knows searching players by their accounts.</summary>
 /// <param name="testers">the row that names them, and the streamers</param>
-sealed class Searchers(Database database, string testers, TimeProvider clock)
+sealed class Searchers(Database database, string testers, ServerOptions options)
 {
     sealed record Found(string Class, string Data);
 
@@ -35,10 +35,10 @@ sealed class Searchers(Database database, string testers, TimeProvider clock)
             union all select class, data from record where class = 'TestUserForm' and id = @testers
             """, new { who, testers }))).ToDictionary(static found => found.Class, static found => found.Data);
         var row = MatchMode.Of(mode);
-        if (row.Foes == Foes.Strangers && (Suspension.Left(Of(Suspension.Class), Beijing.Time(clock.GetUtcNow().UtcDateTime)) > 0 || !row.Admits(Of("CreditScoreForm").Int("creditScore", FairPlay.FullCredit))))
+        if (row.Foes == Foes.Strangers && (Suspension.Left(Of(Suspension.Class), Beijing.Time(options.Clock.GetUtcNow().UtcDateTime)) > 0 || !row.Admits(Of("CreditScoreForm").Int("creditScore", FairPlay.FullCredit))))
             throw new CloudException((int)JoinFailure.InvalidOperation, "he has to wait, or to behave, before he meets others again");
         var (played, listed) = (Of("BattleData").As<Dictionary<string, int>>("matchData") ?? [], Of("TestUserForm"));
-        return new(mode, teamRoom, friends, row.Bots == Minds.Strong ? MatchLevel.Highest : played.GetValueOrDefault("level", 2), played.GetValueOrDefault("totalField"),
+        return new(mode, teamRoom, friends, row.Bots == Minds.Strong ? MatchLevel.Highest : played.GetValueOrDefault("level", 2), Math.Max(played.GetValueOrDefault("totalField"), options.PlayedBefore),
             Of("QualifyingForm").Int("level"), Of("_User").Int("score"), Lists("anchors"), Lists("testUsers"));
 
         Row Of(string name) => new(new(name, "", 0, 0, rows.TryGetValue(name, out var data) ? JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(data, CloudJson.Options)! : []));

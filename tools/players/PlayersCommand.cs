@@ -15,7 +15,7 @@ namespace Velmora.Tools;
 /// </summary>
 static class PlayersCommand
 {
-    const int Most = 60;
+    const int Most = 60, PlayedBefore = 10;
 
     /// <summary>All players of a match have seen the same one, to the last number.</summary>
     static readonly ConcurrentDictionary<string, string> ends = [];
@@ -52,7 +52,7 @@ static class PlayersCommand
         return MainLoop.Run(async () =>
         {
             var folder = Directory.CreateTempSubdirectory("velmora-players");
-            var setup = new ServerOptions { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true, Edition = Edition.Read(DataFolder.Find()) with { IsTestUser = true }, Port = restarts ? FreePort() : 0, Judged = static (match, sum) => judged[match] = $"{sum:x16}" };
+            var setup = new ServerOptions { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true, PlayedBefore = PlayedBefore, Edition = Edition.Read(DataFolder.Find()) with { IsTestUser = true }, Port = restarts ? FreePort() : 0, Judged = static (match, sum) => judged[match] = $"{sum:x16}" };
             var own = server == null ? await VelmoraServer.Start(setup) : null;
             string address = server ?? own!.Address.ToString();
             using var line = broken != null && !restarts ? new Line(ServerAddress.ReadAll(address)[0]) : null;

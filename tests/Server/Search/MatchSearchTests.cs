@@ -67,6 +67,50 @@ public sealed class MatchSearchTests
         await cats.Until(() => friends[2].Client.InRoom && friends[2].Room.Name == room);
     }
 
+    /// <summary>The first three are away for a moment as the others come, so these open a room of their own.</summary>
+    [Fact]
+    public async Task Two_halves_of_a_ladder_match_find_each_other()
+    {
+        await using var server = await TestServer.Start();
+        await using var cats = new RoomCats();
+        var all = await cats.Gather(6, _ => [server.Address]);
+        async Task Search(RoomCat cat)
+        {
+            cat.Client.SearchMatch(new((int)MatchModeType.LadderMatching));
+            await cats.Until(() => cat.Client.InRoom);
+        }
+        var first = all[..3];
+        foreach (var cat in first) await Search(cat);
+        string room = first[0].Room.Name;
+        foreach (var cat in first) cat.Client.LeaveRoom(comesBack: true);
+        await cats.Until(() => first.All(c => c.Client.State == RoomClientState.Master));
+        foreach (var cat in all[3..]) await Search(cat);
+        foreach (var cat in first) cat.Client.RejoinRoom(room);
+        await cats.Until(() => all.All(c => c.Client.InRoom));
+        Assert.Equal(2, all.Select(c => c.Room.Name).Distinct().Count());
+        var later = all.Where(c => c.Room.Name != room).ToArray();
+        await cats.Until(() => later.All(c => c.Room.Properties.Get(InRoom.Elsewhere).Contains(c.Id)));
+        foreach (var cat in later)
+        {
+            await Leave(cats, cat);
+            await Search(cat);
+        }
+        await cats.Until(() => all.All(c => c.Room.Name == room && c.Room.Properties.Get(InRoom.HasBegun)));
+    }
+
+    [Fact]
+    public async Task Who_has_to_wait_is_searched_no_strangers()
+    {
+        await using var server = await TestServer.Start();
+        await using var cats = new RoomCats();
+        var late = (await cats.Gather(1, _ => [server.Address]))[0];
+        await server.Give(late.Id, Suspension.Class, new() { ["endSuspensionTime"] = $"{Beijing.Seconds(Beijing.Time(DateTime.UtcNow)) + 60}" });
+        late.Client.SearchMatch(new((int)MatchModeType.Matching));
+        await cats.Until(() => cats.Log.Contains("cat0: finds no room, InvalidOperation"));
+        late.Client.SearchMatch(new((int)MatchModeType.AIMatching));
+        await cats.Until(() => late.Client.InRoom);
+    }
+
     /// <summary>The one has been in their search, the other hasn't found there yet.</summary>
     [Theory, InlineData(true), InlineData(false)]
     public async Task Who_stops_ends_it_for_his_friends_wherever_he_is(bool hasBeenThere)
