@@ -1,0 +1,28 @@
+using Velmora.Client.Match;
+using Velmora.Sim;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class SelectionTests
+{
+    [Fact]
+    public void No_battlefield_is_seen_before_the_battle()
+    {
+        using var test = new TestScene();
+        var match = (GameScene)LocalMatch.Choose(MatchModeType.AIMatching, seed: 7);
+        test.App.Scenes.Load(match);
+        for (; !HasBegun(); test.Run(.1f, .05f)) Assert.False(IsSeen());
+        test.Run(1, .05f);
+        Assert.True(IsSeen());
+
+        static bool HasBegun() => MatchSimulation.Verified!.Global.Status >= GamePlayStatus.Game;
+
+        bool IsSeen()
+        {
+            test.App.Stage.Lay();
+            var top = test.App.Stage.Root.Hit(test.App.Stage.Root.Place.Middle);
+            while (top != null && top.Parent != match.Root) top = top.Parent;
+            return top == null || top == match.World || top == match.Canvas;
+        }
+    }
+}
