@@ -39,17 +39,15 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
             var query = new Query(database, count.Search, who);
             return database.Read(c => c.ExecuteScalarAsync<int>(query.Count, query.Values));
         });
-        desk.Changes<SaveRows, RowData?[]>((who, save, work) => Save(work, who, save.Changes, isPaid: save.Changes.Any(static change => change?.Add != null)));
+        desk.Changes<SaveRows, RowData?[]>((who, save, work) => Save(work, who, save.Changes));
     }
 
-    /// <param name="isPaid">something is given for it: all of it has to happen, and not for a second time</param>
-    public async Task<RowData?[]> Save(Work work, string who, Change[] changes, bool isPaid)
+    async Task<RowData?[]> Save(Work work, string who, Change[] changes)
     {
         if (changes.Contains(null)) throw new CloudException(Refused.BadRequest, "a change is missing");
         if (changes.Length > Limits.Changes) throw new CloudException(Refused.TooLarge, $"a call changes {Limits.Changes} rows at most");
         var rows = new RowData?[changes.Length];
         (string, string)? last = null;
-        bool isNew = !isPaid || changes.All(change => change is { Set: null });
         // Always in the same order, the account first, or two calls wait for each other's rows.
         foreach (int i in Enumerable.Range(0, rows.Length).OrderBy(i => changes[i].Class != "UserForm")
             .ThenBy(i => changes[i].Class, StringComparer.Ordinal).ThenBy(i => Which(changes[i]), StringComparer.Ordinal))
@@ -57,57 +55,46 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
             var (change, which) = (changes[i], (changes[i].Class, Which(changes[i])));
             if (which == last && (change.Id != null || Rights.Of(change.Class).Rows != Rows.Many)) throw new CloudException(Refused.BadRequest, "a call changes each row once");
             last = which;
-            (rows[i], bool differs) = await Save(work, who, change);
-            isNew |= differs;
-            if (isPaid && rows[i] == null) throw new CloudException(Refused.NotFound, $"the player has no such row of {change.Class}");
+            rows[i] = await Save(work, who, change);
         }
-        return isNew ? rows : throw new CloudException(Refused.Already, "the player has this already");
+        return rows;
 
         string Which(Change change) => change.Id ?? change.Of ?? who;
     }
 
-    /// <returns>the row, and whether something was set in it that didn't stand there</returns>
-    async Task<(RowData?, bool)> Save(Work work, string who, Change change)
+    async Task<RowData?> Save(Work work, string who, Change change)
     {
         var rights = Rights.Of(change.Class);
         Content.Check(change.First);
         Content.Check(change.Set);
         string owner = change.Of ?? who;
         await Permit(work, rights, who, owner, change);
-        if (change.Id == null && rights.Rows == Rows.Many) return ((await Insert(work, change.Class, owner, rights, change.First ?? []))!.In(change.Class), true);
+        if (change.Id == null && rights.Rows == Rows.Many) return (await Insert(work, change.Class, owner, rights, change.First ?? []))!.In(change.Class);
         var row = await Lock(work, change.Class, change.Id, owner);
         if (row == null && change is { Id: null, First: not null })
         {
-            var made = Merge(change.First, change.Set, change.Add);
-            if (await Insert(work, change.Class, owner, rights, made) is { } created) return (created.In(change.Class), true);
+            if (await Insert(work, change.Class, owner, rights, Merge(change.First, change.Set)) is { } created) return created.In(change.Class);
             row = await Lock(work, change.Class, null, owner);      // somebody was quicker
         }
-        if (row == null) return (null, false);
+        if (row == null) return null;
         if (rights.Writers == Writers.Owner && row.Owner != who) throw new CloudException(Refused.Forbidden, "this row belongs to another player");
-        if (change is { Set: null, Add: null }) return (row.In(change.Class), false);
-        var (before, set) = (row.Fields, change.Set ?? []);
-        rights.Check(set.Keys.Concat((change.Add ?? []).Keys), isNew: false);
-        bool differs = set.Any(field => !before.TryGetValue(field.Key, out var old) || !JsonElement.DeepEquals(old, field.Value));
-        return ((await Write(work, change.Class, row, set, change.Add)).In(change.Class), differs);
+        if (change.Set == null) return row.In(change.Class);
+        rights.Check(change.Set.Keys, isNew: false);
+        return (await Write(work, change.Class, row, change.Set)).In(change.Class);
     }
 
     /// <summary>Puts new values into a row that the caller holds.</summary>
-    public async Task<Stored> Write(Work work, string className, Stored row, Values? set, Dictionary<string, long>? add = null)
+    public async Task<Stored> Write(Work work, string className, Stored row, Values set)
     {
-        Values before = row.Fields, after = Merge(before, set, add);
+        Values before = row.Fields, after = Merge(before, set);
         if (before.TryGetValue("userId", out var whose)) after["userId"] = whose;          // others take its word for whose row it is
         return await Replace(work, className, row, after);
     }
 
-    static Values Merge(Values before, Values? set, Dictionary<string, long>? add)
+    static Values Merge(Values before, Values? set)
     {
         var after = new Values(before);
         foreach (var (name, value) in set ?? []) after[name] = value;
-        foreach (var (name, value) in add ?? [])
-        {
-            long sum = (after.TryGetValue(name, out var old) && old.ValueKind == JsonValueKind.Number ? old.GetInt64() : 0) + value;
-            after[name] = sum >= 0 || value >= 0 ? CloudJson.Write(sum) : throw new CloudException(Refused.TooLittle, $"there is too little {name}");
-        }
         return after;
     }
 

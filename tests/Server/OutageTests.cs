@@ -11,7 +11,7 @@ namespace Velmora.Server.Tests;
 /// </summary>
 public sealed class OutageTests
 {
-    const int Players = 4, Price = 3, Coins = 1_000_000;
+    const int Players = 4;
 
     sealed class Player(Connection connection, NetworkLink link, ChatClient chat)
     {
@@ -28,6 +28,7 @@ public sealed class OutageTests
         {
             var connection = new Connection(servers) { Patience = TimeSpan.FromMinutes(2), SilentAfter = TimeSpan.FromSeconds(1) };
             await connection.SignIn(DeviceKey.Make(), isNew: true);
+            await connection.Ask(new ComeIn());
             return connection;
         }
 
@@ -62,7 +63,11 @@ public sealed class OutageTests
 
         public async Task Spend(Func<bool> goesOn)
         {
-            for (; goesOn(); Spent++) await connection.Ask(new SaveRows(new Change("CustomForm") { Add = new() { ["coin"] = -Price }, First = new Fields { ["coin"] = Coins } }));
+            for (; goesOn(); Spent++)
+            {
+                await connection.Ask(new BuyOnTrial(Products.Store[0].Key));
+                await connection.Ask(new TakePaid());
+            }
         }
     }
 
@@ -117,8 +122,8 @@ public sealed class OutageTests
 
         foreach (var player in players)
         {
-            var row = await player.Connection.Ask(new FindRows(new Search("CustomForm").Where("userId", player.Connection.SignedIn!.User.Id)));
-            Assert.Equal(Coins - Price * player.Spent, new Row(row.Single()).Int("coin"));
+            var row = await player.Connection.Ask(new FindRows(new Search("UserForm").Where("userId", player.Connection.SignedIn!.User.Id)));
+            Assert.Equal(Products.Store[0].Vouchers * player.Spent, new Row(row.Single()).Int("voucher"));
             player.Link.Dispose();
             await player.Connection.DisposeAsync();
         }

@@ -47,8 +47,7 @@ public sealed class RoadTests
         };
         await mimi.SignIn(DeviceKey.Make(), isNew: true);
         for (int i = 0; i < 20; i++)
-            await mimi.Ask(new SaveRows(new Change("CustomForm") { Add = new() { ["coin"] = 10 }, First = [] }, new Change("MailForm") { First = [] }));
-        Assert.Equal((long[])[200], await server.Sql<long>("select data->>'coin' from record where class = 'CustomForm'"));
+            await mimi.Ask(new SaveRows(new Change("MailForm") { First = [] }));
         Assert.Equal(20, await mimi.Ask(new CountRows(new("MailForm"))));
     }
 
@@ -68,7 +67,7 @@ public sealed class RoadTests
         };
         await mimi.SignIn(DeviceKey.Make(), isNew: true);
         var list = Enumerable.Range(0, 100).Select(i => mimi.Ask(new FindRows(new Search("CustomForm").Where("userId", $"{i}")))).ToArray();
-        await mimi.Ask(new SaveRows(new Change("CustomForm") { Add = new() { ["coin"] = -10 }, First = new Fields { ["coin"] = 30 } }));
+        await mimi.Ask(new SaveRows(new Change("CustomForm") { First = [] }));
         isBought.SetResult();
         await Task.WhenAll(list);
     }
@@ -91,12 +90,13 @@ public sealed class RoadTests
             try { await mimi.SignIn(DeviceKey.Make(), isNew: true); }
             catch (CloudException late) when (late.Code == Refused.NoAnswer) { }
         isSilent = true;
-        var purchase = mimi.Ask(new SaveRows(new Change("CustomForm") { Add = new() { ["coin"] = -10 }, First = new Fields { ["coin"] = 30 } }));
+        var purchase = mimi.Ask(new SaveRows(new Change("MailForm") { First = [] }));
         Assert.Equal(Refused.NoAnswer, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new FindRows(new("MailForm"))))).Code);
         await Task.Delay(500);
         Assert.False(purchase.IsCompleted);
         isSilent = false;
-        Assert.Equal(20, new Row((await purchase)[0]!).Int("coin"));
+        Assert.NotNull((await purchase)[0]);
+        Assert.Equal(1, await mimi.Ask(new CountRows(new("MailForm"))));
 
         await server.Stop();
         // Until the line is known to be dead, a change may still set out on it.

@@ -108,7 +108,7 @@ static class ServerBench
         return crowded / alone;
     }
 
-    static Task Save(Connection who) => who.Ask(new SaveRows(new Change("CustomForm") { Add = new() { ["coin"] = 1 }, First = [] }));
+    static Task Save(Connection who) => who.Ask(new SaveRows(new Change("CustomForm") { First = [], Set = new Fields { ["coin"] = 1 } }));
 
     /// <summary>Milliseconds that half of the answers take at most.</summary>
     static async Task<double> Delay(Connection who, TimeSpan time)

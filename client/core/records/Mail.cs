@@ -11,5 +11,6 @@ public partial class TapDataStorage
         return If(() => Find(isNewMail ? own.Where("type", NewMail) : own.AtLeast("type", NewMail)));
     }
 
-    public Task SetMailType(string objectId, int type) => Write("MailForm", objectId, new() { ["type"] = type });
+    public Task SetMailType(string objectId, int type) => IsSignedIn && objectId.Length > 0
+        ? Cloud.Alone(() => Cloud.Connection.Ask(new SaveRows(new Change("MailForm", objectId) { Set = new Fields { ["type"] = type } }))) : Task.CompletedTask;
 }

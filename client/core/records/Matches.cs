@@ -14,8 +14,4 @@ public partial class TapDataStorage
     public async Task<int> GetTotalField(string userId) => IsSignedIn ? await Cloud.Connection.Ask(new CountRows(Finished(userId))) : 0;
 
     static Search Finished(string userId) => new Search("CompetitionRecordForm").Where("userId", userId).Where("isFinish", true);
-
-    /// <summary>Writes fields of a row that isn't read.</summary>
-    static Task Write(string className, string objectId, Fields fields) => IsSignedIn && objectId.Length > 0
-        ? Cloud.Alone(() => Add(new(className, objectId) { Set = fields })) : Task.CompletedTask;
 }

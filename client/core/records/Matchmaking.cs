@@ -3,9 +3,6 @@ namespace Velmora.Client.Core;
 /// <summary>How the player last searched for a match, and whether he has to wait before the next search.</summary>
 public partial class TapDataStorage
 {
-    public Task InitMatchingForm(string teamingRoomName, bool isTeamMatching, string matchAllPlayerInfo, int modeType) =>
-        Init(matchingForm, new(Party(teamingRoomName, isTeamMatching, matchAllPlayerInfo, modeType)) { ["userId"] = Player.ObjectId });
-
     public Task<Row?> GetMatchingForm() => Get(matchingForm);
 
     public Task SetMatchingForm(string teamingRoomName, bool isTeamMatching, string matchAllPlayerInfo, int modeType) =>

@@ -5,7 +5,6 @@ public partial class TapDataStorage
 {
     const int MuteHours = 2;
 
-    public Task InitUserCustomPermissions() => Init(userCustomPermissions, new() { ["userId"] = Player.ObjectId, ["hideRecord"] = false });
     public Task<Row?> GetUserCustomPermissions(string userId) => Get(userCustomPermissions, userId);
     public Task SetUserCustomPermissions(bool hideRecord) => Tell(userCustomPermissions, new() { ["hideRecord"] = hideRecord });
 

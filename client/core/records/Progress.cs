@@ -12,7 +12,6 @@ public partial class TapDataStorage
 
     public Task<Row?> GetPlayerXpInfo() => Get(playerXp);
 
-    public Task InitShareForm(bool joinDiscord) => Init(shareData, new(Named) { ["joinDiscord"] = joinDiscord });
     public Task<Row?> GetShareForm() => Get(shareData);
 
     public Task UpdateShareForm(bool joinDiscord) =>

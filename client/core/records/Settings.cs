@@ -6,9 +6,6 @@ using Texts = Dictionary<string, string>;
 /// <summary>What the player has set up, and how he has been doing.</summary>
 public partial class TapDataStorage
 {
-    public Task InitCustomData(Texts? preparation = null, Texts? customLayout = null, Dictionary<string, float>? internalSetting = null) =>
-        Init(customData, new() { ["preparation"] = preparation, ["customLayout"] = customLayout, ["internalSetting"] = internalSetting, ["userId"] = Player.ObjectId });
-
     public Task<Row?> GetCustomData() => Get(customData);
 
     /// <summary>Writes the maps that are given, and leaves the others.</summary>

@@ -3,9 +3,9 @@ using Velmora.Client.Rewards;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The player's records in the cloud. Get reads a row and keeps it in memory, Init makes the player's row unless there is
-/// one, Set, Update and Save write. A new class needs a <see cref="HeldRows"/> and these; that nothing is written over a row
-/// whose last read got no answer comes with them. Whoever must not start anew then asks <see cref="HasFailed"/>.
+/// The player's records in the cloud. Get reads a row and keeps it in memory; Set, Update and Save write what is a matter of
+/// taste. A new class needs a <see cref="HeldRows"/> and these; that nothing is written over a row whose last read got no answer
+/// comes with them. What he owns changes by deeds alone.
 /// </summary>
 public sealed partial class TapDataStorage
 {
@@ -61,29 +61,16 @@ public sealed partial class TapDataStorage
     /// <summary>Somebody has to be signed in, and a refusal is no answer.</summary>
     static async Task<T?> If<T>(Func<Task<T>> question) => IsSignedIn ? await Cloud.OrNone(question) : default;
 
-    /// <summary>Makes the player's row, unless there is one.</summary>
-    static Task Init(HeldRows rows, Fields fields) => Cloud.Alone(() => rows.InLine(() => rows.Write(null, fields)));
-
-    /// <summary>Writes fields of the player's row. A missing one is made when <paramref name="first"/> says what else it has.</summary>
-    static Task Set(HeldRows rows, Fields fields, Fields? first = null) => Change(rows, () => rows.Write(fields, first));
-
     /// <summary>
-    /// Changes the player's row to what comes of what was read before. After a read without an answer that is nobody's state,
-    /// and the row stays as it is.
+    /// Writes fields of the player's row, as they come of what was read before. After a read without an answer that is nobody's
+    /// state, and the row stays as it is.
     /// </summary>
-    static Task Change(HeldRows rows, Func<Task<Row?>> change) =>
-        rows.HasFailed ? Cloud.Alone(() => throw new CloudException(Refused.NoAnswer, $"{rows.Class} couldn't be read, so nothing is written over it")) : Line(rows, change);
+    /// <param name="first">makes a missing row, which has these, too</param>
+    static Task Set(HeldRows rows, Fields fields, Fields? first = null) =>
+        rows.HasFailed ? Cloud.Alone(() => throw new CloudException(Refused.NoAnswer, $"{rows.Class} couldn't be read, so nothing is written over it")) : Tell(rows, fields, first);
 
     /// <summary>Writes what is so whatever was there before.</summary>
-    static Task Tell(HeldRows rows, Fields fields, Fields? first = null) => Line(rows, () => rows.Write(fields, first));
-
-    static Task Line(HeldRows rows, Func<Task<Row?>> change) => IsSignedIn ? Cloud.Alone(() => rows.InLine(change)) : Task.CompletedTask;
-
-    static async Task<Row?> Add(Change change)
-    {
-        var saved = (await Cloud.Connection.Ask(new SaveRows(change)))[0];
-        return saved == null ? null : new(saved);
-    }
+    static Task Tell(HeldRows rows, Fields fields, Fields? first = null) => IsSignedIn ? Cloud.Alone(() => rows.InLine(() => rows.Write(fields, first))) : Task.CompletedTask;
 
     static async Task<List<Row>> Find(Search search) => [.. (await Cloud.Connection.Ask(new FindRows(search))).Select(row => new Row(row))];
 

@@ -7,11 +7,7 @@ public sealed record FindRows(Search Search) : IRequest<RowData[]>;
 
 public sealed record CountRows(Search Search) : IRequest<int>;
 
-/// <summary>
-/// All changes, or none. The answer has the changed rows in the same order, null where there was none to change. Where one
-/// adds to a number, the others are what is paid for, or why a reward is given: when all of it stands there already, that is
-/// refused, so nobody pays twice. A number that is too small to pay is refused, too.
-/// </summary>
+/// <summary>All changes, or none. The answer has the changed rows in the same order, null where there was none to change.</summary>
 public sealed record SaveRows(params Change[] Changes) : IChange<RowData?[]>;
 
 /// <summary>
@@ -22,9 +18,6 @@ public sealed record Change(string Class, string? Id = null, string? Of = null)
 {
     /// <summary>Fields that are written.</summary>
     public Dictionary<string, JsonElement>? Set { get; init; }
-
-    /// <summary>Numbers that are added to what stands there. Nothing is taken that isn't there.</summary>
-    public Dictionary<string, long>? Add { get; init; }
 
     /// <summary>When given, a missing row is made with these fields, too. A row that exists doesn't get them.</summary>
     public Dictionary<string, JsonElement>? First { get; init; }

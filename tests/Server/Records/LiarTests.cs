@@ -171,7 +171,7 @@ public sealed class LiarTests
             foreach (var (i, field) in JsonDocument.Parse(data).RootElement.EnumerateObject().Select(static field => field.Name).Except(own).Index())
             {
                 var lie = new Fields { [field] = 999_999 };
-                Change change = (i % 3) switch { 0 => new(name, id) { Set = lie }, 1 => new(name) { First = lie, Set = lie }, _ => new(name, Of: other.Id) { First = [], Add = new() { [field] = 999_999 } } };
+                Change change = (i % 3) switch { 0 => new(name, id) { Set = lie }, 1 => new(name) { First = lie, Set = lie }, _ => new(name, Of: other.Id) { First = [], Set = lie } };
                 Assert.NotEqual((change, 0), (change, await Ask(liar.Doors[0], new SaveRows(change))));
             }
         Assert.Equal(before, (await liar.Books(), await other.Books()));

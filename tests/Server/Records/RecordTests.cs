@@ -41,11 +41,12 @@ public sealed class RecordTests : IAsyncLifetime
     {
         var writes = Enumerable.Range(0, 8).Select(i => Save(mimi, new("CustomForm")
         {
-            Set = Fields(new Dictionary<string, int> { ["field" + i] = i }), Add = new() { ["sum"] = 1 }, First = Fields(new { first = true })
+            Set = Fields(new Dictionary<string, int> { ["field" + i] = i }), First = Fields(new { first = true })
         }));
         await Task.WhenAll(writes);
         var row = await Save(mimi, new("CustomForm") { First = Fields(new { first = false }) });
-        Assert.Equal((1, 7, 8, true), (await mimi.Ask(new CountRows(new Search("CustomForm").Where("userId", user.Id))), row.Int("field7"), row.Int("sum"), row.Flag("first")));
+        Assert.Equal((1, true), (await mimi.Ask(new CountRows(new Search("CustomForm").Where("userId", user.Id))), row.Flag("first")));
+        Assert.Equal(Enumerable.Range(0, 8), Enumerable.Range(0, 8).Select(i => row.Int("field" + i, -1)));
     }
 
     [Fact]
@@ -71,7 +72,7 @@ public sealed class RecordTests : IAsyncLifetime
         ];
         foreach (var change in refused) await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(change)));
         await server.Give(guest.Id, "UserForm", []);
-        await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(new Change("UserForm") { Add = new() { ["voucher"] = 1 } })));
+        await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(new Change("UserForm") { Set = Fields(new { voucher = 1 }) })));
         Assert.Equal(guest.Id, (await Save(other, new("CustomForm") { First = [], Set = Fields(new { userId = user.Id }) })).Text("userId"));
         Assert.Empty(await other.Ask(new FindRows(new Search("MailForm").Where("userId", user.Id))));
     }

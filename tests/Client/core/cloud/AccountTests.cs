@@ -152,7 +152,7 @@ public sealed class AccountTests
     public void An_answer_after_signing_out_belongs_to_nobody() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
-        await Store.InitShareForm(joinDiscord: true);
+        await Store.UpdateShareForm(joinDiscord: true);
         Store.ClearMemoryData();
         var late = Store.GetShareForm();
         Store.ClearMemoryData();

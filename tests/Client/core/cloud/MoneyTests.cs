@@ -39,7 +39,6 @@ public sealed class MoneyTests
         foreach (var (name, field) in ((string, string)[])[("UserForm", "coin"), ("UserForm", "voucher"), ("UserForm", "cash"), ("UserForm", "unlockHero"), ("UserForm", "userName"), ("InheritForm", "keyCount"), ("BattlePassForm", "level"), ("PlayerXpForm", "xpLevel"), ("MonthlyCardForm", "endTime"), ("TaskForm", "day"), ("CreditScoreForm", "creditScore"), ("QualifyingForm", "level"), ("BattleData", "totalField"), ("SuspensionForm", "suspensionCount"), ("RechargeOrderForm", "state")])
         {
             await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Ask(new SaveRows(new Change(name) { First = new Fields { [field] = 9 }, Set = new Fields { [field] = 9 } })));
-            await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Ask(new SaveRows(new Change(name) { Add = new() { [field] = 9 } })));
         }
     });
 
