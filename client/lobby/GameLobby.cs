@@ -102,7 +102,7 @@ public sealed class GameLobby : IRoomListener
         Search?.Pass(time);
         if (wasCutOff != Guide.IsCutOff)
         {
-            if (!wasCutOff && Guide.HasArrived && State is LobbyState.Team or LobbyState.Own or LobbyState.List) Say(NoLine);
+            if (!wasCutOff && (State is LobbyState.Home || Guide.HasArrived && State is LobbyState.Team or LobbyState.Own or LobbyState.List)) Say(NoLine);
             Tell();
         }
         if (Player.SuspensionTime > 0) Player.SuspensionTime -= time;

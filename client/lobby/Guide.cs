@@ -48,7 +48,7 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
         Client?.Service();
         wait -= time;
         bool isAtHome = Place == "" && Here == null;
-        away = isAtHome || (Room != null || IsListing) && Cloud.Connection.Silence.TotalSeconds < ToldAfter ? 0 : away + time;
+        away = (isAtHome || Room != null || IsListing) && Cloud.Silence < ToldAfter ? 0 : away + time;
         switch (Client?.State ?? RoomClientState.Disconnected)
         {
             case RoomClientState.InRoom when Here?.For != Place: Client!.LeaveRoom(); break;

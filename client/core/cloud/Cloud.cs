@@ -17,6 +17,9 @@ public static class Cloud
         set => connection.Value = value;
     }
 
+    /// <summary>For how many seconds somebody has waited for an answer, and nothing has come.</summary>
+    public static double Silence => connection.Value?.Silence.TotalSeconds ?? 0;
+
     /// <summary>
     /// Connects to a server; without an address, to one of our own that starts in here and keeps everything in a file. Comes
     /// back at once: whoever asks something waits until there is somebody to answer.

@@ -182,6 +182,17 @@ public sealed class RoomRoadTests
             device.Screen.Run(1, .05f);
             Assert.Equal((true, true), (Menu.IsAtHome, Game.Guide.Here == null));
         },
+        ["who is at home without a line reads so as soon as he asks for something"] = async device =>
+        {
+            await Open(device);
+            var line = new TaskCompletionSource();
+            device.Delay = _ => line.Task;
+            var mail = TapDataStorage.Instance.GetMail(isNewMail: true);
+            await device.Until(static () => Reads(GameLobby.NoLine));
+            Assert.True(Menu.IsAtHome);
+            line.SetResult();
+            Assert.NotNull(await mail);
+        },
         ["another scene ends no search"] = async device =>
         {
             var (_, room, _) = await Search(device);
