@@ -3,7 +3,7 @@ using Velmora.Sim;
 namespace Velmora.Client.Heroes;
 
 /// <summary>All cats over a page that wants to know one of them: a tap tells it.</summary>
-public sealed class SelectionHero : Component
+public sealed class SelectionHero : Component, IQuestion
 {
     [Id] readonly Widget back = null!;
 

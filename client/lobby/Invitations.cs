@@ -121,6 +121,7 @@ public sealed class Invitations(params Node[] requestDots) : Component
             return;
         }
         Panel.CloseAll(Scene);
+        if (Scene.Root.Component<NoticeView>() is { } news) news.Popup.Visible = false;
         lobby.Follow(invitation.Room, (MatchModeType)invitation.Mode);
     }
 }

@@ -58,6 +58,9 @@ public sealed class PlayerRecords(Session session, Preferences preferences)
         }
     }
 
+    /// <summary>In practice he may play another one at any time.</summary>
+    public void Become(int hero) => Each(player => WithHero(player, hero, null, isLock: true));
+
     public int PageOf(string hero) => GearPage.Worn(hero, preferences);
 
     /// <summary>The hero wears another set from now on.</summary>

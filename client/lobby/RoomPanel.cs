@@ -11,7 +11,7 @@ public sealed class RoomPanel() : Panel("room")
 
     static readonly Color own = Colours.Parse("#FFD800");
 
-    [Id] readonly Widget roomName = null!, roomKey = null!, observers = null!, fillAi = null!, clone = null!, start = null!, TeamSizeDropdown = null!, soloTxt = null!;
+    [Id] readonly Widget roomName = null!, roomKey = null!, observers = null!, fillAi = null!, clone = null!, start = null!, soloTxt = null!;
     [Id("switch")] readonly Widget change = null!;
     readonly Widget[] watchers = new Widget[Watchers];
     Place[][] benches = [];
@@ -74,7 +74,6 @@ public sealed class RoomPanel() : Panel("room")
         soloTxt.Visible = !isCustom;
         roomKey.Visible = lobby.GetRoomKey() != "";
         roomKey.Text = $"{MenuManager.Localization("密钥")} {lobby.GetRoomKey()}";
-        TeamSizeDropdown.Text = $"{lobby.TeamSize} : {lobby.TeamSize}";
         start.Visible = isMaster;
         Switch(fillAi, has.Get(InRoom.HasBots), "填充AI", "不填充AI");
         Switch(clone, has.Get(InRoom.AreClones), "克隆开启", "克隆关闭");

@@ -63,7 +63,7 @@ public static class LocalMatch
         var config = GameData.Content.NewConfig();
         int size = MatchMode.Of(mode).TeamSize;
         (config.Seed, config.MatchModeType, config.LanguagesCode) = (seed, mode, language);
-        (config.TeamSize, config.PlayersCount) = (size, 2 * size);
+        (config.TeamSize, config.PlayersCount, config.Playground) = (size, 2 * size, mode == MatchModeType.Practice);
         (config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (2 * size - people, true, (Fp)0.5);
         return config;
     }

@@ -4,7 +4,7 @@ namespace Velmora.Client.Settings;
 
 /// <summary>The languages of the game. Another one is asked for, and then all screens are made anew in it.</summary>
 /// <param name="reload">leaves the scene, so that nothing stays in the old language</param>
-public sealed class LanguageView(Action reload) : Component
+public sealed class LanguageView(Action reload) : Component, IQuestion
 {
     /// <summary>Where the device remembers the choice.</summary>
     public const string Chosen = "language";

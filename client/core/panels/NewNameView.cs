@@ -1,7 +1,7 @@
 namespace Velmora.Client.Core;
 
 /// <summary>Asks for a name, or another short text.</summary>
-public sealed class NewNameView : Component
+public sealed class NewNameView : Component, IQuestion
 {
     TextField input = null!;
     Widget title = null!, confirmBtn = null!, cancelBtn = null!;

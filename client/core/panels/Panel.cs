@@ -2,6 +2,9 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Core;
 
+/// <summary>Stands over all panels of a scene until it is answered: yes or no, which name, which hero.</summary>
+interface IQuestion;
+
 /// <summary>
 /// A screen that opens and closes: a page in place of home, a window over it, or a drawer at an edge. Its node is the whole
 /// screen as its table has it, and the steps of its life are those of every component. client/README.md shows one.
@@ -146,19 +149,27 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     }
 
     /// <summary>Something lies over home: a panel, or a question.</summary>
-    public static bool IsAnyOpen(Scene scene) => scene.Root.Kids.Any(static node => node.Visible && (node.Component<Curtain>() != null || node.Component<PopUpUI>() != null));
+    public static bool IsAnyOpen(Scene scene) => scene.Root.Kids.Any(static node => node.Visible && (node.Component<Curtain>() != null || node.Component<IQuestion>() != null));
 
     /// <summary>The player goes elsewhere, as after an accepted invitation: nothing may cover that, nor be back when he returns. Questions are denied.</summary>
     public static void CloseAll(Scene scene)
     {
-        scene.App.Stage.SetFocus(null);
+        DropQuestions(scene);
         Close(scene.Root);
 
         static void Close(Node node)
         {
-            if (node.Component<Curtain>() != null || node.Component<PopUpUI>() != null) node.Visible = false;
+            if (node.Component<Curtain>() != null) node.Visible = false;
             foreach (var kid in node.Kids.ToArray()) Close(kid);
         }
+    }
+
+    /// <summary>Nobody answers them any more, and no field takes the keys of what comes now.</summary>
+    public static void DropQuestions(Scene scene)
+    {
+        scene.App.Stage.SetFocus(null);
+        foreach (var kid in scene.Root.Kids)
+            if (kid.Component<IQuestion>() != null) kid.Visible = false;
     }
 
     static void Play(Action<GUISoundManager> sound)

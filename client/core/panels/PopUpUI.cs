@@ -7,7 +7,7 @@ namespace Velmora.Client.Core;
 /// A question with two answers over everything else. An answer acts first and closes the dialog after; so one that asks
 /// again through this dialog is not seen.
 /// </summary>
-public class PopUpUI : Component
+public class PopUpUI : Component, IQuestion
 {
     static readonly TimeSpan glance = TimeSpan.FromMilliseconds(100);
 

@@ -152,6 +152,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     {
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_STOP), this);
         HideOffer();
+        Panel.DropQuestions(Scene);
         MessagesUI.AddTo(Scene).Move(null);
         garden.Destroy();
         TimeLeft.Destroy();

@@ -108,6 +108,23 @@ public sealed class HomeTests
     });
 
     [Fact]
+    public void A_request_for_friendship_that_came_while_the_line_was_broken_lights_its_dot() => Device.Play(async device =>
+    {
+        bool hasLooked = false;
+        device.Answered = asked => hasLooked |= asked.Name == nameof(ListFriendRequests);
+        var home = new MainMenu();
+        device.Show(home);
+        var dot = home.Root.Find("friendsBtn").Find("redDot");
+        await device.Until(() => hasLooked);
+        Cloud.Connection.Ignore<FriendNotice>();                                        // his line has fallen silent
+        var (stranger, _) = await device.Server.Enter();
+        await stranger.Ask(new AskFriendship(Id: Own.ObjectId));
+        Assert.False(dot.Visible);
+        await device.Server.Restart();
+        await device.Until(() => dot.Visible);
+    });
+
+    [Fact]
     public void The_first_new_name_is_free_the_second_costs_99_once_and_others_find_it() => Device.Play(async device =>
     {
         await Cloud.Connection.Ask(new BuyOnTrial("Product2"));

@@ -1,7 +1,10 @@
+using Velmora.Client.Heroes;
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
+using Velmora.Client.Settings;
 using Velmora.Client.Tests.Core;
 using Velmora.Sim;
+using Velmora.Simulation;
 
 namespace Velmora.Client.Tests.Lobby;
 
@@ -43,7 +46,8 @@ public sealed class RoomRoadTests
             return new(road, user);
         }
 
-        RoomGuest Guest => new(Own.FixedRegion, $"{Cloud.Edition.Rooms.AppId} {MenuManager.matchVersion}", "mate", road.Id, run);
+        /// <summary>His region is another one: that parts nobody.</summary>
+        RoomGuest Guest => new("sa", $"{Cloud.Edition.Rooms.AppId} {MenuManager.matchVersion}", "mate", road.Id, run);
 
         public async Task<RoomState> Enter(Seeking how, string? name, RoomOptions? options = null, MatchSearch? match = null)
         {
@@ -98,6 +102,15 @@ public sealed class RoomRoadTests
         Assert.Equal(Room, (await friend.Search(home)).Name);
         await device.Until(static () => Game.Guide.Room?.PlayerCount == 2);
         return (home, Room!, friend);
+    }
+
+    static void ChooseLanguage(App app) => app.Scenes.Load(new LoginScene());
+
+    static void SeeAgain(App app)
+    {
+        var old = new Relay(new MatchRules());
+        for (int tick = 0; tick < 900; tick++) old.Close();
+        app.Scenes.Load(new GameScene(new ReplaySession(GameData.Content.NewMatch(GameData.Content.NewConfig()), old.Log)));
     }
 
     static bool Reads(string term) => Menu.MessagesUI!.Rows.Any(row => ((Widget)row).Text.Contains(MenuManager.Localization(term)));
@@ -196,13 +209,54 @@ public sealed class RoomRoadTests
         ["another scene ends no search"] = async device =>
         {
             var (_, room, _) = await Search(device);
-            LayoutVisit.Begin(device.Screen.App);
-            device.Screen.Run(.2f, .05f);
-            Assert.Null(MenuManager.Instance);
-            UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
-            await device.Until(() => Room == room);
-            device.Show(new MainMenu());
-            Assert.True(Menu is { isMatching: true, PopUp.IsShown: true, Page: MenuPage.TeamRoom });
+            foreach (var elsewhere in (Action<App>[])[LayoutVisit.Begin, ChooseLanguage, SeeAgain])
+            {
+                elsewhere(device.Screen.App);
+                device.Screen.Run(.2f, .05f);
+                Assert.Null(MenuManager.Instance);
+                UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
+                await device.Until(() => Room == room);
+                device.Show(new MainMenu());
+                Assert.True(Menu is { isMatching: true, PopUp.IsShown: true, Page: MenuPage.TeamRoom });
+            }
+        },
+        ["a match that was found fetches its player from wherever he is"] = async device =>
+        {
+            await Open(device);
+            foreach (var elsewhere in (Action<App>[])[ChooseLanguage, SeeAgain])
+            {
+                Menu.AIMatchPlay();
+                await device.Until(static () => Menu.isMatching);
+                elsewhere(device.Screen.App);
+                await device.Until(static () => ServerMatch.IdOf(RunningMatches.Current) != "");
+                GameManager.Leave(device.Screen.App);
+                await device.Until(static () => Menu.IsAtHome && Game.Guide.Here == null);
+            }
+        },
+        ["who accepts an invitation sees his friend's room and nothing else, then and afterwards"] = async device =>
+        {
+            await Open(device);
+            var (road, user) = await device.Befriend();
+            await new Mate(road, user).Enter(Seeking.Create, "theirs", new(3));
+            var scene = device.Screen.App.Scenes.All[0];
+            scene.Root.Component<NoticeView>()?.ShowNotice();
+            Panel.Of(scene, "gear")!.Open();
+            SelectionHero.Of(scene, static _ => { }).ChangeActive();
+            device.Screen.App.Stage.Root.ComponentBelow<LanguageView>()!.OnChangeActive();
+            PopUpUI.Of(scene).ShowPopUp("", "?", "yes", "no");
+            NewNameView.Of(scene).Show("code", static _ => { });
+            await road.Ask(new SetPresence(true, new() { ["opType"] = "inviteable", ["inviteable"] = $"theirs/{Own.ObjectId}/0" }));
+            await device.Until(() => device.IsShown("invitation"));
+            device.Screen.App.Stage.Tap(scene.Root.Find("invitation").Find("confirmLabel"));
+            await device.Until(static () => Room == "theirs");
+            device.Screen.Run(.5f, .05f);
+            Assert.Equal(["data/screens/team.json"], Seen());
+            Panel.In(scene, "team")!.Close();
+            Panel.In(scene, "modes")!.Close();                                          // one step back from each room
+            device.Screen.Run(.5f, .05f);
+            Assert.Equal(["data/screens/menu.json"], Seen());
+
+            string[] Seen() => [.. scene.Root.Kids.Where(static kid => kid.Visible).Select(static kid => kid.Table ?? kid.Name).Where(static name => name is not ("" or "messages"))];
         },
         ["somebody new in the room of a duel gets the free side, and the third one watches"] = async device =>
         {

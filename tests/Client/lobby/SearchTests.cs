@@ -32,6 +32,30 @@ public sealed class SearchTests
         Assert.Equal(["ben"], team.previousMatchAllPlayerInfos);
     }
 
+    /// <summary>Windows of one device are different players. Whoever opens his again still knows with whom he came, and hears them.</summary>
+    [Fact]
+    public void A_window_remembers_its_own_match_and_friends()
+    {
+        using var test = new TestScene();
+        var own = UserManager.Instance;
+        foreach (string player in (string[])["mia", "ben"])
+        {
+            own.ObjectId = player;
+            new Guide(() => MatchOf(player), null!, null!, null!) { Here = new(MatchOf(player).Place, "room of " + player) }.Keep(test.App.Preferences);
+        }
+        foreach (string player in (string[])["mia", "ben"])
+        {
+            own.ObjectId = player;
+            var (state, here) = Guide.Recall(test.App.Preferences)!.Value;
+            Assert.Equal("room of " + player, here.Room);
+            Assert.Equal([player, "lily"], ((LobbyState.Match)state).Party!.All);
+        }
+        own.ObjectId = "somebody new";
+        Assert.Null(Guide.Recall(test.App.Preferences));
+
+        static LobbyState.Match MatchOf(string player) => new(MatchModeType.Matching, "search of " + player, new("home", [player, "lily"], player), Side: 0);
+    }
+
     [Theory]
     [InlineData("", "你", false)]                 // a room that players have opened tells no accounts
     [InlineData("", "Ben", true)]

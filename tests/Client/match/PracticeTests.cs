@@ -1,3 +1,4 @@
+using Velmora.Client.Heroes;
 using Velmora.Client.Match;
 using Velmora.Sim;
 
@@ -48,6 +49,21 @@ public sealed class PracticeTests : IDisposable
         Assert.True(match.Frame.Get<PlayerData>(match.Foe).IsAiDisable);
         Tap("invincible");
         Assert.Equal((false, true), (Me.IsInvincible, Me.IsCooling));
+    }
+
+    [Fact]
+    public void Another_cat_takes_over_with_her_own_skills_and_shop()
+    {
+        var before = match.Me;
+        Tap("addCoins");
+        Tap("exchange");
+        match.App.Stage.Tap(match.Scene.Root.ComponentBelow<SelectionHero>()!.Node.FindAll<Node>("card")[1]);
+        match.Run(1);
+        Assert.Equal((GameData.Heroes[1].HeroName, false), (HeroLooks.InfoOf(match.Me)!.HeroName, match.Frame.Exists(before)));
+        Assert.Equal($"skill/{GameData.Heroes[1].Folder}_1", match.Scene.Root.Find("UiSkill0").Find<Widget>("image").Look);
+        Tap("shopBtn");
+        match.Run(.5f);
+        Assert.Equal($"{(int)Me.Coins}", match.Scene.Root.FindAll<Widget>("coinsTxts").Find(label => label.IsShown)!.Text);
     }
 
     int Minions()

@@ -61,6 +61,8 @@ public sealed class VoteTests
             match.App.Stage.Tap(button);                                        // no panel lies under the question
             match.Run(.3f);
         }
+        root.Find("hangUpPrompt").Visible = true;                               // "Still there?"
+        match.Run(.1f);
         match.App.Stage.Tap("agree");
         match.Run(.1f);
         Assert.True(root.Find("resultCountDown").IsShown);

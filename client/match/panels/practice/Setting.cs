@@ -1,3 +1,4 @@
+using Velmora.Client.Heroes;
 using Velmora.Client.Settings;
 using Velmora.Sim;
 
@@ -28,7 +29,7 @@ public sealed partial class Setting : Component
             ("showHud", ChangeHUDToggle), ("showHealth", ChangeHealthToggle), ("showSkillIndicator", ChangeSkillIndicatorToggle),
             ("showController", ChangeControllerToggle), ("showPlayer", ChangeShowPlayerToggle), ("showMinion", ChangeMinionToggle),
             ("invincible", ChangeInvincibleToggle), ("cooling", ChangeCoolingToggle), ("aiDisable", ChangeAiDisableToggle),
-            ("levelUp", OnLevelUp), ("resetLevel", OnResetLevel), ("addCoins", OnAddCoins),
+            ("levelUp", OnLevelUp), ("resetLevel", OnResetLevel), ("addCoins", OnAddCoins), ("exchange", OnExchange),
         ];
         foreach (var (button, act) in buttons) practice.Find<Widget>(button).Clicked += act;
         var camera = new SliderRow(panel.Find("cameraSize"), NearestCamera, FarthestCamera, say: static size => Numbers.Of((int)size));
@@ -122,4 +123,11 @@ public sealed partial class Setting : Component
     public void OnLevelUp() => Give(EventTypeName.LEVEL_UP);
     public void OnResetLevel() => Give(EventTypeName.RESET_LEVEL);
     public void OnAddCoins() => Give(EventTypeName.ADD_COINS);
+
+    /// <summary>He comes from the start, as he would in a match of his own.</summary>
+    public void OnExchange() => SelectionHero.Of(Scene, hero =>
+    {
+        (MenuManager.Instance?.Records ?? new(MatchSimulation.Session!, App.Preferences)).Become(hero.Index);
+        ChangeActive();
+    }).ChangeActive();
 }

@@ -52,11 +52,17 @@ public sealed unsafe partial class Shop() : Panel("matchshop", "content", opens:
 
     protected override void OnStart()
     {
+        if (f is { } frame && Serve(frame)) MatchSimulation.Session!.Events.Subscribe<EventInventoryAction>(this, e => OnInventoryAction(e));
+    }
+
+    /// <summary>In practice another hero may come in place of the first.</summary>
+    bool Serve(Frame frame)
+    {
         localEntity = GameManager.GetLocalPlayer();
-        if (localEntity.IsNone || f is not { } frame) return;
+        if (localEntity.IsNone) return false;
         LoadBuild(frame);
         UpdatePurchased(frame);
-        MatchSimulation.Session!.Events.Subscribe<EventInventoryAction>(this, e => OnInventoryAction(e));
+        return true;
     }
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
@@ -146,7 +152,7 @@ public sealed unsafe partial class Shop() : Panel("matchshop", "content", opens:
 
     protected override void OnUpdate(float time)
     {
-        if (f is not { } frame || !frame.Has<CharacterData>(localEntity)) return;
+        if (f is not { } frame || localEntity.IsNone || !frame.Has<CharacterData>(localEntity) && !Serve(frame)) return;
         int now = (int)frame.Get<CharacterData>(localEntity).Coins;
         if (now != coins)
         {

@@ -1,0 +1,62 @@
+using Velmora.Client.Match;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class ChoiceTests : IDisposable
+{
+    readonly TestScene test = new();
+
+    public void Dispose() => test.Dispose();
+
+    void Tap(string id)
+    {
+        test.App.Stage.Tap(id);
+        test.Run(.5f, .1f);
+    }
+
+    static GamePlayStatus Status => MatchSimulation.Verified!.Global.Status;
+
+    [Fact]
+    public void When_play_begins_a_name_that_is_being_typed_is_gone_and_the_keys_belong_to_the_match()
+    {
+        UserManager.Instance.inheritPageInfos.Add(new() { name = "mine", ids = [.. new int[9]] });
+        var match = LocalMatch.Choose(MatchModeType.AIMatching, seed: 7);
+        test.App.Scenes.Load(match);
+        while (Status != GamePlayStatus.Lobby) test.Run(.1f, .1f);
+        match.Root.ComponentBelow<CharacterSelectionManager>()!.ChoseHero(0, isLock: true);
+        test.Run(.5f, .1f);
+        Tap("inheritPageObj");
+        Tap("changeNameBtn");
+        Assert.True(test.App.Keys.IsTyping);
+        while (Status != GamePlayStatus.Game) test.Run(.1f, .1f);
+        test.Run(.5f, .1f);
+        Assert.Equal((false, false), (test.App.Keys.IsTyping, Panel.IsAnyOpen(match)));
+    }
+
+    [Fact]
+    public void Who_watches_reads_how_long_heroes_are_still_chosen_and_can_leave()
+    {
+        var config = GameData.Content.NewConfig();
+        (config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi) = (MatchModeType.CreateRoom, 3, 6, 5, true);
+        config.LobbyTime = RuntimeConfig.ChoosingTime;
+        var relay = new Relay(new MatchRules());
+        RelaySession Client(params int[] slots) => new(new UnsteadyLink(relay, config.ToByteArray(), seed: slots.Length), GameData.Content.NewMatch, slots);
+        using var player = Client(0);
+        player.SendRecord(0, new RuntimePlayer { Nickname = "he can't decide", HeroIndex = -1 });
+        var match = new GameScene(Client());
+        test.App.Scenes.Load(match);
+        var read = new List<int>();
+        while (read.Count < 3)
+        {
+            relay.Close();
+            player.Update(1 / 60.0);
+            test.App.Update(1 / 60f);
+            if (match.Root.Find("choiceClock") is Widget { IsShown: true, Text: var text } && int.TryParse(text, out int left) && !read.Contains(left)) read.Add(left);
+        }
+        Assert.Equal([read[0], read[0] - 1, read[0] - 2], read);
+        Tap("choiceLeave");
+        Assert.IsType<Velmora.Client.Lobby.MainMenu>(Assert.Single(test.App.Scenes.All));
+    }
+}
