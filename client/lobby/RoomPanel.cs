@@ -70,8 +70,8 @@ public sealed class RoomPanel() : Panel("room")
         if (MenuManager.Room is not { } room) return;
         var has = room.Properties;
         bool isMaster = MenuManager.IsMaster, isCustom = lobby.modeType == MatchModeType.CreateRoom;
-        roomName.Text = isCustom ? RichText.Plain(has.Get(InRoom.Title)) : MenuManager.Localization("单挑比赛");
-        soloTxt.Visible = !isCustom;
+        roomName.Text = isCustom ? RichText.Plain(has.Get(InRoom.Title)) : MenuManager.Localization(MatchMode.Of(lobby.modeType).Name);
+        soloTxt.Visible = lobby.modeType == MatchModeType.Solo;
         roomKey.Visible = lobby.GetRoomKey() != "";
         roomKey.Text = $"{MenuManager.Localization("密钥")} {lobby.GetRoomKey()}";
         start.Visible = isMaster;

@@ -13,6 +13,14 @@ public sealed class Recording
 
     public static Recording Read(string file) => file.EndsWith(".wav") ? ReadWave(file) : ReadOgg(file);
 
+    /// <summary>In seconds. To unpack a song takes long, and where nobody hears it, this is all that counts.</summary>
+    public static float LengthOf(string file)
+    {
+        if (file.EndsWith(".wav")) return ReadWave(file).Seconds;
+        using var reader = new VorbisReader(file);
+        return (float)reader.TotalSamples / reader.SampleRate;
+    }
+
     static Recording ReadOgg(string file)
     {
         using var reader = new VorbisReader(file);

@@ -72,7 +72,7 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
         {
             if (FileOf(name) is not { } file) { Console.Error.WriteLine($"There is no sound \"{name}\"."); return null; }
             // Handing a whole song to the sound device takes longer than a picture may.
-            try { return Load(Recording.Read(file)); }
+            try { return silent ? new(Recording.LengthOf(file), null) : Load(Recording.Read(file)); }
             catch (Exception e) when (e is IOException or InvalidDataException or ArgumentException) { Console.Error.WriteLine($"The sound \"{name}\" can't be read: {e.Message}"); return null; }
         });
     }
