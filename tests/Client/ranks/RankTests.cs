@@ -56,7 +56,7 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
         }
     }
 
-    /// <summary>The boards are read when home opens, and his first rank is written when he looks at it.</summary>
+    /// <summary>There is no row of his rank before his first match for it.</summary>
     [Fact, Trait("Needs", "server")]
     public void The_first_star_of_a_newcomer_is_on_the_boards_too() => Device.Play(async device =>
     {
