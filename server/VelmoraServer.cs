@@ -136,7 +136,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         deeds.Open(desk);
         var credit = new CreditScores(records, ids, edition);
         credit.Open(desk);
-        var settlements = new Settlements(database, records, deeds, credit, ids, options.Log);
+        var settlements = new Settlements(database, records, silo, deeds, credit, ids, options.Log);
         settlements.Open(desk);
         new Arrivals(database, records, deeds, settlements, ids, options.Clock, edition).Open(desk);
         new GiftCodes(database, records, deeds, options.Clock, edition.GiftCodes).Open(desk);

@@ -8,7 +8,7 @@ namespace Velmora.Server;
 /// Keeps how matches ended, and books each for its players: once, whoever asks, and also for those who are gone by then. What
 /// fails here is made up for when the player next comes in.
 /// </summary>
-sealed class Settlements(Database database, Records records, Deeds deeds, CreditScores credit, Ids ids, Action<string> log)
+sealed class Settlements(Database database, Records records, Silo silo, Deeds deeds, CreditScores credit, Ids ids, Action<string> log)
 {
     const string Result = "_Result", Settled = "_Settled", Columns = "select id, owner, created, updated, data from record where";
     const int Glances = 15;
@@ -38,10 +38,14 @@ sealed class Settlements(Database database, Records records, Deeds deeds, Credit
         for (int left = Glances; ; left--)
         {
             if (await database.Change(work => Settle(work, who, end.Match)) is { } done) return done;
-            if (left == 0) throw new CloudException(Refused.Later, "this match isn't judged yet");
+            if (left == 0) throw await IsLost(end.Match) ? new CloudException(Refused.Gone, "nobody knows how this match has ended") : new(Refused.Later, "this match isn't judged yet");
             await Task.Delay(glance);
         }
     }
+
+    /// <summary>The machine that played it has failed, and nobody has gone on with it elsewhere. If somebody still does, all get what it gives.</summary>
+    async Task<bool> IsLost(string match) =>
+        await database.Change(work => work.First<Stored>($"{Columns} class = '_Match' and id = @match", new { match })) is not { } row || new Row(row.In("")) is var running && !running.Flag("IsDecided") && !await silo.IsRunning(running.Text("Machine"));
 
     /// <summary>A match has ended. It comes from who has played it along, and never on a player's word.</summary>
     public async Task End(MatchResult result)

@@ -25,6 +25,9 @@ sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, in
 /// <param name="testers">the row that names them, and the streamers</param>
 sealed class Searchers(Database database, string testers, ServerOptions options)
 {
+    /// <summary>Seconds: his own game has seen first that he wasn't ready.</summary>
+    const int Ahead = 5;
+
     sealed record Found(string Class, string Data);
 
     public async Task<Searcher> Of(string who, MatchModeType mode, string teamRoom, string[] friends)
@@ -35,7 +38,7 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
             union all select class, data from record where class = 'TestUserForm' and id = @testers
             """, new { who, testers }))).ToDictionary(static found => found.Class, static found => found.Data);
         var row = MatchMode.Of(mode);
-        if (row.Foes == Foes.Strangers && (Suspension.Left(Of(Suspension.Class), Beijing.Time(options.Clock.GetUtcNow().UtcDateTime)) > 0 || !row.Admits(Of("CreditScoreForm").Int("creditScore", FairPlay.FullCredit))))
+        if (row.Foes == Foes.Strangers && (Suspension.Left(Of(Suspension.Class), Beijing.Time(options.Clock.GetUtcNow().UtcDateTime)) > Ahead || !row.Admits(Of("CreditScoreForm").Int("creditScore", FairPlay.FullCredit))))
             throw new CloudException((int)JoinFailure.InvalidOperation, "he has to wait, or to behave, before he meets others again");
         var (played, listed) = (Of("BattleData").As<Dictionary<string, int>>("matchData") ?? [], Of("TestUserForm"));
         return new(mode, teamRoom, friends, row.Bots == Minds.Strong ? MatchLevel.Highest : played.GetValueOrDefault("level", 2), Math.Max(played.GetValueOrDefault("totalField"), options.PlayedBefore),

@@ -34,7 +34,8 @@ sealed partial class MonthPlayer
             (team, follows) = (1, false);           // if nothing comes of it he goes on alone
         }
         while (!await Succeeds(road));
-        if (await road.Result!.Booked is not { } gains)
+        // His match may have been over when he came back to it.
+        if (road.Result == null || await road.Result.Booked is not { } gains)
         {
             await books.Look(Goods.Coins, Goods.Tickets, Goods.Keys);
             return;

@@ -9,6 +9,21 @@ public sealed class MatchSearchTests
 
     static string[] Ids(IEnumerable<RoomCat> cats) => [.. cats.Select(c => c.Id)];
 
+    [Fact]
+    public async Task Without_credit_nobody_is_met_and_the_last_moment_of_waiting_is_forgiven()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, user) = await server.Enter();
+        var search = new SeekRoom(new("eu", "velmora 1.3.0", "mimi", mimi.Id, 1), 1, Seeking.Match, Match: new((int)MatchModeType.Qualifying));
+        foreach (var (seconds, credit, isIn) in ((int, int, bool)[])[(0, 79, false), (3, 80, true)])
+        {
+            await server.Give(user.Id, Suspension.Class, new() { ["endSuspensionTime"] = $"{Beijing.Seconds(Beijing.Time(DateTime.UtcNow)) + seconds}" });
+            await server.Give(user.Id, "CreditScoreForm", new() { ["creditScore"] = credit });
+            if (isIn) await mimi.Ask(search);
+            else Assert.Equal((int)JoinFailure.InvalidOperation, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(search))).Code);
+        }
+    }
+
     /// <summary>In the room of friends, whose first one says that they search.</summary>
     static async Task<RoomCat[]> Begin(TestServer server, RoomCats cats, int count)
     {
