@@ -56,6 +56,7 @@ public sealed class ChoiceTests : IDisposable
             if (match.Root.Find("choiceClock") is Widget { IsShown: true, Text: var text } && int.TryParse(text, out int left) && !read.Contains(left)) read.Add(left);
         }
         Assert.Equal([read[0], read[0] - 1, read[0] - 2], read);
+        Assert.False(match.Root.Find("follow").Visible);                        // there is nobody yet
         Tap("choiceLeave");
         Assert.IsType<Velmora.Client.Lobby.MainMenu>(Assert.Single(test.App.Scenes.All));
     }

@@ -12,17 +12,16 @@ public sealed partial class Setting
     void FindFollowed()
     {
         follow = Node.Find("follow");
-        follow.Visible = MatchSimulation.IsWatching;
-        follow.Find("followed").Visible = follow.Find("followedTxt").Visible = false;       // until there is somebody to follow
+        follow.Visible = false;                                 // until there is somebody to follow
         follow.Find<Widget>("changePlayer").Clicked += OnChangePlayer;
         new Toggle(follow.Find<Widget>("screenView"), follow.Find<Widget>("isScreenView")).Changed += _ => ChangeScreenViewToggle();
     }
 
     protected override void OnUpdate(float time)
     {
-        if (!follow.Visible || ForOfWar.Instance?.replayLocalHero is not { } hero || hero == shownHero || MatchSimulation.Verified is not { } frame || !frame.Has<PlayerData>(hero)) return;
+        if (!MatchSimulation.IsWatching || ForOfWar.Instance?.replayLocalHero is not { } hero || hero == shownHero || MatchSimulation.Verified is not { } frame || !frame.Has<PlayerData>(hero)) return;
         shownHero = hero;
-        follow.Find("followed").Visible = follow.Find("followedTxt").Visible = true;
+        follow.Visible = true;
         follow.Find<Widget>("followed").Look = "avatar/" + HeroLooks.FolderOf(hero);
         follow.Find<Widget>("followedTxt").Text = GameManager.NameOf(frame, hero);
     }
