@@ -118,6 +118,16 @@ public sealed class RefereeTests
         Assert.InRange(Suspension.Left(suspended[0], Beijing.Time(DateTime.UtcNow)), 1, 60);
     }));
 
+    [Fact]
+    public async Task Nobody_waits_for_the_end_of_a_match_that_was_lost_with_its_machine()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, user) = await server.Enter();
+        await server.Grant("_Seat", user.Id, new { match = "m" }, "m:" + user.Id);
+        await server.Grant("_Match", "", new { Machine = "gone", IsDecided = false }, "m");
+        Assert.Equal(Refused.Gone, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new EndMatch("m")))).Code);
+    }
+
     /// <summary>There a command makes invincible, ends the match or brings coins. And the pot is what was paid.</summary>
     [Fact]
     public Task Nobody_says_how_a_match_ends() => Task.Run(() => MainLoop.Run(async () =>
