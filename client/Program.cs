@@ -71,7 +71,7 @@ static class Program
         Faults.Heard = Log.Error;
         MainLoop.Faulted = static fault => Log.Error(fault.ToString());
         // What is tried out in the gallery leaves the player's own things alone.
-        using var app = new App(isOnline ? null : new Preferences(Path.Combine(Path.GetTempPath(), "velmora-gallery.json")));
+        using var app = new App(isOnline ? WindowFiles.OfThisWindow.Preferences() : new Preferences(Path.Combine(Path.GetTempPath(), "velmora-gallery.json")));
         if (script != null) ScriptWords.AddTo(script, app);
         app.Texts.Language = Language(options.GetValueOrDefault("--lang"), app.Preferences.GetText(LanguageView.Chosen));
         LocalizationUtil.Use(app.Texts);
@@ -112,7 +112,7 @@ static class Program
         var isShown = new TaskCompletionSource();
         app.Calls.After(loop, .05f, isShown.SetResult);            // the first picture needs all there is
         Cloud.Open(server == null ? null : ServerAddress.ReadAll(server), isShown.Task);
-        LoginManager.Instance = new(new(Secrets.OfThisWindow()), app.Preferences);
+        LoginManager.Instance = new(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences);
         if (isByItself) LoginManager.Instance.Start();
     }
 

@@ -37,7 +37,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         Cloud.Connection = new(Task.FromResult(servers)) { Road = Travel };
         OpenShop();
         GameScene.Next = static () => new PlayerWithoutWindow.Menu();
-        login = new(new(Secrets.OfThisWindow()), app.Preferences);
+        login = new(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences);
         _ = Live();
         while ((await Hear()).Split(' ') is [DayWord, var day, var role])
         {

@@ -71,7 +71,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     {
         Cloud.Open(servers, Task.CompletedTask);
         GameScene.Next = static () => new Menu();
-        new LoginManager(new(Secrets.OfThisWindow()), app.Preferences).Start();
+        new LoginManager(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences).Start();
         app.Calls.Every(this, 1, app.Preferences.Save);        // as the window does
         _ = Live();
         if (!await LoginManager.Record)

@@ -6,28 +6,10 @@ namespace Velmora.Client.Core;
 /// <summary>What this device must not show to others: the keys of its accounts, platforms' tokens. Only its user reads the file.</summary>
 public sealed class Secrets(string? file = null)
 {
-    const int MostWindows = 100;
-
-    static readonly Own<FileStream?> window = new();
-
     readonly string file = file ?? HomePath.Of("secrets.json");
     Dictionary<string, string>? values;
 
     Dictionary<string, string> Values => values ??= Read();
-
-    /// <summary>Windows that are open at the same time are different players. Opened again, each is the same one.</summary>
-    public static Secrets OfThisWindow()
-    {
-        Directory.CreateDirectory(HomePath.Of());
-        for (int number = 1; number <= MostWindows; number++)
-            try
-            {
-                window.Value = File.Open(HomePath.Of($"window-{number}.lock"), FileMode.OpenOrCreate, FileAccess.ReadWrite, FileShare.None);
-                return new(number == 1 ? null : HomePath.Of($"secrets-{number}.json"));
-            }
-            catch (IOException) { }     // another window has it
-        return new();
-    }
 
     /// <summary>Null: it isn't known.</summary>
     public string? this[string name]

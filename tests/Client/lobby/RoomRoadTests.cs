@@ -346,8 +346,11 @@ public sealed class RoomRoadTests
         Menu.PlayGame((int)MatchModeType.Matching);
         await device.Until(static () => Menu.Team.CanStart);
         Menu.Team.OnStartMatching();
-        await device.Until(() => MenuManager.Room?.Name == trap);
-        await device.Until(static () => MenuManager.Room!.Properties.Get(InRoom.HasBegun));
+        await device.Until(async () =>
+        {
+            await idler.HasHeard(trap, static _ => false);                              // his window still stands open
+            return MenuManager.Room is { } room && room.Name == trap && room.Properties.Get(InRoom.HasBegun);
+        });
     });
 
     [Theory]

@@ -1,0 +1,24 @@
+namespace Velmora.Client.Tests.Core;
+
+public sealed class WindowFilesTests
+{
+    [Fact]
+    public void Windows_keep_accounts_and_settings_apart_and_find_them_again()
+    {
+        var folder = Directory.CreateTempSubdirectory("velmora");
+        for (int run = 0; run < 2; run++)
+        {
+            using WindowFiles first = new(folder.FullName), second = new(folder.FullName);
+            foreach (var (window, player) in new[] { (first, "mia"), (second, "ben") })
+            {
+                var (secrets, settings) = (window.Secrets(), window.Preferences());
+                if (run > 0) Assert.Equal((player, player, "es"), (secrets["account"], settings.GetText("gear"), settings.GetText("language")));
+                secrets["account"] = player;
+                if (window == first) settings.SetText("language", "es");               // the second one begins with it
+                settings.SetText("gear", player);
+                settings.Save();
+            }
+        }
+        folder.Delete(true);
+    }
+}
