@@ -1,4 +1,3 @@
-
 namespace Velmora.Client;
 
 /// <summary>Who somebody is at a provider.</summary>
