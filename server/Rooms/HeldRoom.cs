@@ -180,7 +180,7 @@ sealed class HeldRoom
         if (write.Player != 0 && about == null) return;             // he has left meanwhile
         set = about == null ? Places.AnswerOfRoom(this, by, set) : Places.Answer(this, about, set);
         var properties = about?.Properties ?? Properties;
-        if (about == null && set.Has(InRoom.Mode) && set.Get(InRoom.Mode) != properties.Get(InRoom.Mode)) throw new CloudException(Refused.Forbidden, "a room stays what it was opened for");
+        if (about == null && (set.Has(InRoom.Mode) && set.Get(InRoom.Mode) != properties.Get(InRoom.Mode) || set.Has(InRoom.Kind) && set.Get(InRoom.Kind) != properties.Get(InRoom.Kind))) throw new CloudException(Refused.Forbidden, "a room stays what it was opened for");
         var all = properties.Copy();
         all.Take(set);
         if (set.Size > Properties.MostAtOnce || all.Size > Properties.Most) throw new CloudException(Refused.TooLarge, "this is too much for a room");

@@ -13,6 +13,9 @@ static class Places
     /// <summary>Players count on by themselves when their search goes on in another room.</summary>
     const int Between = 1000;
 
+    /// <summary>What a room has from the start, without what only the room itself can say.</summary>
+    public static Properties Open(Properties said) => said.Get(InRoom.Kind) != InRoom.OfFriends ? said.Copy() : [.. said.Where(static p => !InRoom.IsOfRoom(p.Key))];
+
     /// <summary>What somebody says of himself or another, with the answer in place of his wish.</summary>
     public static Properties Answer(HeldRoom room, Member about, Properties said)
     {

@@ -157,7 +157,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
 
     HeldRoom Make(NewRoom made) => new()
     {
-        Name = Key[(Place.Length + 1)..], Place = Place, Number = store.Now, Search = made.First == null ? null : Matchmaker.For(made.First, Random.Shared), IsVisible = made.Options.IsVisible, Properties = made.Options.Properties.Copy(),
+        Name = Key[(Place.Length + 1)..], Place = Place, Number = store.Now, Search = made.First == null ? null : Matchmaker.For(made.First, Random.Shared), IsVisible = made.Options.IsVisible, Properties = Places.Open(made.Options.Properties),
         Options = made.Options with
         {
             Properties = [], PlayerTtl = Math.Clamp(made.Options.PlayerTtl, 0, Limits.Wait), EmptyRoomTtl = Math.Clamp(made.Options.EmptyRoomTtl, 0, Limits.Wait)
@@ -234,7 +234,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     });
 
     public Task<string[]?> LineUp(string who) => Ask(() =>
-        room != null && room.Properties.Get(InRoom.IsSearching) && room.Properties.Get(InRoom.LineUp) is var all && all.Contains(who) ? all : null);
+        room?.Properties.Get(InRoom.Kind) == InRoom.OfFriends && room.Properties.Get(InRoom.IsSearching) && room.Properties.Get(InRoom.LineUp) is var all && all.Contains(who) ? all : null);
 
     public Task SearchIn(string where) => Ask(() =>
     {

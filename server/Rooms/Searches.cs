@@ -133,7 +133,7 @@ sealed class Searches(RoomStore store) : Grain, ISearches
     public Task<Surroundings> See(Sight room)
     {
         Take(room);
-        bool isHalf = room.Search is { WaitsForAll: true } && rooms.TryGetValue(room.Name, out var own)
+        bool isHalf = room is { Search.WaitsForAll: true, Seats.Length: > 0 } && rooms.TryGetValue(room.Name, out var own)
             && open.TakeWhile(other => other.CompareTo(own) < 0).Any(other => other.Sight.Search?.Mode == room.Search.Mode && other.Free >= room.Seats.Length);
         return Task.FromResult(new Surroundings(Crowd, isHalf));
     }

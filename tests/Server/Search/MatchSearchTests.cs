@@ -28,9 +28,10 @@ public sealed class MatchSearchTests
     static async Task<RoomCat[]> Begin(TestServer server, RoomCats cats, int count)
     {
         var friends = await cats.Gather(count, _ => [server.Address]);
+        var has = new Properties { { InRoom.Kind, InRoom.OfFriends }, { InRoom.IsSearching, true }, { InRoom.LineUp, [friends[0].Id, "somebody"] } };         // so nobody is dragged along
         foreach (var cat in friends)
         {
-            cat.Client.JoinOrCreateRoom(Home, new(3) { PlayerTtl = 60_000, EmptyRoomTtl = 60_000, Properties = new() { { InRoom.Kind, InRoom.OfFriends } } });
+            cat.Client.JoinOrCreateRoom(Home, new(3) { PlayerTtl = 60_000, EmptyRoomTtl = 60_000, Properties = has });
             await cats.Until(() => cat.Client.InRoom);
         }
         friends[1].Room.SetProperties(new() { { InRoom.IsSearching, true } });                         // he doesn't lead them
