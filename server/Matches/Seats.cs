@@ -33,6 +33,23 @@ static class Seats
         await records.Replace(work, Class, row, new(row.Fields) { [Paid] = CloudJson.Write(new Row(row.In(Class)).Int(Paid) + amount) });
     }
 
+    /// <summary>Matches that he has paid for and that were lost with their machine: nobody will ever judge them.</summary>
+    public static Task<string[]> Lost(Work work, string player) => work.All<string>("""
+        select seat.data->>'match' from record seat where class = '_Seat' and owner = @player and data->>'paid' is not null
+        and not exists (select 1 from record match where match.class in ('_Match', '_Result') and match.id = seat.data->>'match')
+        """, new { player });
+
+    /// <summary>The pot is settled for him.</summary>
+    /// <returns>what he had paid</returns>
+    public static async Task<int> Unpay(Work work, Records records, string match, string player)
+    {
+        if (await records.Lock(work, Class, match + ":" + player, player) is not { } row || !row.Fields.ContainsKey(Paid)) return 0;
+        var rest = new Fields(row.Fields);
+        rest.Remove(Paid);
+        await records.Replace(work, Class, row, rest);
+        return new Row(row.In(Class)).Int(Paid);
+    }
+
     /// <summary>What each player has paid into the pot.</summary>
     public static async Task<Dictionary<string, int>> Raised(Work work, string match) =>
         (await work.All<Stored>("select id, owner, created, updated, data from record where class = '_Seat' and id > @from and id < @to", new { from = match + ":", to = match + ";" }))

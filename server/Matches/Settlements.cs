@@ -81,6 +81,9 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
             select seat.data->>'match' from record seat join record result on result.class = '_Result' and result.id = seat.data->>'match'
             where seat.class = '_Seat' and seat.owner = @who and not exists (select 1 from record done where done.class = '_Settled' and done.id = result.id || ':' || @who)
             """, new { who })) await Settle(work, who, match);
+        int paid = 0;
+        foreach (string match in await Seats.Lost(work, who)) paid += await Seats.Unpay(work, records, match, who);
+        if (paid > 0) await deeds.Do(work, who, nameof(Raise), [], books => books.Give(new(GiftKind.Tickets, paid)));
     }
 
     async Task<bool> Keep(Work work, MatchResult result)
@@ -123,6 +126,7 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
             return Settlement.Book(books, result, who);
         });
         await records.Insert(work, Settled, id, who, Fields(done.Got), isOnly: false);
+        await Seats.Unpay(work, records, match, who);
         await Note(work, who, result);
         return done;
     }

@@ -217,7 +217,7 @@ public sealed class RoomRoadTests
                 UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
                 await device.Until(() => Room == room);
                 device.Show(new MainMenu());
-                Assert.True(Menu is { isMatching: true, PopUp.IsShown: true, Page: MenuPage.TeamRoom });
+                await device.Until(() => Room == room && Menu is { isMatching: true, PopUp.IsShown: true, Page: MenuPage.TeamRoom });
             }
         },
         ["a match that was found fetches its player from wherever he is"] = async device =>

@@ -19,6 +19,9 @@ public sealed class RefereeTests
         public NetworkLink Link => link;
         public string Id => account.SignedIn!.User.Id;
 
+        /// <summary>The match has heard who he is.</summary>
+        public bool IsKnown { get; private set; }
+
         public static async Task<Player> Enter(Connection account, EnterMatch seat, HeroInfo hero) => new(account, await NetworkLink.Enter(account, seat, new MatchRules()), hero);
 
         public void Say(bool isReady) => link.SendRecord(link.Ticket.Slot, new RuntimePlayer { HeroIndex = hero.Index, HeroPrototype = hero.Prototype, HeroName = hero.HeroName, IsConfirmStartGame = isReady, Lock = !isReady });
@@ -26,7 +29,7 @@ public sealed class RefereeTests
         public void Update()
         {
             link.Update(0);
-            while (link.Receive(closed)) { }
+            while (link.Receive(closed)) IsKnown |= closed.Slots[link.Ticket.Slot].Record != null;
             link.Flush();
         }
 
@@ -110,7 +113,7 @@ public sealed class RefereeTests
     {
         var (server, players) = await Begin(MatchModeType.Matching, 2, late: 1);
         await using var _ = server;
-        await Play(players, () => players.All(p => p.Link.Log.Count > (leaves ? 60 : 31 * 60)));
+        await Play(players, () => players.All(p => p.IsKnown && (leaves || p.Link.Log.Count > 31 * 60)));
         foreach (var player in players) player.Dispose();
         Row[] suspended;
         do suspended = [.. (await players[1].Account.Ask(new FindRows(new Search(Suspension.Class).OneOf("userId", players.Select(static p => p.Id))))).Select(static row => new Row(row))]; while (suspended.Length == 0);
@@ -126,6 +129,17 @@ public sealed class RefereeTests
         await server.Grant("_Seat", user.Id, new { match = "m" }, "m:" + user.Id);
         await server.Grant("_Match", "", new { Machine = "gone", IsDecided = false }, "m");
         Assert.Equal(Refused.Gone, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new EndMatch("m")))).Code);
+    }
+
+    [Fact]
+    public async Task What_was_paid_into_a_lost_pot_comes_back_once()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, user) = await server.Enter();
+        await mimi.Ask(new ComeIn());
+        await server.Grant("_Match", "", new { Machine = "" }, "runs");
+        foreach (string match in (string[])["lost", "runs"]) await server.Grant("_Seat", user.Id, new { match, paid = 100 }, match + ":" + user.Id);
+        for (int i = 0; i < 2; i++) Assert.Equal(100, new Row((await mimi.Ask(new ComeIn())).Own.Single(row => row.Class == Books.AccountClass)).Int("cash"));
     }
 
     /// <summary>There a command makes invincible, ends the match or brings coins. And the pot is what was paid.</summary>
