@@ -112,7 +112,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         builder.Services.AddRoutingCore();
         builder.Services.AddSignalR(o => (o.MaximumReceiveMessageSize, o.MaximumParallelInvocationsPerClient) = (Limits.LargestCall, 10))
             .AddJsonProtocol(o => CloudJson.Set(o.PayloadSerializerOptions));
-        builder.Services.AddSingleton(desk).AddSingleton(players).AddSingleton(players.Deliveries).AddSingleton<IHostLifetime, Lifetime>();
+        builder.Services.AddSingleton(desk).AddSingleton(players).AddSingleton(players.Deliveries).AddSingleton<IHostLifetime, NoSignals>();
         var web = builder.Build();
         web.UseForwardedHeaders(new() { ForwardedHeaders = ForwardedHeaders.XForwardedFor });        // believed of a program on this machine only
         web.UseRouting();
@@ -172,12 +172,5 @@ public sealed class VelmoraServer : IAsyncDisposable
         await Task.WhenAny(chores, Task.Delay(patience));               // one of them may be copying the database, or wait for one that is gone
         await database.DisposeAsync();
         gauges.Dispose();
-    }
-
-    /// <summary>Signals are the program's business: in the client they close the window.</summary>
-    sealed class Lifetime : IHostLifetime
-    {
-        public Task WaitForStartAsync(CancellationToken stop) => Task.CompletedTask;
-        public Task StopAsync(CancellationToken stop) => Task.CompletedTask;
     }
 }

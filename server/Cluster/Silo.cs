@@ -107,6 +107,7 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
     {
         var address = await database.Address();
         var builder = Host.CreateEmptyApplicationBuilder(new());
+        builder.Services.AddSingleton<IHostLifetime, NoSignals>();
         builder.UseOrleans(silo =>
         {
             silo.Configure<ClusterOptions>(o => o.ClusterId = o.ServiceId = "velmora");

@@ -28,6 +28,7 @@ public sealed class GameWindow : Game
     readonly ScriptPlayer? script;
     readonly Point? asked;
     readonly GraphicsDeviceManager graphics;
+    readonly PosixSignalRegistration[] signals;
     readonly Dictionary<long, int> fingers = [];
     Atlas atlas = null!;
     Painter painter = null!;
@@ -51,6 +52,7 @@ public sealed class GameWindow : Game
         Window.Title = title;
         Window.AllowUserResizing = true;
         SdlInput.Start();
+        signals = [.. ((PosixSignal[])[PosixSignal.SIGTERM, PosixSignal.SIGINT, PosixSignal.SIGHUP]).Select(kind => PosixSignalRegistration.Create(kind, End))];
         app.Copy = static text => SDL_SetClipboardText(text);
         Window.KeyDown += (_, e) =>
         {
@@ -63,6 +65,13 @@ public sealed class GameWindow : Game
         Deactivated += (_, _) => { app.IsActive = false; app.Stage.ReleaseAll(); app.Keys.ReleaseAll(); };
         // What a scene saves at its end has to go out while the program still speaks to others.
         Exiting += (_, _) => { app.Close(); app.Scenes.End(); };
+    }
+
+    /// <summary>Somebody ends the program from outside: it closes as by its cross, with all saved. Who asks twice doesn't wait for that.</summary>
+    void End(PosixSignalContext signal)
+    {
+        signal.Cancel = !app.IsClosing;
+        app.Close();
     }
 
     /// <summary>What the last picture cost: calls of the graphics card, quads.</summary>
@@ -182,7 +191,7 @@ public sealed class GameWindow : Game
 
     protected override void Dispose(bool disposing)
     {
-        if (disposing) { app.Dispose(); atlas?.Dispose(); painter?.Dispose(); sheet?.Dispose(); }
+        if (disposing) { Array.ForEach(signals, static signal => signal.Dispose()); app.Dispose(); atlas?.Dispose(); painter?.Dispose(); sheet?.Dispose(); }
         base.Dispose(disposing);
     }
 }

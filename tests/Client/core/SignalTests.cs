@@ -1,0 +1,34 @@
+using System.Diagnostics;
+
+namespace Velmora.Client.Tests.Core;
+
+[Trait("Needs", "server")]
+public sealed class SignalTests
+{
+    static readonly TimeSpan patience = TimeSpan.FromMinutes(1);
+
+    /// <summary>With its own server inside, which has a program's habits.</summary>
+    [Fact]
+    public async Task Whoever_ends_the_program_from_outside_closes_the_window_with_all_saved()
+    {
+        var folder = Directory.CreateTempSubdirectory("velmora");
+        string script = Path.Combine(folder.FullName, "script"), build = Path.GetFileName(AppContext.BaseDirectory.TrimEnd('/'));
+        File.WriteAllText(script, "0 wait startButton\n+0 tap startButton\n+0 wait creditScoreTxt\n+0 print home\n+1000000 end\n");
+        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "..", "..", "Client", build, "velmora-client"), ["--script", script]) { RedirectStandardOutput = true };
+        (start.Environment["SDL_VIDEODRIVER"], start.Environment["ALSOFT_DRIVERS"], start.Environment["XDG_CONFIG_HOME"]) = ("offscreen", "null", folder.FullName);
+        using var game = Process.Start(start)!;
+        try
+        {
+            Assert.Equal("home", await game.StandardOutput.ReadLineAsync().WaitAsync(patience));
+            using var kill = Process.Start("kill", [$"{game.Id}"]);
+            await game.WaitForExitAsync().WaitAsync(patience);
+            Assert.Equal(0, game.ExitCode);
+        }
+        finally
+        {
+            game.Kill();
+            game.WaitForExit();
+            folder.Delete(true);
+        }
+    }
+}
