@@ -14,14 +14,22 @@ public static class LocalMatch
     public static GameScene Lesson(App app) => Make(GameData.Heroes[0], MatchModeType.NoviceGuidance, 0, Random.Shared.Next(), app.Texts.Language);
 
     /// <param name="hero">null: bots play against bots, and one of them is followed</param>
-    public static GameScene Make(HeroInfo? hero, MatchModeType mode, int team, int seed, string language = "zh-CN")
+    /// <param name="played">seconds of play that are over before anybody sees it</param>
+    public static GameScene Make(HeroInfo? hero, MatchModeType mode, int team, int seed, string language = "zh-CN", int played = 0)
     {
         var config = Settings(mode, hero == null ? 0 : 1, seed, language);
         config.GameNetMode = GameNetMode.Local;
         var session = new LocalSession(GameData.Content.NewMatch(config), 0);
         if (hero != null && mode == MatchModeType.LadderMatching) FillLadder(session, hero, team);
         else if (hero != null) session.SendRecord(0, Player(hero, team));
+        if (played > 0) Skip(session, played);
         return new(session);
+    }
+
+    static void Skip(LocalSession session, int played)
+    {
+        while (session.Verified.Global is var global && (global.Status != GamePlayStatus.Game || global.GameTime < played)) session.RunTick();
+        session.Update(0);                                     // what happened meanwhile is news for nobody
     }
 
     /// <summary>Practice and the first lesson need nobody else, and no server.</summary>

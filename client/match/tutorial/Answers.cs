@@ -14,6 +14,12 @@ public sealed partial class NoviceGuidanceGameView
 
     const float Sight = 9, WalkStraight = 8, WalkLong = 12, LookStraight = 20, LookLong = 30;
 
+    /// <summary>What is no tap any more is a swipe, also where the garden ends and the camera stays.</summary>
+    const float Swipe = .05f;
+
+    /// <summary>With less of his life than this he looks for the heart.</summary>
+    const float Wounded = .5f;
+
     /// <summary>Seconds for which a line about a blow that was spared him stands.</summary>
     const float SavedTime = 4;
 
@@ -39,6 +45,7 @@ public sealed partial class NoviceGuidanceGameView
         }
         bool isCovered = Panel.IsAnyOpen(Scene);
         (tipsObj.Visible, skipTutorialObj.Visible) = ((hasTip || !isTutorial && IsSaved) && !isCovered, maySkip && !isCovered);
+        lifeline.Visible = TutorialController.IsTutorialActive && !isCovered;
         tipsObj.At.Y = tipTop + (killMessage.Visible ? BelowKill : 0);
         if (MatchSimulation.Predicted is { } frame && frame.Has<Transform2D>(localEntity))
         {
@@ -46,6 +53,8 @@ public sealed partial class NoviceGuidanceGameView
             WatchWalk(place);
             isFoeNear = IsFoeNear(frame, place, step >= FellTower);
             WatchMiddle(place);
+            ref readonly var health = ref frame.Get<CharacterData>(localEntity).BaseStats.Health;
+            lifeline.IsNeeded = health.Value < health.MaxValue * (Fp)Wounded;
             arrow.Visible = !isFoeNear && !IsSaved && (step == Move || tipsObj.Visible) && (step >= FellTower || !isInMiddle);
         }
         WatchCamera();
@@ -64,11 +73,17 @@ public sealed partial class NoviceGuidanceGameView
         if (isTutorial && key is { } answer && App.Keys.IsPressed(answer)) Teacher.Answer();
     }
 
-    /// <summary>What can be learned at any time waits until nobody hurts him.</summary>
+    /// <summary>What can be learned at any time waits until he is safe.</summary>
     bool IsLeisure => step is BuyMore or LookAround or Score;
 
     bool IsFighting => MatchSimulation.Predicted is { } frame && frame.Has<CharacterData>(localEntity) && frame.Get<CharacterData>(localEntity) is var me
         && (me.IsDead || me.InjuredFrame > 0 && frame.Tick - me.InjuredFrame < Calm);
+
+    bool IsInDanger => IsFighting || MatchSimulation.Predicted is { } frame && frame.Has<Transform2D>(localEntity) && PlaceOf(frame, localEntity) is var place
+        && (IsFoeNear(frame, place, buildings: false) || IsFoeNear(frame, place, buildings: true));
+
+    /// <summary>There is somebody to strike, and what he is to strike with is ready.</summary>
+    bool CanTry => isFoeNear && (step != Cast || controls.skillButtons[0].GetActiveState());
 
     bool IsSaved => App.Time < savedUntil;
 
@@ -148,7 +163,7 @@ public sealed partial class NoviceGuidanceGameView
         if (!step7Mask.IsOpen) return;
         moveCameraDis += Vector2.Distance(moveCameraPos, place);
         moveCameraPos = place;
-        if (Vector2.Distance(beginMoveCameraPos, place) <= LookStraight && moveCameraDis <= LookLong) return;
+        if (Vector2.Distance(beginMoveCameraPos, place) <= LookStraight && moveCameraDis <= LookLong && step7Mask.Swiped < Swipe) return;
         isNoviceGuidanceMoveCamera = true;
         GoOn(Score, 3);
     }

@@ -33,23 +33,24 @@ public sealed partial class NoviceGuidanceGameView
 
     void ShowStep()
     {
-        if (IsLeisure && IsFighting)
+        if (IsLeisure && IsInDanger)
         {
             Point(Nothing);
             ShowStepAfter(1);
             return;
         }
         (step3Mask.IsOpen, step7Mask.IsOpen) = (step == Move, step == LookAround);
-        Point(step is Attack or Cast && !isFoeNear ? Nothing : step);
+        bool waits = step is Attack or Cast && !CanTry;
+        Point(!waits ? step : isFoeNear ? Attack : Nothing);
         if (step is Farm or FellTower or FellPalace)
         {
             ShowTip(step == Farm ? Earning : step == FellTower ? Tower : Palace);
             OnTutorialNext();
             return;
         }
-        if (step is Attack or Cast && !isFoeNear)
+        if (waits)
         {
-            ShowTip(isInMiddle ? Waiting : ToBattle);         // nobody is there to be struck
+            ShowTip(isFoeNear ? Attacking : isInMiddle ? Waiting : ToBattle);
             ShowStepAfter(.3f);
             return;
         }

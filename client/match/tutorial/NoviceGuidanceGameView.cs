@@ -12,6 +12,7 @@ public sealed partial class NoviceGuidanceGameView : Component
     Widget tipsTxt = null!;
     Node arrow = null!, tipsObj = null!, killMessage = null!, skipTutorialObj = null!, softMask = null!, handClick = null!, handMoveRight = null!, handMoveLeft = null!;
     SwipeMask step3Mask = null!, step7Mask = null!;
+    Lifeline lifeline = null!;
     StatisticsView statisticsView = null!;
     InputManager controls = null!;
     EntityRef localEntity;
@@ -44,6 +45,7 @@ public sealed partial class NoviceGuidanceGameView : Component
         softMask.Visible = false;
         step3Mask = screen.Find("step3Mask").Attach(new SwipeMask(controls.inputMove));
         step7Mask = screen.Find("step7Mask").Attach(new SwipeMask(Scene.Root.Find("cameraCornerMove").Component<AnalogStick>()!));
+        lifeline = screen.Find("hiddenBtn").AddBehind(new Lifeline(controls.recoveryButton.Node, controls.backToCityButton.Node));
         statisticsView = Scene.Root.ComponentBelow<StatisticsView>()!;
         skipTutorialObj = Node.Find("skipTutorialObj");
         ((Widget)skipTutorialObj).Clicked += OnSkipTutorial;

@@ -5,17 +5,25 @@ sealed class SwipeMask(AnalogStick stick) : Component
 {
     bool isOpen;
 
+    /// <summary>The farthest that the stick has been moved since this was opened, 0 to 1.</summary>
+    public float Swiped { get; private set; }
+
     public bool IsOpen
     {
         get => isOpen;
         set
         {
+            if (value && !isOpen) Swiped = 0;
             isOpen = value;
             Node.Visible |= value;
         }
     }
 
-    protected override void OnCreate() => ((Widget)Node).Touched += stick.Touch;
+    protected override void OnCreate() => ((Widget)Node).Touched += touch =>
+    {
+        stick.Touch(touch);
+        Swiped = Math.Max(Swiped, stick.direction.Length());
+    };
 
     // It stays under a finger that is still swiping.
     protected override void OnUpdate(float time) => Node.Visible = isOpen || stick.isFingerDown;

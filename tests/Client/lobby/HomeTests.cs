@@ -46,9 +46,10 @@ public sealed class HomeTests
         Assert.True(home.Root.Find("LanguageView").IsShown);
         device.Screen.App.Stage.Tap(home.Root.Find("LanguageView").Find("close"));
         device.Tap("layoutBtn");
-        await device.Until(() => CustomLayout.isCustomLayout);
+        device.Screen.Run(.1f, .05f);
+        Assert.True(CustomLayout.isCustomLayout, "a match seems to begin");
         Assert.DoesNotContain(home, device.Screen.App.Scenes.All);
-        device.Tap("determine");
+        device.Press(Key.Escape);
         await device.Until(() => device.Screen.App.Scenes.All.Any(static scene => scene is MainMenu));
         Assert.False(CustomLayout.isCustomLayout);
     });

@@ -67,6 +67,7 @@ public sealed class PanelTests : IDisposable
             match.Run(gap);
         }
         Assert.Equal((true, -1), (Slot(0) > 0, Slot(1)));
+        if (button == "purchaseBtn") match.App.Stage.Tap("physicsToggle");          // it was a pair of boots, and another is of no use
         match.App.Stage.Tap(button);
         match.Run(.1f);
         Assert.True(Slot(1) > 0);
@@ -104,6 +105,41 @@ public sealed class PanelTests : IDisposable
         }
         Assert.Equal(isPlanned ? "取消预购" : "预购", Text("preOrderTxt"));
     }
+
+    [Fact]
+    public void Who_wears_boots_is_shown_what_helps_him_and_sold_no_other_pair()
+    {
+        Me.Coins = 9000;
+        match.App.Stage.Tap("shopBtn");
+        match.Run(1);
+        match.App.Stage.Tap("purchaseBtn");
+        match.Run(1);
+        Assert.Equal(4201, Slot(0));
+        Assert.False(match.Scene.Root.Find("purchaseBtn").Enabled);
+        match.App.Keys.Down(Key.Escape);
+        match.Run(.1f);
+        match.App.Keys.Up(Key.Escape);
+        match.App.Stage.Tap("shopBtn");
+        match.Run(1);
+        Assert.DoesNotContain(4201, Chosen);
+        foreach (var (tab, cabinet) in ((string, int)[])[("magicToggle", 2), ("defenseToggle", 3), ("physicsToggle", 1)])
+        {
+            match.App.Stage.Tap(tab);
+            match.Run(.1f);
+            Assert.Equal(cabinet, Assert.Single(Chosen) / 1000);
+            Assert.True(match.Scene.Root.Find("purchaseBtn").Enabled);
+        }
+        match.App.Stage.Tap("moveToggle");
+        match.Run(.1f);
+        Assert.Empty(Chosen);
+        Assert.False(match.Scene.Root.Find("purchaseBtn").IsShown);
+        match.App.Stage.Tap(Goods.Find(item => item.Index == 4203)!.Node);
+        match.Run(.1f);
+        Assert.False(match.Scene.Root.Find("purchaseBtn").Enabled);
+    }
+
+    List<ShopItem> Goods => [.. match.Scene.Root.FindAll<Widget>("commodityItem").Select(static button => button.Component<ShopItem>()!).Where(static item => item is { Slot: < 0 })];
+    int[] Chosen => [.. Goods.Where(static item => item.Node.Find("aperture").IsShown).Select(static item => item.Index)];
 
     [Fact]
     public void What_was_planned_and_bought_can_be_planned_again()

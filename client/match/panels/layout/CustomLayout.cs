@@ -58,6 +58,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
         slider2.Changed += alpha => { if (currentSelection?.Group is { } group) group.Alpha = alpha; };
         determine.Clicked += DetermineCustomLayout;
         cancel.Clicked += Close;
+        Exit = cancel;
         reset.Clicked += ResetCustomLayout;
     }
 

@@ -42,9 +42,11 @@ public sealed unsafe partial class Shop() : Panel("matchshop", "content", opens:
         Node.Find<Widget>("shopBtn").Clicked += SetActive;
         foreach (var root in (Node[])[Node, Widgets])
             foreach (var label in root.FindAll<Widget>("coinsTxts")) coinsTxts.Add(new(label));
+        var tabs = new Tabs([physicsToggle, magicToggle, defenseToggle, moveToggle]);
+        cabinets = new(scroll, tabs, first: new(84, 30), column: 320, Tapped, cabinet);
+        tabs.Changed += ShowNextIn;
         FindDetails();
         FindQuickBuy();
-        cabinets = new(scroll, new([physicsToggle, magicToggle, defenseToggle, moveToggle]), first: new(84, 30), column: 320, Tapped, cabinet);
         gaps.Count = Slots;
         foreach (var sample in purchasedContent.Kids.ToArray()) sample.Destroy();
         pool.Init(() => cabinets.Make().Node, purchasedContent, 2);
@@ -69,7 +71,7 @@ public sealed unsafe partial class Shop() : Panel("matchshop", "content", opens:
 
     public override void Open()
     {
-        if (detailsCommodityInfo == null) ShowPlanned();
+        if (detailsCommodityInfo is not { } shown || purchasedIndexs.Contains(shown.Index) || IsSecondPair(shown)) ShowPlanned();
         base.Open();
     }
 
@@ -106,10 +108,14 @@ public sealed unsafe partial class Shop() : Panel("matchshop", "content", opens:
     /// <summary>With six pieces only what uses one of them up finds room.</summary>
     bool HasRoom(CommodityInfo info, int price) => Filled < Slots || price != info.Price;
 
+    /// <summary>Only one pair of boots counts: another helps when the first is used up for it.</summary>
+    bool IsSecondPair(CommodityInfo info) =>
+        info.Type == CommodityType.Move && purchasedIndexs.Any(held => InfoOf(held) is { Type: CommodityType.Move } && !info.SynthesisIndexs.Contains(held));
+
     bool MayBuy(Frame frame, CommodityInfo info)
     {
         int price = PriceOf(frame, info);
-        return coins >= price && HasRoom(info, price);
+        return !IsSecondPair(info) && coins >= price && HasRoom(info, price);
     }
 
     /// <summary>A click on one of the buttons that buy.</summary>

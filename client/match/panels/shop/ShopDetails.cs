@@ -26,6 +26,7 @@ public sealed partial class Shop
     {
         (detailsTxt.Text, detailsCommodityInfo, detailsSlot) = ("", null, -1);
         preOrderBtn.Visible = purchaseBtn.Visible = sellBtn.Visible = false;
+        Mark(null);
     }
 
     /// <param name="slot">where the hero has it, or -1</param>
@@ -34,9 +35,7 @@ public sealed partial class Shop
         if (InfoOf(commodity) is not { } info || f is not { } frame) return;
         (detailsCommodityInfo, detailsSlot) = (info, slot);
         detailsTxt.Text = CommodityTexts.Details(info, IsChinese);
-        cabinets.Choose(button);
-        foreach (var item in purchased) if (item != null) item.IsChosen = item == button;
-        cabinets.HideLines();
+        Mark(button);
         preOrderBtn.Visible = purchaseBtn.Visible = isPurchase;
         sellBtn.Visible = !isPurchase;
         if (isPurchase)
@@ -48,6 +47,13 @@ public sealed partial class Shop
         else sellPriceTxt.Text = MenuManager.Localization("出售") + " " + Numbers.Of(InventorySystem.RefundOf(info));
     }
 
+    void Mark(ShopItem? chosen)
+    {
+        cabinets.Choose(chosen);
+        foreach (var item in purchased) if (item != null) item.IsChosen = item == chosen;
+        cabinets.HideLines();
+    }
+
     void Tapped(ShopItem item)
     {
         ShowDetails(item.Index, item.Slot, item.Slot < 0, item);
@@ -56,12 +62,25 @@ public sealed partial class Shop
         if (isSecond) PreOrder(item.Index);
     }
 
-    /// <summary>Whoever opens the shop first sees what comes next in his build.</summary>
+    /// <summary>Whoever opens the shop sees what comes next in his build.</summary>
     void ShowPlanned()
     {
-        if (cabinets.ItemOf(preOrderCommodityIndex) is not { } item) return;
-        cabinets.TurnTo(item.Index);
-        ShowDetails(item.Index, -1, true, item);
+        cabinets.TurnTo(preOrderCommodityIndex);
+        Suggest(preOrderCommodityIndex);
+    }
+
+    /// <summary>In another cabinet, what comes next of his build, or of the one that is suggested for such heroes.</summary>
+    void ShowNextIn(int cabinet)
+    {
+        preOrderIndexs.Clear();
+        preOrderIndexs.AddRange(preOrderCommodityIndexs.Concat(presets.ElementAtOrDefault(cabinet) ?? []).Distinct().Where(commodity => (int?)InfoOf(commodity)?.Type == cabinet));
+        Suggest(GetPreOrderIndex(preOrderIndexs));
+    }
+
+    void Suggest(int commodity)
+    {
+        if (cabinets.ItemOf(commodity) is { } item) ShowDetails(commodity, -1, true, item);
+        else HideDetails();
     }
 
     void ShowPreOrder() => preOrderTxt.Text = MenuManager.Localization(detailsCommodityInfo?.Index == manualPreOrderCommodityIndex ? "取消预购" : "预购");

@@ -1,4 +1,6 @@
+using Velmora.Client.Match;
 using Velmora.Sim;
+using Velmora.Simulation;
 
 namespace Velmora.Client.Tests.Match;
 
@@ -77,6 +79,90 @@ public sealed class TutorialMatchTests : IDisposable
         Assert.All(hints, hint => Assert.True(hint.IsShown, hint.Name));
         foreach (var one in hints)
             foreach (var other in hints) Assert.True(one == other || one.Place.Meet(other.Place).IsEmpty, $"{one.Name} and {other.Name} cover each other");
+    }
+
+    void Learn(int lessons)
+    {
+        match.Run(.5f);
+        for (int step = 1; step <= lessons; step++) match.Tell(new EventNoviceGuidanceStep { Owner = match.Me, Step = step });
+        match.Run(.1f);
+    }
+
+    void Place(EntityRef hero, Vector2 at)
+    {
+        match.Frame.Get<Transform2D>(hero).Position = new((Fp)at.X, (Fp)at.Y);
+        match.Frame.Get<CharacterData>(hero).ForceTeleport();
+        match.Run(.1f);
+    }
+
+    [Theory]
+    [InlineData(-60)]
+    [InlineData(60)]
+    public void Any_swipe_is_a_look_around_also_where_the_garden_ends(float way)
+    {
+        Learn(7);
+        var paw = match.Scene.Root.Find("lesson7");
+        match.RunUntil(() => paw.IsShown);
+        var stage = match.App.Stage;
+        stage.Pointer(1, Phase.Down, new Vector2(1300, 880) * stage.K);
+        stage.Pointer(1, Phase.Up, new Vector2(1300, 880) * stage.K);
+        match.Run(.1f);
+        Assert.True(paw.IsShown, "that was a tap");
+        stage.Pointer(1, Phase.Down, new Vector2(1300, 880) * stage.K);
+        stage.Pointer(1, Phase.Move, new Vector2(1300 + way, 880) * stage.K);
+        match.Run(.1f);
+        stage.Pointer(1, Phase.Up, new Vector2(1300 + way, 880) * stage.K);
+        Assert.False(paw.IsShown);
+    }
+
+    [Fact]
+    public void Nobody_looks_around_under_a_tower()
+    {
+        Learn(7);
+        var tower = match.Frame.LanePaths.GetTowerPoint(1, 0);
+        Place(match.Me, new Vector2(tower.X.ToFloat(), tower.Y.ToFloat()) - new Vector2(8, 0));           // out of its reach, but a step too far is dangerous
+        var (warning, paw) = (match.Scene.Root.Find("handMoveLeft"), match.Scene.Root.Find("lesson7"));
+        match.RunUntil(() => warning.IsShown);
+        match.RunUntil(() => !warning.IsShown);
+        match.Run(2);
+        Assert.False(paw.IsShown);
+        Place(match.Me, new(-70, 5));
+        match.RunUntil(() => paw.IsShown);
+    }
+
+    [Fact]
+    public void The_heart_heals_whatever_is_being_taught()
+    {
+        match.Run(4);
+        Assert.True(match.Scene.Root.Find("TutorialPopup").IsShown);
+        ref var health = ref match.Frame.Get<CharacterData>(match.Me).BaseStats.Health;
+        health.Value = 100;
+        match.App.Stage.Tap("Optional1");
+        match.Run(.2f);
+        Assert.True(match.Frame.Get<Abilities>(match.Me).Recovery.TimeControl.Time > 0);
+    }
+
+    [Fact]
+    public void A_skill_is_asked_for_when_it_is_ready()
+    {
+        match.Run(.3f);
+        foreach (var key in (Key[])[Key.D1, Key.Q])
+        {
+            match.App.Keys.Down(key);
+            match.Run(.1f);
+            match.App.Keys.Up(key);
+            match.Run(.1f);
+        }
+        var (skill, asks) = (InputManager.Instance!.skillButtons[0], match.Scene.Root.Find("lesson4"));
+        Learn(4);
+        Place(match.Me, new(-20, 5));
+        Place(match.Foe, new(-17, 5));
+        match.Run(1);
+        Assert.Equal((false, false), (skill.GetActiveState(), asks.IsShown));
+        Assert.Equal("攻击敌方单位", match.Scene.Root.Find<Widget>("tipsTxt").Text);
+        match.RunUntil(skill.GetActiveState);
+        match.RunUntil(() => asks.IsShown);
+        Assert.True(skill.GetActiveState());
     }
 
     [Fact]
