@@ -26,6 +26,9 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     /// <summary>Views with the same can stand in for each other.</summary>
     public long AssetId { get; init; } = prototype?.Id ?? 0;
 
+    /// <summary>On whose side it is; -1: nobody's.</summary>
+    public int Team = -1;
+
     /// <summary>Moves the look; null for what is never seen.</summary>
     public SpriteClipPlayer? Player { get; set; }
 

@@ -45,6 +45,9 @@ public abstract class EntityViews : Component
         if (Instance == this) Instance = null;
     }
 
+    /// <summary>Whether a view still shows its entity. A tick that was guessed wrongly may have had another one in its place.</summary>
+    protected abstract bool IsTrue(Frame frame, EntityView view);
+
     /// <summary>Null for what is never seen.</summary>
     protected abstract EntityView? CreateEntityViewInstance(Frame frame, EntityRef entity, EntityPrototype prototype);
 
@@ -85,7 +88,13 @@ public abstract class EntityViews : Component
 
     void Update(Frame frame, EntityRef entity)
     {
-        if (!views.TryGetValue(entity, out var shown) && (shown = Add(frame, entity)) == null) return;
+        if (views.TryGetValue(entity, out var shown) && passed != 0 && !IsTrue(frame, shown.View))
+        {
+            Remove(shown, all.IndexOf(shown));
+            shown = null;
+        }
+        shown ??= Add(frame, entity);
+        if (shown == null) return;
         shown.IsSeen = true;
         var place = PlaceOf(frame, entity);
         if (passed != 0)

@@ -62,6 +62,11 @@ public sealed class PooledEntityViewUpdater : EntityViews
         return view;
     }
 
+    protected override bool IsTrue(Frame frame, EntityView view) => view.AssetId == frame.Get<View>(view.Entity).Prototype.Id && view.Team == TeamOf(frame, view.Entity);
+
+    static int TeamOf(Frame frame, EntityRef entity) =>
+        frame.Has<CharacterData>(entity) ? frame.Get<CharacterData>(entity).TeamID : frame.Has<ItemData>(entity) ? frame.Get<ItemData>(entity).TeamID : -1;
+
     static float ScaleOf(string look) => look switch { "battle/bush" => .44f, "battle/fruit" => .34f, _ => .5f };
 
     /// <summary>Whose eyes it is seen with is known only when the local hero has come.</summary>
@@ -77,9 +82,8 @@ public sealed class PooledEntityViewUpdater : EntityViews
     /// <summary>What belongs to the other side is red.</summary>
     void SetSide(Frame frame, EntityView view, string look)
     {
-        int team = frame.Has<CharacterData>(view.Entity) ? frame.Has<PlayerData>(view.Entity) ? -1 : frame.Get<CharacterData>(view.Entity).TeamID
-            : frame.Has<ItemData>(view.Entity) ? frame.Get<ItemData>(view.Entity).TeamID : -1;
-        var puppet = App.Looks.Get(team >= 0 && team != side ? look + "!" : look);
+        int team = view.Team = TeamOf(frame, view.Entity);
+        var puppet = App.Looks.Get(team >= 0 && team != side && !frame.Has<PlayerData>(view.Entity) ? look + "!" : look);
         if (view.Player == null) view.Player = new SpriteClipPlayer(puppet);
         else view.Player.Look = puppet;
     }

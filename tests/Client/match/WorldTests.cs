@@ -35,6 +35,21 @@ public sealed class WorldTests : IDisposable
         stage.Pointer(1, Phase.Up, from * stage.K);
     }
 
+    /// <summary>So it looks when a tick was guessed wrongly: another unit has the place of the one that was seen there.</summary>
+    [Fact]
+    public void A_mouse_wears_the_colour_of_its_side_also_when_another_was_expected()
+    {
+        var mouse = First(static unit => unit.Type == UnitType.Minion);
+        for (; mouse.IsNone; mouse = First(static unit => unit.Type == UnitType.Minion)) match.Run(1);
+        for (int i = 0; i < 2; i++)
+        {
+            match.Run(.1f);
+            ref var unit = ref match.Frame.Get<CharacterData>(mouse);
+            Assert.Equal(unit.TeamID == 1, match.View(mouse).Player!.Look.Name.EndsWith('!'));
+            unit.TeamID = 1 - unit.TeamID;
+        }
+    }
+
     [Fact]
     public void The_fog_hides_foes_but_no_buildings()
     {
