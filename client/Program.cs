@@ -139,7 +139,7 @@ static class Program
 
     static Scene Menu(App app, Dictionary<string, string> options)
     {
-        if (!options.TryGetValue("--mode", out var name)) return new LoginScene();
+        if (!options.TryGetValue("--mode", out var name)) return new LoginScene { Notice = !options.ContainsKey("--script") && WindowFiles.OfThisWindow.IsBesideAnother ? "游戏已在另一个窗口打开，这里用的是另一个账号" : null };
         var alone = Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Foes != Foes.Strangers).ToArray();
         return Enum.TryParse(name, ignoreCase: true, out MatchModeType mode) && alone.Contains(mode)
             ? LocalMatch.Make(GameData.Heroes[0], mode, 0, Random.Shared.Next(), app.Texts.Language)

@@ -12,7 +12,7 @@ public sealed class Player(Node home) : Component
     const int HighestShown = 99;
 
     Widget NameText = null!, LevelNumText = null!, PlayerLvlText = null!, PlayerLvlBar = null!, PlayerLvlEnd = null!, creditScoreTxt = null!;
-    Node creditScoreRuleDetail = null!, monthlyCard = null!, mailRedDot = null!, dailyGiftPackRedDots = null!;
+    Node monthlyCard = null!, mailRedDot = null!, dailyGiftPackRedDots = null!;
     Node[] discordRedDots = [];
 
     static UserManager Own => UserManager.Instance;
@@ -23,8 +23,8 @@ public sealed class Player(Node home) : Component
         NameText = home.Find<Widget>("NameText");
         (LevelNumText, PlayerLvlText) = (home.Find<Widget>("LevelNumText"), home.Find<Widget>("PlayerLvlText"));
         (PlayerLvlBar, PlayerLvlEnd) = (home.Find<Widget>("PlayerLvlBar"), home.Find<Widget>("PlayerLvlEnd"));
-        (creditScoreTxt, creditScoreRuleDetail) = (home.Find<Widget>("creditScoreTxt"), home.Find("creditScoreRuleDetail"));
-        creditScoreTxt.Attach(new InputHandler()).onClick += () => MessagesUI.AddTo(Scene).AddMessage("按住看说明", "", MessageLevel.None);
+        creditScoreTxt = home.Find<Widget>("creditScoreTxt");
+        creditScoreTxt.Attach(new Explanation(home.Find("creditScoreRuleDetail")));
         // Whoever fills the others shows them.
         foreach (string dot in (string[])["taskRedDot", "greenDot"]) home.Find(dot).Visible = false;
         home.Find<Widget>("menuTxt").Text = MenuManager.Localization("点击聊天");
@@ -49,8 +49,6 @@ public sealed class Player(Node home) : Component
     }
 
     protected override void OnDestroy() => PlayerLevel.RemoveOnXpChangeListener(OnPlayerXpChange);
-
-    protected override void OnUpdate(float time) => creditScoreRuleDetail.Visible = creditScoreTxt.IsPressed;
 
     void ShowName()
     {

@@ -11,6 +11,9 @@ public sealed class LoginScene : Scene
 {
     const float LogoTime = .5f, Leaving = .15f;
 
+    /// <summary>What the player should know before he begins.</summary>
+    public string? Notice { get; init; }
+
     Widget startButton = null!, logoutButton = null!;
     SignInButtons buttons = null!;
     Consent consent = null!;
@@ -58,6 +61,7 @@ public sealed class LoginScene : Scene
         var logo = Root.Find("logoFeedbacks");
         App.Tweens.Run(logo, LogoTime, t => logo.Scale = .6f + .4f * t, Screen.Motion.Ease.OutBack);
         App.Calls.After(logo, LogoTime, () => _ = Cloud.Alone(OnLogoFeedbackComplete));
+        if (Notice != null) PopUpUI.Of(this).ShowPopUp("提示", Notice, "确定", "");
     }
 
     async Task OnLogoFeedbackComplete()

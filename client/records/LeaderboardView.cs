@@ -43,7 +43,7 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
         list.OnTap(i => Of<ChatView>(Scene).Show(board[i].UserId), "chatBtn");
         list.OnTap(i => AskFriendship(board[i]), "addFriendBtn");
         wholeRegionItem.Find<Widget>("avatar").Clicked += () => ShowCard(own);
-        rule.Attach(new InputHandler()).onClick += () => Say("按住看说明");
+        rule.Attach(new Explanation(ruleDetail));
         // A tap beside everything closes, a drag there doesn't.
         far.Touched += touch => { if (touch.Phase == Phase.Up && Vector2.Distance(touch.At, touch.Start) < TapReach * far.TotalScale) Close(); };
     }
@@ -61,8 +61,6 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
         Turn();
         if (!rankings.AreKnown) _ = Cloud.Alone(() => Waiting.Until(Node, rankings.Known));
     }
-
-    protected override void OnUpdate(float time) => ruleDetail.Visible = rule.IsPressed;
 
     void OnSwitchType()
     {

@@ -5,6 +5,8 @@ namespace Velmora.Client.Shop;
 /// <summary>One offer, once: a hero and a skin of the player's choice, and coins.</summary>
 public sealed class NoviceGiftPackView() : Panel("starter", "NoviceGiftPackView")
 {
+    const string NotOpen = "功能暂未开放";
+
     [Id] readonly Rows heros = null!, skins = null!;
     [Id] readonly Widget model = null!, offersTxt = null!, rechargeBtn = null!;
 
@@ -50,7 +52,7 @@ public sealed class NoviceGiftPackView() : Panel("starter", "NoviceGiftPackView"
         (heros.Count, skins.Count) = (heroOffers.Length, skinOffers.Length);
         heros.Refresh();
         skins.Refresh();
-        rechargeBtn.Text = Channel.Pack?.priceString ?? MenuManager.Localization("购买");
+        (rechargeBtn.Text, rechargeBtn.Enabled) = Channel.Pack is { } pack ? (pack.priceString, true) : (MenuManager.Localization(NotOpen), false);
         _ = Cloud.Alone(ShowPaid);
 
         static HeroInfo Hero(string name) => GameData.Heroes.First(hero => hero.HeroName == name);
@@ -59,7 +61,7 @@ public sealed class NoviceGiftPackView() : Panel("starter", "NoviceGiftPackView"
     /// <summary>Who has paid on another device only has to choose.</summary>
     async Task ShowPaid()
     {
-        if (await IsPaid() && !IsDestroyed) rechargeBtn.Text = MenuManager.Localization("领取");
+        if (await IsPaid() && !IsDestroyed) (rechargeBtn.Text, rechargeBtn.Enabled) = (MenuManager.Localization("领取"), true);
     }
 
     static async Task<bool> IsPaid() => (await Cloud.Connection.Ask(new ListPaid())).Contains(Products.NoviceGiftPack);
@@ -85,7 +87,7 @@ public sealed class NoviceGiftPackView() : Panel("starter", "NoviceGiftPackView"
         int had = TapCloud.Instance.HandedOut(Products.NoviceGiftPack);
         await TapCloud.Instance.CollectPaid();
         if (TapCloud.Instance.HandedOut(Products.NoviceGiftPack) > had) return null;
-        return Channel.Pack is { } pack ? await Channel.Buy(pack, pack.name) : "功能暂未开放";
+        return Channel.Pack is { } pack ? await Channel.Buy(pack, pack.name) : NotOpen;
     }
 
     void BuySuccess()

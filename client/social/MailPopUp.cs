@@ -11,14 +11,13 @@ sealed class MailPopUp() : Panel("", opens: static _ => { })
     Widget page = null!;
     Received received = new([], []);
     Action? confirmAction;
-    float top, left;
+    float top, left, right;
 
     protected override void OnCreate()
     {
-        (top, left) = (scrollView.At.Y - scrollView.Size.Y / 2, receivedAllRewardView.At.X);
+        (top, left, right) = (scrollView.At.Y - scrollView.Size.Y / 2, receivedAllRewardView.At.X, confirmLabel.At.X);
         page = (Widget)scrollView.Make();
         (scrollView.Make, scrollView.Count) = (() => page, 1);
-        Exit = cancelLabel;
         cancelLabel.Clicked += Close;
         Widgets.Find<Widget>("shade").Clicked += Close;             // the cross of the window below shows through it
         confirmLabel.Clicked += () =>
@@ -33,7 +32,7 @@ sealed class MailPopUp() : Panel("", opens: static _ => { })
     public void Show(Mail mail, Action confirmed)
     {
         string claimed = mail is { HasReward: true, IsReceived: true } ? $"({MenuManager.Localization("已领取")})" : "";
-        Show(mail.Title + claimed, mail.Content, mail.IsWaiting ? "领取" : "删除", confirmed);
+        Show(mail.Title + claimed, mail.Content, mail.IsWaiting ? "领取" : "删除", "关闭", confirmed);
         coinView.Visible = mail.Kind == Mail.Gift.Coins && mail.IsKnown;
         heroSkinView.Visible = mail.Hero != null;
         coinCount.Text = "x" + Numbers.Of(mail.Coins);
@@ -45,19 +44,22 @@ sealed class MailPopUp() : Panel("", opens: static _ => { })
     public void Show(Received received)
     {
         this.received = received;
-        Show(MenuManager.Localization("奖励"), "", "确定", null);
+        Show(MenuManager.Localization("奖励"), "", "确定", "", null);
         (coinView.Visible, heroSkinView.Visible, receivedAllRewardView.Visible) = (false, false, true);
         receivedAllRewardView.Count = received.Coins.Count + received.Unlocked.Count;
         receivedAllRewardView.At.X = left + Math.Max(0, receivedAllRewardView.Across - receivedAllRewardView.Count) * receivedAllRewardView.Step.X / 2;
         receivedAllRewardView.Refresh();
     }
 
-    void Show(string title, string message, string confirm, Action? confirmed)
+    /// <param name="cancel">"": there is nothing to decide</param>
+    void Show(string title, string message, string confirm, string cancel, Action? confirmed)
     {
         popTitle.Text = title;
         page.Text = message;
         confirmLabel.Text = MenuManager.Localization(confirm);
-        cancelLabel.Text = MenuManager.Localization("关闭");
+        (cancelLabel.Text, cancelLabel.Visible) = (MenuManager.Localization(cancel), cancel != "");
+        Exit = cancelLabel.Visible ? cancelLabel : confirmLabel;
+        confirmLabel.At.X = cancelLabel.Visible ? right : 0;
         (scrollView.Step.Y, scrollView.Offset) = (page.Size.Y = page.SizeFor(page.Size with { Y = Longest }).Y, 0);
         (confirmAction, receivedAllRewardView.Visible) = (confirmed, false);
         Open();

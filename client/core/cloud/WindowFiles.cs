@@ -29,6 +29,9 @@ public sealed class WindowFiles : IDisposable
             catch (IOException) { }     // another window has it
     }
 
+    /// <summary>Another window is open: the player of this device plays there.</summary>
+    public bool IsBesideAnother => end != "";
+
     public void Dispose() => held?.Dispose();
 
     string FileOf(string name) => Path.Combine(folder, $"{name}{end}.json");

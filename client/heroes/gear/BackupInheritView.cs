@@ -11,7 +11,7 @@ sealed class BackupInheritView
     [Id("nameTxt2")] readonly Widget nameTxt = null!;
     [Id("typeTxt2")] readonly Widget typeTxt = null!;
     [Id] readonly Widget cell = null!, qualityTxt = null!, scoreTxt = null!, equip = null!, upgrade = null!;
-    [Id("tips2")] readonly Node tips = null!;
+    [Id("tips2")] readonly Widget tips = null!;
     [Id] readonly Rows attributeItems = null!, backupItems = null!;
 
     readonly Node view;
@@ -63,9 +63,11 @@ sealed class BackupInheritView
         (shown, Chosen) = (piece, piece == null ? null : GearPage.Owned(piece.PieceId));
         backupItems.Refresh();
         foreach (var part in (Node[])[cell, iconImg, nameTxt, typeTxt, qualityTxt, scoreTxt, attributeItems]) part.Visible = piece != null;
-        tips.Visible = piece == null;
+        (tips.Visible, tips.Text) = (piece == null, InheritItem.Advice);
         // Without a piece they are grey, and still say what is missing.
-        (equip.Look, upgrade.Look) = (Chosen == null || Chosen.id == equipped ? "btn_disabled" : "btn_blue", Chosen == null ? "btn_disabled" : "btn_gold");
+        var screens = view.Scene!.App.Screens;
+        screens.Dress(equip, Chosen == null || Chosen.id == equipped ? "btn_disabled" : "btn_blue");
+        screens.Dress(upgrade, Chosen == null ? "btn_disabled" : "btn_gold");
         if (piece == null) return;
         var colours = InheritItem.Colours(piece.Quality);
         (cell.Look, iconImg.Look) = (InheritItem.Cell(piece), InheritItem.Picture(piece));

@@ -8,7 +8,7 @@ sealed class InheritStatisticsView
     [Id] readonly Widget nameTxt = null!, oneClickUnloadBtn = null!, oneClickUpgradeBtn = null!;
     [Id("levelTxt2")] readonly Widget levelTxt = null!;
     [Id] readonly Rows itemParent = null!;
-    [Id] readonly Node tips = null!;
+    [Id] readonly Widget tips = null!;
 
     readonly Node view;
     List<AttributeInfo> totals = [];
@@ -25,7 +25,7 @@ sealed class InheritStatisticsView
     {
         int level = GearPage.GetInheritPageInfo(page.ids, out totals);
         (nameTxt.Text, levelTxt.Text) = (GearPage.NameOf(page), Numbers.Level(level));
-        (itemParent.Count, tips.Visible) = (totals.Count, level == 0);
+        (itemParent.Count, tips.Visible, tips.Text) = (totals.Count, level == 0, InheritItem.Advice);
         itemParent.Refresh();
         oneClickUnloadBtn.Enabled = oneClickUpgradeBtn.Enabled = level > 0;
     }

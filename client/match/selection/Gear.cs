@@ -24,7 +24,7 @@ public sealed partial class CharacterSelectionManager
 
     void UpdateInheritPageInfo()
     {
-        inheritPageObj.Visible = Player.inheritPageInfos.Count > 0;
+        inheritPageObj.Visible = Player.inheritPageInfos.Count > 0 && Player.inheritInfos.Count > 0;          // empty sets are no choice
         if (!inheritPageObj.Visible) return;
         var page = Player.inheritPageInfos[records.PageOf(HeroName)];
         (inheritPageLevelTxt.Text, inheritPageNameTxt.Text) = (InheritPageItems.LevelOf(page), GearPage.NameOf(page));

@@ -66,6 +66,7 @@ public sealed class TreasureChestView() : Panel("chests", opens: static sounds =
 
         (slider.Fill, keyProgressBarValueTxt.Text) = (Math.Min(1, (float)Player.keyCount / ChestStage.KeysOfChest), $"{Player.keyCount}/{ChestStage.KeysOfChest}");
         (keyProgressBar.Visible, openSmallTreasureChestBtn.Visible, openBigTreasureChestBtn.Visible) = (!isFull, !isFull, isFull);
+        App.Screens.Dress(openSmallTreasureChestBtn, openable > 0 ? "btn_gold" : "btn_disabled");          // grey, it still says what is missing
         (smallTreasureTxt.Visible, smallTreasureTxt.Find<Widget>("greenDotCountTxt").Text) = (openable > 0, Numbers.OnDot(openable));
     }
 

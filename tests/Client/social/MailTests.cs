@@ -64,7 +64,7 @@ public sealed class MailTests
     });
 
     [Fact]
-    public void A_long_letter_is_read_to_its_end() => Device.Play(async device =>
+    public void A_long_letter_is_read_to_its_end_and_what_came_out_of_all_has_one_answer() => Device.Play(async device =>
     {
         await device.Server.Sql<int>("delete from record where class = 'MailForm' returning 1");
         await device.Server.Give(Player.ObjectId, "MailForm", new() { ["title"] = "奖励", ["content"] = string.Join(' ', Enumerable.Repeat("meow", 500)), ["rewardType"] = 1, ["rewardContent"] = "200", ["type"] = 0, ["isReceive"] = false });
@@ -80,6 +80,13 @@ public sealed class MailTests
         window.ToEnd();
         device.Screen.Run(.1f, .05f);
         Assert.Equal(window.Place.Bottom, text.Place.Bottom, 1f);
+
+        device.Press(Key.Escape);
+        device.Screen.App.Stage.Tap(mail.Widgets.Find("receiveBtn"));
+        await device.Until(() => mail.Widgets.Find("receivedAllRewardView").IsShown);
+        Assert.False(mail.Widgets.Find("cancelLabel").IsShown);
+        device.Press(Key.Escape);
+        Assert.Equal((false, true), (mail.Widgets.Find("confirmLabel").IsShown, mail.IsOpen));
     });
 
     [Fact]

@@ -9,6 +9,7 @@ public sealed class WindowFilesTests
         for (int run = 0; run < 2; run++)
         {
             using WindowFiles first = new(folder.FullName), second = new(folder.FullName);
+            Assert.Equal((false, true), (first.IsBesideAnother, second.IsBesideAnother));
             foreach (var (window, player) in new[] { (first, "mia"), (second, "ben") })
             {
                 var (secrets, settings) = (window.Secrets(), window.Preferences());

@@ -57,6 +57,26 @@ public sealed class PieceTests : IDisposable
     }
 
     [Fact]
+    public void A_tap_explains_until_the_next_one_and_a_finger_while_it_rests()
+    {
+        Widget sign = Button("sign"), other = Button("other");
+        var text = test.Root.Add(new Node { Visible = false });
+        sign.Attach(new Explanation(text));
+        foreach (var (tapped, isShown) in new[] { (sign, true), (sign, false), (sign, true), (other, false) })
+        {
+            test.App.Stage.Tap(tapped);
+            test.Run(.1f, .05f);
+            Assert.Equal(isShown, text.Visible);
+        }
+        test.App.Stage.Pointer(0, Phase.Down, sign.Place.Middle);
+        test.Run(1, .1f);
+        Assert.True(text.Visible);
+        test.App.Stage.Pointer(0, Phase.Up, sign.Place.Middle);
+        test.Run(.1f, .05f);
+        Assert.False(text.Visible);
+    }
+
+    [Fact]
     public void Switches_show_one_thing_and_hide_another()
     {
         Node on = Button("on"), off = Button("off");
