@@ -9,6 +9,9 @@ public sealed record ServerOptions
     /// <summary>A file, or a connection string of PostgreSQL.</summary>
     public required string Database { get; init; }
 
+    /// <summary>Where the matches that run here outlive this server. Null: beside the file of the database, or in a folder where the server was started.</summary>
+    public string? Matches { get; init; }
+
     public int Port { get; init; }
 
     /// <summary>Other machines may come, too.</summary>

@@ -20,17 +20,19 @@ public sealed class VelmoraServer : IAsyncDisposable
     readonly Database database;
     readonly Records records;
     readonly Relays relays;
+    readonly SavedMatches saved;
     readonly Silo silo;
     readonly Task chores;
     readonly Gauges gauges;
     Settlements settlements = null!;
 
-    VelmoraServer(WebApplication web, Database database, Records records, Relays relays, Silo silo, Task chores, Gauges gauges)
+    VelmoraServer(WebApplication web, Database database, Records records, Relays relays, SavedMatches saved, Silo silo, Task chores, Gauges gauges)
     {
         this.web = web;
         this.database = database;
         this.records = records;
         this.relays = relays;
+        this.saved = saved;
         this.silo = silo;
         this.chores = chores;
         this.gauges = gauges;
@@ -81,7 +83,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         silo.Returned += players.News.Miss;
         var presences = new Presences(database, silo, players, options.Clock);
         var rooms = new Rooms(silo, players, presences, new(database, edition.TestUsers, options), options.Clock);
-        var (payments, settlements) = Open(options, database, records, desk, players, presences, relays, silo, rooms, edition, content);
+        var saved = new SavedMatches(options.Matches ?? (database.IsShared ? $"velmora-{options.Port}.matches" : Path.ChangeExtension(options.Database, "matches")), options.Log);
+        var (payments, settlements, matches) = Open(options, database, records, desk, players, presences, relays, saved, silo, rooms, edition, content);
         rooms.Sought += () => _ = content.Value;
         rooms.Open(desk);
         var web = await building;
@@ -99,10 +102,17 @@ public sealed class VelmoraServer : IAsyncDisposable
         await tables;
         if (database.Damage is { } damage) options.Log($"The database was damaged and lies at {damage.Aside}; " + (damage.From is { } from ? $"a copy from {from:g} serves." : "a new one serves."));
         var end = web.Lifetime.ApplicationStopping;
-        var chores = Task.WhenAll(roomStore.Run(end), Cleaning.Run(database, options.Clock, options.Log, end), new TaskSource(database, startRows, edition.TaskAddress, options.Clock, options.Log).Run(end));
+        var chores = Task.WhenAll(roomStore.Run(end), Tidy(), new TaskSource(database, startRows, edition.TaskAddress, options.Clock, options.Log).Run(end));
         gauges.Open(() => players.Count, () => roomStore.Held, () => relays.Matches);
         if (options.IsShared) chores = Task.WhenAll(chores, gauges.Run(database, records, $"{options.Host}:{port}", end));
-        return new(web, database, records, relays, silo, chores, gauges) { settlements = settlements, Address = address };
+        return new(web, database, records, relays, saved, silo, chores, gauges) { settlements = settlements, Address = address };
+
+        // However long ago they were played: nobody else asks for them any more.
+        async Task Tidy()
+        {
+            await matches.Resume(end);
+            await Cleaning.Run(database, options.Clock, options.Log, end);
+        }
     }
 
     static WebApplication Build(ServerOptions options, Desk desk, Players players)
@@ -121,7 +131,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         return web;
     }
 
-    static (Payments, Settlements) Open(ServerOptions options, Database database, Records records, Desk desk, Players players, Presences presences, Relays relays, Silo silo, Rooms rooms, Edition edition, Lazy<Task<Sim.Content>> content)
+    static (Payments, Settlements, Matches) Open(ServerOptions options, Database database, Records records, Desk desk, Players players, Presences presences, Relays relays, SavedMatches saved, Silo silo, Rooms rooms, Edition edition, Lazy<Task<Sim.Content>> content)
     {
         var ids = new Ids(options.Clock);
         Func<string, IPlatform?> platforms = name => Platforms.Of(name, options.HasStandIns);
@@ -147,8 +157,9 @@ public sealed class VelmoraServer : IAsyncDisposable
         var payments = new Payments(records, receipts, ids, options.HasStandIns);
         payments.Open(desk);
         new Functions(edition, platforms("tap")).Open(desk);
-        new Matches(database, records, silo, players.News, ids, options.Clock, relays, rooms, content, settlements, options).Open(desk);
-        return (payments, settlements);
+        var matches = new Matches(database, records, silo, players.News, ids, options.Clock, relays, rooms, content, settlements, saved, options);
+        matches.Open(desk);
+        return (payments, settlements, matches);
     }
 
     /// <summary>
@@ -171,6 +182,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         await silo.DisposeAsync();
         await Task.WhenAny(chores, Task.Delay(patience));               // one of them may be copying the database, or wait for one that is gone
         await database.DisposeAsync();
+        await saved.DisposeAsync();
         gauges.Dispose();
     }
 }

@@ -18,7 +18,7 @@ public sealed class GameLobby : IRoomListener
     public static GameLobby Instance => own.Value;
 
     readonly Action step;
-    bool isNews;
+    bool isNews, hasRecalled;
     float kept;
 
     GameLobby()
@@ -79,6 +79,7 @@ public sealed class GameLobby : IRoomListener
     /// <summary>The account is known.</summary>
     public void Recall()
     {
+        hasRecalled = true;
         if (State is not LobbyState.Home || Guide.Here != null || Guide.Recall(App!.Preferences) is not var (state, here)) return;
         Guide.Here = here;
         if (state is LobbyState.Match) Into.Again();
@@ -90,7 +91,7 @@ public sealed class GameLobby : IRoomListener
     {
         UIMain.Client?.Close();
         UIMain.Client = null;
-        (State, Search, Guide.Here) = (new LobbyState.Home(), null, null);
+        (State, Search, Guide.Here, hasRecalled) = (new LobbyState.Home(), null, null, false);
         Team.Forget();
     }
 
@@ -170,10 +171,11 @@ public sealed class GameLobby : IRoomListener
         _ = status == null ? TapFriendsAPI.Instance.ClearRichPresence("status") : TapFriendsAPI.Instance.SetRichPresence("status", status);
     }
 
+    /// <summary>A player who is at home only because nobody has looked yet where he was leaves that as it is.</summary>
     void Keep()
     {
         kept = KeptEvery;
-        if (App != null) Guide.Keep(App.Preferences);
+        if (App != null && (hasRecalled || State is not LobbyState.Home)) Guide.Keep(App.Preferences);
     }
 
     /// <summary>All who show something of the lobby look again.</summary>

@@ -10,7 +10,7 @@ namespace Velmora.Server;
 /// Who plays which match, and where it runs: on the machine that was asked for it first. When that one is gone, the next
 /// machine that a player asks goes on with it.
 /// </summary>
-sealed class Matches(Database database, Records records, Silo silo, News news, Ids ids, TimeProvider clock, Relays relays, Rooms rooms, Lazy<Task<Sim.Content>> content, Settlements settlements, ServerOptions options)
+sealed class Matches(Database database, Records records, Silo silo, News news, Ids ids, TimeProvider clock, Relays relays, Rooms rooms, Lazy<Task<Sim.Content>> content, Settlements settlements, SavedMatches saved, ServerOptions options)
 {
     const string Match = "_Match";
     readonly Entrants entrants = new(database, content, options.Log);
@@ -22,7 +22,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
 
     readonly Pace begun = new(Limits.NewMatches, clock), begunInHouse = new(Limits.NewMatchesOfHouse, clock);
 
-    static readonly TimeSpan passServes = TimeSpan.FromSeconds(30);
+    static readonly TimeSpan passServes = TimeSpan.FromSeconds(30), pause = TimeSpan.FromSeconds(1);
 
     /// <param name="Seats">by their slots</param>
     /// <param name="Rules">the fingerprint of those that it is played by</param>
@@ -72,15 +72,55 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         if (slot < 0 && !mayWatch) return null;
         if (slot >= 0) await Sit(work, row.Id, who);
         bool isNew = match.Machine.Length == 0;
-        if (isNew || !await silo.IsRunning(match.Machine))
-        {
-            match = match with { Machine = database.Machine, Host = options.Host, Port = relays.Port, Moves = isNew ? 0 : match.Moves + 1 };
-            if (!isNew) await news.Say(work, new Moved(row.Id, match.Moves));
-        }
+        if (isNew || !await silo.IsRunning(match.Machine)) match = await Take(work, row, match, isNew);
         if (match.Machine == database.Machine) Host(work, row, match, isMoved: !isNew);
         await records.Replace(work, Match, row, Fields(match));
         byte[] pass = new Pass(row.Id, slot, (clock.GetUtcNow() + passServes).ToUnixTimeMilliseconds()).Write(match.Key);
         return new(row.Id, match.Machine == database.Machine ? "" : match.Host, match.Port, pass, slot, match.Config);
+    }
+
+    /// <summary>From now on it runs here.</summary>
+    async Task<Running> Take(Work work, Stored row, Running match, bool isNew)
+    {
+        match = match with { Machine = database.Machine, Host = options.Host, Port = relays.Port, Moves = isNew ? 0 : match.Moves + 1 };
+        if (!isNew) await news.Say(work, new Moved(row.Id, match.Moves));
+        return match;
+    }
+
+    /// <summary>What ran here when this server ended goes on, unless it does so elsewhere: its players come back, or it is judged without them.</summary>
+    public Task Resume(CancellationToken end) => Task.WhenAll(saved.Find().Select(found => Resume(found.Match, found.Played, end)));
+
+    async Task Resume(string id, DateTime played, CancellationToken end)
+    {
+        while (!end.IsCancellationRequested)
+            try
+            {
+                if (await saved.Of(id).IsFree()) await database.Change(work => Resume(work, id, played));
+                else await saved.Of(id).Close();                            // another server on this machine has it
+                return;
+            }
+            catch (Exception fault) when (fault is System.Data.Common.DbException or CloudException) { await Task.Delay(pause, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing); }
+            catch (Exception fault)
+            {
+                options.Log($"match {id} doesn't go on: {fault.Message}");
+                return;
+            }
+    }
+
+    async Task<bool> Resume(Work work, string id, DateTime played)
+    {
+        var row = await records.Lock(work, Match, id, "");
+        var match = row == null ? null : Read(row);
+        if (match?.Machine == database.Machine) return true;                // a player was faster
+        if (match == null || await Settlements.Find(work, id) != null || await silo.IsRunning(match.Machine))
+        {
+            saved.Of(id).Delete();
+            return false;
+        }
+        match = await Take(work, row!, match, isNew: false);
+        Host(work, row!, match, isMoved: true, isAwaited: !match.IsOver && !match.IsDecided && clock.GetUtcNow() - played < RoomStore.Kept);
+        await records.Replace(work, Match, row!, Fields(match));
+        return true;
     }
 
     /// <summary>An account plays one match: bots go on with the one before, and there is no way back.</summary>
@@ -127,14 +167,19 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
             await work.First<Stored>("select id, owner, created, updated, data from record where class = @kind and owner = @leader and slot = ''", new { kind, leader = room.People[0].Player }) is { } row ? new(row.In(kind)) : null;
     }
 
-    void Host(Work work, Stored row, Running match, bool isMoved)
+    void Host(Work work, Stored row, Running match, bool isMoved, bool isAwaited = true)
     {
         NetworkMatch here = null!;
-        var referee = new Referee(() => Setup(match), (frame, winner) => Decide(row, match, here, frame, winner), frame => CallOff(row.Id, match, frame), options.Log);
+        var ticks = saved.Of(row.Id);
+        var referee = new Referee(() => Setup(match), (frame, winner) => Decide(row, match, here, frame, winner), frame => CallOff(row.Id, match, here, frame), fault =>
+        {
+            options.Log(fault);
+            ticks.Delete();
+        });
         var (mode, relay) = (RuntimeConfig.FromByteArray(match.Config).MatchModeType, relays.At(match.Port));
         here = new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? WaitAfterMove : Wait) * RelayPackets.TicksPerSecond), isMoved, relay.Do)
         {
-            Moves = match.Moves, Referee = referee, Admit = (slot, said) => entrants.Admit(match.Seats[slot], mode, said, referee.Of(slot))
+            Moves = match.Moves, Referee = referee, Saved = ticks, IsAwaited = isAwaited, Admit = (slot, said) => entrants.Admit(match.Seats[slot], mode, said, referee.Of(slot))
         };
         work.AfterCommit(() => relay.Host(here));
     }
@@ -149,14 +194,26 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         // Who wasn't there from the start, and hasn't come since, has no part in it.
         var seats = match.Seats.Select((seat, slot) => new Rules.Seat(seat.Player, WasReady: true, here.HasSeen(slot, frame.Tick), seat.HasFriends, here.Referee!.Curses[slot], Raised: 0));
         var result = MatchResult.Of(frame, row.Id, winner, [.. seats.Where((_, slot) => frame.GetPlayerData(slot) != null)]);
-        _ = settlements.End(options.Retell?.Invoke(result) ?? result);
+        _ = Settle(options.Retell?.Invoke(result) ?? result);
+
+        async Task Settle(MatchResult result)
+        {
+            await settlements.End(result);
+            here.Saved!.Delete();
+        }
     }
 
-    /// <summary>Whoever has come and wasn't ready keeps nobody waiting for a while.</summary>
-    void CallOff(string id, Running match, Frame frame)
+    /// <summary>Whoever has come and wasn't ready keeps nobody waiting for a while. That a server ended in between is nobody's fault.</summary>
+    void CallOff(string id, Running match, NetworkMatch here, Frame frame)
     {
-        string[] late = [.. match.Seats.Where((_, slot) => frame.GetPlayerData(slot) is { IsConfirmStartGame: false }).Select(static seat => seat.Player).Order(StringComparer.Ordinal)];
-        _ = Change(id, static match => match with { IsDecided = true }, work => settlements.Suspend(work, late));
+        string[] late = here.IsForsaken ? [] : [.. match.Seats.Where((_, slot) => frame.GetPlayerData(slot) is { IsConfirmStartGame: false }).Select(static seat => seat.Player).Order(StringComparer.Ordinal)];
+        _ = Suspend();
+
+        async Task Suspend()
+        {
+            await Change(id, static match => match with { IsDecided = true }, work => settlements.Suspend(work, late));
+            here.Saved!.Delete();
+        }
     }
 
     /// <param name="also">happens with it, when there was something to change</param>

@@ -34,6 +34,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     readonly HashSet<int> expected = [];        // who has been here and didn't say goodbye
     readonly NetDataWriter packet = new();
     SignedTicks ticks = new(rules, key);
+    Task<SignedTicks?>? saved;
     Relay? relay;
     Guest? witness;
     int age, lonely, askedAt;
@@ -46,11 +47,20 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// <summary>Null: nothing follows from how it ends.</summary>
     public Referee? Referee { get; init; }
 
+    /// <summary>Where its ticks outlive this server; null: nowhere.</summary>
+    public SavedTicks? Saved { get; init; }
+
+    /// <summary>False: it has been left for so long that it is only to be judged.</summary>
+    public bool IsAwaited { get; init; } = true;
+
+    /// <summary>It has begun before, and nobody has come for it since.</summary>
+    public bool IsForsaken => isMoved && relay == null;
+
     /// <summary>Makes of what the player of a slot says of himself what is true.</summary>
     public Func<int, RuntimePlayer, Task<RuntimePlayer>> Admit { get; init; } = static (_, said) => Task.FromResult(said);
 
     /// <summary>All have left, or nobody has been here for long. Before it begins the others may still be on their way.</summary>
-    public bool IsOver => guests.Count == 0 && (relay != null && expected.Count == 0 || lonely > LongestLonely);
+    public bool IsOver => guests.Count == 0 && (ticks.Log.Count > 0 && expected.Count == 0 || lonely > LongestLonely);
 
     public bool Admits(byte[] pass) => Pass.IsGenuine(pass, key) && used.Add(Convert.ToHexString(pass));
 
@@ -96,12 +106,14 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// <summary>It is over here, and goes on nowhere else.</summary>
     public void End()
     {
-        if (relay != null) Referee?.Finish(ticks.Log);
+        if (ticks.Log.Count > 0) Referee?.Finish(ticks.Log);
+        else Saved?.Delete();
     }
 
     public void Close()
     {
         Referee?.Leave();
+        Saved?.Delete();
         Guest[] all = [.. guests];
         guests.Clear();                             // whoever is sent away leaves at once
         foreach (var guest in all) guest.Peer.Disconnect();
@@ -112,6 +124,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         lonely = guests.Count == 0 ? lonely + 1 : 0;
         if (relay == null)
         {
+            if (isMoved && !Remembers()) return;
             if (guests.Count > 0) age++;
             if (age > wait || guests.Count(g => g.Slot >= 0) == players) Begin();
             return;
@@ -119,16 +132,37 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         relay.Close();
         ticks.Sign();
         Referee?.Hear(ticks.Log);
+        Saved?.Add(ticks);
         foreach (var guest in guests) Send(guest);
     }
 
     // ---- the beginning
 
+    /// <summary>What lies on this machine's disk is read beside the ticks of the others.</summary>
+    bool Remembers()
+    {
+        if (saved == null && Saved != null) saved = Saved.Read(rules, key);
+        if (saved is { IsCompleted: false }) return false;
+        if (saved?.Result is { } was && ticks != was) Take(was);
+        return true;
+    }
+
+    /// <summary>Whoever has a seat may come back to it.</summary>
+    void Take(SignedTicks was)
+    {
+        ticks = was;
+        for (int slot = 0; slot < seen.Length; slot++)
+        {
+            Volatile.Write(ref seen[slot], Math.Max(seen[slot], was.Heard[slot]));
+            if (IsAwaited && slot < players) expected.Add(slot);
+        }
+    }
+
     void Begin()
     {
         if (witness != null && age - askedAt < LongestAnswer && guests.Contains(witness)) return;
         if (witness != null) witness.Has = 0;       // he had his chance
-        witness = isMoved ? guests.Where(g => g.Has > 0).MaxBy(g => g.Has) : null;
+        witness = isMoved ? guests.Where(g => g.Has > ticks.Log.Count).MaxBy(g => g.Has) : null;
         if (witness == null)
         {
             Go(ticks);
@@ -158,7 +192,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     void Go(SignedTicks from)
     {
-        ticks = from;
+        if (ticks != from) Take(from);
         relay = new(rules, log: ticks.Log);
         foreach (var guest in guests) Welcome(guest);
     }

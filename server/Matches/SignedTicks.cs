@@ -48,15 +48,30 @@ sealed class SignedTicks(GameRules rules, byte[] key)
     public bool Agrees(int count, ReadOnlySpan<byte> signature) =>
         count >= 0 && count <= Log.Count && CryptographicOperations.FixedTimeEquals(Signature(count), signature);
 
+    /// <summary>Up to which tick something came from the player of each slot, as far as others have told it.</summary>
+    public int[] Heard { get; } = new int[Frame.MaxPlayers];
+
     /// <summary>What a player has brought, or null when its signature doesn't hold.</summary>
     public static SignedTicks? Read(GameRules rules, byte[] key, byte[] signature, byte[] ticks)
     {
         var read = new SignedTicks(rules, key);
+        return read.Add(signature, ticks) ? read : null;
+    }
+
+    /// <summary>Takes over what was closed elsewhere, or earlier.</summary>
+    /// <returns>false: the signature doesn't hold, and so nothing here does</returns>
+    public bool Add(ReadOnlySpan<byte> signature, ReadOnlySpan<byte> ticks)
+    {
         try
         {
-            for (int at = 0; at < ticks.Length; read.Sign()) at += read.Log.AddNext(ticks.AsSpan(at));
+            for (int at = 0; at < ticks.Length; Sign())
+            {
+                at += Log.AddNext(ticks[at..]);
+                for (int slot = 0; slot < Heard.Length; slot++)
+                    if (Log.Last.Slots[slot].Flags == 0) Heard[slot] = Log.Count;
+            }
         }
-        catch (Exception damaged) when (damaged is ArgumentException or IndexOutOfRangeException) { return null; }
-        return CryptographicOperations.FixedTimeEquals(read.last, signature) ? read : null;
+        catch (Exception damaged) when (damaged is ArgumentException or IndexOutOfRangeException) { return false; }
+        return CryptographicOperations.FixedTimeEquals(last, signature);
     }
 }

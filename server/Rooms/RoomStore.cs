@@ -15,7 +15,10 @@ sealed class RoomStore(Database database, TimeProvider clock)
     const int AtOnce = 100, Most = 1000;
 
     /// <summary>Milliseconds after which a room that nobody has touched is forgotten, and one that was closed.</summary>
-    const long Kept = 3 * Limits.Wait, Remembered = 300_000;
+    const long Remembered = 300_000;
+
+    /// <summary>Whoever comes back later finds his room no more.</summary>
+    public static readonly TimeSpan Kept = TimeSpan.FromMilliseconds(3 * Limits.Wait);
 
     /// <param name="Old">when it was stored last</param>
     /// <param name="Data">null: the room is closed</param>
@@ -100,5 +103,5 @@ sealed class RoomStore(Database database, TimeProvider clock)
 
     /// <summary>Rooms whose players never came back.</summary>
     public static Task<int> Clean(Work work, long now) =>
-        work.Execute("delete from room where changed < @kept or data is null and changed < @remembered", new { kept = now - Kept, remembered = now - Remembered });
+        work.Execute("delete from room where changed < @kept or data is null and changed < @remembered", new { kept = now - (long)Kept.TotalMilliseconds, remembered = now - Remembered });
 }

@@ -57,7 +57,7 @@ sealed class TestServer : IAsyncDisposable
     public async Task Restart(Edition? edition = null)
     {
         if (server != null) await server.DisposeAsync();
-        server = await VelmoraServer.Start(new() { Database = Database, HasStandIns = true, Port = port, Edition = edition, Clock = clock, MatchSpeed = haste });
+        server = await VelmoraServer.Start(new() { Database = Database, HasStandIns = true, Port = port, Edition = edition, Clock = clock, MatchSpeed = haste, Matches = Path.Combine(folder.FullName, "matches") });
     }
 
     /// <summary>Leaves only the database.</summary>

@@ -19,6 +19,9 @@ public sealed class TickLog(GameRules rules)
 
     public int Count => ends.Count;
 
+    /// <summary>The last tick.</summary>
+    public TickInput Last => last;
+
     public ReadOnlySpan<byte> this[int tick] => Between(tick, tick + 1);
 
     public ReadOnlySpan<byte> Between(int from, int to) => bytes.AsSpan(Start(from), Start(to) - Start(from));

@@ -32,7 +32,10 @@ public sealed class SearchTests
         Assert.Equal(["ben"], team.previousMatchAllPlayerInfos);
     }
 
-    /// <summary>Windows of one device are different players. Whoever opens his again still knows with whom he came, and hears them.</summary>
+    /// <summary>
+    /// Windows of one device are different players. Whoever opens his again still knows with whom he came, and hears them, however
+    /// long the menu waits for his record.
+    /// </summary>
     [Fact]
     public void A_window_remembers_its_own_match_and_friends()
     {
@@ -43,9 +46,11 @@ public sealed class SearchTests
             own.ObjectId = player;
             new Guide(() => MatchOf(player), null!, null!, null!) { Here = new(MatchOf(player).Place, "room of " + player) }.Keep(test.App.Preferences);
         }
+        GameLobby.Instance.Open(test.App);
         foreach (string player in (string[])["mia", "ben"])
         {
             own.ObjectId = player;
+            test.Run(11, step: .5f);
             var (state, here) = Guide.Recall(test.App.Preferences)!.Value;
             Assert.Equal("room of " + player, here.Room);
             Assert.Equal([player, "lily"], ((LobbyState.Match)state).Party!.All);

@@ -74,21 +74,29 @@ public sealed class RefereeTests
             catch (CloudException later) when (later.Code == Refused.Later && Environment.TickCount64 - start < 120_000) { }
     }
 
+    /// <param name="comeBack">after which all leave for good; otherwise nobody comes any more</param>
     [Theory]
-    [InlineData(false)]
-    [InlineData(true)]
-    public Task What_was_begun_is_settled_when_all_have_gone_also_after_a_restart(bool restarts) => Task.Run(() => MainLoop.Run(async () =>
+    [InlineData(false, true)]
+    [InlineData(true, true)]
+    [InlineData(true, false)]
+    public Task What_was_begun_is_settled_when_all_have_gone_also_after_a_restart(bool restarts, bool comeBack) => Task.Run(() => MainLoop.Run(async () =>
     {
         var (server, players) = await Begin(MatchModeType.Qualifying, 2);
         await using var _ = server;
         foreach (var player in players) await server.Give(player.Id, "QualifyingForm", new() { ["level"] = 1, ["stars"] = 2 });
         await Play(players, () => players.All(p => p.Link.Log.Count > Begun));
-        if (restarts)
+        if (!comeBack)
+            foreach (var player in players)
+            {
+                player.Link.Expect();
+                player.Dispose();
+            }
+        if (restarts) await server.Restart();
+        if (comeBack)
         {
-            await server.Restart();
-            await Play(players, () => players.All(p => p.Link.Log.Count > 2 * Begun));
+            if (restarts) await Play(players, () => players.All(p => p.Link.Log.Count > 2 * Begun));
+            foreach (var player in players) player.Dispose();
         }
-        foreach (var player in players) player.Dispose();
         foreach (var player in players)
         {
             var first = await End(player);

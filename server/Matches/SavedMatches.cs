@@ -1,0 +1,30 @@
+using System.Collections.Concurrent;
+
+namespace Velmora.Server;
+
+/// <summary>A folder with the ticks of all matches that run here: they outlive this server, and wait for the next one.</summary>
+sealed class SavedMatches(string folder, Action<string> log) : IAsyncDisposable
+{
+    const string Ending = ".ticks";
+
+    readonly ConcurrentDictionary<string, SavedTicks> matches = [];
+
+    /// <summary>Those that lie here, and when each was played last.</summary>
+    public (string Match, DateTime Played)[] Find()
+    {
+        try { return [.. new DirectoryInfo(folder).GetFiles("*" + Ending).Select(static file => (Path.GetFileNameWithoutExtension(file.Name), file.LastWriteTimeUtc))]; }
+        catch (DirectoryNotFoundException) { return []; }
+        catch (Exception fault) when (fault is IOException or UnauthorizedAccessException)
+        {
+            log("The matches before this start can't be read: " + fault.Message);
+            return [];
+        }
+    }
+
+    public SavedTicks Of(string match) => matches.GetOrAdd(match, id => new(Path.Combine(folder, id + Ending), gone: () => matches.TryRemove(id, out _), log));
+
+    public async ValueTask DisposeAsync()
+    {
+        foreach (var (_, match) in matches) await match.Close();
+    }
+}

@@ -1,0 +1,73 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Server.Tests.Matches;
+
+/// <summary>What the disk keeps of a match whose server is gone.</summary>
+public sealed class SavedTicksTests
+{
+    static readonly byte[] key = [1, 2, 3];
+    static readonly MatchRules rules = new();
+
+    [Fact]
+    public async Task What_was_cut_off_takes_nothing_else_along_and_nobody_reads_what_another_server_plays()
+    {
+        var folder = Directory.CreateTempSubdirectory("velmora");
+        var faults = new List<string>();
+        SavedMatches Open() => new(folder.FullName, faults.Add);
+
+        var first = Open();
+        var match = Play(new(rules, key), first.Of("m"), 150);
+        await using (var beside = Open()) Assert.False(await beside.Of("m").IsFree());
+        await first.DisposeAsync();
+        string file = folder.GetFiles().Single().FullName;
+        Assert.Equal("m", Assert.Single(Open().Find()).Match);
+        Assert.Equal(120, (await Read()).Log.Count);
+
+        // It goes on, and is killed in the middle of its next words.
+        await using (var second = Open())
+        {
+            var was = (await second.Of("m").Read(rules, key))!;
+            Assert.True(match.Agrees(was.Log.Count, was.Signature(was.Log.Count)));
+            Assert.Equal(120, was.Heard[0]);
+            Assert.Equal(0, was.Heard[1]);
+            Play(was, second.Of("m"), 60);
+        }
+        byte[] whole = File.ReadAllBytes(file);
+        Assert.Equal(180, (await Read()).Log.Count);
+        File.WriteAllBytes(file, whole[..^1]);
+        Assert.Equal(120, (await Read()).Log.Count);
+        whole[^1] ^= 1;
+        File.WriteAllBytes(file, whole);
+        Assert.Equal(120, (await Read()).Log.Count);
+
+        await using (var last = Open())
+        {
+            await last.Of("m").IsFree();
+            last.Of("m").Delete();
+        }
+        Assert.Empty(folder.GetFiles());
+        Assert.Empty(faults);
+        folder.Delete(true);
+
+        async Task<SignedTicks> Read()
+        {
+            await using var server = Open();
+            return (await server.Of("m").Read(rules, key))!;
+        }
+    }
+
+    /// <summary>One player presses something in each tick, and the other never comes.</summary>
+    static SignedTicks Play(SignedTicks match, SavedTicks saved, int ticks)
+    {
+        var relay = new Relay(rules, log: match.Log);
+        for (int i = 0; i < ticks; i++)
+        {
+            relay.Input(0, relay.Open, (UInt128)relay.Open);
+            relay.Close();
+            match.Sign();
+            saved.Add(match);
+        }
+        return match;
+    }
+}
