@@ -70,7 +70,7 @@ public sealed class ReplayControlView : Component
         Scene.Root.Component<LocalReplay>()?.Play(App);
     }
 
-    void Show() => (pauseButtonTxt.Text, speedDropdown.Text) = (isPause ? "PLAY" : "PAUSE", speed.ToString(CultureInfo.InvariantCulture) + "×");
+    void Show() => (pauseButtonTxt.Text, speedDropdown.Text) = (MenuManager.Localization(isPause ? "PLAY" : "PAUSE"), speed.ToString(CultureInfo.InvariantCulture) + "×");
 
     void Tell(string name, float value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
 }

@@ -58,7 +58,7 @@ static partial class ScreenBench
         string rounds = string.Concat(Enumerable.Range(1, late).Select(round => Round(isWatched: false, isOnce) + (round >= early && round < early + weighed || round > late - weighed ? "+0 memory\n" : "")));
         // The driver holds now more, now less: of some rounds in a row the least counts.
         var memory = Memory().Matches(Play(program, rounds + "+0 end")).Select(static found => Number(found.Groups[1])).Chunk(weighed).Select(static found => found.Min()).ToArray();
-        yield return new($"memory after {late} rounds through all screens, times that after {early}", memory[1] / memory[0], 1.05, "x");
+        yield return new($"memory after {late} rounds through {(isOnce ? $"{2 * busiest.Length} of the" : "all")} screens, times that after {early}", memory[1] / memory[0], 1.05, "x");
     }
 
     static string Play(string program, string script) => WindowBench.Play(program, script, "--gallery", "home").Said;

@@ -78,6 +78,9 @@ public sealed partial class InputManager : Component
     float dragFieldSensitivity = 1, strikeWait;
     EntityRef entity;
 
+    /// <summary>Neither stick nor keys lead the hero away from what he is to learn first.</summary>
+    public bool StandsStill { get; set; }
+
     public MobileControllerSpecialEffects specialEffects { get; private set; } = null!;
 
     protected override void OnCreate()

@@ -36,6 +36,8 @@ public sealed partial class InputManager
             if (App.Keys.IsPressed(skillKeys[i]) && skillButtons[i].GetActiveState()) { Cast(i); specialEffects[i].ShowActivateEffect(); TellMiss(i); }
             if (App.Keys.IsPressed(levelKeys[i]) && skillLevelUpButtons[i].Node.Visible && !CustomLayout.isCustomLayout) OnSkillLevelUpReleased(i);
         }
+        if (App.Keys.IsPressed(Key.R) && recoveryButton.GetActiveState()) isRecovery = true;
+        if (App.Keys.IsPressed(Key.B)) isBackToCity = true;
     }
 
     /// <summary>A hero who has been led away, stunned or left without a foe strikes again as long as the attack is held.</summary>
@@ -47,6 +49,7 @@ public sealed partial class InputManager
 
     Vector2 Walk()
     {
+        if (StandsStill) return Vector2.Zero;
         if (inputMove.isFingerDown) return inputMove.direction.LengthSquared() > WalkFrom ? inputMove.direction : Vector2.Zero;
         Vector2 keys = new(Axis(Key.Right, Key.Left), Axis(Key.Up, Key.Down));
         return keys == Vector2.Zero ? keys : Vector2.Normalize(keys) * .9f;

@@ -35,6 +35,7 @@ public sealed partial class NoviceGuidanceGameView
     protected override void OnUpdate(float time)
     {
         softMask.Visible = TutorialController.IsTutorialActive && !step3Mask.IsOpen && !step7Mask.IsOpen;
+        controls.StandsStill = softMask.Visible && step is Buy or Learn;
         ReadKeys();
         // "The enemy" are the mice, not the frog who sleeps beside them.
         if (step is Attack or Cast or Farm) InputManager.isAttackMinion = true;

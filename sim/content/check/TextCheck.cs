@@ -9,6 +9,9 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
     const int Columns = 6;
     const string Common = "texts/game.tsv";
 
+    /// <summary>In a note: players say the English word in other languages, too.</summary>
+    const string SameWord = "shared";
+
     /// <summary>Passives whose description is the same on every commodity.</summary>
     static readonly string[] Shared = ["重伤", "回魂", "英勇奖赏"];
 
@@ -59,6 +62,8 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
                 Complain($"a row has {Columns} cells between tabs: the term, four languages and a note; here are {cells.Count(c => c.Length > 0)}");
             else if (!terms.Add(cells[0]) && cells[0] != "term") Complain($"{cells[0]} stands twice");
             else if (cells[1..5].Select(Places).Distinct().Count() > 1) Complain("the same {0} must stand in all languages");
+            else if (askedBy == null && Word().IsMatch(cells[2]) && cells[3..5].Contains(cells[2]) && !cells[5].Split(" = ")[0].Contains(SameWord))
+                Complain($"\"{cells[2]}\" isn't translated; write \"{SameWord}\" in its note if players there say so, too");
 
             void Complain(string mend) => data.Complaints.Add($"data/{path}:{number}: {mend}");
         }
@@ -68,6 +73,10 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
 
     [GeneratedRegex(@"\{\d[^}]*\}")]
     private static partial Regex Place();
+
+    /// <summary>Shorter ones are units and marks.</summary>
+    [GeneratedRegex(@"\p{L}{4}")]
+    private static partial Regex Word();
 
     /// <summary>In the pet home, whatever is written in characters is shown.</summary>
     void NeedAll(DataNode at)

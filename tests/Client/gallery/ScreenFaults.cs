@@ -82,6 +82,7 @@ sealed class ScreenFaults(App app)
             if (widget.Text.Length > 0) foreach (string fault in OfText(widget)) yield return $"{widget.Name} {fault}: \"{widget.Text}\"";
             if (!pictures.Knows(widget.Look)) yield return $"{widget.Name} has no picture \"{widget.Look}\"";
         }
+        foreach (string fault in OfLines(screen)) yield return fault;
         var buttons = seen.FindAll(IsInReach);
         for (int i = 0; i < buttons.Count; i++)
         {
@@ -100,6 +101,46 @@ sealed class ScreenFaults(App app)
         if (IsCut(widget)) yield return "is cut";
         if (Look.Of(widget.Look).IsPlate && widget.Printed.Height > 2 * widget.Print && !widget.Text.Contains('\n')) yield return "needs two lines on a plate for one";
         if (app.Texts.IsLatin && Written?.Aggregate(widget.Text, static (text, own) => text.Replace(own, "")).Any(static letter => letter is >= '\u4e00' and < '\u9fff') == true) yield return "isn't translated";
+    }
+
+    /// <summary>Words that run into their neighbours, as long names in a list do, or lie under the edge of a frame.</summary>
+    IEnumerable<string> OfLines(Node screen)
+    {
+        var words = new List<Widget>();
+        var faults = new List<string>();
+        Read(screen, stage.Root.Place);
+        return faults;
+
+        void Read(Node node, Box sight)
+        {
+            if (!node.Visible || node.TotalAlpha < Seen) return;
+            if (node.Clip) sight = sight.Meet(node.Place);
+            if (node is Widget widget && !sight.Meet(widget.Place).IsEmpty)
+            {
+                if (widget.Look.StartsWith("frame", StringComparison.Ordinal)) faults.AddRange(words.Where(word => IsOnEdge(word.Look != "" ? word.Place : word.Printed, widget.Place)).Select(word => $"{word.Name} lies under the edge of {widget.Name}: \"{word.Text}\""));
+                else if (widget.Look != "" && (widget.Text != "" || widget.Place.Width * widget.Place.Height > Plate)) words.RemoveAll(word => !word.Printed.Meet(widget.Place).IsEmpty);
+                if (widget.Text.Any(char.IsLetter) && !sight.Meet(widget.Printed).IsEmpty)
+                {
+                    faults.AddRange(words.Where(word => RunTogether(word, widget)).Select(word => $"{word.Name} and {widget.Name} run together: \"{word.Text}\", \"{widget.Text}\""));
+                    words.Add(widget);
+                }
+            }
+            foreach (var kid in node.Kids) Read(kid, sight);
+        }
+    }
+
+    static bool IsOnEdge(Box word, Box frame)
+    {
+        const float edge = 8;
+        return word.Meet(frame) is { Width: > Edge, Height: > Edge } && !Holds(frame.Inside(edge, edge, edge, edge), word);
+    }
+
+    /// <summary>In one line, with less between them than between two words.</summary>
+    static bool RunTogether(Widget one, Widget other)
+    {
+        const float blank = .25f;
+        Box a = one.Printed, b = other.Printed;
+        return Math.Min(a.Bottom, b.Bottom) - Math.Max(a.Y, b.Y) > Math.Min(a.Height, b.Height) / 2 && Math.Max(a.X, b.X) - Math.Min(a.Right, b.Right) < blank * Math.Min(one.Print, other.Print);
     }
 
     /// <summary>By the window, or by the sides of what holds it: below, a list goes on.</summary>

@@ -113,6 +113,19 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
+    public void Keys_heal_lead_home_and_call_the_friends()
+    {
+        foreach (var (key, command) in new[] { (Key.R, "OptionSkillCommand Recovery=True"), (Key.B, "OptionSkillCommand BackToCity=True"), (Key.S, "InputMessageCommand") })
+        {
+            match.Told("");
+            match.App.Keys.Down(key);
+            match.Run(.1f);
+            match.App.Keys.Up(key);
+            Assert.StartsWith(command, Assert.Single(match.Told("command")));
+        }
+    }
+
+    [Fact]
     public void A_cast_is_seen_and_heard_once()
     {
         Drag(1, "Skill0", 100, 0);

@@ -88,6 +88,22 @@ public sealed class PanelTests : IDisposable
         Assert.True(Slot(0) > 0);
     }
 
+    [Fact]
+    public void What_was_pressed_is_bought_whatever_stands_there_when_the_finger_lifts()
+    {
+        Me.Coins = 300;
+        match.Run(1);
+        var (stage, button) = (match.App.Stage, match.Scene.Root.Find("mainViewShopItem1"));
+        int seen = button.Component<ShopItem>()!.Index;
+        stage.Pointer(0, Phase.Down, button.Place.Middle * stage.K);
+        Me.Coins = 9000;
+        match.Run(1);
+        Assert.NotEqual(seen, button.Component<ShopItem>()!.Index);
+        stage.Pointer(0, Phase.Up, button.Place.Middle * stage.K);
+        match.Run(.1f);
+        Assert.Equal(seen, Slot(0));
+    }
+
     [Theory]
     [InlineData(.2f, true, 1101, 1101)]
     [InlineData(.2f, false, 1101, 1102)]

@@ -34,7 +34,7 @@ public sealed class WatchTests
             Assert.DoesNotContain(scene.Root.FindAll<Node>("softMask"), node => node.IsShown);
         }
         test.App.Stage.Tap("pause");
-        Assert.Equal("PLAY", scene.Root.Find<Widget>("pauseButtonTxt").Text);
+        Assert.Equal(MenuManager.Localization("PLAY"), scene.Root.Find<Widget>("pauseButtonTxt").Text);
     }
 
     [Fact]

@@ -43,6 +43,7 @@ public class ContentCheckTests
     // words and looks
     [InlineData("heroes/huamulan/words.tsv", "\tSpear Point\t", "\t\t", "a row has 6 cells")]
     [InlineData("heroes/hunmo/words.tsv", "{0} magic damage that marks", "magic damage that marks", "the same {0} must stand")]
+    [InlineData("texts/game.tsv", "\tPosiciones\t", "\tRankings\t", "\"Rankings\" isn't translated")]
     [InlineData("heroes/huamulan/hero.json", "\"点枪\"", "\"点抢\"", "has the words for \"点抢\"")]
     [InlineData("heroes/huamulan/hero.json", "\"spear_point\"", "\"spear_pint\"", "no look spear_pint.svg")]
     [InlineData("heroes/huamulan/fx/spear_point.json", "\"loop\":{", "\"lop\":{", "nobody plays a clip lop")]

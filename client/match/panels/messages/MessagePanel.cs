@@ -33,6 +33,7 @@ public sealed partial class SignalView
         var messageButton = Node.Find<Widget>("messageButton");
         messageButton.Attach(new ButtonEffect());
         messageButton.Clicked += SetActive;
+        Exit = messageButton;
         messageBtnIcon = messageButton.Find<Widget>("messageBtnIcon");
         iconPlace = messageBtnIcon.At;
         redDot = messageButton.Find("redDot");

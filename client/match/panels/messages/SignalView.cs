@@ -10,20 +10,23 @@ public sealed partial class SignalView() : Panel("messages", "quickMessage", ope
     const float btnTime = 5, msgBtnTime = 3;
     const int Nothing = -1;
 
+    static readonly Key[] signalKeys = [Key.A, Key.S, Key.D];
+
+    Widget[] signals = [];
     ButtonPause signalPause = null!, emoticonPause = null!;
 
     protected override void OnCreate()
     {
-        Widget[] buttons = [Node.Find<Widget>("attackSignal"), Node.Find<Widget>("defendSignal"), Node.Find<Widget>("gatherSignal")];
-        for (int i = 0; i < buttons.Length; i++)
+        signals = [Node.Find<Widget>("attackSignal"), Node.Find<Widget>("defendSignal"), Node.Find<Widget>("gatherSignal")];
+        for (int i = 0; i < signals.Length; i++)
         {
             var type = (InputMessageType)i;
-            buttons[i].Clicked += () => SendSignal(type);
-            buttons[i].Attach(new ButtonEffect());
-            buttons[i].Visible = !MatchSimulation.IsWatching;
+            signals[i].Clicked += () => SendSignal(type);
+            signals[i].Attach(new ButtonEffect());
+            signals[i].Visible = !MatchSimulation.IsWatching;
         }
-        signalPause = new(btnTime, buttons, [.. buttons.Select(b => b.Find<Widget>("btnCdMask"))]);
-        MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, _ => { foreach (var button in buttons) button.Visible = false; });
+        signalPause = new(btnTime, signals, [.. signals.Select(b => b.Find<Widget>("btnCdMask"))]);
+        MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, _ => { foreach (var button in signals) button.Visible = false; });
         BuildPanel();
     }
 
@@ -61,6 +64,8 @@ public sealed partial class SignalView() : Panel("messages", "quickMessage", ope
 
     protected override void OnUpdate(float time)
     {
+        for (int i = 0; i < signals.Length; i++)
+            if (App.Keys.IsPressed(signalKeys[i]) && signals[i] is { IsShown: true, IsActive: true } signal) signal.Click();
         signalPause.Update(time);
         emoticonPause.Update(time);
         PlaceLines();

@@ -32,6 +32,7 @@ public sealed partial class Setting : Component
             ("levelUp", OnLevelUp), ("resetLevel", OnResetLevel), ("addCoins", OnAddCoins), ("exchange", OnExchange),
         ];
         foreach (var (button, act) in buttons) practice.Find<Widget>(button).Clicked += act;
+        practice.Find("practiceClose").Attach(new WayOut());
         var camera = new SliderRow(panel.Find("cameraSize"), NearestCamera, FarthestCamera, say: static size => Numbers.Of((int)size));
         camera.Show(NearestCamera);
         (musicSlider, soundSlider) = (new(panel.Find("practiceMusic")), new(panel.Find("practiceSound")));

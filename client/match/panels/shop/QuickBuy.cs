@@ -35,9 +35,14 @@ public sealed unsafe partial class Shop
             var button = Node.Find<Widget>("mainViewShopItem" + (i + 1));
             var item = mainViewShopItems[i] = button.Attach(new ShopItem(button));
             button.Attach(new ButtonEffect());
+            int meant = -1;
+            button.Touched += touch =>
+            {
+                if (touch.Phase == Phase.Down) meant = App.Time >= offersFrom ? item.Index : -1;
+            };
             button.Clicked += () =>
             {
-                if (App.Time >= offersFrom) Buy(item.Index);
+                if (meant > 0) Buy(meant);
             };
         }
         HideQuickBuy();

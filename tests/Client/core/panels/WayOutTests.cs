@@ -29,12 +29,30 @@ public sealed class WayOutTests
         Escape();                                       // nothing is left to close: here is the way out of the match
         Assert.True(root.Find("disconnectBtn").Parent!.IsShown);
 
-        void Escape()
+        void Escape() => Press(match);
+    }
+
+    static void Press(TestMatch match)
+    {
+        match.App.Keys.Down(Key.Escape);
+        match.Run(.1f);
+        match.App.Keys.Up(Key.Escape);
+        match.Run(.1f);
+    }
+
+    [Fact]
+    public void Every_sheet_of_a_match_closes_before_the_settings_open()
+    {
+        using var match = new TestMatch(mode: Sim.MatchModeType.Practice);
+        var root = match.Scene.Root;
+        match.Run(1);
+        foreach (var (button, sheet) in new[] { ("shopBtn", "magicToggle"), ("messageButton", "quickMessage"), ("statisticsBtn", "statisticsView"), ("minimap", "bigMap"), ("practiceBtn", "practiceContent") })
         {
-            match.App.Keys.Down(Key.Escape);
-            match.Run(.1f);
-            match.App.Keys.Up(Key.Escape);
-            match.Run(.1f);
+            match.App.Stage.Tap(button);
+            match.Run(.5f);
+            Assert.True(root.Find(sheet).IsShown, sheet);
+            Press(match);
+            Assert.False(root.Find(sheet).IsShown || root.Find("settingContent").IsShown, sheet);
         }
     }
 

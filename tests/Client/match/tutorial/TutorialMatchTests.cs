@@ -34,7 +34,7 @@ public sealed class TutorialMatchTests : IDisposable
         }
         match.Run(6);
         Assert.NotNull(match.Scene.Root.Seek("WinLogo"));
-        string[] told = newcomer.Skips ? lessons[..^1] : lessons;          // the last one comes with the button that skips it
+        string[] told = [.. (newcomer.Skips ? lessons[..^1] : lessons).Select(MenuManager.Localization)];          // the last one comes with the button that skips it
         Assert.Equal(told, newcomer.Heard.Where(told.Contains).Distinct());
     }
 
@@ -50,6 +50,20 @@ public sealed class TutorialMatchTests : IDisposable
             Assert.False(match.Frame.Global.NoviceGuidance.CarefulTower, "he has been led to a tower before he could fight");
             Assert.True(match.Frame.Global.GameTime < 60);
         }
+    }
+
+    [Fact]
+    public void Nobody_walks_past_the_first_purchase()
+    {
+        match.Run(4);
+        var place = match.Frame.Get<Transform2D>(match.Me).Position;
+        match.App.Keys.Down(Key.Right);
+        match.Run(2);
+        Assert.Equal(place, match.Frame.Get<Transform2D>(match.Me).Position);
+        match.App.Stage.Tap("hiddenBtn");
+        match.Run(.3f);
+        Assert.True(match.Frame.Global.NoviceGuidance.PurchaseEquipment);
+        Assert.NotEqual(place, match.Frame.Get<Transform2D>(match.Me).Position);
     }
 
     [Fact]
