@@ -22,6 +22,10 @@ public sealed class Rows : Node
     float offset, speed, last, moved;
     int finger = -1;
 
+    // How cards stand in a window that is taller than their table.
+    int? inLine;
+    float larger = 1, top;
+
     public Rows() => Attach(new Gliding(this));
 
     public Func<Node> Make = static () => new Node();
@@ -39,12 +43,26 @@ public sealed class Rows : Node
     }
 
     bool IsSideways => Step.Y == 0 && Step.X > 0;
-    int InLine => IsSideways ? 1 : Across;
-    float Pitch => IsSideways ? Step.X : Step.Y > 0 ? Step.Y : Size.Y;
+    bool AreCards => Across > 1 && Step.Y * 2 > Step.X;
+    int InLine => IsSideways ? 1 : inLine ?? Across;
+    float Pitch => IsSideways ? Step.X : Step.Y > 0 ? Step.Y * larger : Size.Y;
 
     // Between the last card and the edge there is no gap.
     float Length => IsSideways && Kids.Count > 0 ? (Count - 1) * Pitch + Kids[0].Size.X : (Count + InLine - 1) / InLine * Pitch;
     float Longest => Math.Max(0, Length - Along(Place.Size) / TotalScale);
+
+    /// <summary>
+    /// Fewer cards in a line, and larger ones, fill a tall window; what room is left lies around them. Only those do so that all
+    /// stay in sight.
+    /// </summary>
+    void Spread(float height)
+    {
+        int most = Across;
+        while (most > 1 && Across * Size.Y <= height * (most - 1) && HeightOf(most - 1) <= height) most--;
+        (inLine, larger, top) = (most, (float)Across / most, Math.Max(0, Math.Min(height - Size.Y, height - HeightOf(most)) / 2));
+
+        float HeightOf(int across) => (Count + across - 1) / across * Step.Y * Across / across;
+    }
 
     float Along(Vector2 way) => IsSideways ? way.X : way.Y;
 
@@ -79,6 +97,8 @@ public sealed class Rows : Node
 
     protected override void LayKids(Vector2 size)
     {
+        if (AreCards) Spread(size.Y);
+        else (inLine, larger, top) = (null, 1, 0);
         offset = Math.Clamp(offset, 0, Longest);
         Solid = Longest > 0;                                // what shows all it has leaves the touches to others
         int first = (int)(offset / Pitch) * InLine, want = Math.Min(Count, ((int)(Along(size) / Pitch) + 2) * InLine);
@@ -94,7 +114,8 @@ public sealed class Rows : Node
                 try { Bind(kid, row); }
                 catch (Exception fault) when (Faults.Bear($"row {row} of {Where}", fault)) { }
             }
-            kid.At = IsSideways ? new(row * Pitch - offset, 0) : new(row % Across * Step.X, row / Across * Pitch - offset);
+            kid.At = IsSideways ? new(row * Pitch - offset, 0) : new(row % InLine * Step.X * larger, top + row / InLine * Pitch - offset);
+            if (AreCards) kid.Zoom = larger;
             kid.Anchor = kid.Pivot = Vector2.Zero;
             LayKid(kid, size, size);
         }

@@ -67,6 +67,18 @@ public sealed class ControlTests : IDisposable
         }
     }
 
+    [Theory]
+    [InlineData(16, 1000, 8, 0, 300)]                   // as its table has it
+    [InlineData(16, 1360, 6, 80, 400)]                  // larger, and in the middle
+    [InlineData(80, 1360, 8, 0, 300)]                   // it has to be scrolled anyway
+    public void Cards_fill_a_tall_window(int count, float height, int inLine, float top, float pitch)
+    {
+        var page = test.Root.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(1600, height), Drawn = new(1600, 1000) });
+        var list = page.Add(new Rows { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(1600, 1000), Grow = new(0, 1), Step = new(200, 300), Across = 8, Count = count, Make = static () => new() { Size = new(190, 290) } });
+        test.Run(.01f);
+        Assert.Equal([new(0, top), new(0, top + pitch)], new[] { 0, inLine }.Select(card => list.Kids[card].Place.At));
+    }
+
     [Fact]
     public void A_list_holds_the_rows_in_sight_and_moves_under_the_finger()
     {
