@@ -6,7 +6,7 @@ namespace Velmora.Server;
 /// <summary>A room with all that is in it, as it is stored. Whatever happens in it gets a number.</summary>
 sealed class HeldRoom
 {
-    /// <summary>Somebody whose connection was broken may still ask for changes: of so many characters, and for so many milliseconds.</summary>
+    /// <summary>Somebody whose connection was broken may still ask for changes: of so many characters, and for so many milliseconds after he was given up.</summary>
     const int Kept = 60_000, KeptFor = 20_000;
 
     public required string Name { get; init; }
@@ -36,10 +36,6 @@ sealed class HeldRoom
 
     /// <summary>Of its last change. It begins with a time, and so behind that of an earlier room with the same name.</summary>
     public long Number { get; set; }
-
-    /// <summary>The number that the room had a while ago, and when that was.</summary>
-    public long Old { get; set; }
-    public long OldSince { get; set; }
 
     /// <summary>Of the changes that are kept.</summary>
     public int Weight { get; set; }
@@ -201,23 +197,28 @@ sealed class HeldRoom
 
     static int Weigh(RoomChange change) => 50 + ((change as PropertiesWritten)?.Set.Size ?? 0);
 
-    /// <summary>As it is stored: without what nobody asks for any more.</summary>
+    /// <summary>
+    /// As it is stored: without what nobody asks for any more. Where many come and go, that is nearly all, and the room is
+    /// written each time.
+    /// </summary>
     public string Write(long now)
     {
-        if (now - OldSince > KeptFor)
-        {
-            Changes.RemoveAll(c => c.Number <= Math.Min(Old, Told));
-            Weight = Changes.Sum(Weigh);
-            (Old, OldSince) = (Number, now);
-        }
+        long known = Told;
+        foreach (var member in Members)
+            if (member.Away == 0 || now - member.Away < KeptFor) known = Math.Min(known, member.Knows);
+        Changes.RemoveAll(c => c.Number <= known);
+        Weight = Changes.Sum(Weigh);
         return JsonSerializer.Serialize(this, CloudJson.Options);
     }
 
     /// <summary>What came after a number; null: that is too long ago.</summary>
     public RoomChange[]? After(long number) => Number - number <= Changes.Count ? [.. Changes.SkipWhile(c => c.Number <= number)] : null;
 
-    public RoomState For(Member member, bool isNew = false) =>
-        new(Name, Options.MaxPlayers, IsVisible, Properties.Copy(), [.. Members.Select(Show)], Master, member.Number, Number, isNew);
+    public RoomState For(Member member, bool isNew = false)
+    {
+        member.Knows = Number;
+        return new(Name, Options.MaxPlayers, IsVisible, Properties.Copy(), [.. Members.Select(Show)], Master, member.Number, Number, isNew);
+    }
 
     RoomMember Show(Member member) => new(member.Number, Options.PublishUserId ? member.User : "", member.NickName, member.Away != 0, member.Properties.Copy());
 }
@@ -244,6 +245,9 @@ sealed class Member
 
     /// <summary>The number of the last thing that his client has asked, and that is done.</summary>
     public long Asked { get; set; }
+
+    /// <summary>He has all changes up to here, and only asks for later ones.</summary>
+    public long Knows { get; set; }
 
     /// <summary>Since when he is away; 0: he is there.</summary>
     public long Away { get; set; }

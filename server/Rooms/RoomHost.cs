@@ -222,7 +222,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
 
     public async Task<Immutable<RoomChange[]>> Hear(Visit visit, long after) => new(await Ask(() =>
     {
-        Own(visit);
+        Own(visit).Knows = after;
         return room!.After(after) ?? throw new CloudException(Refused.Gone, "too much has happened in the room since then");
     }));
 

@@ -34,6 +34,34 @@ public sealed class RoomTests
     }
 
     [Fact]
+    public void A_room_remembers_what_somebody_may_still_ask_for_and_nothing_else()
+    {
+        const int Minute = 60_000;
+        var room = new HeldRoom { Name = "box", Place = "", Options = new(6) { PlayerTtl = Minute } };
+        Member slow = new() { User = "Mimi" }, quick = new() { User = "Tom" };
+        foreach (var member in (Member[])[slow, quick])
+        {
+            room.Come(member);
+            room.For(member);
+        }
+        for (int i = 0; i < 100; i++) Happen(Minute);
+        Assert.Equal(101, room.After(slow.Knows)!.Length);
+        room.Drop(slow, Minute);
+        Happen(Minute + 1000);                                  // he may have been thought gone too early
+        Assert.Equal(103, room.After(slow.Knows)!.Length);
+        Happen(2 * Minute);
+        Assert.Null(room.After(slow.Knows));
+        Assert.Empty(room.Changes);
+
+        void Happen(long now)
+        {
+            room.Say(new() { { "n", now } });
+            quick.Knows = room.Told = room.Number;
+            room.Write(now);
+        }
+    }
+
+    [Fact]
     public async Task Those_who_search_at_once_share_rooms()
     {
         await using var server = await TestServer.Start();
