@@ -1,5 +1,6 @@
 using System.Runtime.InteropServices;
 using Velmora.Server;
+using Velmora.Simulation;
 
 try
 {
@@ -25,7 +26,7 @@ try
 
     void End(PosixSignalContext signal) => signal.Cancel = end.TrySetResult();
 }
-catch (Exception mistake) when (mistake is FormatException or IOException or System.Data.Common.DbException)
+catch (Exception mistake) when (mistake is FormatException or IOException or DataException or System.Data.Common.DbException)
 {
     Console.Error.WriteLine(mistake.Message);
     return 2;
