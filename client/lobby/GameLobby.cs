@@ -148,6 +148,7 @@ public sealed class GameLobby : IRoomListener
         if (before is LobbyState.Search { Party: { } party } && next is LobbyState.Team) Team.ComeFrom(Guide.Here?.Room ?? "", party.All, []);
         if (next is LobbyState.Search search) Search = new(this, search, waited: before is LobbyState.Search ? Search!.Waited : 0);
         else if (next is not LobbyState.Match) Search = null;
+        if (next is not LobbyState.Match) Into.Left();
         if (next is LobbyState.Team && before is not LobbyState.Team) Team.Open();
         if (next is LobbyState.Search { Party: { } friends } && before is LobbyState.Team)
             _ = Cloud.Alone(() => TapDataStorage.Instance.SetMatchingForm(friends.Room, friends.IsTeam, string.Join('&', friends.All), (int)Mode));
@@ -215,6 +216,12 @@ public sealed class GameLobby : IRoomListener
     public void Watch()
     {
         if (State is LobbyState.Match { Side: not MenuManager.ObserverTeamId } match) Enter(match with { Side = MenuManager.ObserverTeamId });
+    }
+
+    /// <summary>Back to those with whom he came: the match goes on without him.</summary>
+    public void StopWatching()
+    {
+        if (State is LobbyState.Match { Opened: { } room }) Take(new IsOver(room with { HasSeen = true }));
     }
 
     /// <summary>Out of a match, by the player's own wish or because it is over.</summary>

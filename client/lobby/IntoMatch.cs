@@ -28,6 +28,9 @@ public sealed class IntoMatch(GameLobby lobby)
     /// <summary>The match was taken from the screen, and he still belongs there.</summary>
     public void Again() => (entered, ComesBack) = ("", true);
 
+    /// <summary>He may come to the same one again.</summary>
+    public void Left() => entered = "";
+
     public void Enter(Online.Room room, LobbyState.Match match)
     {
         if (entered == match.Where) return;

@@ -36,7 +36,8 @@ public abstract record LobbyState
     /// <param name="Key">He opens it himself: who knows these digits may enter, or everybody. Null: it has to be there.</param>
     /// <param name="Number">tells one visit to any open room from the next</param>
     /// <param name="IfNone">what he reads when it isn't there</param>
-    public sealed record Own(MatchModeType Mode, string Room = "", string? Key = null, long Number = 0, string IfNone = "该房间已解散") : LobbyState
+    /// <param name="HasSeen">he has stopped watching its match, which goes on without him</param>
+    public sealed record Own(MatchModeType Mode, string Room = "", string? Key = null, long Number = 0, string IfNone = "该房间已解散", bool HasSeen = false) : LobbyState
     {
         public override string Place => $"own {Mode} {Room}{Number}";
     }
@@ -60,7 +61,8 @@ public abstract record LobbyState
     /// <param name="Where">it was found there</param>
     /// <param name="Side">0 or 1; 2 watches</param>
     /// <param name="Number">of its search</param>
-    public sealed record Match(MatchModeType Mode, string Where, Party? Party, int Side, long Number = 0) : LobbyState
+    /// <param name="Opened">the room, if players have opened it themselves</param>
+    public sealed record Match(MatchModeType Mode, string Where, Party? Party, int Side, long Number = 0, Own? Opened = null) : LobbyState
     {
         public override string Place => Where;
     }
@@ -82,7 +84,7 @@ public abstract record LobbyState
         (Team team, NobodySearches) => team with { Ended = 0 },
         (Search search, GoesElsewhere) => search with { Number = search.Number + 1 },
 
-        (Own room, Begins(var side)) => new Match(room.Mode, room.Place, null, side),
+        (Own { HasSeen: false } room, Begins(var side)) => new Match(room.Mode, room.Place, null, side, Opened: room),
         (Search search, Begins(var side)) => new Match(search.Mode, search.Place, search.Party, side, search.Number),
         (Match, IsOver(var where)) => where,
 

@@ -50,7 +50,9 @@ public sealed class OwnRooms(GameLobby lobby)
 
     public void Hear(Online.Room room)
     {
-        if (room.Properties.Get(InRoom.HasBegun)) lobby.Take(new Begins(lobby.Side));
+        if (!room.Properties.Get(InRoom.HasBegun)) return;
+        if (lobby.State is LobbyState.Own { HasSeen: true } && Count(room, 0) + Count(room, 1) == 0) lobby.Take(new IsOff("该房间已关闭"));          // its players have gone home
+        else lobby.Take(new Begins(lobby.Side));
     }
 
     // ---- sides

@@ -74,7 +74,7 @@ public sealed class RoomPanel() : Panel("room")
         soloTxt.Visible = lobby.modeType == MatchModeType.Solo;
         roomKey.Visible = lobby.GetRoomKey() != "";
         roomKey.Text = $"{MenuManager.Localization("密钥")} {lobby.GetRoomKey()}";
-        start.Visible = isMaster;
+        start.Visible = isMaster && !has.Get(InRoom.HasBegun);
         Switch(fillAi, has.Get(InRoom.HasBots), "填充AI", "不填充AI");
         Switch(clone, has.Get(InRoom.AreClones), "克隆开启", "克隆关闭");
         for (int team = 0; team < benches.Length; team++)

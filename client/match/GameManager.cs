@@ -50,6 +50,13 @@ public sealed partial class GameManager : Component
         app.Scenes.Load(GameScene.Next());
     }
 
+    /// <summary>Back to the room whose match it was, or to the start.</summary>
+    public static void StopWatching(App app)
+    {
+        GameLobby.Instance.StopWatching();
+        Leave(app);
+    }
+
     public static EntityRef GetLocalPlayer()
     {
         if (MatchSimulation.Verified == null) return EntityRef.None;

@@ -23,7 +23,7 @@ public sealed class MatchSettings() : SettingView("matchsettings")
             else Ask("发起投降", "要请队友投票，一起投降吗？", "发起投票", vote.OnInitiateClick, "继续战斗");
             PopUpUI.Of(Scene).Warn();
         };
-        disconnectBtn.Clicked += () => GameManager.Leave(App);
+        disconnectBtn.Clicked += () => GameManager.StopWatching(App);
         disconnectBtn.Visible = MatchSimulation.IsWatching;
         layoutBtn.Visible = surrenderBtn.Visible = !MatchSimulation.IsWatching;
     }

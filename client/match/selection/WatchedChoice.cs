@@ -16,7 +16,7 @@ sealed class WatchedChoice : Component
     protected override void OnCreate()
     {
         clock = Node.Find<Widget>("choiceClock");
-        Node.Find<Widget>("choiceLeave").Clicked += () => GameManager.Leave(App);
+        Node.Find<Widget>("choiceLeave").Clicked += () => GameManager.StopWatching(App);
     }
 
     protected override void OnUpdate(float time)

@@ -306,6 +306,27 @@ public sealed class RoomRoadTests
             Menu.Leave();
             await device.Until(static () => Menu is { IsInLobby: true, Page: MenuPage.RoomList });
         },
+        ["who stops watching is in the room again, as long as its players are"] = async device =>
+        {
+            await Open(device);
+            var host = await Mate.Come(device);
+            var has = new Properties { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Channel, 0 }, { InRoom.Lock, "0" }, { InRoom.Version, MenuManager.matchVersion }, { InRoom.HasBegun, false }, { InRoom.HasBots, true } };
+            await host.Enter(Seeking.Create, "open", new(10) { Properties = has, LobbyProperties = InRoom.ShownInList });
+            await host.Write("open", new() { { InPlayer.WantedSide, 0 }, { InPlayer.Entrance, TeamSelectEntrance.OnJoin }, { InPlayer.Message, "RoomSetTeam" } }, ofHimself: true);
+            Menu.PlayGame((int)MatchModeType.CreateRoom);
+            await device.Until(static () => Menu.IsInLobby);
+            Menu.OnQuicklyJoinRoomClick();
+            await device.Until(static () => Menu.CountTeam(0) + Menu.CountTeam(1) == 2);
+            Menu.SwitchObserver();
+            await device.Until(static () => Menu.TeamID == MenuManager.ObserverTeamId);
+            await host.Write("open", new() { { InRoom.HasBegun, true } });
+            await device.Until(static () => RunningMatches.Current != null);
+            GameManager.StopWatching(device.Screen.App);
+            await device.Until(static () => Menu.Page == MenuPage.Room && Room == "open" && RunningMatches.Current == null);
+            Assert.True(device.IsShown("observers"));
+            await host.Leave("open");
+            await device.Until(static () => Menu.Page == MenuPage.RoomList);
+        },
         ["a search can be called off before there is a room"] = async device =>
         {
             await Open(device);
