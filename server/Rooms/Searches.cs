@@ -92,7 +92,7 @@ sealed class Searches(RoomStore store) : Grain, ISearches
         public int Free => Sight.MaxPlayers - Sight.Seats.Length - Sight.Kept.Length - Coming.Sum(w => w.All.Length);
 
         /// <summary>Somebody may find a seat there.</summary>
-        public bool IsOpen => Sight is { IsVisible: true, IsLocked: false } && (Free > 0 || Sight.Kept.Length > 0) && (Coming.Count > 0 || Array.Exists(Sight.Seats, s => !s.IsAway));
+        public bool IsOpen => Sight is { IsClosed: false, IsVisible: true, IsLocked: false } && (Free > 0 || Sight.Kept.Length > 0) && (Coming.Count > 0 || Array.Exists(Sight.Seats, s => !s.IsAway));
 
         public bool HasSeats(string user, string[] friends)
         {
@@ -147,7 +147,9 @@ sealed class Searches(RoomStore store) : Grain, ISearches
             if (seats.TryGetValue(seat.User, out var own) && own.Remove(room!) && own.Count == 0) seats.Remove(seat.User);
         if (sight.IsClosed)
         {
-            if (rooms.Remove(sight.Name)) open.Remove(room!);
+            if (!rooms.Remove(sight.Name)) return;
+            room!.Sight = sight;                    // somebody may still be on his way there
+            Sort(room);
             return;
         }
         if (room == null) rooms[sight.Name] = room = new(++opened, sight);
