@@ -6,8 +6,9 @@ using Velmora.Simulation;
 namespace Velmora.Server;
 
 /// <summary>
-/// A match that runs on this machine. Each packet holds all closed ticks that the client hasn't confirmed, so a lost one
-/// costs a tick of delay and nothing is asked for again. Lives on the thread of its <see cref="RelayPort"/>.
+/// A match that runs on this machine. Each packet holds all closed ticks that the client hasn't confirmed, so nothing is asked
+/// for again, and what has come for the next ones, so that a lost packet or two ticks in one delay hardly a press. Lives on the
+/// thread of its <see cref="RelayPort"/>.
 /// </summary>
 /// <param name="wait">The first tick waits so many ticks for players who aren't there yet.</param>
 /// <param name="isMoved">The match has begun on a machine that is gone: the players know how far it has come.</param>
@@ -32,7 +33,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     readonly bool[] hasLeft = new bool[Frame.MaxPlayers];
     readonly HashSet<string> used = [];
     readonly HashSet<int> expected = [];        // who has been here and didn't say goodbye
-    readonly NetDataWriter packet = new();
+    readonly NetDataWriter packet = new(), early = new();
     SignedTicks ticks = new(rules, key);
     Task<SignedTicks?>? saved;
     Relay? relay;
@@ -133,6 +134,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         ticks.Sign();
         Referee?.Hear(ticks.Log);
         Saved?.Add(ticks);
+        if (ticks.Log.Count % RelayPackets.TicksTogether != 0) return;
+        Foresee();
         foreach (var guest in guests) Send(guest);
     }
 
@@ -210,16 +213,33 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     // ---- the ticks
 
+    /// <summary>What has come for the next ticks, for all guests alike.</summary>
+    void Foresee()
+    {
+        early.Reset();
+        foreach (var (slot, tick, input) in relay!.Early())
+        {
+            early.Put((byte)slot);
+            early.Put(tick);
+            early.Put((ulong)input);
+            early.Put((ulong)(input >> 64));
+        }
+    }
+
     void Send(Guest guest)
     {
         if (guest.Promised > guest.Confirmed) return;
         int from = guest.Confirmed, to = ticks.Log.Count;
-        bool isSmall = ticks.Log.Between(from, to).Length + 6 + RelayPackets.SignatureBytes <= guest.Peer.GetMaxSinglePacketSize(DeliveryMethod.Unreliable);
+        int left = guest.Peer.GetMaxSinglePacketSize(DeliveryMethod.Unreliable) - ticks.Log.Between(from, to).Length - 7 - RelayPackets.SignatureBytes;
+        bool isSmall = left >= 0;
         if (!isSmall) guest.Promised = to = Math.Min(to, from + Piece);
         packet.Reset();
         packet.Put((byte)FromRelay.Ticks);
         packet.Put(from);
         packet.Put((sbyte)Math.Clamp(guest.Slot < 0 ? 0 : relay!.Margin(guest.Slot), sbyte.MinValue, sbyte.MaxValue));
+        var next = early.AsReadOnlySpan()[..(early.Length <= left ? early.Length : 0)];
+        packet.Put((byte)(next.Length / RelayPackets.EarlyBytes));
+        packet.Put(next);
         packet.Put(ticks.Log.Between(from, to));
         packet.Put(ticks.Signature(to));
         guest.Peer.Send(packet, isSmall ? DeliveryMethod.Unreliable : DeliveryMethod.ReliableOrdered);

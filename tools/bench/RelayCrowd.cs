@@ -1,6 +1,7 @@
 using System.Diagnostics;
 using LiteNetLib;
 using LiteNetLib.Utils;
+using Velmora.Simulation;
 
 namespace Velmora.Tools;
 
@@ -15,6 +16,7 @@ sealed class RelayCrowd : IDisposable
         readonly NetDataWriter packet = new();
         readonly LiteNetPeer relay;
         readonly Random random = new();
+        InputPace pace;
         ulong input;
 
         public int Ticks { get; private set; }
@@ -27,11 +29,13 @@ sealed class RelayCrowd : IDisposable
         public Player(string host, MatchTicket ticket)
         {
             var listener = new EventBasedLiteNetListener();
-            listener.NetworkReceiveEvent += (_, reader, _) =>
+            listener.NetworkReceiveEvent += (_, reader, way) =>
             {
+                if (way != DeliveryMethod.Unreliable) pace.Hurry();
                 if (reader.GetByte() != (byte)FromRelay.Ticks) return;
                 int from = reader.GetInt();
                 reader.SkipBytes(1);
+                reader.SkipBytes(reader.GetByte() * RelayPackets.EarlyBytes);
                 // Counting is enough: a tick says with two bytes whose slots follow, and one that changed has 17 or 18.
                 int before = Ticks;
                 if (from <= Ticks) Ticks = Math.Max(Ticks, from + Count(reader.GetRemainingBytesSpan()[..^RelayPackets.SignatureBytes]));
@@ -67,9 +71,11 @@ sealed class RelayCrowd : IDisposable
         public void Update(float milliseconds)
         {
             net.PollEvents();
-            if (relay.ConnectionState == ConnectionState.Connected)
+            if (random.Next(RelayPackets.TicksPerSecond) < InputsPerSecond) input++;
+            pace.Wait(milliseconds / 1000);
+            pace.Add(input);
+            if (relay.ConnectionState == ConnectionState.Connected && pace.Take())
             {
-                if (random.Next(RelayPackets.TicksPerSecond) < InputsPerSecond) input++;
                 packet.Reset();
                 packet.Put((byte)ToRelay.Inputs);
                 packet.Put(Ticks);

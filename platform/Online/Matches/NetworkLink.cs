@@ -25,6 +25,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     byte[] signature = new byte[RelayPackets.SignatureBytes];
     LiteNetPeer? relay;
     int read, sent, welcomeAt = int.MaxValue;
+    InputPace pace;
     bool isOver, isExpected, isNew;      // isNew: what was sent on an earlier connection may be lost
 
     NetworkLink(Connection server, EnterMatch match, MatchTicket ticket, Uri address, GameRules rules)
@@ -35,7 +36,11 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         this.address = address;
         this.rules = rules;
         Log = new(rules);
-        listener.NetworkReceiveEvent += (_, reader, _) => Arrive(reader);
+        listener.NetworkReceiveEvent += (_, reader, way) =>
+        {
+            if (way != DeliveryMethod.Unreliable) pace.Hurry();
+            Arrive(reader);
+        };
         listener.PeerDisconnectedEvent += (peer, why) =>
         {
             if (peer == relay) _ = ComeBack();
@@ -60,6 +65,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     public byte[] Config => Ticket.Config;
     public TickLog Log { get; private set; }
     public int Next => read + 1;
+    public IReadOnlyList<EarlyInput> Early { get; private set; } = [];
     public int Margin { get; private set; } = 2;
     public int Ping => relay?.RoundTripTime ?? 0;
 
@@ -101,7 +107,11 @@ public sealed class NetworkLink : IRelayLink, IDisposable
             }
     }
 
-    public void Update(double seconds) => net.PollEvents();
+    public void Update(double seconds)
+    {
+        pace.Wait(seconds);
+        net.PollEvents();
+    }
 
     void Arrive(NetPacketReader packet)
     {
@@ -130,19 +140,27 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         waiting.InsertRange(0, closed);
         sent += closed.Count;
         closed.Clear();
-        (Log, read) = (new(rules), 0);
+        (Log, read, Early) = (new(rules), 0, []);
     }
 
     void Take(NetPacketReader packet)
     {
         int from = packet.GetInt();
         Margin = packet.GetSByte();
+        var early = new EarlyInput[packet.GetByte()];
+        for (int i = 0; i < early.Length; i++)
+        {
+            int slot = packet.GetByte(), tick = packet.GetInt();
+            ulong low = packet.GetULong(), high = packet.GetULong();
+            early[i] = new(slot, tick, new(high, low));
+        }
         var rest = packet.GetRemainingBytesSpan();
         var ticks = rest[..^RelayPackets.SignatureBytes];
         if (from > Log.Count) return;
         int known = Log.Between(from, Log.Count).Length;
         if (known >= ticks.Length) return;
         Log.Add(ticks[known..]);
+        Early = early;
         rest[ticks.Length..].CopyTo(signature);
         while (inputs.TryPeek(out var first) && first.Tick <= Log.Count) inputs.Dequeue();
     }
@@ -169,7 +187,11 @@ public sealed class NetworkLink : IRelayLink, IDisposable
             }
     }
 
-    public void SendInput(int slot, int tick, UInt128 input) => inputs.Enqueue((tick, input));
+    public void SendInput(int slot, int tick, UInt128 input)
+    {
+        inputs.Enqueue((tick, input));
+        pace.Add(input);
+    }
 
     public void SendCommand(int slot, IWire command) => waiting.Add((ToRelay.Command, command, (byte)Log.CommandType(command)));
 
@@ -178,6 +200,21 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     public void Flush()
     {
         if (relay is not { ConnectionState: ConnectionState.Connected } || welcomeAt == int.MaxValue) return;
+        if (pace.Take()) TellInputs(relay);
+        if (read < welcomeAt) return;      // first see what of his has arrived
+        if (isNew) (isNew, sent) = (false, 0);
+        for (; sent < waiting.Count; sent++)
+        {
+            packet.Reset();
+            packet.Put((byte)waiting[sent].Kind);
+            packet.Put(waiting[sent].Type);
+            packet.Put(BitStream.Write(waiting[sent].Thing));
+            relay.Send(packet, DeliveryMethod.ReliableOrdered);
+        }
+    }
+
+    void TellInputs(LiteNetPeer relay)
+    {
         packet.Reset();
         packet.Put((byte)ToRelay.Inputs);
         packet.Put(Log.Count);
@@ -191,17 +228,6 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         }
         relay.Send(packet, DeliveryMethod.Unreliable);
         net.TriggerUpdate();
-
-        if (read < welcomeAt) return;      // first see what of his has arrived
-        if (isNew) (isNew, sent) = (false, 0);
-        for (; sent < waiting.Count; sent++)
-        {
-            packet.Reset();
-            packet.Put((byte)waiting[sent].Kind);
-            packet.Put(waiting[sent].Type);
-            packet.Put(BitStream.Write(waiting[sent].Thing));
-            relay.Send(packet, DeliveryMethod.ReliableOrdered);
-        }
     }
 
     public void Expect() => isExpected = true;

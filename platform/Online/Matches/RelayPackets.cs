@@ -7,6 +7,12 @@ public static class RelayPackets
 {
     public const int TicksPerSecond = 60, SignatureBytes = 16;
 
+    /// <summary>A client gets so many ticks together.</summary>
+    public const int TicksTogether = 2;
+
+    /// <summary>Of an early input: its slot, its tick and itself.</summary>
+    public const int EarlyBytes = 1 + 4 + 16;
+
     /// <summary>So many inputs fit into a packet that is never cut.</summary>
     public const int MostInputs = 48;
 }
@@ -31,7 +37,10 @@ public enum FromRelay : byte
     /// <summary>From which tick on the client gets them, and how many are closed. Below what it has: its own are wrong.</summary>
     Welcome,
 
-    /// <summary>The number of ticks before, how early the last input came, then ticks and the signature of all so far.</summary>
+    /// <summary>
+    /// The number of ticks before, how early the last input came, the number of inputs that are known of the next ticks and those,
+    /// then ticks and the signature of all so far.
+    /// </summary>
     Ticks,
 
     /// <summary>The machine that ran this match is gone. Somebody has to say what happened so far.</summary>

@@ -3,7 +3,7 @@ namespace Velmora.Simulation;
 /// <summary>What crosses the network for one player in one tick.</summary>
 public struct SlotTick
 {
-    public const byte Repeated = 1, NotPresent = 2;
+    public const byte NotPresent = 2;
 
     public UInt128 Input;
     public byte Flags;

@@ -9,6 +9,7 @@ namespace Velmora.Simulation;
 public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = null)
 {
     const int Ahead = 128;   // inputs may come so many ticks early
+    const int Foreseen = 4;  // most come so early
 
     /// <summary>
     /// What a slot adds to the match, one after the other. A few at once find their way at once; whoever goes on like that has
@@ -48,6 +49,7 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
 
     readonly Seat[] seats = [.. Enumerable.Range(0, Frame.MaxPlayers).Select(_ => new Seat())];
     readonly TickInput tick = new();
+    readonly List<EarlyInput> early = [];
 
     public TickLog Log { get; } = log ?? new(rules);
 
@@ -84,6 +86,24 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     /// <summary>How many ticks too early (or late, below 0) a slot's last input came: the client keeps its lead by it.</summary>
     public int Margin(int slot) => seats[slot].Margin;
 
+    /// <summary>Inputs that have come for ticks still open: with them others guess right. A slot's are in their order.</summary>
+    public IReadOnlyList<EarlyInput> Early()
+    {
+        early.Clear();
+        for (int slot = 0; slot < seats.Length; slot++)
+        {
+            var last = seats[slot].Received;
+            for (int next = Open; next < Open + Foreseen; next++)
+            {
+                var (number, input) = seats[slot].Early[next % Ahead];
+                if (number != next || input == last) continue;
+                early.Add(new(slot, next, input));
+                last = input;
+            }
+        }
+        return early;
+    }
+
     public void Close()
     {
         for (int slot = 0; slot < seats.Length; slot++)
@@ -95,10 +115,13 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
             if (came) seat.Received = input;
             seat.Silent = came ? 0 : seat.Silent == int.MaxValue ? int.MaxValue : seat.Silent + 1;
             given.Input = seat.Received;
-            given.Flags = came ? (byte)0 : seat.Silent < absentAfter ? SlotTick.Repeated : SlotTick.NotPresent;
+            given.Flags = seat.Silent < absentAfter ? (byte)0 : SlotTick.NotPresent;
             given.Command = seat.Commands.Next();
             given.Record = seat.Records.Next();
         }
         Log.Add(tick);
     }
 }
+
+/// <summary>A slot has this input from a tick on, unless its player changes his mind.</summary>
+public readonly record struct EarlyInput(int Slot, int Tick, UInt128 Input);

@@ -15,6 +15,9 @@ public interface IRelayLink
     /// <summary>Turns the tick before into the next closed one, or answers false when none has come yet.</summary>
     bool Receive(TickInput tick);
 
+    /// <summary>What the relay knew of the ticks after the last one that has come.</summary>
+    IReadOnlyList<EarlyInput> Early { get; }
+
     /// <summary>Inputs wait for <see cref="Flush"/>.</summary>
     void SendInput(int slot, int tick, UInt128 input);
 
@@ -40,7 +43,7 @@ public interface IRelayLink
 
 /// <summary>
 /// A match through a relay. Closed ticks run once on the verified frame; what lies beyond is guessed on a copy of it,
-/// from the inputs that the others had last.
+/// from the inputs that the others had last, or are known to have next.
 /// </summary>
 public sealed class RelaySession : Session
 {
@@ -128,6 +131,8 @@ public sealed class RelaySession : Session
         if (ahead.Tick != tick - 1) ahead.CopyFrom(Verified);
         guess.CopyFrom(closed);
         for (int slot = 0; slot < Frame.MaxPlayers; slot++) (guess.Slots[slot].Command, guess.Slots[slot].Record) = (null, null);
+        foreach (var early in link.Early)
+            if (early.Tick <= tick) guess.Slots[early.Slot].Input = early.Input;
         foreach (int slot in LocalSlots) (guess.Slots[slot].Input, guess.Slots[slot].Flags) = (sent[tick % 128, slot], 0);
         ahead.Step(guess, verified: false);
         Events.Collect(ahead);

@@ -2,21 +2,25 @@ namespace Velmora.Simulation;
 
 /// <summary>
 /// A road to a relay in this process that delays, loses and re-orders from a seed. As on the real one, each packet down
-/// holds all closed ticks that the client hasn't confirmed, each packet up all inputs not yet closed; commands and
-/// records are sent again until they arrive, in their order.
+/// holds all closed ticks that the client hasn't confirmed and what is known of the next, each packet up all inputs not
+/// yet closed; commands and records are sent again until they arrive, in their order.
 /// </summary>
 public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double delay = 0, double jitter = 0, double loss = 0) : IRelayLink
 {
+    const double Pause = 1 / 30.0;      // from one packet down to the next
+
     readonly Random random = new(seed);
     readonly PriorityQueue<Action, (double, int)> travelling = new();
     readonly List<(int Slot, int Tick, UInt128 Input)> open = [];
     int packets, read, confirmed;
+    InputPace pace;
     int? slot;
-    double now, reliableAt, backAt;
+    double now, waited, reliableAt, backAt;
 
     public byte[] Config { get; } = relay.Join(settings);
     public TickLog Log { get; } = new(relay.Log.Rules);
     public int Next => read + 1;
+    public IReadOnlyList<EarlyInput> Early { get; private set; } = [];
     public int Margin { get; private set; } = 2;
     public int Ping => (int)((delay + jitter / 2) * 2000);
 
@@ -26,26 +30,32 @@ public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double 
     public void Update(double seconds)
     {
         now += seconds;
+        pace.Wait(seconds);
         while (travelling.TryPeek(out var arrive, out var at) && at.Item1 <= now)
         {
             travelling.Dequeue();
             arrive();
         }
+        waited += seconds;
         int known = Log.Count, last = relay.Log.Count;
-        if (last <= confirmed) return;
+        if (last <= confirmed || waited < Pause) return;
+        waited = 0;
         int from = confirmed;
         byte[] bytes = relay.Log.Between(from, last).ToArray();
         int margin = slot is { } own ? relay.Margin(own) : Margin;
-        Send(() => Arrive(from, bytes, margin));
+        EarlyInput[] early = [.. relay.Early()];
+        Send(() => Arrive(from, bytes, margin, early));
         Send(() => confirmed = Math.Max(confirmed, known));
     }
 
-    void Arrive(int from, byte[] bytes, int margin)
+    void Arrive(int from, byte[] bytes, int margin, EarlyInput[] early)
     {
         Margin = margin;
         if (from > Log.Count) return;
         int known = Log.Between(from, Log.Count).Length;
-        if (known < bytes.Length) Log.Add(bytes.AsSpan(known));
+        if (known >= bytes.Length) return;
+        Log.Add(bytes.AsSpan(known));
+        Early = early;
         open.RemoveAll(i => i.Tick <= Log.Count);
     }
 
@@ -60,11 +70,12 @@ public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double 
     {
         this.slot = slot;
         open.Add((slot, tick, input));
+        pace.Add(input);
     }
 
     public void Flush()
     {
-        if (open.Count == 0) return;
+        if (open.Count == 0 || !pace.Take()) return;
         var all = open.ToArray();
         Send(() =>
         {

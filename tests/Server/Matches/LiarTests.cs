@@ -50,7 +50,7 @@ public sealed class LiarTests
         {
             while (true)
             {
-                link.Update(0);
+                link.Update(.004);
                 while (link.Receive(tick))
                     if (tick.Slots[0].Record is RuntimePlayer record) return record;
                 link.Flush();

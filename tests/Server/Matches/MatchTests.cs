@@ -10,7 +10,7 @@ namespace Velmora.Server.Tests.Matches;
 /// <summary>The ticks of a match, without the match: what counts is that all players have the same ones.</summary>
 public sealed class MatchTests
 {
-    const int Players = 3;
+    const int Players = 3, Pause = 4;       // milliseconds
 
     /// <summary>Presses a button in each tick and now and then sends a command with the next number.</summary>
     sealed class Player(NetworkLink link) : IDisposable
@@ -28,7 +28,7 @@ public sealed class MatchTests
 
         public void Update()
         {
-            link.Update(0);
+            link.Update(Pause / 1000.0);
             while (link.Receive(closed)) { }
             int slot = link.Ticket.Slot;
             if (slot >= 0)
@@ -59,7 +59,7 @@ public sealed class MatchTests
         {
             Assert.True(DateTime.UtcNow < end, "the match doesn't go on: " + what);
             foreach (var player in players) player.Update();
-            await Task.Delay(4);
+            await Task.Delay(Pause);
         }
     }
 
@@ -73,6 +73,8 @@ public sealed class MatchTests
         Assert.Equal([0, 1, 2, -1], players.Select(p => p.Link.Ticket.Slot));
         Assert.All(players, p => Assert.Equal(players[0].Link.Config, p.Link.Config));
         await Play(players, () => players.All(p => p.Link.Log.Count > 60));
+        Assert.NotEmpty(players[0].Link.Early);
+        Assert.All(players[0].Link.Early, static e => Assert.Equal((UInt128)e.Tick, e.Input));
 
         byte[] before = players[0].Link.Log.Between(0, 60).ToArray();
         await server.Restart();

@@ -28,7 +28,7 @@ public sealed class RefereeTests
 
         public void Update()
         {
-            link.Update(0);
+            link.Update(.004);
             while (link.Receive(closed)) IsKnown |= closed.Slots[link.Ticket.Slot].Record != null;
             link.Flush();
         }

@@ -111,6 +111,48 @@ public class SameMatchTests
     }
 
     [Fact]
+    public void A_press_is_seen_before_its_tick_has_come()
+    {
+        const int Presses = 100, Pause = 20;
+        var relay = new Relay(new ToyWorld());
+        int pressed = 0;
+        using var player = Enter(0, () => pressed);
+        using var other = Enter(1, () => 0);
+        var foreseen = new HashSet<ToyInput>();
+        for (int tick = 0; tick < Presses * Pause; tick++)
+        {
+            if (tick % Pause == 0) pressed++;
+            relay.Close();
+            player.Update(1 / 60.0);
+            other.Update(1 / 60.0);
+            var seen = Pressed(other.Predicted);
+            if (!seen.Equals(Pressed(other.Verified))) foreseen.Add(seen);
+        }
+        Assert.InRange(foreseen.Count, Presses * .9, Presses);
+
+        RelaySession Enter(int slot, Func<int> press) => new(new UnsteadyLink(relay, [1], slot, delay: 0.02), settings => ToyWorld.Setup(settings[0]), slot) { PollInput = _ => (UInt128)press() };
+        static ToyInput Pressed(Frame frame) => frame.Globals<ToyGlobals>().Inputs[0];
+    }
+
+    /// <summary>What is new is said three times without a pause; who has nothing to say is heard all the same.</summary>
+    [Fact]
+    public void A_client_speaks_when_it_has_something_to_say()
+    {
+        var pace = new InputPace();
+        Assert.Equal("...x...x...x", Said(0, 12));
+        Assert.Equal("xxx...x...x.", Said(1, 12));
+        Assert.Equal("x", Said(2, 1));
+        Assert.Equal("xxx...x", Said(3, 7));
+
+        string Said(int input, int pictures) => string.Concat(Enumerable.Range(0, pictures).Select(_ =>
+        {
+            pace.Wait(1 / 60.0);
+            pace.Add((UInt128)input);
+            return pace.Take() ? 'x' : '.';
+        }));
+    }
+
+    [Fact]
     public void A_saved_frame_and_a_recording_give_the_match_back()
     {
         var random = new Random(3);
@@ -171,7 +213,7 @@ public class SameMatchTests
             Assert.Equal(past / 2 + 6, replay.Verified.Tick);
             replay.JumpTo(1);
         }
-        for (int i = 0; i < 20; i++) session.Update(0);
+        for (int i = 0; i < 40; i++) session.Update(1 / 60.0);
         Assert.Equal((past, past), (session.Verified.Tick, counted));
         Assert.True(born < session.Verified.Globals<ToyGlobals>().Born - 200, $"{born} births were told");
     }
