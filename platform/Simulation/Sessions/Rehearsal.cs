@@ -1,4 +1,3 @@
-using System.Linq.Expressions;
 using System.Reflection;
 using System.Runtime.CompilerServices;
 
@@ -28,10 +27,9 @@ public static class Rehearsal
             PrepareGenerics(assembly.ManifestModule, GenericMethods);
         }
         using var frame = setup.FirstFrame();
-        foreach (var system in frame.AllSystems) CompileReceivers(system);
         foreach (var kind in frame.Kinds)
         {
-            CompileReceivers(kind);
+            Compile(kind.GetType());
             CompileFor(typeof(Frame), kind.Type);
         }
         var nobody = new TickInput();
@@ -60,6 +58,7 @@ public static class Rehearsal
 
     static void Compile(MethodBase method)
     {
+        if (method.IsVirtual) method.MethodHandle.GetFunctionPointer();           // has it no address yet, it isn't compiled
         Type[] types = [.. method.DeclaringType?.GetGenericArguments() ?? [], .. method.IsGenericMethod ? method.GetGenericArguments() : []];
         if (types.Length == 0) RuntimeHelpers.PrepareMethod(method.MethodHandle);
         else RuntimeHelpers.PrepareMethod(method.MethodHandle, [.. types.Select(t => t.TypeHandle)]);
@@ -86,14 +85,6 @@ public static class Rehearsal
         var item = items is [var only] ? only : typeof(Pair<,>).MakeGenericType(items);
         Compile(typeof(ListView<>).MakeGenericType(item));
         Compile(typeof(ListView<>.Enumerator).MakeGenericType(item));
-    }
-
-    /// <summary>What is called through an interface or a base class is only compiled for a delegate.</summary>
-    static void CompileReceivers(object receiver)
-    {
-        foreach (var method in receiver.GetType().GetMethods(Own))
-            if (method is { IsVirtual: true, IsAbstract: false, ContainsGenericParameters: false })
-                RuntimeHelpers.PrepareDelegate(method.CreateDelegate(Expression.GetDelegateType([.. method.GetParameters().Select(p => p.ParameterType), method.ReturnType]), receiver));
     }
 
     /// <summary>Generic code exists only as it is used: the assembly lists that.</summary>
