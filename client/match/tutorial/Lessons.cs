@@ -36,6 +36,7 @@ public sealed partial class NoviceGuidanceGameView
         if (IsLeisure && IsInDanger)
         {
             Point(Nothing);
+            ShowTip(Earning);
             ShowStepAfter(1);
             return;
         }

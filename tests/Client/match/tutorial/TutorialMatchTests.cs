@@ -139,7 +139,7 @@ public sealed class TutorialMatchTests : IDisposable
         match.RunUntil(() => warning.IsShown);
         match.RunUntil(() => !warning.IsShown);
         match.Run(2);
-        Assert.False(paw.IsShown);
+        Assert.Equal((false, true), (paw.IsShown, match.Scene.Root.Find("tipsObj").IsShown));          // he isn't left without a word
         Place(match.Me, new(-70, 5));
         match.RunUntil(() => paw.IsShown);
     }
