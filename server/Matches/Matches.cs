@@ -117,8 +117,9 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
             saved.Of(id).Delete();
             return false;
         }
-        match = await Take(work, row!, match, isNew: false);
-        Host(work, row!, match, isMoved: true, isAwaited: !match.IsOver && !match.IsDecided && clock.GetUtcNow() - played < RoomStore.Kept);
+        bool isOver = match.IsOver || match.IsDecided || clock.GetUtcNow() - played > RoomStore.Kept;
+        match = await Take(work, row!, match with { IsOver = isOver }, isNew: false);
+        Host(work, row!, match, isMoved: true, isAwaited: !isOver);
         await records.Replace(work, Match, row!, Fields(match));
         return true;
     }

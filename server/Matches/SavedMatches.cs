@@ -12,8 +12,8 @@ sealed class SavedMatches(string folder, Action<string> log) : IAsyncDisposable
     /// <summary>Those that lie here, and when each was played last.</summary>
     public (string Match, DateTime Played)[] Find()
     {
+        if (!Directory.Exists(folder)) return [];
         try { return [.. new DirectoryInfo(folder).GetFiles("*" + Ending).Select(static file => (Path.GetFileNameWithoutExtension(file.Name), file.LastWriteTimeUtc))]; }
-        catch (DirectoryNotFoundException) { return []; }
         catch (Exception fault) when (fault is IOException or UnauthorizedAccessException)
         {
             log("The matches before this start can't be read: " + fault.Message);
