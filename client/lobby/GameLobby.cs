@@ -18,7 +18,7 @@ public sealed class GameLobby : IRoomListener
     public static GameLobby Instance => own.Value;
 
     readonly Action step;
-    bool isNews, hasRecalled;
+    bool isNews, hasRecalled, sawEnd;
     float kept;
 
     GameLobby()
@@ -107,7 +107,7 @@ public sealed class GameLobby : IRoomListener
             Tell();
         }
         if (Player.SuspensionTime > 0) Player.SuspensionTime -= time;
-        if ((kept -= time) < 0) Keep();
+        if ((kept -= time) < 0 || sawEnd != SeesEnd) Keep();
     }
 
     /// <summary>What it says now: whatever was said while he was away is in it.</summary>
@@ -172,11 +172,14 @@ public sealed class GameLobby : IRoomListener
         _ = status == null ? TapFriendsAPI.Instance.ClearRichPresence("status") : TapFriendsAPI.Instance.SetRichPresence("status", status);
     }
 
+    /// <summary>How his match has ended: whoever closes his game then has nothing to come back for.</summary>
+    bool SeesEnd => State is LobbyState.Match && RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished;
+
     /// <summary>A player who is at home only because nobody has looked yet where he was leaves that as it is.</summary>
     void Keep()
     {
-        kept = KeptEvery;
-        if (App != null && (hasRecalled || State is not LobbyState.Home)) Guide.Keep(App.Preferences);
+        (kept, sawEnd) = (KeptEvery, SeesEnd);
+        if (App != null && (hasRecalled || State is not LobbyState.Home)) Guide.Keep(App.Preferences, sawEnd ? new LobbyState.Home() : State);
     }
 
     /// <summary>All who show something of the lobby look again.</summary>

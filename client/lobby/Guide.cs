@@ -137,9 +137,9 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
     /// <summary>Of each account its own: a second window with another one goes its own way.</summary>
     static string Key => "lobby/" + UserManager.Instance.ObjectId;
 
-    public void Keep(Screen.Storage.Preferences device)
+    public void Keep(Screen.Storage.Preferences device, LobbyState about)
     {
-        if (UserManager.Instance.ObjectId != "") device.SetText(Key, JsonSerializer.Serialize(new Memory(state(), Here, DateTimeUtil.GetSecondsTimestamp())));
+        if (UserManager.Instance.ObjectId != "") device.SetText(Key, JsonSerializer.Serialize(new Memory(about, Here, DateTimeUtil.GetSecondsTimestamp())));
     }
 
     /// <summary>What he was about when the game ended. Only in a match he is still expected after a minute.</summary>

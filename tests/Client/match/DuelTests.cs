@@ -25,8 +25,10 @@ public sealed class DuelTests
         host.Screen.App.Keys.Down(Key.Up);
         await host.Until(() => FpVec2.Distance(from, Place(own)) > 3);
         Assert.Equal(still, Place(1 - own));
+        Assert.NotNull(Guide.Recall(host.Screen.App.Preferences));
         foreach (var button in (string[])["settingBtn", "surrenderBtn", "confirmLabel"]) await host.Press(button);
         await host.Until(() => host.IsShown("DefeatLogo"));
+        Assert.Null(Guide.Recall(host.Screen.App.Preferences));              // there is nothing to come back for
         await other;
         Assert.Single(ends);
 

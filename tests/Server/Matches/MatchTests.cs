@@ -114,6 +114,26 @@ public sealed class MatchTests
     }));
 
     [Fact]
+    public Task What_no_player_knows_any_more_his_server_does() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        var (account, seat) = (await Meet(server, 1, MatchModeType.AIMatching))[0];
+        int said = 0;
+        using (var player = await Enter(account, seat))
+        {
+            await Play([player], () => (said = Commands(player.Link.Log, 0).Count) > 2);
+            int known = player.Link.Log.Count;
+            await Play([player], () => player.Link.Log.Count > known + 60);
+            player.Link.Expect();                       // his program ends, and he hasn't left
+        }
+        await server.Restart();
+        using var again = await Enter(account, seat);
+        again.IsQuiet = true;
+        await Play([again], () => Commands(again.Link.Log, 0).Count >= said);
+        Assert.Equal(Enumerable.Range(1, said), Commands(again.Link.Log, 0).Take(said));
+    }));
+
+    [Fact]
     public Task Only_who_was_in_the_room_has_a_seat_and_nobody_makes_the_rules() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
