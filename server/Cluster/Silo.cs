@@ -53,7 +53,7 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
     /// <summary>While what is asked for is on its way to another machine, the caller is told to come back.</summary>
     public async Task<TReply> Ask<T, TReply>(string key, Func<T, Task<TReply>> ask) where T : IGrainWithStringKey
     {
-        try { return await ask((await running).Services.GetRequiredService<IGrainFactory>().GetGrain<T>(key)); }
+        try { return await ask((await running).Services.GetRequiredService<IGrainFactory>().Get<T>(key)); }
         catch (Exception fault) when (fault is OrleansException or TimeoutException or OperationCanceledException or ObjectDisposedException) { throw new CloudException(Refused.Later, "another machine takes over: " + fault.Message); }
     }
 
@@ -78,7 +78,7 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
 
     /// <summary>Tells players who are connected to the machine with that address.</summary>
     public async Task Tell<T>(string machine, string[] players, T notice) =>
-        _ = (await running).Services.GetRequiredService<IGrainFactory>().GetGrain<IPost>(machine).Tell(players, typeof(T).Name, CloudJson.Write(notice).GetRawText());
+        _ = (await running).Services.GetRequiredService<IGrainFactory>().Get<IPost>(machine).Tell(players, typeof(T).Name, CloudJson.Write(notice).GetRawText());
 
     /// <summary>To all machines but this one.</summary>
     public async Task Pass(string news)
@@ -91,7 +91,7 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
     }
 
     static IClusterMembershipService Members(IHost host) => host.Services.GetRequiredService<IClusterMembershipService>();
-    static IPost Post(IHost host, SiloAddress address) => host.Services.GetRequiredService<IGrainFactory>().GetGrain<IPost>(address.ToParsableString());
+    static IPost Post(IHost host, SiloAddress address) => host.Services.GetRequiredService<IGrainFactory>().Get<IPost>(address.ToParsableString());
 
     async Task Watch(IHost host)
     {
@@ -134,7 +134,7 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
         while (true)
             try
             {
-                await host.Services.GetRequiredService<IGrainFactory>().GetGrain<IPost>(here).Open();
+                await host.Services.GetRequiredService<IGrainFactory>().Get<IPost>(here).Open();
                 _ = Task.Run(async () =>
                 {
                     await running;

@@ -11,6 +11,9 @@ sealed class PostgresDatabase : Database
     /// <summary>Few connections do the work of many players, and other machines and programs need some, too.</summary>
     const int Share = 25, UnlessSaid = 100;
 
+    /// <summary>To plan a question takes it longer than to answer one: what a connection asks often it plans once.</summary>
+    const int Planned = 50;
+
     /// <summary>Milliseconds. A machine that hangs in the middle of a change holds it, and whoever asks for the same waits.</summary>
     const int LongestIdle = 5000;
 
@@ -24,6 +27,7 @@ sealed class PostgresDatabase : Database
         try { settings = new(place); }
         catch (ArgumentException mistake) { throw new FormatException("this doesn't say how to reach PostgreSQL: " + mistake.Message); }
         if (settings.MaxPoolSize == UnlessSaid) settings.MaxPoolSize = Share;
+        if (settings.MaxAutoPrepare == 0) settings.MaxAutoPrepare = Planned;
         settings.Options = $"{settings.Options} -c idle_in_transaction_session_timeout={LongestIdle}".TrimStart();
         source = NpgsqlDataSource.Create(settings);
     }

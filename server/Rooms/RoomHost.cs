@@ -119,7 +119,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         held.IsChanged = false;
         if (isClosed) room = null;
         Tell(held);
-        foreach (var (other, who) in held.Stops) _ = GrainFactory.GetGrain<IRoomHost>(HeldRoom.KeyOf(Place, other)).Stop(who);
+        foreach (var (other, who) in held.Stops) _ = GrainFactory.Get<IRoomHost>(HeldRoom.KeyOf(Place, other)).Stop(who);
         held.Stops.Clear();
         if (held.IsSeenAnew) await Show(held, isClosed);
     }
@@ -127,7 +127,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     /// <summary>Whoever has heard his answer finds the room so. But nobody waits for long, should the list be away.</summary>
     async Task Show(HeldRoom held, bool isClosed)
     {
-        var searches = GrainFactory.GetGrain<ISearches>(Place);
+        var searches = GrainFactory.Get<ISearches>(Place);
         var seen = searches.See(held.See(isClosed));
         await Task.WhenAny(seen, Task.Delay(longestNews));
         if (!seen.IsCompletedSuccessfully) return;
@@ -141,7 +141,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         string notice = JsonSerializer.Serialize(new RoomNotice(held.Name, held.Number, held.After(held.Told) ?? []), CloudJson.Options);
         held.Told = held.Number;
         foreach (var there in held.Present.GroupBy(m => m.Machine))
-            _ = GrainFactory.GetGrain<IPost>(there.Key).Tell([.. there.Select(m => m.User)], nameof(RoomNotice), notice);
+            _ = GrainFactory.Get<IPost>(there.Key).Tell([.. there.Select(m => m.User)], nameof(RoomNotice), notice);
     }
 
     public async Task<Immutable<RoomState>> Enter(Visit visit, SeekRoom seek, NewRoom? made, Searcher? searcher) => new(await Ask(() =>
@@ -187,7 +187,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         held.Come(member);
         held.Reserve(member, friends);
         held.Search?.Step(held, store.Now, crowd, quick);
-        if (searcher is { HasFriends: true }) _ = GrainFactory.GetGrain<IRoomHost>(HeldRoom.KeyOf(Place, searcher.TeamRoom)).SearchIn(held.Name);
+        if (searcher is { HasFriends: true }) _ = GrainFactory.Get<IRoomHost>(HeldRoom.KeyOf(Place, searcher.TeamRoom)).SearchIn(held.Name);
         room = held;
         return held.For(member, isNew);
     }

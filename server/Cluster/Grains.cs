@@ -1,0 +1,20 @@
+namespace Velmora.Server;
+
+static class Grains
+{
+    /// <summary>Which grains an interface stands for. Orleans would look through its attributes at each call.</summary>
+    sealed record Kind(GrainType Grain, GrainInterfaceType Interface);
+
+    static class Known<T>
+    {
+        public static Kind? Kind { get; set; }
+    }
+
+    public static T Get<T>(this IGrainFactory all, string key) where T : IGrainWithStringKey
+    {
+        if (Known<T>.Kind is { } kind) return (T)all.GetGrain(GrainId.Create(kind.Grain, key), kind.Interface);
+        var first = all.GetGrain<T>(key);
+        Known<T>.Kind = new(first.GetGrainId().Type, ((GrainReference)(object)first).InterfaceType);
+        return first;
+    }
+}
