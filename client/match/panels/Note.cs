@@ -4,5 +4,10 @@ namespace Velmora.Client.Match;
 /// <param name="close">the button</param>
 sealed class Note(string close) : Component
 {
-    protected override void OnCreate() => Node.Find<Widget>(close).Clicked += () => Node.Visible = false;
+    protected override void OnCreate()
+    {
+        var button = Node.Find<Widget>(close);
+        button.Clicked += () => Node.Visible = false;
+        button.Attach(new WayOut());
+    }
 }

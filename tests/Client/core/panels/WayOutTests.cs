@@ -46,6 +46,10 @@ public sealed class WayOutTests
         using var match = new TestMatch(mode: Sim.MatchModeType.Practice);
         var root = match.Scene.Root;
         match.Run(1);
+        root.Find("SoloRuleView").Visible = true;
+        match.Run(.1f);
+        Press(match);
+        Assert.False(root.Find("SoloRuleView").Visible || root.Find("settingContent").IsShown);
         foreach (var (button, sheet) in new[] { ("shopBtn", "magicToggle"), ("messageButton", "quickMessage"), ("statisticsBtn", "statisticsView"), ("minimap", "bigMap"), ("practiceBtn", "practiceContent") })
         {
             match.App.Stage.Tap(button);
