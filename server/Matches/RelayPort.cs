@@ -119,7 +119,7 @@ sealed class RelayPort : IDisposable, INetLogger
             net.ManualUpdate((float)clock.GetElapsedTime(updated).TotalMilliseconds);
             updated = clock.GetTimestamp();
             var rest = tick * (closed + 1) - clock.GetElapsedTime(start);
-            if (rest > TimeSpan.Zero) Thread.Sleep(rest);
+            if (rest > TimeSpan.Zero) Thread.Sleep((int)Math.Ceiling(rest.TotalMilliseconds));        // less than one would be no rest
         }
         net.Stop();
     }

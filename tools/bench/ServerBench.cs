@@ -166,9 +166,14 @@ static class ServerBench
         using var crowd = new RelayCrowd(address.Host, tickets);
         for (var watch = Stopwatch.StartNew(); !crowd.IsComplete; await Task.Delay(100))
             if (watch.Elapsed > patience) throw new TimeoutException("not all players get the ticks of their matches");
-        double cores = await Used(server), before;
-        do before = cores; while ((cores = await Used(server)) < before * 0.95);            // the first matches still make it compile
+        double cores = await Used(server);
+        for (int steady = 0; steady < 2;)           // the first matches still make it compile
+        {
+            double next = await Used(server);
+            steady = next < cores * 0.95 ? 0 : steady + 1;
+            cores = Math.Min(cores, next);
+        }
         foreach (var player in players) await player.DisposeAsync();
-        return (matches / Math.Min(cores, before), (server.WorkingSet64 - memory) / 1e6 / matches);
+        return (matches / cores, (server.WorkingSet64 - memory) / 1e6 / matches);
     }
 }
