@@ -65,67 +65,6 @@ public sealed unsafe class HasSkillAttackTarget : BotDecision
     }
 }
 
-/// <summary>A building near lies open: weak, or the own minions stand under it alone.</summary>
-public sealed unsafe class HasPushTowerOrBase : BotDecision
-{
-    static readonly Fp TryChance = (Fp)0.75;
-
-    public override bool Decide(Frame frame, EntityRef entity)
-    {
-        if (frame.Random.Next(Fp.Zero, 1) > TryChance) return false;
-        var unit = frame.Find<CharacterData>(entity);
-        if (unit == null || AIUtils.IsHelpless(*unit)) return false;
-        foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.Sight))
-        {
-            var tower = frame.Find<CharacterData>(hit.Entity);
-            if (tower == null || tower->IsDead || tower->TeamID == unit->TeamID || tower->Type is not (UnitType.Tower or UnitType.Base)) continue;
-            if (tower->BaseStats.Health.Value < unit->BaseStats.Health.Value / 3) return true;
-            GetTowerRangeMinionCount(frame, hit.Entity, out int attackers, out int defenders);
-            return attackers >= 3 && defenders == 0;
-        }
-        return false;
-    }
-
-    public static void GetTowerRangeMinionCount(Frame frame, EntityRef tower, out int attackers, out int defenders)
-    {
-        (attackers, defenders) = (0, 0);
-        if (!frame.Has<Abilities>(tower) || !frame.Has<CharacterData>(tower)) return;
-        int team = frame.Get<CharacterData>(tower).TeamID;
-        foreach (ref readonly var hit in Ability.Around(frame, tower, AIUtils.TowerRange(frame, tower)))
-        {
-            var minion = frame.Find<CharacterData>(hit.Entity);
-            if (minion == null || minion->IsDead || minion->Type != UnitType.Minion) continue;
-            if (minion->TeamID == team) defenders++;
-            else attackers++;
-        }
-    }
-}
-
-/// <summary>Fewer foes than friends are alive, and own minions are at a building near: time to take it.</summary>
-public sealed unsafe class HasFreeHand : BotDecision
-{
-    public override bool Decide(Frame frame, EntityRef entity)
-    {
-        var unit = frame.Find<CharacterData>(entity);
-        if (unit == null || AIUtils.IsHelpless(*unit)) return false;
-        int friends = 0, foes = 0;
-        foreach (var hero in frame.With<PlayerData, CharacterData>())
-        {
-            ref var other = ref frame.Get<CharacterData>(hero);
-            if (!other.IsDead) (other.TeamID == unit->TeamID ? ref friends : ref foes)++;
-        }
-        if (foes > friends) return false;
-        foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.Sight))
-        {
-            var building = frame.Find<CharacterData>(hit.Entity);
-            if (building == null || building->IsDead || building->TeamID == unit->TeamID || building->Type is not (UnitType.Tower or UnitType.Base)) continue;
-            HasPushTowerOrBase.GetTowerRangeMinionCount(frame, hit.Entity, out int attackers, out int defenders);
-            return attackers > (foes < friends ? 0 : defenders);
-        }
-        return false;
-    }
-}
-
 public sealed unsafe class HasDrift : BotDecision
 {
     public override bool Decide(Frame frame, EntityRef entity)

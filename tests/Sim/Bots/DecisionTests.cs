@@ -96,6 +96,30 @@ public sealed class DecisionTests : Minds
         Assert.InRange(Yes(), 60, 90);      // three times in four
     }
 
+    [Theory]
+    [InlineData(true, 2, 0, 1)]
+    [InlineData(false, 2, 0, 1, 1)]       // a tower stands
+    [InlineData(false, 1, 0, 1)]          // alone he takes a part of it
+    [InlineData(true, 1, 0, 0.5)]
+    [InlineData(false, 2, 1, 1)]
+    [InlineData(true, 2, 1, 0.5)]
+    [InlineData(false, 2, 0, 1, 0, 8)]    // a foe will be back too soon
+    [InlineData(true, 2, 0, 1, 0, 40)]
+    public void A_palace_is_open_to_more_heroes_than_defend_it(bool isOpen, int heroes, int foes, double health, int towers = 0, int back = 0)
+    {
+        var hero = Hero(0);
+        for (int i = 1; i < heroes; i++) Hero(2 * i, 5);
+        for (int i = 0; i < foes; i++) Hero(2 * i + 1, 30);
+        if (back > 0)
+        {
+            ref var fallen = ref Arena.Unit(Hero(5, 30));
+            (fallen.BaseStats.Health.Value, fallen.Cooldown) = (0, back);
+        }
+        Arena.Unit(Arena.Tower(1, 30, isBase: true)).BaseStats.Health.Value = (Fp)(health * 1000);
+        Frame.Global.TowersTeam1 = towers;
+        Assert.Equal(isOpen, new IsPalaceOpen().Decide(Frame, hero));
+    }
+
     /// <summary>Asking an ability of another kind for its range must leave it as it is.</summary>
     [Fact]
     public unsafe void Abilities_of_other_kinds_reach_nowhere_and_stay_whole()

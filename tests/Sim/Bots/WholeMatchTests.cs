@@ -1,3 +1,4 @@
+using Velmora.Simulation;
 using Velmora.Tools;
 
 namespace Velmora.Sim.Tests;
@@ -13,5 +14,32 @@ public sealed class WholeMatchTests
         Assert.Equal(6, match.Heroes.Count);
         Assert.All(match.Heroes, hero => Assert.True(hero.Level > 0 && hero.Pieces > 0 && hero.Score.TotalDamage > 1000 && hero.Idle < 15, $"hero {hero.Index} idled for {hero.Idle} s"));
         Assert.Contains(match.Heroes, hero => hero.Recalls > 0);
+    }
+
+    [Fact]
+    public void Three_whose_foes_have_fallen_go_and_fell_the_palace()
+    {
+        var content = Content.Load(ContentCheckTests.Data);
+        var plan = MatchPlan.OfBots(content, seed: 1, bots: 6, MatchModeType.CreateRoom, level: 0, heroes: [0, 3, 6, 9, 12, 15]);
+        plan.Config.IsSpawnMinion = false;
+        using var frame = plan.Setup(content).FirstFrame();
+        var input = new TickInput();
+        for (int slot = 0; slot < plan.Players; slot++) input.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
+        while (frame.Global.Status != GamePlayStatus.Game || frame.Global.GameTime < 10) frame.Step(input, verified: true);
+
+        // Far ahead in a late match: no tower, no foe, a soft palace that the first hits don't fell.
+        frame.Global.TowersTeam1 = 0;
+        foreach (var entity in frame.With<CharacterData, Transform2D>())
+        {
+            ref var unit = ref frame.Get<CharacterData>(entity);
+            if (unit.Type == UnitType.Hero && unit.TeamID == 0) frame.Get<Transform2D>(entity).Position = new(20, 5 + 2 * frame.Get<PlayerData>(entity).Index);
+            else if (unit.TeamID == 1)
+            {
+                (unit.BaseStats.Health.Value, unit.Cooldown) = (unit.Type == UnitType.Base ? 1500 : 0, 60);
+                unit.BaseStats.PhysicalResistance.Value = unit.BaseStats.MagicResistance.Value = 0;
+            }
+        }
+        for (int tick = 0; tick < 30 * MatchPlan.TickRate && frame.Global.Status != GamePlayStatus.Finished; tick++) frame.Step(input, verified: true);
+        Assert.Equal(0, WatchedMatch.WinnerOf(frame));
     }
 }

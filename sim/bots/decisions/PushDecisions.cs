@@ -1,0 +1,99 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>A building near lies open: weak, or the own minions stand under it alone.</summary>
+public sealed unsafe class HasPushTowerOrBase : BotDecision
+{
+    static readonly Fp TryChance = (Fp)0.75;
+
+    public override bool Decide(Frame frame, EntityRef entity)
+    {
+        if (frame.Random.Next(Fp.Zero, 1) > TryChance) return false;
+        var unit = frame.Find<CharacterData>(entity);
+        if (unit == null || AIUtils.IsHelpless(*unit)) return false;
+        foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.Sight))
+        {
+            var tower = frame.Find<CharacterData>(hit.Entity);
+            if (tower == null || tower->IsDead || tower->TeamID == unit->TeamID || tower->Type is not (UnitType.Tower or UnitType.Base)) continue;
+            if (tower->BaseStats.Health.Value < unit->BaseStats.Health.Value / 3) return true;
+            GetTowerRangeMinionCount(frame, hit.Entity, out int attackers, out int defenders);
+            return attackers >= 3 && defenders == 0;
+        }
+        return false;
+    }
+
+    public static void GetTowerRangeMinionCount(Frame frame, EntityRef tower, out int attackers, out int defenders)
+    {
+        (attackers, defenders) = (0, 0);
+        if (!frame.Has<Abilities>(tower) || !frame.Has<CharacterData>(tower)) return;
+        int team = frame.Get<CharacterData>(tower).TeamID;
+        foreach (ref readonly var hit in Ability.Around(frame, tower, AIUtils.TowerRange(frame, tower)))
+        {
+            var minion = frame.Find<CharacterData>(hit.Entity);
+            if (minion == null || minion->IsDead || minion->Type != UnitType.Minion) continue;
+            if (minion->TeamID == team) defenders++;
+            else attackers++;
+        }
+    }
+}
+
+/// <summary>Fewer foes than friends are alive, and own minions are at a building near: time to take it.</summary>
+public sealed unsafe class HasFreeHand : BotDecision
+{
+    public override bool Decide(Frame frame, EntityRef entity)
+    {
+        var unit = frame.Find<CharacterData>(entity);
+        if (unit == null || AIUtils.IsHelpless(*unit)) return false;
+        int friends = 0, foes = 0;
+        foreach (var hero in frame.With<PlayerData, CharacterData>())
+        {
+            ref var other = ref frame.Get<CharacterData>(hero);
+            if (!other.IsDead) (other.TeamID == unit->TeamID ? ref friends : ref foes)++;
+        }
+        if (foes > friends) return false;
+        foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.Sight))
+        {
+            var building = frame.Find<CharacterData>(hit.Entity);
+            if (building == null || building->IsDead || building->TeamID == unit->TeamID || building->Type is not (UnitType.Tower or UnitType.Base)) continue;
+            HasPushTowerOrBase.GetTowerRangeMinionCount(frame, hit.Entity, out int attackers, out int defenders);
+            return attackers > (foes < friends ? 0 : defenders);
+        }
+        return false;
+    }
+}
+
+/// <summary>The other side's towers are down, and the heroes near its palace can fell it before those who defend it are back.</summary>
+public sealed unsafe class IsPalaceOpen : BotDecision
+{
+    /// <summary>So many heroes in full health fell a whole palace, and each foe keeps another one busy.</summary>
+    public Fp Heroes = (Fp)1.5;
+
+    /// <summary>Seconds that it takes them; and who is farther away comes too late.</summary>
+    const int Siege = 10, Near = 60;
+
+    public override bool Decide(Frame frame, EntityRef entity)
+    {
+        var unit = frame.Find<CharacterData>(entity);
+        if (unit == null || AIUtils.IsHelpless(*unit) || (unit->TeamID == 0 ? frame.Global.TowersTeam1 : frame.Global.TowersTeam0) > 0) return false;
+        foreach (var building in frame.With<Transform2D, CharacterData, TowerData>())
+            if (frame.Get<CharacterData>(building) is { Type: UnitType.Base, IsDead: false } palace && palace.TeamID != unit->TeamID)
+                return Spare(frame, entity, *unit, frame.Get<Transform2D>(building).Position, HealthOf(palace)) >= Heroes * HealthOf(palace);
+        return false;
+    }
+
+    /// <summary>How many heroes in full health there are more than foes.</summary>
+    static Fp Spare(Frame frame, EntityRef entity, in CharacterData unit, in FpVec2 palace, Fp left)
+    {
+        Fp arrival = Fp.SafeDiv(FpVec2.Distance(frame.Get<Transform2D>(entity).Position, palace), unit.BaseStats.Speed.ModifiedValue), spare = 0;
+        foreach (var hero in frame.With<PlayerData, CharacterData, Transform2D>())
+        {
+            ref var other = ref frame.Get<CharacterData>(hero);
+            if (other.TeamID != unit.TeamID) spare -= !other.IsDead ? HealthOf(other) : other.Cooldown < arrival + Siege * left ? 1 : 0;
+            else if (!other.IsDead && !other.IsBackToCity && FpVec2.Distance(frame.Get<Transform2D>(hero).Position, palace) < Near) spare += HealthOf(other);
+        }
+        return spare;
+    }
+
+    static Fp HealthOf(in CharacterData unit) => Fp.SafeDiv(unit.BaseStats.Health.Value, unit.BaseStats.Health.MaxValue);
+}
