@@ -78,7 +78,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var roomStore = new RoomStore(database, options.Clock);
         var quick = new QuickStart(QuickMatchConfig.Read(data), Random.Shared);
         var silo = new Silo(database, database.IsShared && options.Port > 0 ? options.Port + 1 : 0, options.Log, lend => lend.AddSingleton(players).AddSingleton(roomStore).AddSingleton(quick));
-        var joined = silo.Start(after: database.IsShared ? tables : Task.CompletedTask);
+        var joined = database.IsShared ? Join() : Task.CompletedTask;
         players.News.Pass = silo.Pass;
         silo.Returned += players.News.Miss;
         var presences = new Presences(database, silo, players, options.Clock);
@@ -93,7 +93,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             new PublisherCheck(edition).Open(web);
             new Gateway(database, payments).Open(web);
         }
-        if (database.IsShared) await joined;            // others have something to tell its first player
+        await joined;              // others have something to tell its first player
         presences.Open();
         await web.StartAsync();
         int port = new Uri(web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First().Replace("0.0.0.0", "127.0.0.1")).Port;
@@ -106,6 +106,12 @@ public sealed class VelmoraServer : IAsyncDisposable
         gauges.Open(() => players.Count, () => roomStore.Held, () => relays.Matches);
         if (options.IsShared) chores = Task.WhenAll(chores, gauges.Run(database, records, $"{options.Host}:{port}", end));
         return new(web, database, records, relays, saved, silo, chores, gauges) { settlements = settlements, Address = address };
+
+        async Task Join()
+        {
+            await tables;
+            await silo.Join();
+        }
 
         // However long ago they were played: nobody else asks for them any more.
         async Task Tidy()

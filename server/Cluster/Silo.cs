@@ -34,7 +34,8 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
     const int places = 10_000;
 
     readonly SemaphoreSlim turn = new(1);
-    Task<IHost> running = Task.FromException<IHost>(new InvalidOperationException("it hasn't begun"));
+    readonly Lock beginning = new();
+    Task<IHost>? running;
     volatile bool isOver;
 
     /// <summary>The others have given this machine up while it stood still, and go on without what it held. It is back.</summary>
@@ -43,34 +44,39 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
     /// <summary>Another machine has been given up, or has ended: its address.</summary>
     public event Action<string>? Lost;
 
-    /// <param name="after">what it needs itself</param>
-    public Task Start(Task after) => running = Task.Run(async () =>
+    /// <summary>Whoever first needs what lives here makes it begin: that takes as long as the rest of a server, whose player wants his records first.</summary>
+    Task<IHost> Running
     {
-        await after;
-        return await Begin();
-    });
+        get
+        {
+            lock (beginning) return running ??= isOver ? throw new ObjectDisposedException(nameof(Silo)) : Task.Run(Begin);
+        }
+    }
+
+    /// <summary>Takes its place among the other machines.</summary>
+    public Task Join() => Running;
 
     /// <summary>While what is asked for is on its way to another machine, the caller is told to come back.</summary>
     public async Task<TReply> Ask<T, TReply>(string key, Func<T, Task<TReply>> ask) where T : IGrainWithStringKey
     {
-        try { return await ask((await running).Services.GetRequiredService<IGrainFactory>().Get<T>(key)); }
+        try { return await ask((await Running).Services.GetRequiredService<IGrainFactory>().Get<T>(key)); }
         catch (Exception fault) when (fault is OrleansException or TimeoutException or OperationCanceledException or ObjectDisposedException) { throw new CloudException(Refused.Later, "another machine takes over: " + fault.Message); }
     }
 
     /// <summary>Where the others find this machine's players, until it is given up.</summary>
-    public async ValueTask<string> Address() => (await running).Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
+    public async ValueTask<string> Address() => (await Running).Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
 
-    public async Task<bool> Has(string address) => Members(await running).CurrentSnapshot.Has(address);
+    public async Task<bool> Has(string address) => Members(await Running).CurrentSnapshot.Has(address);
 
     /// <summary>Whether a machine is there, by its name. One that hangs may come back: while nobody can know, the caller is asked to try later.</summary>
     public async Task<bool> IsRunning(string machine)
     {
         if (machine == database.Machine) return true;
-        var found = Members(await running).CurrentSnapshot.Members.Values.FirstOrDefault(m => m.Name == machine && m.Status == SiloStatus.Active);
+        var found = Members(await Running).CurrentSnapshot.Members.Values.FirstOrDefault(m => m.Name == machine && m.Status == SiloStatus.Active);
         if (found == null) return false;
         try
         {
-            await Post((await running), found.SiloAddress).Open().WaitAsync(sign);
+            await Post((await Running), found.SiloAddress).Open().WaitAsync(sign);
             return true;
         }
         catch (Exception fault) when (fault is OrleansException or TimeoutException) { throw new CloudException(Refused.Later, "another machine hasn't been heard for a moment"); }
@@ -78,13 +84,13 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
 
     /// <summary>Tells players who are connected to the machine with that address.</summary>
     public async Task Tell<T>(string machine, string[] players, T notice) =>
-        _ = (await running).Services.GetRequiredService<IGrainFactory>().Get<IPost>(machine).Tell(players, typeof(T).Name, CloudJson.Write(notice).GetRawText());
+        _ = (await Running).Services.GetRequiredService<IGrainFactory>().Get<IPost>(machine).Tell(players, typeof(T).Name, CloudJson.Write(notice).GetRawText());
 
     /// <summary>To all machines but this one.</summary>
     public async Task Pass(string news)
     {
         if (!database.IsShared) return;
-        var host = await running;
+        var host = await Running;
         var here = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress;
         foreach (var (address, member) in Members(host).CurrentSnapshot.Members)
             if (member.Status == SiloStatus.Active && !address.Equals(here)) _ = Post(host, address).Hear(news);
@@ -98,7 +104,7 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
         var known = new HashSet<SiloAddress>();
         await foreach (var now in Members(host).MembershipUpdates)
         {
-            if (isOver || !running.IsCompletedSuccessfully || running.Result != host) return;
+            if (isOver || running is not { IsCompletedSuccessfully: true } || running.Result != host) return;
             foreach (var (address, member) in now.Members)
                 if (member.Status == SiloStatus.Active) known.Add(address);
             foreach (var address in known.Where(a => now.GetSiloStatus(a) is SiloStatus.Dead or SiloStatus.None).ToArray())
@@ -137,7 +143,7 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
                 await host.Services.GetRequiredService<IGrainFactory>().Get<IPost>(here).Open();
                 _ = Task.Run(async () =>
                 {
-                    await running;
+                    await Running;
                     await Watch(host);
                 });
                 return host;
@@ -154,7 +160,7 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
 
     bool IFatalErrorHandler.IsUnexpected(Exception fault) => !isOver;
 
-    void IFatalErrorHandler.OnFatalException(object? sender, string? context, Exception? fault) => _ = Restart(running);
+    void IFatalErrorHandler.OnFatalException(object? sender, string? context, Exception? fault) => _ = Restart(Running);
 
     async Task Restart(Task<IHost> lost)
     {
@@ -183,9 +189,9 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
 
     public async ValueTask DisposeAsync()
     {
-        isOver = true;
+        lock (beginning) isOver = true;
         await turn.WaitAsync();
-        if (!running.IsFaulted) await End(running);
+        if (running is { IsFaulted: false }) await End(running);
         turn.Release();
     }
 }
