@@ -7,8 +7,9 @@ static class RoomBench
 {
     const int PlayersOfMatch = 6, Seconds = 4, Writes = 1500;
 
-    /// <summary>A server runs for weeks; in its first seconds it still compiles what it does.</summary>
+    /// <summary>A server runs for weeks; at first it still compiles what it does, and finds more from one moment to the next.</summary>
     const int Warming = 10;
+    const double Rises = 1.05;
 
     static readonly TimeSpan hangs = TimeSpan.FromSeconds(3);
 
@@ -182,12 +183,17 @@ static class RoomBench
             }
         }).ToArray();
         await Task.Delay(TimeSpan.FromSeconds(isOnce ? 1 : Warming));
-        int before = found;
-        var watch = Stopwatch.StartNew();
-        await Task.Delay(Seconds * 1000);
-        double each = (found - before) / watch.Elapsed.TotalSeconds;
+        double each = await Count(), before;
+        do before = each; while (!isOnce && (each = await Count()) > before * Rises);
         goesOn = false;
         await Task.WhenAll(searching);
-        return each;
+        return Math.Max(each, before);
+
+        async Task<double> Count()
+        {
+            var (start, watch) = (found, Stopwatch.StartNew());
+            await Task.Delay(Seconds * 1000);
+            return (found - start) / watch.Elapsed.TotalSeconds;
+        }
     }
 }
