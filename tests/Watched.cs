@@ -31,7 +31,7 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
 
         public Exception InitializationException => test.InitializationException;
         /// <summary>Tests run beside each other, also those of one class.</summary>
-        public ITestMethod TestMethod { get; } = new TestMethod(new TestClass(new TestCollection(test.TestMethod.TestClass.TestCollection.TestAssembly, null, test.DisplayName), test.TestMethod.TestClass.Class), test.Method);
+        public ITestMethod TestMethod { get; } = new TestMethod(new TestClass(new Alone(test), test.TestMethod.TestClass.Class), test.Method);
 
         public IMethodInfo Method => test.Method;
         int IXunitTestCase.Timeout => test.Timeout;
@@ -43,5 +43,17 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
         public string UniqueID => test.UniqueID;
         public void Deserialize(IXunitSerializationInfo info) => test.Deserialize(info);
         public void Serialize(IXunitSerializationInfo info) => test.Serialize(info);
+    }
+
+    sealed class Alone(IXunitTestCase test) : TestCollection(test.TestMethod.TestClass.TestCollection.TestAssembly, null, test.DisplayName)
+    {
+        public bool IsLong { get; } = test.Traits.ContainsKey("Long");
+    }
+
+    /// <summary>Those with the trait "Long" begin first, so that none of them goes on alone at the end. The others come in any order.</summary>
+    public sealed class LongFirst : ITestCollectionOrderer
+    {
+        public IEnumerable<ITestCollection> OrderTestCollections(IEnumerable<ITestCollection> tests) =>
+            tests.OrderByDescending(static test => test is Alone { IsLong: true }).ThenBy(static _ => Random.Shared.Next());
     }
 }

@@ -9,7 +9,7 @@ namespace Velmora.Client.Tests.Match;
 [Trait("Needs", "server")]
 public sealed class DuelTests
 {
-    [Fact]
+    [Fact, Trait("Long", "")]
     public void Each_walks_with_his_own_keys_and_when_one_gives_up_both_see_the_same_end() => Device.Play(async host =>
     {
         var (room, ends) = (new TaskCompletionSource<string>(), new HashSet<ulong>());

@@ -5,7 +5,7 @@ namespace Velmora.Client.Tests.Match;
 
 public sealed class TalkTests
 {
-    [Theory]
+    [Theory, Trait("Long", "")]
     [InlineData(0)]
     [InlineData(1)]
     public void What_is_said_reaches_the_other_client_if_it_is_meant_for_it(int otherTeam)

@@ -14,7 +14,7 @@ public sealed class SignInTests
     /// <summary>Just after midnight in Beijing.</summary>
     internal static void Date(int day) => DateTimeUtil.Clock = new DateTimeTests.Fixed($"2027-01-{day:D2}T16:00:30Z");
 
-    [Theory]
+    [Theory, Trait("Long", "")]
     [InlineData(false)]
     [InlineData(true)]
     public void The_first_week_gives_its_gifts_then_coins_come_in_rounds_of_seven_each_day_once(bool isBadRoad) => Device.Play(async device =>

@@ -18,7 +18,7 @@ public sealed class TutorialMatchTests : IDisposable
 
     public void Dispose() => match.Dispose();
 
-    [Theory]
+    [Theory, Trait("Long", "")]
     [InlineData("patient")]
     [InlineData("hasty")]
     [InlineData("keys")]
