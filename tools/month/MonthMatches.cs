@@ -40,6 +40,11 @@ sealed partial class MonthPlayer
             await books.Look(Goods.Coins, Goods.Tickets, Goods.Keys);
             return;
         }
+        Note(gains);
+    }
+
+    void Note(MatchGains gains)
+    {
         Earn(gains.Coin ?? 0);
         books.Note(Goods.Tickets, gains.Cash ?? 0);
         books.Note(Goods.Keys, gains.Keys ?? 0);
@@ -52,7 +57,9 @@ sealed partial class MonthPlayer
         catch (TimeoutException late)
         {
             report.Lost.Add($"day {clock.Days + 1}: {late.Message}");
+            string match = Client.Match.ServerMatch.IdOf(RunningMatches.Current);
             GameManager.Leave(app);
+            if (match != "" && await Store.EndMatch(match) is { } gains) Note(gains);             // it is judged without him
             return false;
         }
     }
