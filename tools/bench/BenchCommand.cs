@@ -1,3 +1,4 @@
+using System.Collections.Concurrent;
 using System.Globalization;
 
 namespace Velmora.Tools;
@@ -36,23 +37,27 @@ static class BenchCommand
         }
         var chosen = parts.Where(p => part == null || p.Name == part).ToArray();
         if (chosen.Length == 0) throw new UsageException($"there is no bench {part}; there are {string.Join(", ", parts.Select(p => p.Name))}");
-        var (bars, isWhole) = (new List<Bar>(), true);
+        var (bars, isWhole) = (new ConcurrentQueue<Bar>(), true);
         Neighbours.Look();
-        foreach (var (name, run) in chosen)
+        void Measure((string Name, Func<bool, IEnumerable<Bar>> Run) part)
+        {
             try
             {
-                foreach (var bar in run(isOnce))
+                foreach (var bar in part.Run(isOnce))
                 {
                     Console.WriteLine(bar);
-                    bars.Add(bar);
+                    bars.Enqueue(bar);
                     Neighbours.Look();
                 }
             }
             catch (Exception fault)             // the others can still be measured
             {
-                Console.WriteLine($"bench {name} has failed: {fault}");
+                Console.WriteLine($"bench {part.Name} has failed: {fault}");
                 isWhole = false;
             }
+        }
+        if (isOnce) Task.WaitAll([.. chosen.Select(part => Task.Factory.StartNew(() => Measure(part), TaskCreationOptions.LongRunning))]);       // nobody reads the times
+        else Array.ForEach(chosen, Measure);
         if (Neighbours.Delay > Neighbours.Busy)
             Console.WriteLine(string.Create(CultureInfo.InvariantCulture, $"The machine was busy: things took {Neighbours.Delay:0.0} times as long as alone. What falls short here may hold on a quiet one."));
         return !isWhole ? 3 : isOnce || bars.All(b => b.Holds) ? 0 : 1;

@@ -10,7 +10,10 @@ static partial class ScreenBench
 {
     const int Runs = 3;
 
-    /// <summary>Alone with bots, who agree when he gives up. Then he presses each button as soon as he sees it.</summary>
+    /// <summary>
+    /// Alone with bots, who agree when he gives up. Then he presses each button as soon as he sees it. The one that takes his cat may
+    /// be gone by then, so he presses its place.
+    /// </summary>
     const string Match = """
         0    wait play
         +1   panel modes
@@ -22,7 +25,7 @@ static partial class ScreenBench
         +0.5 tap confirmBtn
         +0   wait LockInButton
         +1   tap 700,430
-        +0.5 tap LockInButton
+        +0.5 tap 1654,1008
         +0   wait settingBtn
         +2   tap settingBtn
         +0.5 tap surrenderBtn
