@@ -78,10 +78,11 @@ public sealed class VelmoraServer : IAsyncDisposable
         var roomStore = new RoomStore(database, options.Clock);
         var quick = new QuickStart(QuickMatchConfig.Read(data), Random.Shared);
         var silo = new Silo(database, database.IsShared && options.Port > 0 ? options.Port + 1 : 0, options.Log, lend => lend.AddSingleton(players).AddSingleton(roomStore).AddSingleton(quick));
+        var presences = new Presences(database, silo, players, options.Clock);
+        presences.Open();
         var joined = database.IsShared ? Join() : Task.CompletedTask;
         players.News.Pass = silo.Pass;
         silo.Returned += players.News.Miss;
-        var presences = new Presences(database, silo, players, options.Clock);
         var rooms = new Rooms(silo, players, presences, new(database, edition.TestUsers, options), options.Clock);
         var saved = new SavedMatches(options.Matches ?? (database.IsShared ? $"velmora-{options.Port}.matches" : Path.ChangeExtension(options.Database, "matches")), options.Log);
         var (payments, settlements, matches) = Open(options, database, records, desk, players, presences, relays, saved, silo, rooms, edition, content);
@@ -94,7 +95,6 @@ public sealed class VelmoraServer : IAsyncDisposable
             new Gateway(database, payments).Open(web);
         }
         await joined;              // others have something to tell its first player
-        presences.Open();
         await web.StartAsync();
         int port = new Uri(web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First().Replace("0.0.0.0", "127.0.0.1")).Port;
         var address = new Uri($"http://127.0.0.1:{port}");

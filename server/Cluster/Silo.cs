@@ -41,6 +41,9 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
     /// <summary>The others have given this machine up while it stood still, and go on without what it held. It is back.</summary>
     public event Action? Returned;
 
+    /// <summary>It is among the others now, and knows who they are.</summary>
+    public event Action? Joined;
+
     /// <summary>Another machine has been given up, or has ended: its address.</summary>
     public event Action<string>? Lost;
 
@@ -144,6 +147,7 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
                 _ = Task.Run(async () =>
                 {
                     await Running;
+                    Joined?.Invoke();
                     await Watch(host);
                 });
                 return host;

@@ -36,6 +36,7 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
             if (said.TryRemove(who, out _)) _ = AtLast(() => Set(who, new(Online: false)), () => !players.IsHere(who));
         };
         silo.Lost += machine => _ = AtLast(() => Lose(machine), static () => true);
+        silo.Joined += () => _ = AtLast(Begin, static () => true);
     }
 
     /// <summary>Nobody says it again: it waits for the database.</summary>
@@ -52,7 +53,7 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
     }
 
     /// <summary>Whoever was online when no machine ran isn't any more.</summary>
-    public async Task Begin()
+    async Task Begin()
     {
         foreach (string machine in await database.Read(c => c.QueryAsync<string>("select distinct machine from presence where online = 1")))
             if (!await silo.Has(machine)) await Lose(machine);

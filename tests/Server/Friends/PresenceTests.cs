@@ -42,6 +42,23 @@ public sealed class PresenceTests
     }
 
     [Fact]
+    public async Task Whose_server_was_killed_isnt_online_for_ever()
+    {
+        await using var machines = await Machines.Start();
+        var tom = machines.All[0].Connect();
+        var friend = await tom.SignIn(DeviceKey.Make(), isNew: true);
+        await tom.Ask(new SetPresence(true));
+        foreach (var machine in machines.All) machine.Dispose();
+        await tom.DisposeAsync();
+
+        await machines.All[0].Start();
+        await using var mimi = machines.All[0].Connect();
+        await mimi.SignIn(DeviceKey.Make(), isNew: true);
+        await mimi.Ask(new SetPresence(true));
+        while ((await mimi.Ask(new FindPlayers(Id: friend.Id))).Single().Online) await Task.Delay(50);
+    }
+
+    [Fact]
     public async Task A_friend_is_online_wherever_he_plays_until_he_has_gone()
     {
         await using var machines = await Machines.Start();
