@@ -99,6 +99,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         int port = new Uri(web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First().Replace("0.0.0.0", "127.0.0.1")).Port;
         var address = new Uri($"http://127.0.0.1:{port}");
         options.Opened?.Invoke(address);
+        if (!database.IsShared) _ = silo.Join();              // beside its player's first questions: soon he wants a room
         await tables;
         if (database.Damage is { } damage) options.Log($"The database was damaged and lies at {damage.Aside}; " + (damage.From is { } from ? $"a copy from {from:g} serves." : "a new one serves."));
         var end = web.Lifetime.ApplicationStopping;
