@@ -48,6 +48,10 @@ public sealed record ServerOptions
 
     /// <summary>How many seconds of a match pass in one: whoever lets a month pass in minutes can't wait for people to choose their heroes.</summary>
     public double MatchSpeed { get; init; } = 1;
+
+    /// <summary>So many cores at most play matches along, and half of them those that all have left.</summary>
+    public int Judges { get; init; } = Environment.ProcessorCount / 2;
+
     public Action<string> Log { get; init; } = Console.Error.WriteLine;
 
     public const string Usage = $"""

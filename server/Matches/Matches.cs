@@ -14,6 +14,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
 {
     const string Match = "_Match";
     readonly Entrants entrants = new(database, content, options.Log);
+    readonly Judges judges = new(options.Judges);
 
     const int KeyBytes = 32;
 
@@ -172,7 +173,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     {
         NetworkMatch here = null!;
         var ticks = saved.Of(row.Id);
-        var referee = new Referee(() => Setup(match), (frame, winner) => Decide(row, match, here, frame, winner), frame => CallOff(row.Id, match, here, frame), fault =>
+        var referee = new Referee(judges, () => Setup(match), (frame, winner) => Decide(row, match, here, frame, winner), frame => CallOff(row.Id, match, here, frame), fault =>
         {
             options.Log(fault);
             ticks.Delete();

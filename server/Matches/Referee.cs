@@ -7,18 +7,13 @@ namespace Velmora.Server;
 /// Plays a match along, from its closed ticks alone, and says how it has ended. It works beside the relays, a second of play at a
 /// time: on a busy machine the result comes later, and no tick does.
 /// </summary>
+/// <param name="judges">all referees of a server share them</param>
 /// <param name="setup">the match's beginning; made when there is something to play</param>
 /// <param name="ended">hears the last frame of play and who has won, once; the frame is gone afterwards</param>
 /// <param name="calledOff">hears the frame in which time was up, and somebody wasn't ready</param>
-sealed class Referee(Func<MatchSetup> setup, Action<Frame, int> ended, Action<Frame> calledOff, Action<string> log)
+sealed class Referee(Judges judges, Func<MatchSetup> setup, Action<Frame, int> ended, Action<Frame> calledOff, Action<string> log)
 {
     const int AtOnce = RelayPackets.TicksPerSecond, LongestRest = 60 * 60 * RelayPackets.TicksPerSecond;
-
-    /// <summary>All referees of this machine share half of its cores.</summary>
-    static readonly TaskScheduler judges = new ConcurrentExclusiveSchedulerPair(TaskScheduler.Default, Math.Max(1, Environment.ProcessorCount / 2)).ConcurrentScheduler;
-
-    /// <summary>What all have left is in no hurry: however many such matches there are, they take few cores from those that are played.</summary>
-    static readonly TaskScheduler leisure = new ConcurrentExclusiveSchedulerPair(TaskScheduler.Default, Math.Max(1, Environment.ProcessorCount / 4)).ConcurrentScheduler;
 
     readonly TickInput input = new();
     Task last = Task.CompletedTask;
@@ -46,7 +41,7 @@ sealed class Referee(Func<MatchSetup> setup, Action<Frame, int> ended, Action<Fr
     {
         if (isOver) return;
         Take(closed);
-        Then(PlayOut, leisure);
+        Then(PlayOut, judges.AtLeisure);
     }
 
     /// <summary>The match goes on elsewhere, with another referee.</summary>
@@ -70,7 +65,7 @@ sealed class Referee(Func<MatchSetup> setup, Action<Frame, int> ended, Action<Fr
             log($"a match can't be judged: {fault}");
             Stop();
         }
-    }, on ?? judges);
+    }, on ?? judges.AtOnce);
 
     void Play(GameRules rules, byte[] ticks)
     {
@@ -114,4 +109,15 @@ sealed class Referee(Func<MatchSetup> setup, Action<Frame, int> ended, Action<Fr
         frame?.Dispose();
         frame = null;
     }
+}
+
+/// <summary>The cores that play matches along: not all, so that no tick waits for them.</summary>
+sealed class Judges(int cores)
+{
+    public TaskScheduler AtOnce { get; } = Of(cores);
+
+    /// <summary>What all have left is in no hurry: however many such matches there are, they take few cores from those that are played.</summary>
+    public TaskScheduler AtLeisure { get; } = Of(cores / 2);
+
+    static TaskScheduler Of(int cores) => new ConcurrentExclusiveSchedulerPair(TaskScheduler.Default, Math.Max(1, cores)).ConcurrentScheduler;
 }

@@ -10,7 +10,11 @@ sealed class QuickMatchConfig
 
     static readonly JsonSerializerOptions json = new() { IncludeFields = true, ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
 
-    public static QuickMatchConfig Read(string data) => JsonSerializer.Deserialize<QuickMatchConfig>(File.ReadAllText(Path.Combine(data, "online", "searches.json")), json)!;
+    public static QuickMatchConfig Read(string data) => JsonSerializer.Deserialize<QuickMatchConfig>(File.ReadAllText(Place(data)), json)!;
+
+    public void Write(string data) => File.WriteAllText(Place(data), JsonSerializer.Serialize(this, json));
+
+    static string Place(string data) => Path.Combine(data, "online", "searches.json");
 }
 
 sealed class QuickMatchTime

@@ -34,7 +34,7 @@ static class MonthCommand
         var ends = new MatchEnds(matches.FullName);
         int port = FreePort();
         var watch = Stopwatch.StartNew();
-        var post = new MonthPost(folder.CreateSubdirectory("data").FullName);
+        var post = new MonthPost(folder.CreateSubdirectory("data").FullName, haste);
         Process StartServer() => Start(folder.FullName, $"--serves --database {Path.Combine(folder.FullName, "velmora.db")} --port {port} --haste {haste} --data {post.Data}");
         var server = StartServer();
         var players = Enumerable.Range(1, count).Select(i =>
@@ -92,7 +92,7 @@ static class MonthCommand
         var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora"), "month " + arguments) { RedirectStandardInput = true, RedirectStandardOutput = true };
         start.Environment["XDG_CONFIG_HOME"] = home;
         // So many programs, each of which does a little of everything and mostly waits: they compile each part once, and rest at once.
-        foreach (string name in (string[])["TieredCompilation", "ThreadPool_UnfairSemaphoreSpinLimit", "gcConcurrent"]) start.Environment["DOTNET_" + name] = "0";
+        foreach (string name in (string[])["TieredPGO", "ThreadPool_UnfairSemaphoreSpinLimit", "gcConcurrent"]) start.Environment["DOTNET_" + name] = "0";
         return Process.Start(start)!;
     }
 
@@ -114,7 +114,7 @@ static class MonthCommand
         for (; line?.Split(' ') is [MonthPlayer.DayWord, var day]; line = Console.ReadLine())
         {
             clock.Days = int.Parse(day, CultureInfo.InvariantCulture);
-            server ??= VelmoraServer.Start(new() { Database = database, Data = data, Port = port, HasStandIns = true, Clock = clock, MatchSpeed = haste, Retell = Spare });
+            server ??= VelmoraServer.Start(new() { Database = database, Data = data, Port = port, HasStandIns = true, Clock = clock, MatchSpeed = haste, Judges = 2 * Environment.ProcessorCount, Retell = Spare });
         }
         return 0;
     }

@@ -1,5 +1,7 @@
+using System.Text.Json;
 using System.Text.Json.Nodes;
 using Velmora.Screen.Storage;
+using Velmora.Server;
 
 namespace Velmora.Tools;
 
@@ -9,18 +11,26 @@ sealed class MonthPost
     const string Online = "online", Rows = "rows.json";
     const int Gift = 50;
 
-    static readonly System.Text.Json.JsonDocumentOptions comments = new() { CommentHandling = System.Text.Json.JsonCommentHandling.Skip, AllowTrailingCommas = true };
+    /// <summary>Seconds in which all who search find each other.</summary>
+    const int ToMeet = 2;
+
+    static readonly JsonDocumentOptions comments = new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
 
     readonly JsonNode rows = JsonNode.Parse(File.ReadAllText(DataPath.Of(Online, Rows)), documentOptions: comments)!;
 
     /// <param name="folder">for the game's data, with rows of its own</param>
-    public MonthPost(string folder)
+    /// <param name="haste">how many times faster searches give up waiting for more people</param>
+    public MonthPost(string folder, int haste)
     {
         Data = folder;
         foreach (string kept in Directory.GetFileSystemEntries(DataPath.Root))
             if (Path.GetFileName(kept) != Online) File.CreateSymbolicLink(Path.Combine(folder, Path.GetFileName(kept)), kept);
         Directory.CreateDirectory(Path.Combine(folder, Online));
         foreach (string file in Directory.GetFiles(DataPath.Of(Online))) File.Copy(file, Path.Combine(folder, Online, Path.GetFileName(file)));
+        var searches = QuickMatchConfig.Read(folder);
+        foreach (var wait in (QuickMatchTimeItem[])[.. searches.time.quickModeTime, .. searches.time.normalModeTime, .. searches.time.liveModeTime])
+            (wait.minTime, wait.maxTime, wait.changeTime) = (Math.Max(ToMeet, wait.minTime / haste), Math.Max(ToMeet, wait.maxTime / haste), [.. wait.changeTime.Select(time => time / haste)]);
+        searches.Write(folder);
     }
 
     public string Data { get; }
