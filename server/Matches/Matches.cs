@@ -89,14 +89,14 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     }
 
     /// <summary>What ran here when this server ended goes on, unless it does so elsewhere: its players come back, or it is judged without them.</summary>
-    public Task Resume(CancellationToken end) => Task.WhenAll(saved.Find().Select(found => Resume(found.Match, found.Played, end)));
+    public Task Resume(CancellationToken end) => Task.WhenAll(saved.Find().Select(found => Resume(found.Match, found.Since, end)));
 
-    async Task Resume(string id, DateTime played, CancellationToken end)
+    async Task Resume(string id, TimeSpan since, CancellationToken end)
     {
         while (!end.IsCancellationRequested)
             try
             {
-                if (await saved.Of(id).IsFree()) await database.Change(work => Resume(work, id, played));
+                if (await saved.Of(id).IsFree()) await database.Change(work => Resume(work, id, since));
                 else await saved.Of(id).Close();                            // another server on this machine has it
                 return;
             }
@@ -108,7 +108,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
             }
     }
 
-    async Task<bool> Resume(Work work, string id, DateTime played)
+    async Task<bool> Resume(Work work, string id, TimeSpan since)
     {
         var row = await records.Lock(work, Match, id, "");
         var match = row == null ? null : Read(row);
@@ -118,7 +118,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
             saved.Of(id).Delete();
             return false;
         }
-        bool isOver = match.IsOver || match.IsDecided || clock.GetUtcNow() - played > RoomStore.Kept;
+        bool isOver = match.IsOver || match.IsDecided || since > RoomStore.Kept;
         match = await Take(work, row!, match with { IsOver = isOver }, isNew: false);
         Host(work, row!, match, isMoved: true, isAwaited: !isOver);
         await records.Replace(work, Match, row!, Fields(match));

@@ -9,11 +9,11 @@ sealed class SavedMatches(string folder, Action<string> log) : IAsyncDisposable
 
     readonly ConcurrentDictionary<string, SavedTicks> matches = [];
 
-    /// <summary>Those that lie here, and when each was played last.</summary>
-    public (string Match, DateTime Played)[] Find()
+    /// <summary>Those that lie here, and how long ago each was played last: by this machine's clock, which dates its files.</summary>
+    public (string Match, TimeSpan Since)[] Find()
     {
         if (!Directory.Exists(folder)) return [];
-        try { return [.. new DirectoryInfo(folder).GetFiles("*" + Ending).Select(static file => (Path.GetFileNameWithoutExtension(file.Name), file.LastWriteTimeUtc))]; }
+        try { return [.. new DirectoryInfo(folder).GetFiles("*" + Ending).Select(static file => (Path.GetFileNameWithoutExtension(file.Name), DateTime.UtcNow - file.LastWriteTimeUtc))]; }
         catch (Exception fault) when (fault is IOException or UnauthorizedAccessException)
         {
             log("The matches before this start can't be read: " + fault.Message);

@@ -102,6 +102,7 @@ sealed partial class PlayerWithoutWindow
         var check = new ReadyCheck(Lobby, session!);
         while (Status == GamePlayStatus.ConfirmStartGame && !check.IsOver)
         {
+            if (session!.Lost is { } why) throw new TimeoutException(why);
             check.Update();
             if (!IsLate) check.Confirm();
             await Task.Delay(1000 / Pictures);

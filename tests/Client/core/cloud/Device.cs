@@ -78,9 +78,9 @@ sealed class Device : IAsyncDisposable
 
     public static void Run(Func<Device, Task> play, bool isBadRoad = false) => MainLoop.Run(async () =>
     {
-        Device? device = null;
-        await using var server = await TestServer.Start(new TimeThere(() => device));
-        await using (device = Start(server, isBadRoad)) await play(device);
+        await using var server = await TestServer.Start(new TimeThere());
+        await using var device = Start(server, isBadRoad);
+        await play(device);
     });
 
     /// <summary>Somebody else plays at the same server, in a game of his own beside this one.</summary>
@@ -158,17 +158,15 @@ sealed class Device : IAsyncDisposable
 
     public bool IsShown(string id) => Screen.App.Scenes.All[^1].Root.Seek(id) is { IsShown: true };
 
-    /// <summary>The server's clock goes as the device's, so a test turns both, unless it gives the server one of its own.</summary>
-    public TimeProvider? ServerTime { get; set; }
-
-    sealed class TimeThere(Func<Device?> device) : TimeProvider
+    /// <summary>The server's clock goes as the device's, so a test turns both.</summary>
+    sealed class TimeThere : TimeProvider
     {
         readonly ExecutionContext game = ExecutionContext.Capture()!;          // the server's own threads are in none
 
         public override DateTimeOffset GetUtcNow()
         {
-            var clock = device()?.ServerTime;
-            if (clock == null) ExecutionContext.Run(game, _ => clock = DateTimeUtil.Clock, null);
+            TimeProvider? clock = null;
+            ExecutionContext.Run(game, _ => clock = DateTimeUtil.Clock, null);
             return clock!.GetUtcNow();
         }
     }

@@ -12,9 +12,11 @@ public sealed class RecordRuleTests
     {
         await device.SignIn.Anew();
         Assert.True(await Store.ComeIn());
-        var clock = new Clock(runs: true);
-        device.ServerTime = clock;
-        for (int i = 0; i < 5; i++, clock.Passed += TimeSpan.FromMinutes(15)) await device.Server.Give(Player.ObjectId, "CompetitionRecordForm", new() { ["isFinish"] = i < 4, ["kda"] = $"{i}/0/0" });
+        for (int i = 0; i < 5; i++)
+        {
+            DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddMinutes(15 * i):O}");
+            await device.Server.Give(Player.ObjectId, "CompetitionRecordForm", new() { ["isFinish"] = i < 4, ["kda"] = $"{i}/0/0" });
+        }
         Assert.Equal(4, await Store.GetTotalField(Player.ObjectId));
         Assert.Equal(["1/0/0", "0/0/0"], (await Store.GetCompetitionRecord(Player.ObjectId, limit: 2, pages: 1))!.Select(row => row.Text("kda")));
 
