@@ -31,13 +31,14 @@ sealed partial class Query
         where = string.Join(" and ", conditions);
         order = string.Concat(search.Orders.Select(o => $"{Number(o.Field)} {(o.Descending ? "desc nulls last" : "asc nulls last")}, "));
         if (order.Length == 0) order = "created, ";         // with the id alone a database may go through the whole class in its order
+        order += rights.Ladder == null && search.Orders.Count > 0 && search.Orders[^1].Descending ? "id desc" : "id";           // the newest of what came at once, too
         Values.Add("limit", Math.Clamp(search.Limit ?? Page, 0, Page));
         Values.Add("skip", Math.Clamp(search.Skip, 0, Limits.Skipped));
     }
 
     public DynamicParameters Values { get; } = new();
 
-    public string Rows => $"select id, owner, created, updated, data from record where {where} order by {order}id limit @limit offset @skip";
+    public string Rows => $"select id, owner, created, updated, data from record where {where} order by {order} limit @limit offset @skip";
     public string Count => $"select count(*) from record where {where}";
 
     /// <summary>Nobody makes the database go through all players' rows.</summary>
