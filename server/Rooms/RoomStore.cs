@@ -14,10 +14,10 @@ sealed class RoomStore(Database database, TimeProvider clock)
     /// <summary>Rows in a statement, and in a change.</summary>
     const int AtOnce = 100, Most = 1000;
 
-    /// <summary>Milliseconds after which a room that nobody has touched is forgotten, and one that was closed.</summary>
+    /// <summary>Milliseconds after which a room that was closed is forgotten.</summary>
     const long Remembered = 300_000;
 
-    /// <summary>Whoever comes back later finds his room no more.</summary>
+    /// <summary>So long a room waits that nobody touches: whoever comes back later finds it no more.</summary>
     public static readonly TimeSpan Kept = TimeSpan.FromMilliseconds(3 * Limits.Wait);
 
     /// <param name="Old">when it was stored last</param>
