@@ -62,7 +62,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         var relays = new Relays(options.Port, options.Clock, options.MatchSpeed, gauges, options.Log);
         string data = options.Data ?? DataFolder.Find();
         var edition = options.Edition ?? Edition.Read(data);
-        var records = new Records(database, new(options.Clock), options.Clock);
+        var ids = new Ids(options.Clock);
+        var records = new Records(database, ids, options.Clock);
         var startRows = new StartRows(records, data, edition);
         var tables = Task.Run(async () =>
         {
@@ -85,7 +86,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         silo.Returned += players.News.Miss;
         var rooms = new Rooms(silo, players, presences, new(database, edition.TestUsers, options), options.Clock);
         var saved = new SavedMatches(options.Matches ?? (database.IsShared ? $"velmora-{options.Port}.matches" : Path.ChangeExtension(options.Database, "matches")), options.Log);
-        var (payments, settlements, matches) = Open(options, database, records, desk, players, presences, relays, saved, silo, rooms, edition, content);
+        var (payments, settlements, matches) = Open(options, database, records, ids, desk, players, presences, relays, saved, silo, rooms, edition, content);
         rooms.Sought += () => _ = content.Value;
         rooms.Open(desk);
         var web = await building;
@@ -138,9 +139,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         return web;
     }
 
-    static (Payments, Settlements, Matches) Open(ServerOptions options, Database database, Records records, Desk desk, Players players, Presences presences, Relays relays, SavedMatches saved, Silo silo, Rooms rooms, Edition edition, Lazy<Task<Sim.Content>> content)
+    static (Payments, Settlements, Matches) Open(ServerOptions options, Database database, Records records, Ids ids, Desk desk, Players players, Presences presences, Relays relays, SavedMatches saved, Silo silo, Rooms rooms, Edition edition, Lazy<Task<Sim.Content>> content)
     {
-        var ids = new Ids(options.Clock);
         Func<string, IPlatform?> platforms = name => Platforms.Of(name, options.HasStandIns);
         var friendships = new Friendships(database, records, players, presences, platforms);
         friendships.Open(desk);

@@ -196,6 +196,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         // Who wasn't there from the start, and hasn't come since, has no part in it.
         var seats = match.Seats.Select((seat, slot) => new Rules.Seat(seat.Player, WasReady: true, here.HasSeen(slot, frame.Tick), seat.HasFriends, here.Referee!.Curses[slot], Raised: 0));
         var result = MatchResult.Of(frame, row.Id, winner, [.. seats.Where((_, slot) => frame.GetPlayerData(slot) != null)]);
+        if (here.IsForsaken) result = result.WithoutIdling();
         _ = Settle(options.Retell?.Invoke(result) ?? result);
 
         async Task Settle(MatchResult result)

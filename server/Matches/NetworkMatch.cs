@@ -93,8 +93,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         if (expected.Remove(slot)) Volatile.Write(ref hasLeft[slot], true);
     }
 
-    /// <summary>Whether a player was there when so many ticks were closed, or only his line wasn't. From any thread.</summary>
-    public bool HasSeen(int slot, int ticks) => Volatile.Read(ref seen[slot]) + (Volatile.Read(ref hasLeft[slot]) ? Farewell : Absence) >= ticks;
+    /// <summary>Whether a player was there when so many ticks were closed, or only his line wasn't. What bots did after a server's end nobody has to see. From any thread.</summary>
+    public bool HasSeen(int slot, int count) => Volatile.Read(ref seen[slot]) + (Volatile.Read(ref hasLeft[slot]) ? Farewell : Absence) >= (IsForsaken ? ticks.Log.Count : count);
 
     public void Dismiss(int slot)
     {

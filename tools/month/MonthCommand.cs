@@ -120,10 +120,7 @@ static class MonthCommand
     }
 
     /// <summary>Bots play for all of them, and none has left or idled.</summary>
-    static MatchResult Spare(MatchResult result) => result with
-    {
-        Heroes = [.. result.Heroes.Select(static hero => hero with { Did = hero.Did with { HangUpTime = 0 } })], Seats = [.. result.Seats.Select(static seat => seat with { SawEnd = true })]
-    };
+    static MatchResult Spare(MatchResult result) => result.WithoutIdling() with { Seats = [.. result.Seats.Select(static seat => seat with { SawEnd = true })] };
 
     static int Live(Options options)
     {

@@ -30,6 +30,7 @@ public sealed class RefereeTests
         {
             link.Update(.004);
             while (link.Receive(closed)) IsKnown |= closed.Slots[link.Ticket.Slot].Record != null;
+            link.SendInput(link.Ticket.Slot, link.Next + 20, 0);
             link.Flush();
         }
 
@@ -103,14 +104,14 @@ public sealed class RefereeTests
             Assert.Equal(first.Got, (await End(player)).Got);
         }
 
-        // One has lost a star, and the other has won nothing: he had gone, too.
+        // One has lost a star. The other has won nothing if he had gone, too; but if it was the server that went, he gets his.
         var stars = new List<int>();
         foreach (var player in players)
         {
             var rank = new Row((await player.Account.Ask(new FindRows(new Search("QualifyingForm").Where("userId", player.Id)))).Single());
             stars.Add(rank.Int("stars"));
         }
-        Assert.Equal([1, 2], stars.Order());
+        Assert.Equal([1, comeBack ? 2 : 3], stars.Order());
     }));
 
     /// <summary>Also when he closes his game, and leaves the others to it.</summary>
