@@ -80,7 +80,8 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
         foreach (string match in await work.All<string>("""
             select seat.data->>'match' from record seat join record result on result.class = '_Result' and result.id = seat.data->>'match'
             where seat.class = '_Seat' and seat.owner = @who and not exists (select 1 from record done where done.class = '_Settled' and done.id = result.id || ':' || @who)
-            """, new { who })) await Settle(work, who, match);
+            """, new { who }))
+            if ((await Find(work, match))!.SeatOf(who) != null) await Settle(work, who, match);             // else he never came, and the others have played without him
         int paid = 0;
         foreach (string match in await Seats.Lost(work, who)) paid += await Seats.Unpay(work, records, match, who);
         if (paid > 0) await deeds.Do(work, who, nameof(Raise), [], books => books.Give(new(GiftKind.Tickets, paid)));

@@ -140,6 +140,17 @@ public sealed class RefereeTests
         Assert.Equal(Refused.Gone, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new EndMatch("m")))).Code);
     }
 
+    /// <summary>His line may have broken on the way there, and the others have played without him.</summary>
+    [Fact]
+    public async Task Who_never_came_to_his_match_still_comes_in()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, user) = await server.Enter();
+        await server.Grant("_Seat", user.Id, new { match = "m" }, "m:" + user.Id);
+        await server.End(new("m", MatchModeType.CreateRoom, 600, 0, [1, 0], [], []));
+        await mimi.Ask(new ComeIn());
+    }
+
     [Fact]
     public async Task What_was_paid_into_a_lost_pot_comes_back_once()
     {
