@@ -99,11 +99,10 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
         }, isOnly: false) != null;
     }
 
-    /// <summary>The pot is what was paid, whatever the ticks say.</summary>
+    /// <summary>The pot is what was paid, as far as the match has heard of it in time.</summary>
     static MatchResult Divided(MatchResult result, Dictionary<string, int> paid) => result with
     {
-        Heroes = [.. result.Heroes.Select(hero => hero with { Raise = Math.Min(hero.Raise.FloorToInt, paid.GetValueOrDefault(hero.UserId)) })],
-        Seats = [.. result.Seats.Select(seat => seat with { Raised = paid.GetValueOrDefault(seat.Player) })]
+        Seats = [.. result.Seats.Select(seat => seat with { Raised = Math.Min(paid.GetValueOrDefault(seat.Player), Array.Find(result.Heroes, hero => hero.UserId == seat.Player)?.Raise.FloorToInt ?? 0) })]
     };
 
     /// <returns>null: nobody has judged it yet</returns>
@@ -119,15 +118,13 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
         if (await Find(work, match) is not { } result)
             return await work.First<int>("select count(*) from record where class = '_Seat' and id = @id", new { id }) > 0 ? null : throw new CloudException(Refused.NotFound, "this player was in no such match");
         if (result.SeatOf(who) is not { } seat) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
+        int late = await Seats.Unpay(work, records, match, who) - seat.Raised;
         var done = await deeds.Do(work, who, nameof(EndMatch), Settlement.Classes, books =>
         {
-            // What came too late for the pot is his again.
-            int late = seat.Raised - (Array.Find(result.Heroes, hero => hero.UserId == who)?.Raise.FloorToInt ?? 0);
-            if (late > 0) books.Give(new(GiftKind.Tickets, late));
+            if (late > 0) books.Give(new(GiftKind.Tickets, late));              // it isn't in the pot, so it is his again
             return Settlement.Book(books, result, who);
         });
         await records.Insert(work, Settled, id, who, Fields(done.Got), isOnly: false);
-        await Seats.Unpay(work, records, match, who);
         await Note(work, who, result);
         return done;
     }
