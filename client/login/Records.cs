@@ -6,6 +6,9 @@ public sealed partial class LoginManager
     /// <summary>This device has seen the first match through.</summary>
     public const string GuidanceDone = "last-isCompletedNoviceGuidanceGame";
 
+    /// <summary>Whose lesson that was. The server may not have heard of it: then its present is still due.</summary>
+    public const string Taught = "last-taught";
+
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
 
     /// <summary>Asks until the server has answered: without his rows nobody knows what he owns, or what anything costs.</summary>
@@ -36,6 +39,7 @@ public sealed partial class LoginManager
         var account = Store.Own("UserForm")!;
         Player.UserName = account.Text("userName", Player.UserName);
         (Player.ChangeNameCount, Player.FreeChangeNameCount) = (account.Int("changeNameCount"), account.Int("freeChangeNameCount"));
+        if (preferences.GetText(Taught) == Player.ObjectId && !account.Flag("isCompletedNoviceGuidance")) _ = Store.Do(new FinishLesson());
         Player.skinSelectedIndex = Counts(account, "skinsIndex");
         Player.isCompletedNoviceGuidanceGame = Player.isCompletedNoviceGuidance = preferences.Has(GuidanceDone) || account.Flag("isCompletedNoviceGuidance");
         Player.hideRecord = Store.Own("UserCustomPermissions")?.Flag("hideRecord") == true;

@@ -68,6 +68,7 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     {
         UserManager.Instance.isCompletedNoviceGuidanceGame = true;
         preferences.SetInt(LoginManager.GuidanceDone, 1);
+        preferences.SetText(LoginManager.Taught, UserManager.Instance.ObjectId);
         Gains = new(Prizes.Lesson.Coin, Prizes.Lesson.Xp);
         _ = Store.Do(new FinishLesson());
     }

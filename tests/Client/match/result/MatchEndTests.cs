@@ -56,11 +56,14 @@ public sealed class MatchEndTests
     });
 
     [Fact]
-    public void The_first_lesson_gives_its_present_once() => Device.Play(async device =>
+    public void The_first_lesson_gives_its_present_once_also_when_the_line_breaks_at_its_end() => Device.Play(async device =>
     {
+        device.Loses = nameof(FinishLesson);
         for (int i = 0; i < 2; i++)
         {
             new MatchEnd(Won(MatchModeType.NoviceGuidance).ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences).Settle();
+            await device.SignIn.Out();
+            Assert.True(await device.Enter());
             await device.Until(static () => Player.userData!.Flag("isCompletedNoviceGuidance"));
         }
         await Store.GetUserData();
