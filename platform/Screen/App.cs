@@ -108,6 +108,7 @@ public sealed class App : IDisposable
     {
         FrameTime = time;
         Time += time;
+        Stage.Pass(time);
         Calls.Update(time);
         Tweens.Update(time);
         Scenes.Update(time);

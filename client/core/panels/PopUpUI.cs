@@ -91,6 +91,7 @@ public class PopUpUI : Component, IQuestion
         }
         Node.Visible = true;
         Node.ToFront();
+        App.Stage.Exchange();                       // the answer before may have led to this question
     }
 
     protected void Hide() => Node.Visible = false;

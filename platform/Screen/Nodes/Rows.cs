@@ -76,8 +76,16 @@ public sealed class Rows : Node
     {
         var row = Make();
         foreach (var (widget, tap) in taps)
-            (widget == null ? (Widget)row : row.Find<Widget>(widget)).Clicked += () => { if (EntryOf(row) is >= 0 and var entry && entry < Count) tap(entry); };
+            (widget == null ? (Widget)row : row.Find<Widget>(widget)).Clicked += () => { if (EntryOf(row) is >= 0 and var entry && entry < Count) Tap(tap, entry); };
         return row;
+    }
+
+    /// <summary>Where an entry goes, the next one takes its place: it isn't meant by a double click.</summary>
+    void Tap(Action<int> tap, int entry)
+    {
+        int count = Count;
+        tap(entry);
+        if (Count != count) Scene?.App.Stage.Exchange();
     }
 
     /// <summary>Where in the window the row of an entry is that is in sight: something can open beside it.</summary>

@@ -9,10 +9,18 @@ public sealed class Stage
 {
     public static readonly Vector2 Design = new(1920, 1080);
 
+    /// <summary>Seconds after a click, and how near to it, in which another one is the second half of a double click.</summary>
+    const float DoubleClick = .4f, Near = 30;
+
     readonly Dictionary<int, (Node Node, Vector2 Start)> held = [];
     readonly List<int> ids = [];
     Widget? hovered;
     bool hasMouse;
+
+    // The last click: where, how long ago, and all that lay there then.
+    readonly HashSet<Node> under = [];
+    Vector2 clicked;
+    float since = float.MaxValue;
 
     public Node Root { get; } = new() { Ids = ["stage"], Anchor = Vector2.Zero, Pivot = Vector2.Zero, Drawn = Design };
 
@@ -63,6 +71,8 @@ public sealed class Stage
         {
             if (held.ContainsKey(id)) Pointer(id, Phase.Cancel, at * K);
             var hit = Root.Hit(at);
+            // Who clicks twice means what was there before: what has come up since may ask for money.
+            if (hit != null && since < DoubleClick && Vector2.Distance(at, clicked) < Near && !under.Contains(hit)) return;
             if (Focus != null && hit != Focus.Node) SetFocus(null);
             Pressed?.Invoke(hit);
             if (hit == null) return;
@@ -88,8 +98,26 @@ public sealed class Stage
                     break;
                 }
         if (phase is Phase.Up or Phase.Cancel) held.Remove(id);
+        if (phase == Phase.Up && h.Node is Widget && Vector2.Distance(at, h.Start) < Near)
+        {
+            (clicked, since) = (at, 0);
+            under.Clear();
+            Look(Root);
+        }
         Tell(h.Node, touch);
     }
+
+    void Look(Node node)
+    {
+        if (!node.Visible || node.Clip && !node.Place.Contains(clicked)) return;
+        if (node.Solid && node.Contains(clicked)) under.Add(node);
+        foreach (var kid in node.Kids) Look(kid);
+    }
+
+    /// <summary>What lies under the finger means something else from now on, though it is the same widget.</summary>
+    public void Exchange() => under.Clear();
+
+    internal void Pass(float time) => since += time;
 
     static void Tell(Node node, in Touch touch)
     {
@@ -126,6 +154,7 @@ public sealed class Stage
             if (n == null) throw new InvalidOperationException($"\"{node.Name}\" lies under \"{hit?.Name}\"");
         Pointer(0, Phase.Down, at * K);
         Pointer(0, Phase.Up, at * K);
+        Pass(DoubleClick);                                  // the next one is meant, wherever it goes
     }
 }
 
