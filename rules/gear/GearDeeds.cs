@@ -56,6 +56,9 @@ public sealed record SetPages(InheritPage[] Pages) : Deed<bool>("InheritForm")
 {
     const int LongestName = 40;
 
+    /// <summary>As much of a set's name as there is room for.</summary>
+    public static string Cut(string name) => name.Length <= LongestName ? name : name[..(char.IsHighSurrogate(name[LongestName - 1]) ? LongestName - 1 : LongestName)];
+
     public override bool Do(Books books)
     {
         var gear = books["InheritForm"];

@@ -48,11 +48,12 @@ public sealed class NewNameView : Component, IQuestion
     public bool IsShown => Node.Visible;
 
     /// <summary>Closes with either button. The text is passed on as it was typed.</summary>
-    public void Show(string content, Action<string> onConfirm, Action? onCancel = null) => Ask("修改昵称", content, name =>
+    /// <param name="filter">what stays of the text while it is typed</param>
+    public void Show(string content, Action<string> onConfirm, Action? onCancel = null, Func<string, string>? filter = null) => Ask("修改昵称", content, name =>
     {
         onConfirm(name);
         return Task.FromResult(true);
-    }, onCancel);
+    }, onCancel, filter: filter);
 
     /// <param name="accepts">says whether the text will do; otherwise the player may try another one</param>
     /// <param name="filter">what stays of the text while it is typed</param>

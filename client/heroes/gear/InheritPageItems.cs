@@ -41,7 +41,7 @@ sealed class InheritPageItems
                 items.Refresh();
                 renamed();
                 _ = TapDataStorage.Instance.UpdateInheritPages();
-            });
+            }, filter: SetPages.Cut);
         }, "changeNameBtn");
     }
 

@@ -108,6 +108,18 @@ public sealed class GearTests
         Assert.Equal((50, 80, "", 5), await Stored());
     }, isBadRoad);
 
+    [Fact]
+    public void A_name_without_end_keeps_nobody_from_changing_his_sets() => Device.Play(async device =>
+    {
+        var page = await Open(device, 0, (Harbour, 1, 0));
+        Tap(device, "page");
+        device.Screen.App.Stage.Tap(((Rows)page.Widgets.Find("itemParent2")).Kids[0].Find("changeNameBtn"));
+        device.Type("nameInput", new string('喵', 60));
+        device.Tap("nameConfirm");
+        await Store.Settled();
+        Assert.Equal(new string('喵', 40), Store.Own("InheritForm")!.As<List<InheritPage>>("inheritPageInfos")![0].name);
+    });
+
     /// <summary>The answer takes long, and he goes on meanwhile.</summary>
     [Fact]
     public void A_set_that_is_being_paid_for_is_not_lost_and_the_next_one_has_its_own_price() => Device.Play(async device =>
