@@ -54,9 +54,10 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
         GUISoundManager.Instance?.PlayCommonButtonClick();
         box.Open(mail);
         Refresh();
+        bool takes = mail.IsWaiting;                            // as the button says it, whatever is on its way
         mailPopUp.Show(mail, () =>
         {
-            if (mail.IsWaiting) _ = Cloud.Alone(() => Take(mail));
+            if (takes) _ = Cloud.Alone(() => Take(mail));
             else box.RemoveMail(mail);
             Refresh();
         });

@@ -64,6 +64,34 @@ public sealed class MailTests
     });
 
     [Fact]
+    public void Who_opens_a_letter_again_while_its_gift_is_on_the_way_and_presses_take_keeps_the_letter() => Device.Play(async device =>
+    {
+        await device.Server.Sql<int>("delete from record where class = 'MailForm' returning 1");
+        await Write(device, 1, "200");
+        var mail = Panel.Of<MailView>(device.Screen.Scene);
+        mail.Open();
+        var letters = mail.Widgets.Find<Rows>("itemParent");
+        await device.Until(() => letters.Count == 1);
+        var answer = new TaskCompletionSource();
+        device.Late = request => request.Name == nameof(TakeLetter) ? answer.Task : Task.CompletedTask;
+        Open();
+        device.Tap("confirmLabel");
+        Open();
+        int had = Player.Coin;
+        answer.SetResult();
+        await device.Until(() => Player.Coin == had + 200);
+        device.Screen.Run(.1f, .05f);
+        device.Tap("confirmLabel");
+        Assert.Equal(1, letters.Count);
+
+        void Open()
+        {
+            device.Screen.App.Stage.Tap(letters.Kids[0]);
+            device.Screen.Run(.3f, .05f);
+        }
+    });
+
+    [Fact]
     public void A_long_letter_is_read_to_its_end_and_what_came_out_of_all_has_one_answer() => Device.Play(async device =>
     {
         await device.Server.Sql<int>("delete from record where class = 'MailForm' returning 1");
