@@ -22,7 +22,6 @@ public class SettingView(string table) : Panel(table, "SettingView", opens: stat
         foreach (var other in Widgets.Kids.Where(kid => kid != settingContent).ToArray()) Scene.Root.Add(other);
         beside.Clicked += Close;
         layoutBtn.Clicked += Close;
-        version.Text = $"v{MenuManager.matchVersion}   ID {UserManager.Instance.ShortId}";          // a number by which others find him, whatever his name is
         Link(community, DiscordLink, 0);
         Link(group, QQLink, 1);
         volumes =
@@ -88,6 +87,7 @@ public class SettingView(string table) : Panel(table, "SettingView", opens: stat
     {
         foreach (var volume in volumes) volume.Show();
         foreach (var choice in choices) choice.Show();
+        version.Text = $"v{MenuManager.matchVersion}   ID {UserManager.Instance.ShortId}";          // a number by which others find him, whatever his name is
         base.Open();
         Widgets.ToFront();                  // over lessons, too
     }

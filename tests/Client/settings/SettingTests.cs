@@ -55,6 +55,16 @@ public sealed class SettingTests : IDisposable
     }
 
     [Fact]
+    public void Who_is_signed_in_only_after_the_menu_has_opened_finds_his_number_there()
+    {
+        var view = Open();
+        view.Close();
+        UserManager.Instance.ShortId = "4711";
+        view.Open();
+        Assert.EndsWith("ID 4711", test.Root.Find<Widget>("version").Text);
+    }
+
+    [Fact]
     public void Music_that_is_off_shows_nothing_and_forgets_nothing()
     {
         Open();
