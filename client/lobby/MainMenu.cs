@@ -90,7 +90,7 @@ public sealed class MainMenu : Scene
     void Lead(Widget button, string table) => button.Clicked += () => _ = Cloud.Alone(async () =>
     {
         await Waiting.For(home, LoginManager.Record);
-        if (!home.IsDestroyed && LoginManager.Instance is not { IsCutOff: true }) Panel.Of(this, table)!.SetActive();
+        if (!home.IsDestroyed && LoginManager.Instance is not { IsCutOff: true }) Panel.Of(this, table)!.Open();
     });
 
     /// <summary>Buttons of which some may be missing.</summary>

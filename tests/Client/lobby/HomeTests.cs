@@ -34,6 +34,22 @@ public sealed class HomeTests
     });
 
     [Fact]
+    public void Who_presses_twice_before_his_record_is_there_comes_in_all_the_same() => Device.Run(async device =>
+    {
+        var comes = new TaskCompletionSource();
+        device.Delay = _ => comes.Task;
+        var record = device.Enter();
+        var home = new MainMenu();
+        device.Show(home);
+        device.Tap("shopBtn");
+        device.Tap("shopBtn");
+        comes.SetResult();
+        Assert.True(await record);
+        device.Screen.Run(.1f, .05f);
+        Assert.True(Panel.In(home, "shop")!.IsOpen);
+    });
+
+    [Fact]
     public void From_the_settings_one_comes_to_the_languages_and_to_the_controls_and_back() => Device.Play(async device =>
     {
         var home = new MainMenu();
