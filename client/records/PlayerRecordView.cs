@@ -17,6 +17,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     /// <summary>Whose matches are shown, and whose are wanted: empty for the player's own.</summary>
     string userId = "", wanted = "";
     int loads;
+    Toggle hides = null!;
 
     static UserManager Own => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -39,11 +40,12 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         list.OnTap(i => _ = Cloud.Alone(() => ShowDetail(records[i])), "detailBtn");
         toggle0.Clicked += () => HomePage?.Invoke();
         HomePage = null;
-        new Toggle(hideRecordToggle, isHidden, Own.hideRecord).Changed += hides =>
+        hides = new(hideRecordToggle, isHidden);
+        hides.Changed += isOn =>
         {
             GUISoundManager.Instance?.PlayCommonButtonClick();
-            Own.hideRecord = hides;
-            _ = Store.SetUserCustomPermissions(hides);
+            Own.hideRecord = isOn;
+            _ = Store.SetUserCustomPermissions(isOn);
         };
     }
 
@@ -59,6 +61,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     {
         string player = wanted != "" ? wanted : Own.ObjectId;
         hideRecordToggle.Visible = player == Own.ObjectId;
+        hides.Set(Own.hideRecord, silent: true);                // he may have switched it on another such page
         if (player != userId) _ = Cloud.Alone(() => Load(player));
     }
 
@@ -107,7 +110,10 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     {
         string player = userId;
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        var match = await Waiting.For(Node, Cloud.OrNone(() => Store.GetCompetitionInfo(record.Text("competitionInfoId"))));
+        Row? match;
+        list.Busy = true;                                       // or a second tap opens a second page over the first
+        try { match = await Waiting.For(Node, Cloud.OrNone(() => Store.GetCompetitionInfo(record.Text("competitionInfoId")))); }
+        finally { list.Busy = false; }
         if (!IsDestroyed && IsOpen && (match == null || !Free<FinishView>().Show(player, record, match))) Say("暂无详细信息");
     }
 }

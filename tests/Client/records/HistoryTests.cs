@@ -50,7 +50,7 @@ public sealed class HistoryTests
         Assert.Equal(3, rows.Count);
         foreach (var (row, kills) in ((int, string)[])[(1, "0 12"), (2, "12 7")])
         {
-            device.Screen.App.Stage.Tap(rows.Kids[row].Find("detailBtn"));
+            foreach (int _ in (int[])[1, 2]) device.Screen.App.Stage.Tap(rows.Kids[row].Find("detailBtn"));          // impatient
             await device.Until(() => device.IsShown("FinishView"));
             var numbers = Panel.Of<FinishView>(device.Screen.App.Scenes.All[^1]).Widgets;
             Assert.Equal(kills, numbers.Find<Widget>("totalKillBlue").Text + " " + numbers.Find<Widget>("totalKillRed").Text);
@@ -65,7 +65,7 @@ public sealed class HistoryTests
             }
             device.Tap("backLobbyBtn");
             device.Screen.Run(.1f, .05f);
-            Assert.True(history.IsOpen);
+            Assert.Equal((true, false), (history.IsOpen, numbers.Parent!.Kids.Any(static page => page.IsShown && page.Component<FinishView>() != null)));
         }
 
         static bool Says(Node node, string text) => node.IsShown && (node is Widget widget && widget.Text == text || node.Kids.Any(kid => Says(kid, text)));
