@@ -16,7 +16,7 @@ public sealed class Preferences
     public Preferences(string? file = null)
     {
         this.file = file ?? HomePath.Of("preferences.json");
-        values = Read();
+        values = Read() ?? [];
     }
 
     public bool Has(string key) => values.ContainsKey(key);
@@ -36,8 +36,8 @@ public sealed class Preferences
     /// <summary>Writes what has changed. The window does so once a second and at its end.</summary>
     public void Save()
     {
-        if (changed.Count == 0) return;
-        var now = Read();
+        // Who can't read what is there would write over it.
+        if (changed.Count == 0 || Read() is not { } now) return;
         foreach (string key in changed)
             if (values[key] is { } value) now[key] = value.DeepClone();
             else now.Remove(key);
@@ -62,7 +62,8 @@ public sealed class Preferences
         changed.Add(key);
     }
 
-    JsonObject Read()
+    /// <summary>Null: another program holds the file at the moment.</summary>
+    JsonObject? Read()
     {
         if (!File.Exists(file)) return [];
         try { return JsonNode.Parse(File.ReadAllText(file)) as JsonObject ?? []; }
@@ -71,6 +72,6 @@ public sealed class Preferences
             File.Move(file, file + ".broken", true);
             return [];
         }
-        catch (Exception e) when (e is IOException or UnauthorizedAccessException) { return []; }
+        catch (Exception e) when (e is IOException or UnauthorizedAccessException) { return null; }
     }
 }

@@ -42,6 +42,20 @@ public sealed class PreferencesTests : IDisposable
     }
 
     [Fact]
+    public void While_another_program_holds_the_file_nothing_is_written_over_it()
+    {
+        var device = new Preferences(Name);
+        device.SetInt("mode", 2);
+        device.Save();
+        device = new(Name);
+        device.SetInt("volume", 3);
+        using (File.Open(Name, FileMode.Open, FileAccess.ReadWrite, FileShare.None)) device.Save();
+        Assert.Equal(2, new Preferences(Name).GetInt("mode"));
+        device.Save();
+        Assert.Equal(3, new Preferences(Name).GetInt("volume"));
+    }
+
+    [Fact]
     public void A_broken_file_is_set_aside()
     {
         Directory.CreateDirectory(Path.GetDirectoryName(Name)!);
