@@ -35,6 +35,7 @@ static class NickName
             Cloud.Log(refusal);
             return Say("修改失败");
         }
+        if (!NewNameView.Of(scene).IsShown) return true;          // he has given it up meanwhile
         bool isFree = Own.ChangeNameCount < Own.FreeChangeNameCount;
         if (!await PopUpUI.Of(scene).Ask("修改昵称", isFree ? "是否修改昵称 本次免费" : "是否花费99点券修改昵称", "确定", "取消")) return true;
         if (!await Pay()) return true;
