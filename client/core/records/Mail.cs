@@ -5,9 +5,10 @@ public partial class TapDataStorage
 {
     public const int NewMail = 0, OpenedMail = 1, DeletedMail = -2;
 
+    /// <summary>Of very many the newest.</summary>
     public Task<List<Row>?> GetMail(bool isNewMail)
     {
-        var own = new Search("MailForm").Where("userId", Player.ObjectId);
+        var own = new Search("MailForm").Where("userId", Player.ObjectId).By(Search.CreatedAt, descending: true);
         return If(() => Find(isNewMail ? own.Where("type", NewMail) : own.AtLeast("type", NewMail)));
     }
 

@@ -51,6 +51,18 @@ public sealed class MailTests
     });
 
     [Fact]
+    public void A_new_letter_is_found_upon_a_thousand_old_ones() => Device.Play(async device =>
+    {
+        await device.Server.Sql<int>("""
+            insert into record (class, id, owner, slot, revision, created, updated, data)
+            with recursive number(n) as (select 1 union all select n + 1 from number where n < 1000)
+            select 'MailForm', 'old' || n, @who, 'old' || n, 1, n, n, '{"type":1}' from number returning 1
+            """, new { who = Player.ObjectId });
+        await Write(device, 1, "100");
+        Assert.True((await Box([])).HasRewards);
+    });
+
+    [Fact]
     public void What_is_done_with_letters_while_they_are_read_again_holds() => Device.Play(async device =>
     {
         await Write(device, 1, "100");
