@@ -77,8 +77,9 @@ public sealed class MoneyTests
         service.Start();
         await device.Server.Restart(Cloud.Edition with { GiftCodes = new(address, "cats", "MIAOW") });
         await device.SignIn.Anew();
-        Assert.True(await Store.ComeIn());
         var exchange = scene.Root.Attach(new TapGiftPack());
+        Assert.Equal("0", await Try(exchange, "a"));                        // he has no account yet that could hold its coins, so the service hears nothing
+        Assert.True(await Store.ComeIn());
         foreach (var (status, answer) in ((int, string)[])[(200, "金币5"), (400, "100016")])
         {
             var result = Try(exchange, "a\"b");
