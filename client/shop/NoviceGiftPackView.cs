@@ -77,23 +77,24 @@ public sealed class NoviceGiftPackView() : Panel("starter", "NoviceGiftPackView"
         PendingPurchase.Pack = (hero?.Key ?? "", skin?.Key ?? "");
         string? failure = await Waiting.For(Node, Get());
         if (IsDestroyed) return;
+        Scene.Root.ComponentBelow<Lobby.Player>()?.ShowPack();
         if (failure == null) BuySuccess();
         else Say(failure);
     }
 
-    /// <summary>What is paid already isn't paid again.</summary>
+    /// <summary>What is paid already isn't paid again, on whichever device that was.</summary>
     static async Task<string?> Get()
     {
         int had = TapCloud.Instance.HandedOut(Products.NoviceGiftPack);
         await TapCloud.Instance.CollectPaid();
         if (TapCloud.Instance.HandedOut(Products.NoviceGiftPack) > had) return null;
-        return Channel.Pack is { } pack ? await Channel.Buy(pack, pack.name) : NotOpen;
+        if (await TapDataStorage.Instance.GetUserData() is not { } account) return "购买失败";
+        return account.Flag("isBuyNoviceGiftPack") ? "已拥有" : Channel.Pack is { } pack ? await Channel.Buy(pack, pack.name) : NotOpen;
     }
 
     void BuySuccess()
     {
         Widgets.Visible = false;
-        Scene.Root.ComponentBelow<Lobby.Player>()?.ShowPack();
         GUISoundManager.Instance?.PlayPurchaseSound();
         Say("购买成功");
     }

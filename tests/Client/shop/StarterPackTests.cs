@@ -44,9 +44,26 @@ public sealed class StarterPackTests
         await till.Device.Until(() => till.Device.IsShown("heros"));
         till.Device.Tap("rechargeBtn");
         Assert.Null(PendingPurchase.Pack);                                                 // nothing is chosen yet
-        foreach (var (row, place) in ((string, int)[])[("heros", 1), ("skins", 1)]) till.Device.Screen.App.Stage.Tap(till.Device.Screen.App.Scenes.All[^1].Root.Find(row).Kids[place]);
-        till.Device.Tap("rechargeBtn");
+        Choose(till);
         await till.Device.Until(() => Account == (5000, true, true, true));
         await till.Device.Until(() => !till.Device.IsShown("noviceGiftPackBtn"));
+    });
+
+    static void Choose(Till till)
+    {
+        foreach (string row in (string[])["heros", "skins"]) till.Device.Screen.App.Stage.Tap(till.Device.Screen.App.Scenes.All[^1].Root.Find(row).Kids[1]);
+        till.Device.Tap("rechargeBtn");
+    }
+
+    [Fact]
+    public void What_he_has_bought_on_another_device_isnt_paid_again() => Till.Run(IapMode.tap, Manner.Prompt, async till =>
+    {
+        till.Device.Show(new MainMenu());
+        till.Device.Tap("noviceGiftPackBtn");
+        await till.Device.Until(() => till.Device.IsShown("heros"));
+        await till.Device.Server.Give(Player.ObjectId, "UserForm", new() { ["isBuyNoviceGiftPack"] = true });
+        Choose(till);
+        await till.Device.Until(() => !till.Device.IsShown("noviceGiftPackBtn"));
+        Assert.Empty(await Cloud.Connection.Ask(new ListPaid()));
     });
 }
