@@ -53,7 +53,7 @@ static class NickName
             if (!isFree && Own.Voucher < Rename.Cost) return Say("点券不足");
             var (payment, _) = await Store.Do(new Rename(name, isFree ? 0 : Rename.Cost), Rename.Classes);
             if (payment != Payment.Done) return Say(payment == Payment.Already ? "名字重复，换一个试试" : "修改失败");
-            (Own.UserName, Own.ChangeNameCount) = (name, Own.ChangeNameCount + 1);
+            Own.UserName = name;
             return true;
         }
     }

@@ -38,7 +38,6 @@ public sealed partial class LoginManager
     {
         var account = Store.Own("UserForm")!;
         Player.UserName = account.Text("userName", Player.UserName);
-        (Player.ChangeNameCount, Player.FreeChangeNameCount) = (account.Int("changeNameCount"), account.Int("freeChangeNameCount"));
         if (preferences.GetText(Taught) == Player.ObjectId && !account.Flag("isCompletedNoviceGuidance")) _ = Store.Do(new FinishLesson());
         Player.skinSelectedIndex = Counts(account, "skinsIndex");
         Player.isCompletedNoviceGuidanceGame = Player.isCompletedNoviceGuidance = preferences.Has(GuidanceDone) || account.Flag("isCompletedNoviceGuidance");

@@ -45,6 +45,7 @@ public partial class TapDataStorage
     {
         (Player.userData, Player.userDataObjectId) = (row, row.Id);
         (Player.Coin, Player.Cash, Player.Voucher) = (row.Int("coin"), row.Int("cash"), row.Int("voucher"));
+        (Player.ChangeNameCount, Player.FreeChangeNameCount) = (row.Int("changeNameCount"), row.Int("freeChangeNameCount"));
         Player.unlockHero = row.As<Dictionary<string, bool>>("unlockHero") ?? Player.unlockHero;
         Player.unlockSkin = row.As<Dictionary<string, bool>>("unlockSkins") ?? Player.unlockSkin;
         Player.unlockEmoticon = row.As<Dictionary<string, bool>>("unlockEmoticon") ?? Player.unlockEmoticon;

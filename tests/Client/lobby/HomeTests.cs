@@ -159,8 +159,10 @@ public sealed class HomeTests
             Assert.Equal((before, refused != "Taken", refused != "Taken"), (Own.UserName, NewNameView.Of(home).IsShown, device.Screen.App.Keys.IsTyping));
             if (refused != "Taken") device.Tap("nameCancel");
         }
-        foreach (var (name, costs) in ((string, int)[])[("毛线球", 0), ("Mimi", 99)])
+        foreach (var (name, costs, free) in ((string, int, int)[])[("毛线球", 0, 1), ("Mimi", 99, 1), ("Tom", 0, 3)])
         {
+            await device.Server.Give(Own.ObjectId, "UserForm", new() { ["freeChangeNameCount"] = free });
+            await TapDataStorage.Instance.GetVoucher();                                  // his game looks anew now and then
             await Rename(name);
             device.Tap("confirmLabel");
             await device.Until(() => home.Root.Find<Widget>("NameText").Text == name);
