@@ -5,8 +5,6 @@ namespace Velmora.Client.Lobby;
 /// <summary>Who may play what, and what a room is made like for it.</summary>
 public sealed class Gates(GameLobby lobby)
 {
-    const int LadderHeroes = 6, LadderCash = 100;
-
     static UserManager Player => UserManager.Instance;
 
     public static Channel Channel => Channel.Online;
@@ -26,9 +24,9 @@ public sealed class Gates(GameLobby lobby)
     {
         var row = MatchMode.Of(mode);
         if (mode != MatchModeType.LadderMatching) return row.Foes != Foes.Strangers || !IsSuspended() && HasCredit(row);
-        int missing = LadderHeroes - Player.unlockHero.Values.Count(static unlocked => unlocked);
+        int missing = LadderGate.Missing(Player.unlockHero);
         if (missing > 0) lobby.SayRaw(string.Format(MenuManager.Localization("还需要解锁{0}个新英雄开启天梯赛"), missing));
-        else if (Player.Cash < LadderCash) lobby.Say("现金不足，无法进行天梯赛");
+        else if (!LadderGate.CanPay(Player.Cash)) lobby.Say("现金不足，无法进行天梯赛");
         else return HasCredit(row) && !IsSuspended();
         return false;
     }

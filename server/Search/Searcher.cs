@@ -33,13 +33,15 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
     public async Task<Searcher> Of(string who, MatchModeType mode, string teamRoom, string[] friends)
     {
         var rows = (await database.Read(c => c.QueryAsync<Found>("""
-            select class, data from record where class in ('BattleData', 'QualifyingForm', 'SuspensionForm', 'CreditScoreForm') and owner = @who and slot = ''
+            select class, data from record where class in ('UserForm', 'BattleData', 'QualifyingForm', 'SuspensionForm', 'CreditScoreForm') and owner = @who and slot = ''
             union all select class, data from record where class = '_User' and id = @who
             union all select class, data from record where class = 'TestUserForm' and id = @testers
             """, new { who, testers }))).ToDictionary(static found => found.Class, static found => found.Data);
         var row = MatchMode.Of(mode);
         if (row.Foes == Foes.Strangers && (Suspension.Left(Of(Suspension.Class), Beijing.Time(options.Clock.GetUtcNow().UtcDateTime)) > Ahead || !row.Admits(Of("CreditScoreForm").Int("creditScore", FairPlay.FullCredit))))
             throw new CloudException((int)JoinFailure.InvalidOperation, "he has to wait, or to behave, before he meets others again");
+        if (mode == MatchModeType.LadderMatching && Of(Books.AccountClass) is var account && (LadderGate.Missing(account.As<Dictionary<string, bool>>("unlockHero") ?? []) > 0 || !LadderGate.CanPay(account.Int("cash"))))
+            throw new CloudException((int)JoinFailure.InvalidOperation, "he has too few heroes or tickets for the ladder");
         var (played, listed) = (Of("BattleData").As<Dictionary<string, int>>("matchData") ?? [], Of("TestUserForm"));
         return new(mode, teamRoom, friends, row.Bots == Minds.Strong ? MatchLevel.Highest : played.GetValueOrDefault("level", 2), Math.Max(played.GetValueOrDefault("totalField"), options.PlayedBefore),
             Of("QualifyingForm").Int("level"), Of("_User").Int("score"), Lists("anchors"), Lists("testUsers"));

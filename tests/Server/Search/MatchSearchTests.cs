@@ -10,13 +10,19 @@ public sealed class MatchSearchTests
     static string[] Ids(IEnumerable<RoomCat> cats) => [.. cats.Select(c => c.Id)];
 
     [Fact]
-    public async Task Without_credit_nobody_is_met_and_the_last_moment_of_waiting_is_forgiven()
+    public async Task Without_credit_or_what_the_ladder_asks_for_nobody_is_met_and_the_last_moment_of_waiting_is_forgiven()
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        var search = new SeekRoom(new("eu", "velmora 1.3.0", "mimi", mimi.Id, 1), 1, Seeking.Match, Match: new((int)MatchModeType.Qualifying));
-        foreach (var (seconds, credit, isIn) in ((int, int, bool)[])[(0, 79, false), (3, 80, true)])
+        (MatchModeType, int, int, int, int, bool)[] tries =
+        [
+            (MatchModeType.Qualifying, 0, 79, 0, 0, false), (MatchModeType.Qualifying, 3, 80, 0, 0, true),
+            (MatchModeType.LadderMatching, 0, 100, 99, 6, false), (MatchModeType.LadderMatching, 0, 100, 100, 5, false), (MatchModeType.LadderMatching, 0, 100, 100, 6, true)
+        ];
+        foreach (var (i, (mode, seconds, credit, cash, heroes, isIn)) in tries.Index())
         {
+            var search = new SeekRoom(new("eu", "velmora 1.3.0", "mimi", mimi.Id, 1), i + 1, Seeking.Match, Match: new((int)mode));
+            await server.Give(user.Id, Books.AccountClass, new() { ["cash"] = cash, ["unlockHero"] = Enumerable.Range(0, heroes).ToDictionary(static hero => $"{hero}", static _ => true) });
             await server.Give(user.Id, Suspension.Class, new() { ["endSuspensionTime"] = $"{Beijing.Seconds(Beijing.Time(DateTime.UtcNow)) + seconds}" });
             await server.Give(user.Id, "CreditScoreForm", new() { ["creditScore"] = credit });
             if (isIn) await mimi.Ask(search);
@@ -90,6 +96,7 @@ public sealed class MatchSearchTests
         await using var server = await TestServer.Start();
         await using var cats = new RoomCats();
         var all = await cats.Gather(6, _ => [server.Address]);
+        foreach (var cat in all) await server.Give(cat.Id, Books.AccountClass, new() { ["cash"] = 100, ["unlockHero"] = "abcdef".ToDictionary(static hero => $"{hero}", static _ => true) });
         async Task Search(RoomCat cat)
         {
             cat.Client.SearchMatch(new((int)MatchModeType.LadderMatching));
