@@ -7,7 +7,7 @@ public static class RunningMatches
 {
     static readonly Own<List<Session>> running = new(static () => []);
 
-    public static Session? Current => running.Value.Count > 0 ? running.Value[^1] : null;
+    public static Session? Current => running.Value is [.., var last] ? last : null;
 
     public static void Add(Session session) => running.Value.Add(session);
 

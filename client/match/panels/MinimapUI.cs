@@ -58,10 +58,11 @@ public sealed class MinimapUI : Component
     static void ShowCells(ForOfWar fog, CellMask mask)
     {
         mask.Clear();
+        bool isMirrored = IsMirrored;                   // to ask for each of two thousand cells would take longer than all else here
         for (int row = 0; row < mask.Rows; row++)
             for (int column = 0; column < mask.Columns; column++)
             {
-                int shown = IsMirrored ? MirroredColumn - column : column;
+                int shown = isMirrored ? MirroredColumn - column : column;
                 if (shown < mask.Columns && fog.IsVisibleForLocals(row * mask.Columns + column)) mask[shown, mask.Rows - 1 - row] = true;
             }
     }
