@@ -28,7 +28,7 @@ public sealed class Battlefield
 
     /// <summary>Drawings of the bare ground, from left to right: where each begins, in units.</summary>
     static readonly (string File, float From, float To)[] strips =
-        [("court", Left, -58), ("avenue", -58, -41), ("ground", -41, -21), ("ground", -21, -1), ("ground", -1, 19), ("avenue", 36, 19), ("court", Right, 36)];
+        [("battle/court", Left, -58), ("battle/avenue", -58, -41), ("battle/ground", -41, -21), ("battle/ground", -21, -1), ("battle/ground", -1, 19), ("battle/avenue", 36, 19), ("battle/court", Right, 36)];
 
     static readonly Color lawn = Colours.Parse("#93CC6B");
 
@@ -106,7 +106,7 @@ public sealed class Battlefield
 
     void DrawStrip(Painter painter, string file, float from, float to)
     {
-        var picture = art.Whole("battle/" + file);
+        var picture = art.Whole(file);
         float size = world.Unit / PixelsOfUnit;
         float a = world.Place.X + world.ToCanvas(new(from, Axis)).X, b = world.Place.X + world.ToCanvas(new(to, Axis)).X;
         float top = world.Place.Y + world.ToCanvas(new(from, Axis)).Y - picture.Size.Y / 2 * size;
@@ -116,12 +116,12 @@ public sealed class Battlefield
     }
 
     Picture Ground(Painter painter, string file) =>
-        grounds.TryGetValue(file, out var drawn) ? drawn : grounds[file] = Draw(painter, art.Whole("battle/" + file).Picture, art.Whole("battle/" + file).Size, painter.K);
+        grounds.TryGetValue(file, out var drawn) ? drawn : grounds[file] = Draw(painter, art.Whole(file).Picture, art.Whole(file).Size, painter.K);
 
     /// <summary>Reads what the rest of the garden is drawn from, on any thread.</summary>
     public void Read()
     {
-        foreach (var (file, _, _) in strips) art.Whole("battle/" + file);
+        foreach (var (file, _, _) in strips) art.Whole(file);
     }
 
     /// <summary>Gets all of it ready: the hero will walk there.</summary>
