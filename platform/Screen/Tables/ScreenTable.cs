@@ -20,8 +20,7 @@ public sealed class ScreenTable
     public ScreenTable(string folder, string name)
     {
         (this.folder, this.name) = (folder, name);
-        table = Read("parts");
-        parts = (JsonObject)table.DeepClone();
+        parts = Read("parts");
         table = Read(name);
         Take(table);
     }

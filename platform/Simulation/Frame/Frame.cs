@@ -75,7 +75,6 @@ public sealed unsafe partial class Frame : IDisposable
     internal ref ulong OpenRegions => ref head->Regions;
     internal ref ListOf<int> Contacts => ref head->Contacts;
     internal IReadOnlyList<ComponentKind> Kinds => layout.Kinds;
-    internal IReadOnlyList<GameSystem> AllSystems => systems.All;
 
     // ---- lists
 
