@@ -87,8 +87,8 @@ static class Limits
 
     // ---- rooms; how much they hold stands in Properties
 
-    /// <summary>Players in a room, those whom one of them expects, and rooms in which one keeps a place.</summary>
-    public const int Players = 20, Expected = 10, Places = 5;
+    /// <summary>Players in a room, and rooms in which one keeps a place.</summary>
+    public const int Players = 20, Places = 5;
 
     /// <summary>Milliseconds that a room waits for players who have gone.</summary>
     public const int Wait = 600_000;

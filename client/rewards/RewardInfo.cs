@@ -39,9 +39,6 @@ public sealed record RewardHeroInfo(HeroInfo hero, int skin)
 {
     public string Look => LookOf(hero, skin);
 
-    /// <summary>Its name among what is unlocked.</summary>
-    public string Key => skin == 0 ? hero.HeroName : $"{hero.HeroName}_{skin}";
-
     /// <summary>By its key, as "圣女" or "圣女_1"; null when the game has no such one.</summary>
     public static RewardHeroInfo? Of(string key)
     {

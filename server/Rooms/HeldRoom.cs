@@ -51,7 +51,6 @@ sealed class HeldRoom
 
     /// <summary>Members have heard of everything up to here.</summary>
     [JsonIgnore] public long Told { get; set; }
-    [JsonIgnore] public string Key => KeyOf(Place, Name);
 
     public static string KeyOf(string place, string name) => place + "\n" + name;
 

@@ -88,8 +88,6 @@ sealed class Players
     public Task Tell<T>(Work work, string account, T what) => News.Say(work, new ToPlayer(account, new(typeof(T).Name, CloudJson.Write(what))));
 
     /// <summary>Tells him if he is connected to this machine.</summary>
-    public void TellHere<T>(string account, T what) => TellHere([account], what);
-
     public void TellHere<T>(string[] accounts, T what)
     {
         if (!accounts.Any(connections.ContainsKey)) return;

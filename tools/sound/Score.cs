@@ -31,7 +31,7 @@ sealed record Chord(string Name, int[] Tones, int Bass)
 sealed record Part(string Name, string Instrument, double Gain, double Pan, double Room, double Ring, double Bright, int Low, string Only);
 
 /// <summary>One played note. Steps are eighths from the start of the tune; a drum's note is its tuning, not harmony.</summary>
-readonly record struct Played(Part Part, double Step, double Length, int Midi, double Force, bool Melody);
+readonly record struct Played(Part Part, double Step, double Length, int Midi, double Force);
 
 /// <summary>
 /// A written tune: parts, then sections of chords and lines, then the order in which sections are played.
@@ -120,7 +120,7 @@ sealed class Score
             if (pair[0] != "-")
                 foreach (var midi in pair[0].Split('+').Select(Pitch.Midi))
                     // a singer leans into the beat and into the high notes
-                    Notes.Add(new(part, start + at, length, midi, (at % 4 == 0 ? 1 : at % 2 == 0 ? .9 : .8) * (1 + (midi - 76) * .012), true));
+                    Notes.Add(new(part, start + at, length, midi, (at % 4 == 0 ? 1 : at % 2 == 0 ? .9 : .8) * (1 + (midi - 76) * .012)));
             at += length;
         }
         if (Math.Abs(at - 8) > 1e-9) throw new FormatException($"bar {bar + 1} holds {at} eighths");
@@ -138,12 +138,12 @@ sealed class Score
             var free = text[(i + 1)..].TakeWhile(c => c == '.').Count() + 1;
             var force = i * unit % 4 == 0 ? 1 : i * unit % 2 == 0 ? .9 : .75;
             if (part.Instrument is "wood" or "brush" or "drum" or "pan" or "air")
-                Notes.Add(new(part, step, free * unit, part.Low, text[i] switch { 'X' => 1.25, 'x' => .9, 'o' => .5, _ => throw new FormatException($"drums know X, x and o, not '{text[i]}'") }, false));
+                Notes.Add(new(part, step, free * unit, part.Low, text[i] switch { 'X' => 1.25, 'x' => .9, 'o' => .5, _ => throw new FormatException($"drums know X, x and o, not '{text[i]}'") }));
             else if (text[i] is 'x' or 'o')
                 for (var tone = 0; tone < chord.Tones.Length; tone++)
-                    Notes.Add(new(part, step + tone * .045, free * unit, Fold(chord.Tone(tone, part.Low), part.Low), force * (text[i] == 'o' ? .6 : 1), false));
-            else if (text[i] == 'b') Notes.Add(new(part, step, free * unit, part.Low + ((chord.Bass - part.Low) % 12 + 12) % 12, force, false));
-            else if (char.IsDigit(text[i])) Notes.Add(new(part, step, free * unit, chord.Tone(text[i] - '1', part.Low), force, false));
+                    Notes.Add(new(part, step + tone * .045, free * unit, Fold(chord.Tone(tone, part.Low), part.Low), force * (text[i] == 'o' ? .6 : 1)));
+            else if (text[i] == 'b') Notes.Add(new(part, step, free * unit, part.Low + ((chord.Bass - part.Low) % 12 + 12) % 12, force));
+            else if (char.IsDigit(text[i])) Notes.Add(new(part, step, free * unit, chord.Tone(text[i] - '1', part.Low), force));
             else throw new FormatException($"'{text[i]}' is no sign of a pattern");
         }
     }

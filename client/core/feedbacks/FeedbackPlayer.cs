@@ -11,7 +11,6 @@ public sealed class FeedbackPlayer(App app, params List<Feedback> feedbacks)
     /// <summary>A set that plays one sound.</summary>
     public static FeedbackPlayer OfSound(App app, params string[] clips) => new(app, new SoundFeedback { Clips = clips });
 
-    public App App => app;
     public List<Feedback> Feedbacks => feedbacks;
     public bool IsPlaying => feedbacks.Exists(static f => f.IsPlaying);
 

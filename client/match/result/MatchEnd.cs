@@ -29,9 +29,6 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     MatchModeType Mode => scores.Mode;
     MatchMode Rules => MatchMode.Of(Mode);
 
-    /// <summary>Long enough, and he was there.</summary>
-    public bool IsCounted => Prizes.IsCounted(scores.GameTime, scores.Own!.Did.HangUpTime);
-
     public void Settle()
     {
         _ = TapFriendsAPI.Instance.SetRichPresence("status", "结算中");

@@ -33,10 +33,6 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 
     public int Int(string key, int missing = 0) => values.GetValueOrDefault(key) switch { int n => n, long n => (int)Math.Clamp(n, int.MinValue, int.MaxValue), _ => missing };
 
-    public long Long(string key, long missing = 0) => values.GetValueOrDefault(key) switch { int n => n, long n => n, _ => missing };
-
-    public bool Is(string key) => values.GetValueOrDefault(key) is true;
-
     public string Text(string key, string missing = "") => values.GetValueOrDefault(key) as string ?? missing;
 
     public void Take(Properties changed)

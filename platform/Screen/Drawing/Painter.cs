@@ -56,14 +56,9 @@ public sealed partial class Painter : IDisposable
     /// <summary>Pixels of a canvas unit.</summary>
     public float K { get; private set; } = 1;
 
-    /// <summary>How often the graphics card was called for the last picture, and with how many quads.</summary>
-    public int Calls { get; private set; }
-    public int Quads { get; private set; }
-
     public void Begin(float k)
     {
         K = k;
-        Calls = Quads = 0;
         clip = window = new(0, 0, device.Viewport.Width, device.Viewport.Height);
         clips.Clear();
         Open();
@@ -98,8 +93,6 @@ public sealed partial class Painter : IDisposable
             device.Textures[0] = call.Texture;
             device.DrawUserIndexedPrimitives(PrimitiveType.TriangleList, corners, call.From * 4, call.Count * 4, order, 0, call.Count * 2);
         }
-        Calls += calls.Count;
-        Quads += quads;
         Drop();
     }
 

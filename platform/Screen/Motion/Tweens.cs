@@ -48,9 +48,6 @@ public sealed class Tween(object owner, float seconds, Action<float> step, Ease 
     /// <summary>Stops where it is; what should follow does not.</summary>
     public void Kill() => IsRunning = false;
 
-    /// <summary>Jumps to its end, and what should follow does.</summary>
-    public void Complete() => Advance(seconds - at);
-
     internal void Advance(float time)
     {
         if (!IsRunning) return;

@@ -131,8 +131,6 @@ public sealed class Stage
         for (var n = Root.Hit(Mouse); n != null; n = n.Parent) if (n is Rows list) { list.Wheel(steps); return; }
     }
 
-    public bool IsHeld(int id) => held.ContainsKey(id);
-
     /// <summary>The window lost the attention: nothing stays pressed.</summary>
     public void ReleaseAll()
     {

@@ -9,8 +9,6 @@ enum Channel { X, Y, Turn, Wide, High, Alpha, Order }
 /// <summary>One value over time: it runs between the keys that name it.</summary>
 readonly struct Curve(float[] frames, float[] values, Ease[] eases)
 {
-    public bool IsEmpty => frames == null;
-
     public float At(float frame, float rest)
     {
         if (frames == null) return rest;
@@ -49,7 +47,6 @@ public sealed class Clip
 
     /// <summary>The frame of the blow, −1 when there is none.</summary>
     public int Hit { get; init; } = -1;
-    public float Seconds => Frames / Fps;
     internal Dictionary<string, Track> Tracks { get; } = [];
 
     /// <summary>The face at a frame.</summary>

@@ -25,7 +25,6 @@ public sealed class AudioSource(Speaker speaker)
     /// <summary>The volume of sounds does not count for it.</summary>
     public bool IsMusic { get; set; }
     public bool IsPlaying { get; private set; }
-    public float Seconds => sound?.Seconds ?? 0;
 
     /// <summary>Made by the speaker for one sound, which takes it back.</summary>
     internal bool IsOwned { get; init; }

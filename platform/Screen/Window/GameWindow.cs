@@ -74,9 +74,6 @@ public sealed class GameWindow : Game
         app.Close();
     }
 
-    /// <summary>What the last picture cost: calls of the graphics card, quads.</summary>
-    public (int Calls, int Quads) Cost => (painter.Calls, painter.Quads);
-
     protected override void LoadContent()
     {
         TextureMemory.ReturnHoles();

@@ -51,9 +51,6 @@ public readonly unsafe struct Heap
 
     public static Heap At(byte* memory) => new((Head*)memory);
 
-    /// <summary>A heap of its own, for data that lives as long as the process.</summary>
-    public static Heap Create(int size) => Format((byte*)NativeMemory.AllocZeroed((nuint)size), size);
-
     public int New(int elementSize, int capacity)
     {
         capacity = Math.Max(capacity, 1);

@@ -40,14 +40,6 @@ public readonly unsafe ref struct ListView<T> where T : unmanaged
         return ref place;
     }
 
-    public void Insert(int index, scoped in T item)
-    {
-        Add(item);
-        T last = this[Count - 1];
-        for (int i = Count - 1; i > index; i--) this[i] = this[i - 1];
-        this[index] = last;
-    }
-
     public void RemoveAt(int index)
     {
         int last = Count - 1;
@@ -69,13 +61,6 @@ public readonly unsafe ref struct ListView<T> where T : unmanaged
     }
 
     public bool Contains(in T item) => IndexOf(item) >= 0;
-
-    public bool Remove(in T item)
-    {
-        int i = IndexOf(item);
-        if (i >= 0) RemoveAt(i);
-        return i >= 0;
-    }
 
     public Enumerator GetEnumerator() => new(heap, handle);
 

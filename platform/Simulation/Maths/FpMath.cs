@@ -72,8 +72,6 @@ public static class FpMath
     /// The angle of a direction in radians, counter-clockwise from the right. It is rounded up, so that
     /// a right angle never falls short of its 90 degrees.
     /// </summary>
-    public static Fp Atan2(Fp y, Fp x) => Atan2(y.Raw, x.Raw);
-
     internal static Fp Atan2(long y, long x)
     {
         long width = Math.Abs(x), height = Math.Abs(y), longer = Math.Max(width, height), shorter = Math.Min(width, height);

@@ -9,19 +9,20 @@ public readonly struct Hit2D
     /// </summary>
     internal const int Behind = 1 << 10;
 
-    const int Wall = Frame.MaxEntities, Trigger = 1 << 16;
+    /// <summary>Bodies are numbered by their entities, the map's outlines from here on.</summary>
+    const int Wall = Frame.MaxEntities;
 
-    readonly int distance, fromX, fromY, wayX, wayY, what;
+    readonly int distance, fromX, fromY, wayX, wayY, number;
 
     internal Hit2D(in Body body, long distance, long fromX, long fromY, long wayX, long wayY)
-        : this(body.Entity.Index | (body.IsTrigger ? Trigger : 0), distance, fromX, fromY, wayX, wayY) => Entity = body.Entity;
+        : this(body.Entity.Index, distance, fromX, fromY, wayX, wayY) => Entity = body.Entity;
 
     internal Hit2D(int outline, long distance, FpVec2 from, FpVec2 way)
         : this(Wall + outline, distance, from.X.Raw, from.Y.Raw, way.X.Raw, way.Y.Raw) { }
 
-    Hit2D(int what, long distance, long fromX, long fromY, long wayX, long wayY)
+    Hit2D(int number, long distance, long fromX, long fromY, long wayX, long wayY)
     {
-        this.what = what;
+        this.number = number;
         this.distance = (int)distance;
         (this.fromX, this.fromY) = ((int)fromX, (int)fromY);
         (this.wayX, this.wayY) = ((int)wayX, (int)wayY);
@@ -31,9 +32,7 @@ public readonly struct Hit2D
     public EntityRef Entity { get; }
 
     /// <summary>Which of the map's outlines was hit, or -1 for a body.</summary>
-    public int Static => Number < Wall ? -1 : Number - Wall;
-
-    public bool IsTrigger => (what & Trigger) != 0;
+    public int Static => number < Wall ? -1 : number - Wall;
 
     /// <summary>From the middle of a circle, or the start of a line, to the point: 0 when that lies inside.</summary>
     public Fp Distance => new(distance);
@@ -44,10 +43,8 @@ public readonly struct Hit2D
     /// <summary>From the point back to where the search started, with length 1.</summary>
     public FpVec2 Normal => -new FpVec2(new(wayX), new(wayY)).Normalized;
 
-    int Number => what & Trigger - 1;
-
     internal bool IsBefore(in Hit2D other) =>
-        distance < other.distance || distance == other.distance && Number < other.Number;
+        distance < other.distance || distance == other.distance && number < other.number;
 }
 
 /// <summary>The hits of all searches of a tick, one after the other, each search's in order.</summary>

@@ -1,10 +1,7 @@
 namespace Velmora.Simulation;
 
 /// <summary>A contact as one of the two sees it. The other is none when it is a wall.</summary>
-public readonly record struct TriggerInfo2D(EntityRef Entity, EntityRef Other)
-{
-    public bool IsStatic => Other.IsNone;
-}
+public readonly record struct TriggerInfo2D(EntityRef Entity, EntityRef Other);
 
 /// <summary>A contact with a trigger has begun. Each of the two is reported as <see cref="TriggerInfo2D.Entity"/> once.</summary>
 public interface ISignalOnTriggerEnter2D { void OnTriggerEnter2D(Frame frame, in TriggerInfo2D info); }
