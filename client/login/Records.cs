@@ -16,20 +16,15 @@ public sealed partial class LoginManager
     {
         for (var who = Player.CurrentUser; !await Store.ComeIn(); await Task.Delay(pause))
             if (!ReferenceEquals(who, Player.CurrentUser)) throw new CloudException(Refused.NotSignedIn, "the player has signed out");
-        TakePrices();
+        TakeEverybodys();
         TakeAccount();
         TakeSettings();
         TakeGear();
         await Cloud.Alone(ShowFace);
     }
 
-    static void TakePrices()
+    static void TakeEverybodys()
     {
-        var prices = Store.Everybodys("HeroPriceList").First();
-        (Player.herosPrice, Player.heroVoucher) = (Counts(prices, "heroPrice"), Counts(prices, "heroVoucher"));
-        Player.limitedHeroExemption = Counts(prices, "limitedHeroExemption");
-        (Player.skinInfos, Player.discounts) = (prices.As<List<Skin>>("skins") ?? [], prices.As<List<Discount>>("discounts") ?? []);
-        Player.roomHeroExemption = prices.Flag("roomHeroExemption");
         (Player.qualifyingConfigData, Player.signInRewardsData) = ([.. Store.Everybodys("RankData").OrderBy(static rank => rank.Int("level"))], Store.Everybodys("SignInData").First());
         Player.isChatAdministrators = Lists(Store.Everybodys("ChatManageForm").FirstOrDefault(static row => row.Id == Cloud.Edition.ChatManagers), "administrators");
     }

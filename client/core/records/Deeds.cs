@@ -25,8 +25,8 @@ public partial class TapDataStorage
         catch (CloudException refusal)
         {
             Simulation.Log.Warning($"{deed} is refused: {refusal.Message}");
-            // He may have done it elsewhere, so his device looks anew.
-            if (refusal.Code != Refused.NoAnswer) await Cloud.OrNone(() => Task.WhenAll(all.Where(rows => classes.Contains(rows.Class)).Select(static rows => rows.InLine(() => rows.Read(isFresh: true)))));
+            // He may have done it elsewhere, or it has another price by now, so his device looks anew.
+            if (refusal.Code != Refused.NoAnswer) await Cloud.OrNone(() => Task.WhenAll(all.Where(rows => rows.Class == Books.Prices || classes.Contains(rows.Class)).Select(static rows => rows.InLine(() => rows.Read(isFresh: true)))));
             return (Outcome(refusal), default);
         }
         catch (OperationCanceledException) { return (Payment.Failed, default); }          // the connection has been given up: the game ends

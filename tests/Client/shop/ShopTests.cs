@@ -100,6 +100,19 @@ public sealed class ShopTests
         Assert.True(DailyGift.IsReceived);
     });
 
+    /// <summary>He was in the game when the sale began.</summary>
+    [Fact]
+    public void At_a_new_price_he_buys_after_the_old_one_was_refused() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    {
+        await till.Device.Have("UserForm", new() { ["coin"] = 10000 });
+        await till.Device.Server.Sql<int>("update record set updated = updated + 1, data = '{\"heroPrice\":{\"小胖\":10}}' where class = 'HeroPriceList' returning 1");
+        foreach (int left in (int[])[10000, 9990])
+        {
+            await Unlocking.CoinUnlock(till.Device.Screen.Scene, Assortment.Heroes().Find(static offer => offer.Key == "小胖")!, static () => { });
+            Assert.Equal(left, Player.Coin);
+        }
+    });
+
     [Fact]
     public void What_is_not_for_sale_lies_on_no_shelf_and_each_price_has_its_key() => Till.Run(IapMode.empty, Manner.Prompt, _ =>
     {
