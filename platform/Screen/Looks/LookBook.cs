@@ -46,7 +46,7 @@ public sealed class LookBook(ArtFiles files, PuppetFiles puppets, Atlas atlas)
         {
             canvas.Scale(pixels);
             canvas.Translate(-reach.X, -reach.Y);
-            stills.Draw(canvas, look, SKRect.Create(all.Width, all.Height), detail, pixels, this);
+            stills.Draw(canvas, look, SKRect.Create(all.Width, all.Height), detail, this);
         }, new(reach.X / all.Width, reach.Y / all.Height, reach.Width / all.Width, reach.Height / all.Height));
     }
 
@@ -58,7 +58,7 @@ public sealed class LookBook(ArtFiles files, PuppetFiles puppets, Atlas atlas)
         return atlas.Draw(wide, high, canvas =>
         {
             canvas.Scale(few);
-            stills.Draw(canvas, look, SKRect.Create(wide / few, high / few), detail, few, this);
+            stills.Draw(canvas, look, SKRect.Create(wide / few, high / few), detail, this);
         }, new(-1f / wide, -1f / high, 1 + 2f / wide, 1 + 2f / high));
     }
 

@@ -34,7 +34,7 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
     }
 
     /// <param name="box">in canvas units</param>
-    public void Draw(SKCanvas canvas, Look look, SKRect box, LookDetail detail, float pixels, LookBook book)
+    public void Draw(SKCanvas canvas, Look look, SKRect box, LookDetail detail, LookBook book)
     {
         switch (look.Family)
         {
@@ -63,7 +63,7 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
                 canvas.Translate(box.MidX + detail.Shift, box.Top + box.Height * detail.Eyes + 285 * scale);
                 Pose(canvas, "puppets/" + look.Rest, "idle", 0, scale, false);
                 break;
-            case "scene": Scene(canvas, "scenes/" + look.Rest, box, detail, pixels); break;
+            case "scene": Scene(canvas, "scenes/" + look.Rest, box, detail); break;
         }
     }
 
@@ -116,7 +116,7 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
     }
 
     // A scene covers its box. What is out of focus is drawn small first, or it would take seconds.
-    void Scene(SKCanvas canvas, string file, SKRect box, LookDetail detail, float pixels)
+    void Scene(SKCanvas canvas, string file, SKRect box, LookDetail detail)
     {
         var art = files.Whole(file);
         float cover = Math.Max(box.Width / art.Size.X, box.Height / art.Size.Y);
