@@ -102,9 +102,9 @@ sealed class Operator
     /// <summary>Names may be shared, numbers not.</summary>
     async Task<(string Id, string Name)> Find(string player)
     {
-        const string columns = "select id, owner, created, updated, data from record where class = '_User' and";
-        var found = await work.All<Stored>($"{columns} data->>'shortId' = @player", new { player });
-        if (found.Length == 0) found = await work.All<Stored>($"{columns} lower(data->>'nickname') = lower(@player) and data->>'nickname' = @player", new { player });
+        const string accounts = $"{Stored.Where} class = '_User' and";
+        var found = await work.All<Stored>($"{accounts} data->>'shortId' = @player", new { player });
+        if (found.Length == 0) found = await work.All<Stored>($"{accounts} lower(data->>'nickname') = lower(@player) and data->>'nickname' = @player", new { player });
         var users = found.Select(Accounts.AsUser).ToArray();
         return users switch
         {

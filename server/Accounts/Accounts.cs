@@ -94,7 +94,7 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         work.First<string>("select owner from record where class = @className and id = @id", new { className, id });
 
     static async Task<User> Read(Work work, string account) =>
-        AsUser((await work.First<Stored>("select id, owner, created, updated, data from record where class = '_User' and id = @account", new { account }))!);
+        AsUser((await work.First<Stored>($"{Stored.Where} class = '_User' and id = @account", new { account }))!);
 
     public static User AsUser(Stored row)
     {

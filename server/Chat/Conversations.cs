@@ -96,7 +96,7 @@ sealed class Conversations(Database database, Records records, Players players, 
     {
         var fields = new Fields { ["name"] = name, ["isTransient"] = isTransient };
         var row = await records.Insert(work, Talk, ids.Next(), key, fields, isOnly: true)
-            ?? (await work.First<Stored>("select id, owner, created, updated, data from record where class = '_Conversation' and owner = @key", new { key }))!;
+            ?? (await work.First<Stored>($"{Stored.Where} class = '_Conversation' and owner = @key", new { key }))!;
         return new(row.Id, row.Fields["name"].GetString()!, isTransient);
     }
 
@@ -138,7 +138,7 @@ sealed class Conversations(Database database, Records records, Players players, 
 
     /// <summary>The end of a mute is written as the clock shows it in Beijing.</summary>
     async Task<bool> IsMuted(Work work, string who) =>
-        await work.First<Stored>("select id, owner, created, updated, data from record where class = 'ChatBannedForm' and owner = @who and slot = ''", new { who }) is { } row
+        await work.First<Stored>($"{Stored.Where} class = 'ChatBannedForm' and owner = @who and slot = ''", new { who }) is { } row
         && new Row(row.In("ChatBannedForm")).Time("endTime") > clock.GetUtcNow().UtcDateTime + TimeSpan.FromHours(8);
 
     /// <summary>Each machine knows who of its players is in a room.</summary>
@@ -167,7 +167,7 @@ sealed class Conversations(Database database, Records records, Players players, 
             var known = Read(talk.Data);
             var conversation = new Conversation(talk.Id, known["name"].GetString()!, known["isTransient"].GetBoolean());
             var rows = await connection.QueryAsync<Stored>($"""
-                select id, owner, created, updated, data from record where class = '_Message' and id > @from and id < @to
+                {Stored.Where} class = '_Message' and id > @from and id < @to
                 order by id {(isForward ? "" : "desc")} limit @limit
                 """, new { from = Name(talk.Id, list.After ?? 0), to = Name(talk.Id, list.Before ?? long.MaxValue), limit = Math.Clamp(list.Limit, 0, Most) });
             var messages = rows.Select(row => new ChatMessage(conversation, Convert.ToInt64(row.Id[^16..], 16), row.Fields["from"].GetString()!, row.Created, row.Fields["text"].GetString()!));

@@ -89,7 +89,7 @@ sealed class Friendships(Database database, Records records, Players players, Pr
         order by {(kind == Wish ? "exists (select 1 from record seat where seat.class = '_Seat' and seat.owner = other.id) desc, " : "")}link.created, link.id limit @limit offset @from
         """, new { kind, who, from = Math.Max(from, 0), limit = Math.Clamp(limit, 0, Most) });
 
-    Task<FriendRecord[]> Users(string which, object values) => Read($"select id, owner, created, updated, data from record where class = '_User' and {which} limit @Most", values);
+    Task<FriendRecord[]> Users(string which, object values) => Read($"{Stored.Where} class = '_User' and {which} limit @Most", values);
 
     async Task<FriendRecord[]> Read(string query, object values)
     {

@@ -7,7 +7,6 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
 {
     /// <summary>What testers begin with.</summary>
     public const int TesterCoins = 100_000, TesterTickets = 1000, TesterMatches = 10;
-    const string Columns = "select id, owner, created, updated, data from record where";
 
     static readonly string[] shared = ["RankData", "SignInData", "HeroPriceList", "ChatManageForm", BattlePassRewardConfig.Class, DailyTasks.Catalogue];
 
@@ -25,7 +24,7 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
         await Deliver(work, who, new(account.In(Books.AccountClass)));
         var own = new List<RowData>();
         foreach (string name in Rights.OneEach.Append("_User"))
-            if (await work.First<Stored>($"{Columns} class = @name and owner = @who and slot = ''", new { name, who }) is { } row) own.Add(Rights.ForOwner(row.In(name)));
+            if (await work.First<Stored>($"{Stored.Where} class = @name and owner = @who and slot = ''", new { name, who }) is { } row) own.Add(Rights.ForOwner(row.In(name)));
         var everybodys = new List<RowData>();
         foreach (string name in shared) everybodys.AddRange((await records.Everybodys(work, name)).Select(row => row.In(name)));
         return new(clock.GetUtcNow().UtcDateTime, [.. own], [.. everybodys]);
@@ -33,7 +32,7 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
 
     async Task<Stored> Make(Work work, string who)
     {
-        var user = Accounts.AsUser((await work.First<Stored>($"{Columns} class = '_User' and id = @who", new { who }))!);
+        var user = Accounts.AsUser((await work.First<Stored>($"{Stored.Where} class = '_User' and id = @who", new { who }))!);
         var first = new Fields
         {
             ["coin"] = 0, ["userName"] = user.Nickname, ["userAvatar"] = user.Avatar, ["recordId"] = "", ["receivedRewardIds"] = "", ["isCompletedNoviceGuidance"] = false
@@ -68,7 +67,7 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
             var row = (await records.Lock(work, Books.AccountClass, null, who))!;
             await records.Keep(work, Books.AccountClass, who, row, new Fields { ["receivedRewardIds"] = received + string.Concat(presents.Select(static present => "&" + present.Id)) });
         }
-        foreach (var row in await work.All<Stored>($"{Columns} class = 'RewardsPersonalForm' and owner = @who order by created, id", new { who }))
+        foreach (var row in await work.All<Stored>($"{Stored.Where} class = 'RewardsPersonalForm' and owner = @who order by created, id", new { who }))
         {
             var present = new Row(row.In(""));
             if (present.Flag("isReceive")) continue;

@@ -55,7 +55,7 @@ sealed class CreditScores(Records records, Ids ids, Edition edition)
     }
 
     static async Task<int> Played(Work work, string who) =>
-        await work.First<Stored>("select id, owner, created, updated, data from record where class = 'BattleData' and owner = @who and slot = ''", new { who }) is { } row ? new Row(row.In("")).Int("totalField") : 0;
+        await work.First<Stored>($"{Stored.Where} class = 'BattleData' and owner = @who and slot = ''", new { who }) is { } row ? new Row(row.In("")).Int("totalField") : 0;
 
     /// <returns>what was taken, and all that was ever taken</returns>
     async Task<(int, int)> Take(Work work, HeroResult who, int cut)

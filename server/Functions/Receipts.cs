@@ -20,7 +20,7 @@ sealed class Receipts(Database database, Records records, Deeds deeds)
     public async Task<Done<string[]>> Hand(Work work, string who, TakePaid take)
     {
         await records.Lock(work, Books.AccountClass, null, who);
-        var receipts = (await work.All<Stored>("select id, owner, created, updated, data from record where class = '_Receipt' and owner = @who order by created, id", new { who })).Select(static row => new Row(row.In(Receipt))).ToArray();
+        var receipts = (await work.All<Stored>($"{Stored.Where} class = '_Receipt' and owner = @who order by created, id", new { who })).Select(static row => new Row(row.In(Receipt))).ToArray();
         if (receipts.Length == 0) return new([], []);
         var used = new List<Row>();
         var done = await deeds.Do(work, who, nameof(TakePaid), [PaidGoods.Card], books =>

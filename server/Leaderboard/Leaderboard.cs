@@ -29,7 +29,7 @@ sealed class Leaderboard(Database database)
     Task<RankingRow[]> Rows(string which, object values, int first = 0) => database.Read(async connection =>
     {
         var rows = await connection.QueryAsync<Stored>($"""
-            select id, owner, created, updated, data from record where score is not null and {which} order by score desc, id limit @limit offset @skip
+            {Stored.Where} score is not null and {which} order by score desc, id limit @limit offset @skip
             """, values);
         return rows.Select((stored, i) =>
         {

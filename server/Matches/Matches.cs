@@ -166,7 +166,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         return config;
 
         async Task<Row?> Of(string kind) =>
-            await work.First<Stored>("select id, owner, created, updated, data from record where class = @kind and owner = @leader and slot = ''", new { kind, leader = room.People[0].Player }) is { } row ? new(row.In(kind)) : null;
+            await work.First<Stored>($"{Stored.Where} class = @kind and owner = @leader and slot = ''", new { kind, leader = room.People[0].Player }) is { } row ? new(row.In(kind)) : null;
     }
 
     void Host(Work work, Stored row, Running match, bool isMoved, bool isAwaited = true)

@@ -15,13 +15,13 @@ static class Seats
 
     /// <returns>null: he hasn't sat there yet</returns>
     public static async Task<bool?> HasLeft(Work work, string match, string player) =>
-        await work.First<Stored>("select id, owner, created, updated, data from record where class = '_Seat' and id = @id", new { id = match + ":" + player }) is { } row ? row.Fields.ContainsKey(Left) : null;
+        await work.First<Stored>($"{Stored.Where} class = '_Seat' and id = @id", new { id = match + ":" + player }) is { } row ? row.Fields.ContainsKey(Left) : null;
 
     /// <summary>He stands up from wherever he sits.</summary>
     /// <returns>the matches</returns>
     public static async Task<string[]> Leave(Work work, Records records, string player)
     {
-        var rows = await work.All<Stored>("select id, owner, created, updated, data from record where class = '_Seat' and owner = @player and data->>'left' is null", new { player });
+        var rows = await work.All<Stored>($"{Stored.Where} class = '_Seat' and owner = @player and data->>'left' is null", new { player });
         foreach (var row in rows) await records.Replace(work, Class, row, new(row.Fields) { [Left] = CloudJson.Write(true) });
         return [.. rows.Select(row => row.Id[..row.Id.IndexOf(':')])];
     }
@@ -52,6 +52,6 @@ static class Seats
 
     /// <summary>What each player has paid into the pot.</summary>
     public static async Task<Dictionary<string, int>> Raised(Work work, string match) =>
-        (await work.All<Stored>("select id, owner, created, updated, data from record where class = '_Seat' and id > @from and id < @to", new { from = match + ":", to = match + ";" }))
+        (await work.All<Stored>($"{Stored.Where} class = '_Seat' and id > @from and id < @to", new { from = match + ":", to = match + ";" }))
         .ToDictionary(row => row.Owner, row => new Row(row.In(Class)).Int(Paid));
 }

@@ -10,7 +10,7 @@ namespace Velmora.Server;
 /// </summary>
 sealed class Settlements(Database database, Records records, Silo silo, Deeds deeds, CreditScores credit, Ids ids, Action<string> log)
 {
-    const string Result = "_Result", Settled = "_Settled", Columns = "select id, owner, created, updated, data from record where";
+    const string Result = "_Result", Settled = "_Settled";
     const int Glances = 15;
 
     static readonly TimeSpan glance = TimeSpan.FromMilliseconds(100), pause = TimeSpan.FromSeconds(2);
@@ -45,7 +45,7 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
 
     /// <summary>The machine that played it has failed, and nobody has gone on with it elsewhere. If somebody still does, all get what it gives.</summary>
     async Task<bool> IsLost(string match) =>
-        await database.Change(work => work.First<Stored>($"{Columns} class = '_Match' and id = @match", new { match })) is not { } row || new Row(row.In("")) is var running && !running.Flag("IsDecided") && !await silo.IsRunning(running.Text("Machine"));
+        await database.Change(work => work.First<Stored>($"{Stored.Where} class = '_Match' and id = @match", new { match })) is not { } row || new Row(row.In("")) is var running && !running.Flag("IsDecided") && !await silo.IsRunning(running.Text("Machine"));
 
     /// <summary>A match has ended. It comes from who has played it along, and never on a player's word.</summary>
     public async Task End(MatchResult result)
@@ -107,14 +107,14 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
 
     /// <returns>null: nobody has judged it yet</returns>
     public static async Task<MatchResult?> Find(Work work, string match) =>
-        await work.First<Stored>($"{Columns} class = '_Result' and id = @match", new { match }) is { } row ? JsonSerializer.Deserialize<MatchResult>(row.Data, CloudJson.Options) : null;
+        await work.First<Stored>($"{Stored.Where} class = '_Result' and id = @match", new { match }) is { } row ? JsonSerializer.Deserialize<MatchResult>(row.Data, CloudJson.Options) : null;
 
     /// <returns>null: the match isn't over</returns>
     async Task<Done<MatchGains>?> Settle(Work work, string who, string match)
     {
         await records.Lock(work, Books.AccountClass, null, who);
         string id = match + ":" + who;
-        if (await work.First<Stored>($"{Columns} class = '_Settled' and id = @id", new { id }) is { } settled) return new(JsonSerializer.Deserialize<MatchGains>(settled.Data, CloudJson.Options)!, await Now(work, who));
+        if (await work.First<Stored>($"{Stored.Where} class = '_Settled' and id = @id", new { id }) is { } settled) return new(JsonSerializer.Deserialize<MatchGains>(settled.Data, CloudJson.Options)!, await Now(work, who));
         if (await Find(work, match) is not { } result)
             return await work.First<int>("select count(*) from record where class = '_Seat' and id = @id", new { id }) > 0 ? null : throw new CloudException(Refused.NotFound, "this player was in no such match");
         if (result.SeatOf(who) is not { } seat) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
@@ -133,7 +133,7 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
     {
         var rows = new List<RowData>();
         foreach (string name in Settlement.Classes.Append(Books.AccountClass))
-            if (Rights.Find(name)?.IsGlobal != true && await work.First<Stored>($"{Columns} class = @name and owner = @who and slot = ''", new { name, who }) is { } row) rows.Add(row.In(name));
+            if (Rights.Find(name)?.IsGlobal != true && await work.First<Stored>($"{Stored.Where} class = @name and owner = @who and slot = ''", new { name, who }) is { } row) rows.Add(row.In(name));
         return [.. rows];
     }
 

@@ -38,7 +38,7 @@ sealed partial class Query
 
     public DynamicParameters Values { get; } = new();
 
-    public string Rows => $"select id, owner, created, updated, data from record where {where} order by {order} limit @limit offset @skip";
+    public string Rows => $"{Stored.Where} {where} order by {order} limit @limit offset @skip";
     public string Count => $"select count(*) from record where {where}";
 
     /// <summary>Nobody makes the database go through all players' rows.</summary>

@@ -8,6 +8,8 @@ using Values = Dictionary<string, JsonElement>;
 /// <summary>A row as the database gives it.</summary>
 sealed record Stored(string Id, string Owner, long Created, long Updated, string Data)
 {
+    public const string Columns = "id, owner, created, updated, data", Where = $"select {Columns} from record where";
+
     public Values Fields => JsonSerializer.Deserialize<Values>(Data, CloudJson.Options)!;
 
     public RowData In(string className) => new(className, Id, Created, Updated, Fields);
@@ -110,12 +112,12 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
     /// <summary>Holds a row until the change is through. That alone changes no time in it.</summary>
     public Task<Stored?> Lock(Work work, string className, string? id, string owner) => work.First<Stored>($"""
         update record set revision = revision + 1 where class = @className and {(id != null ? "id = @id" : "owner = @owner and slot = ''")}
-        returning id, owner, created, updated, data
+        returning {Stored.Columns}
         """, new { className, id, owner });
 
     /// <summary>The rows of a class that belongs to everybody.</summary>
     public Task<Stored[]> Everybodys(Work work, string className) =>
-        work.All<Stored>("select id, owner, created, updated, data from record where class = @className and owner = '' order by id", new { className });
+        work.All<Stored>($"{Stored.Where} class = @className and owner = '' order by id", new { className });
 
     /// <summary>Writes what the server itself has changed in a player's row, or makes that row.</summary>
     public async Task<Stored> Keep(Work work, string className, string owner, Stored? row, IEnumerable<KeyValuePair<string, JsonElement>> set)
@@ -164,7 +166,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
     }
 
     static async Task<bool> IsAdministrator(Work work, string who) =>
-        await work.First<Stored>("select id, owner, created, updated, data from record where class = 'ChatManageForm'") is { } row
+        await work.First<Stored>($"{Stored.Where} class = 'ChatManageForm'") is { } row
         && row.Fields.TryGetValue("administrators", out var all) && all.ValueKind == JsonValueKind.Array && all.EnumerateArray().Any(a => a.ValueEquals(who));
 
     static string Text(string className, Values fields)

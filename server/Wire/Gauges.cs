@@ -72,7 +72,7 @@ sealed class Gauges(TimeProvider clock) : IDisposable
     /// <summary>A line for each machine that runs.</summary>
     public static async Task<string> Read(Work work, DateTimeOffset now)
     {
-        var rows = await work.All<Stored>("select id, owner, created, updated, data from record where class = '_Server' and updated > @since order by id", new { since = (now - Silence).ToUnixTimeMilliseconds() });
+        var rows = await work.All<Stored>($"{Stored.Where} class = '_Server' and updated > @since order by id", new { since = (now - Silence).ToUnixTimeMilliseconds() });
         if (rows.Length == 0) return "no server runs with this database";
         string[] titles = ["server", "players", "rooms", "matches", "answers", "half within", "99 % within", "ticks late by", "faults"];
         var lines = rows.Select(row => new Row(row.In(Class))).Select(row => (string[])
