@@ -57,7 +57,9 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
             var (change, which) = (changes[i], (changes[i].Class, Which(changes[i])));
             if (which == last && (change.Id != null || Rights.Of(change.Class).Rows != Rows.Many)) throw new CloudException(Refused.BadRequest, "a call changes each row once");
             last = which;
+            int before = work.Written, most = Rights.Of(change.Class).Size;
             rows[i] = await Save(work, who, change);
+            if (work.Written - before > most) throw new CloudException(Refused.TooLarge, $"a row of {change.Class} holds {most} characters at most");
         }
         return rows;
 
@@ -102,7 +104,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
 
     public async Task<Stored> Replace(Work work, string className, Stored row, Values fields)
     {
-        row = row with { Data = Text(className, fields), Updated = Math.Max(Now, row.Updated + 1) };
+        row = row with { Data = Text(fields), Updated = Math.Max(Now, row.Updated + 1) };
         work.Written += row.Data.Length;
         await work.Execute($"update record set data = {work.Json("@Data")}, updated = @Updated where class = @className and id = @Id",
             new { row.Data, row.Updated, className, row.Id });
@@ -143,13 +145,14 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
     public async Task<Stored?> Insert(Work work, string className, string id, string owner, Values fields, bool isOnly)
     {
         long now = Now;
-        var row = new Stored(id, owner, now, now, Text(className, fields));
-        work.Written += row.Data.Length;
+        var row = new Stored(id, owner, now, now, Text(fields));
         int made = await work.Execute($"""
             insert into record (class, id, owner, slot, revision, created, updated, data)
             values (@className, @Id, @Owner, @slot, 1, @Created, @Created, {work.Json("@Data")}) on conflict do nothing
             """, new { className, row.Id, row.Owner, row.Created, row.Data, slot = isOnly ? "" : id });
-        return made == 0 ? null : row;
+        if (made == 0) return null;
+        work.Written += row.Data.Length;
+        return row;
     }
 
     async Task Permit(Work work, Rights rights, string who, string owner, Change change)
@@ -169,10 +172,5 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         await work.First<Stored>($"{Stored.Where} class = 'ChatManageForm'") is { } row
         && row.Fields.TryGetValue("administrators", out var all) && all.ValueKind == JsonValueKind.Array && all.EnumerateArray().Any(a => a.ValueEquals(who));
 
-    static string Text(string className, Values fields)
-    {
-        string text = JsonSerializer.Serialize(fields, CloudJson.Options);
-        int most = Rights.Find(className)?.Size ?? int.MaxValue;
-        return text.Length <= most ? text : throw new CloudException(Refused.TooLarge, $"a row of {className} holds {most} characters at most");
-    }
+    static string Text(Values fields) => JsonSerializer.Serialize(fields, CloudJson.Options);
 }

@@ -15,7 +15,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
     /// <summary>What a new row has in fields that nobody wrote.</summary>
     public Dictionary<string, JsonElement> Defaults { get; init; } = [];
 
-    /// <summary>How many characters a row holds, and how many rows a player.</summary>
+    /// <summary>How many characters a row holds when a player has written it, and how many rows he has. What the server writes fits in any case.</summary>
     public int Size { get; init; } = 4 << 10;
     public int Most { get; init; } = 1000;
 
@@ -33,7 +33,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
 
     public bool IsGlobal => Rows == Rows.Global;
 
-    static readonly Rights oneEach = new(Rows.OneEach), large = new(Rows.OneEach) { Size = 64 << 10 }, global = new(Rows.Global, Writers.Nobody) { Size = int.MaxValue };
+    static readonly Rights oneEach = new(Rows.OneEach), large = new(Rows.OneEach) { Size = 64 << 10 }, global = new(Rows.Global, Writers.Nobody);
 
     static readonly Dictionary<string, Rights> all = new()
     {
@@ -49,10 +49,10 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
         },
         ["QualifyingForm"] = new(Rows.OneEach, Writers.Nobody) { Ladder = ["level", "stars"] }, ["CustomForm"] = large, ["BattleData"] = new(Rows.OneEach, Writers.Nobody), ["MatchingForm"] = oneEach, [Suspension.Class] = new(Rows.OneEach, Writers.Nobody),
         ["CreditScoreForm"] = new(Rows.OneEach, Writers.Nobody), [Levels.Class] = new(Rows.OneEach, Writers.Nobody), ["ShareForm"] = oneEach, ["UserCustomPermissions"] = oneEach,
-        ["MonthlyCardForm"] = new(Rows.OneEach, Writers.Nobody), [PetInfo.Class] = large with { Writers = Writers.Nobody, ForOthers = PetInfo.Stories }, ["BattlePassForm"] = large with { Writers = Writers.Nobody }, [DailyTasks.Class] = new(Rows.OneEach, Writers.Nobody),
-        ["InheritForm"] = large with { Writers = Writers.Nobody },
-        ["CompetitionInfoForm"] = new(Rows.Many, Writers.Nobody) { Size = 16 << 10 }, ["CompetitionRecordForm"] = new(Rows.Many, Writers.Nobody),
-        ["MailForm"] = new(Rows.Many, IsPrivate: true) { Open = ["type"] },
+        ["MonthlyCardForm"] = new(Rows.OneEach, Writers.Nobody), [PetInfo.Class] = new(Rows.OneEach, Writers.Nobody) { ForOthers = PetInfo.Stories }, ["BattlePassForm"] = new(Rows.OneEach, Writers.Nobody), [DailyTasks.Class] = new(Rows.OneEach, Writers.Nobody),
+        ["InheritForm"] = new(Rows.OneEach, Writers.Nobody),
+        ["CompetitionInfoForm"] = new(Rows.Many, Writers.Nobody), ["CompetitionRecordForm"] = new(Rows.Many, Writers.Nobody),
+        ["MailForm"] = new(Rows.Many, IsPrivate: true) { Open = ["type"], Size = 16 << 10 },
         [PlaceOrder.Class] = new(Rows.Many, Writers.Nobody, IsPrivate: true),
         ["RewardsPersonalForm"] = new(Rows.Many, Writers.Nobody, IsPrivate: true),
         ["ChatBannedForm"] = new(Rows.OneEach, Writers.Administrators),

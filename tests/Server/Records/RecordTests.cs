@@ -105,4 +105,13 @@ public sealed class RecordTests : IAsyncLifetime
         Assert.Equal(Enumerable.Range(1, 25), (await mimi.Ask(new FindRows(new Search("RankData").By("level")))).Select(r => new Row(r).Int("level")));
         Assert.Equal(["mimi"], new Row((await mimi.Ask(new FindRows(new("ChatManageForm")))).Single()).As<string[]>("administrators")!);
     }
+
+    [Fact]
+    public async Task A_long_letter_to_everybody_keeps_nobody_out()
+    {
+        await server.Operate("give", "everybody", "0", "News", new('a', 10_000));
+        await mimi.Ask(new ComeIn());
+        var letter = (await mimi.Ask(new FindRows(new("MailForm")))).Single(static letter => new Row(letter).Text("content").Length == 10_000);
+        Assert.Equal(1, (await Save(mimi, new("MailForm", letter.Id) { Set = Fields(new { type = 1 }) })).Int("type"));
+    }
 }
