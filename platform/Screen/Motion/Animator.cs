@@ -3,7 +3,7 @@ using Velmora.Screen.Scenes;
 namespace Velmora.Screen.Motion;
 
 /// <summary>
-/// Named states of a node's motion, with switches and triggers that lead from one to the next. A state is a step that gets
+/// Named states of a node's motion, and triggers that lead into them; switches are only remembered. A state is a step that gets
 /// the share of its time, from 0 to 1.
 /// </summary>
 public sealed class Animator : Component
