@@ -15,7 +15,7 @@ public sealed record Arrival(DateTime Now, RowData[] Own, RowData[] Everybodys);
 /// <summary>What every player has from his first visit on.</summary>
 public static class FirstRows
 {
-    const int FullCredit = 100, MostForgiven = 90, HoursOfPoint = 2, GearPages = 3, GearPlaces = 9, WithdrawnPiece = 1000;
+    const int MostForgiven = 90, HoursOfPoint = 2, GearPages = 3, WithdrawnPiece = 1000;
 
     public static readonly string[] Classes = [Levels.Class, "CreditScoreForm", "BattleData", "InheritForm", "CustomForm", "UserCustomPermissions", "QualifyingForm", SeasonPass.Class, PetInfo.Class];
 
@@ -23,7 +23,7 @@ public static class FirstRows
     {
         string name = books.Account.Text("userName");
         if (New(books, Levels.Class) is { } level) (level["userName"], level["xpLevel"], level["xpValue"]) = (name, 1, 0);
-        if (New(books, "CreditScoreForm") is { } credit) (credit["userName"], credit["creditScore"]) = (name, FullCredit);
+        if (New(books, "CreditScoreForm") is { } credit) (credit["userName"], credit["creditScore"]) = (name, FairPlay.FullCredit);
         if (New(books, "BattleData") is { } battles) (battles["totalField"], battles["matchData"]) = (0, new { totalField = 0, level = 1, win = 0, fail = 0, winRepeatedly = 0 });
         if (New(books, "UserCustomPermissions") is { } permissions) permissions["hideRecord"] = false;
         if (New(books, "CustomForm") is { } custom) custom["preparation"] = null;
@@ -53,7 +53,7 @@ public static class FirstRows
     {
         if (gear.Has("infos") && gear.As<Piece[]>("infos")?.All(static piece => piece.id != WithdrawnPiece) != false) return;
         gear.Set("infos", Array.Empty<Piece>());
-        gear.Set("inheritPageInfos", Enumerable.Range(0, GearPages).Select(static _ => new { name = "", ids = new int[GearPlaces] }));
+        gear.Set("inheritPageInfos", Enumerable.Range(0, GearPages).Select(static _ => new { name = "", ids = new int[Heirlooms.Places] }));
     }
 
     sealed record Piece(int id);

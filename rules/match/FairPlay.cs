@@ -11,6 +11,7 @@ public static class FairPlay
     /// <summary>What somebody can be accused of. The last one the player explains himself.</summary>
     public static readonly string[] Reasons = ["挂机，长时间无操作", "故意多次送死，消极比赛", "辱骂、广告等违规言论", "其他行为"];
 
+    /// <summary>With it everybody begins, and nobody has more.</summary>
     public const int FullCredit = 100;
     const int Curses = 3, FewestDeaths = 7;
 

@@ -8,7 +8,7 @@ public sealed record MatchGains(int? Coin = null, int? Xp = null, int? Keys = nu
 /// <summary>Books a match for one of its players: all that it gives, and what it says of him from now on.</summary>
 public static class Settlement
 {
-    const int KeysFrom = 180, RowsFrom = 4, FullCredit = 100;
+    const int KeysFrom = 180, RowsFrom = 4;
     const string LastWin = "lastWin";
 
     public static readonly string[] Classes = [Levels.Class, "BattleData", "InheritForm", "QualifyingForm", "CreditScoreForm", "RankData", "_User", SeasonPass.Class, DailyTasks.Class, DailyTasks.Catalogue, DailyTasks.Card];
@@ -114,9 +114,9 @@ public static class Settlement
     /// <summary>Who has played properly is trusted a little more.</summary>
     static void Trust(Row credit, MatchScores scores)
     {
-        int had = credit.Int("creditScore", FullCredit);
-        if (had >= FullCredit || MatchMode.Of(scores.Mode).Foes == Foes.Strangers && Prizes.IsHangUp(scores.GameTime, scores.Own!.Did.HangUpTime)) return;
-        credit.Set("creditScore", Math.Min(had + (scores.IsWin ? 1 : 0) + (scores.GameTime > KeysFrom ? 2 : 0), FullCredit));
+        int had = credit.Int("creditScore", FairPlay.FullCredit);
+        if (had >= FairPlay.FullCredit || MatchMode.Of(scores.Mode).Foes == Foes.Strangers && Prizes.IsHangUp(scores.GameTime, scores.Own!.Did.HangUpTime)) return;
+        credit.Set("creditScore", Math.Min(had + (scores.IsWin ? 1 : 0) + (scores.GameTime > KeysFrom ? 2 : 0), FairPlay.FullCredit));
     }
 }
 

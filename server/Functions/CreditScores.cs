@@ -8,7 +8,7 @@ namespace Velmora.Server;
 /// </summary>
 sealed class CreditScores(Records records, Ids ids, Edition edition)
 {
-    const int FirstScore = 100, Idle = 10, Feeding = 5, Swearing = 2, MostForReport = 12, MatchesBeforeJudging = 6;
+    const int Idle = 10, Feeding = 5, Swearing = 2, MostForReport = 12, MatchesBeforeJudging = 6;
 
     public void Open(Desk desk) => desk.Changes<Accuse, bool>(Hear);
 
@@ -62,7 +62,7 @@ sealed class CreditScores(Records records, Ids ids, Edition edition)
     {
         var (player, name) = (who.UserId, who.Nickname);
         var row = await records.Lock(work, "CreditScoreForm", null, player)
-            ?? await records.Insert(work, "CreditScoreForm", ids.Next(), player, new Fields { ["userId"] = player, ["userName"] = name, ["creditScore"] = FirstScore }, isOnly: true)
+            ?? await records.Insert(work, "CreditScoreForm", ids.Next(), player, new Fields { ["userId"] = player, ["userName"] = name, ["creditScore"] = FairPlay.FullCredit }, isOnly: true)
             ?? (await records.Lock(work, "CreditScoreForm", null, player))!;
         var before = new Row(row.In("CreditScoreForm"));
         int score = before.Int("creditScore"), total = before.Int("deducted") + Math.Min(cut, score);
