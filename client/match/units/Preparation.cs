@@ -10,8 +10,6 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class Preparation : Component
 {
-    const float PixelsOfUnit = 62;
-
     /// <summary>What any match shows: buildings, mice, creatures, states, kills.</summary>
     static readonly (string Look, float Scale)[] common =
     [
@@ -56,7 +54,7 @@ public sealed class Preparation : Component
         {
             isDone = true;
             World.Ground!.Prepare(App.Soon);
-            foreach (var (look, scale) in read.Result) App.Soon.Look(App.Looks.Get(look), scale * World.RestUnit / PixelsOfUnit);
+            foreach (var (look, scale) in read.Result) App.Soon.Look(App.Looks.Get(look), scale * World.RestUnit / World.PixelsOfUnit);
         }
     }
 

@@ -24,7 +24,7 @@ public sealed class Battlefield
     /// <summary>Where the drawn garden ends: at the lower edge of its bushes, at the tops of its trees.</summary>
     public const float Left = -91, Right = 69, Bottom = -16, Top = 25;
 
-    const float PixelsOfUnit = 62, MirrorX = -22, Axis = 5;
+    const float MirrorX = -22, Axis = 5;
 
     /// <summary>Drawings of the bare ground, from left to right: where each begins, in units.</summary>
     static readonly (string File, float From, float To)[] strips =
@@ -45,7 +45,7 @@ public sealed class Battlefield
         public float SortingY => at.Y;
 
         // While the camera zooms, the pictures of its later size are stretched: drawing them anew each time would take too long.
-        public Picture Picture(Painter painter) => painter.Book.Whole(part, Math.Abs(scale) * world.RestUnit / PixelsOfUnit * painter.K);
+        public Picture Picture(Painter painter) => painter.Book.Whole(part, Math.Abs(scale) * world.RestUnit / World.PixelsOfUnit * painter.K);
 
         bool IsFlipped => scale < 0 != world.IsMirrored;
 
@@ -53,7 +53,7 @@ public sealed class Battlefield
         {
             get
             {
-                float size = Math.Abs(scale) * world.Unit / PixelsOfUnit;
+                float size = Math.Abs(scale) * world.Unit / World.PixelsOfUnit;
                 var box = part.Rect!.Value;
                 var pivot = part.Pivot!.Value - box.At;
                 var foot = world.Place.At + world.ToCanvas(at);
@@ -107,7 +107,7 @@ public sealed class Battlefield
     void DrawStrip(Painter painter, string file, float from, float to)
     {
         var picture = art.Whole(file);
-        float size = world.Unit / PixelsOfUnit;
+        float size = world.Unit / World.PixelsOfUnit;
         float a = world.Place.X + world.ToCanvas(new(from, Axis)).X, b = world.Place.X + world.ToCanvas(new(to, Axis)).X;
         float top = world.Place.Y + world.ToCanvas(new(from, Axis)).Y - picture.Size.Y / 2 * size;
         var place = new Box(Math.Min(a, b), top, Math.Abs(b - a), picture.Size.Y * size);

@@ -137,7 +137,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     void DrawRing(Painter painter, string name, Color tint, float scale)
     {
         if (painter.Book.Piece(name) is not { } piece) return;
-        var size = piece.Rect!.Value.Size * (World.Unit / 62 * scale);
+        var size = piece.Rect!.Value.Size * (World.Unit / World.PixelsOfUnit * scale);
         painter.Picture(painter.Book.Whole(piece, painter.K), new Box(World.ToCanvas(Ground) + World.Place.At - size / 2, size), tint * LookAlpha);
     }
 }

@@ -104,7 +104,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     protected Vector2 Feet => World.ToCanvas(Ground, Height) + World.Place.At;
 
     /// <summary>Canvas units of a unit of its drawing.</summary>
-    protected float Density => LookScale * World.Unit / 62;
+    protected float Density => LookScale * World.Unit / World.PixelsOfUnit;
 
     internal void Follow() => (Anchor, At) = (Vector2.Zero, World.ToCanvas(Ground, Height));
 
@@ -148,7 +148,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     internal bool IsPale => Player != null && !IsInside && LookScale <= HeroScale && LookAlpha * Player.Alpha is > 0 and < 1;
 
     /// <summary>Room for any hero in any pose, in canvas units.</summary>
-    internal static float GroupSize(World world) => Reach * 2 * HeroScale * world.Unit / 62;
+    internal static float GroupSize(World world) => Reach * 2 * HeroScale * world.Unit / World.PixelsOfUnit;
 
     internal void DrawApart(Painter painter)
     {

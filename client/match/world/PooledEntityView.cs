@@ -78,7 +78,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     /// <summary>The size of its kind; on a unit it is as large as he.</summary>
     public void SetSize() => LookScale = Kind switch { EffectKind.OnUnit or EffectKind.Mark => .3f, EffectKind.Thing => .34f, _ => .5f };
 
-    public void SetRadius(float units) => LookScale = units * 62 / AreaRadius;
+    public void SetRadius(float units) => LookScale = units * World.PixelsOfUnit / AreaRadius;
 
     public void FollowCarrier()
     {

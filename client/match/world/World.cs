@@ -12,6 +12,9 @@ public sealed class World : Node
 {
     public const float Depth = .707f;
 
+    /// <summary>So many units of a drawing in its full size cover one of the ground.</summary>
+    public const float PixelsOfUnit = 62;
+
     /// <summary>So far beyond the edge something may stand and still be seen.</summary>
     const float Margin = 8;
 
@@ -79,7 +82,7 @@ public sealed class World : Node
     internal void DrawShade(Painter painter, Vector2 ground, float scale, float alpha)
     {
         shade ??= new(Scene!.App.Looks.Get("fx/lob_shadow"), "loop");
-        shade.Draw(painter, ToCanvas(ground) + Place.At, scale * Unit / 62, alpha: alpha);
+        shade.Draw(painter, ToCanvas(ground) + Place.At, scale * Unit / PixelsOfUnit, alpha: alpha);
     }
 
     public override void DrawAll(Painter painter)

@@ -6,7 +6,7 @@ namespace Velmora.Client.Match;
 public sealed class ScaleWithCollider : LookComponent
 {
     /// <summary>The rim of areas is drawn for this one.</summary>
-    public const float OfArea = 62 / PooledEntityView.AreaRadius;
+    public const float OfArea = World.PixelsOfUnit / PooledEntityView.AreaRadius;
 
     /// <summary>Scale of the drawing for a radius of one map unit.</summary>
     public float Factor = OfArea;

@@ -39,7 +39,7 @@ public sealed class CatManager : Component
     {
         // To the left of the hero, as his own side sees it.
         int side = hero.Has<CharacterData>() && hero.Get<CharacterData>().TeamID == 1 && GameManager.GetLocalEntityTeamID() == 1 ? -1 : 1;
-        float top = hero.Top / 62;
+        float top = hero.Top / World.PixelsOfUnit;
         (from, to) = (new(side * .05f, top - 1), new(side * -Away, top + Above));
         Clip.Play("idle", 1);
         App.Tweens.Run(this, PopIn, Grow, Ease.OutBack, then: Begin);

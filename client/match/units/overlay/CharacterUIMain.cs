@@ -7,8 +7,8 @@ namespace Velmora.Client.Match;
 /// <summary>What hangs over a unit: its bar, and the numbers of blows, healing and gold. The local hero drives the panels of the screen, too.</summary>
 public sealed class CharacterUIMain : Component
 {
-    /// <summary>Canvas units between the highest tip of a look and its bar, and of a unit of the ground.</summary>
-    const float Gap = 12, PixelsOfUnit = 62;
+    /// <summary>Canvas units between the highest tip of a look and its bar.</summary>
+    const float Gap = 12;
 
     /// <summary>Numbers spring from beside the face: so many units below the bar and from the middle of the body.</summary>
     const float NumberDrop = .5f, NumberAside = 1.1f;
@@ -109,7 +109,7 @@ public sealed class CharacterUIMain : Component
         if (strikes != null) strikes.Visible = (strikeLeft -= time) > 0;
         foreach (var observer in observers)
             if (observer.Widgets.Visible || !observer.IsBar) observer.UpdateData(unit, UISettings.Default, passed);
-        float height = head * View.World.Unit / PixelsOfUnit + Gap + View.BarLift + View.BarRoom.Y;
+        float height = head * View.World.Unit / World.PixelsOfUnit + Gap + View.BarLift + View.BarRoom.Y;
         View.Top = height + (healthBar?.Widgets.Size.Y ?? 0);
         healthBar?.RepositionHealthBar(View.World.ToCanvas(View.Ground, View.Height) + new Vector2(View.BarRoom.X, -height));
     }
@@ -159,7 +159,7 @@ public sealed class CharacterUIMain : Component
     {
         if (value == -1 || !View.Has<CharacterData>() || FloatingNumbers.Instance is not { } numbers) return;
         ref readonly var unit = ref View.Get<CharacterData>();
-        var from = new Vector2(AwayFromOwn * NumberAside, Offset / PixelsOfUnit - NumberDrop);
+        var from = new Vector2(AwayFromOwn * NumberAside, Offset / World.PixelsOfUnit - NumberDrop);
         if (immunity) numbers.Play(FloatingNumberType.Immunity, value, View, from, 1);
         else if (value > 0) numbers.Play(FloatingNumberType.Health, value, View, from, 1);
         else numbers.Play(TypeOf(type), value, View, from, unit.IsCriticalHit ? 1.35f : 1);
