@@ -170,7 +170,7 @@ public sealed unsafe partial class AnimationSystem : Component
         string look = isSecond ? Clip.Look.Name + "_form" : Clip.Look.Name[..^"_form".Length];
         if (!App.Looks.Exists(look)) return;
         Clip.Look = App.Looks.Get(look);
-        View.LookScale = isSecond ? .3f * FormSize : .3f;
+        View.LookScale = isSecond ? EntityView.HeroScale * FormSize : EntityView.HeroScale;
     }
 
     // ---- in the air

@@ -6,7 +6,7 @@ namespace Velmora.Client.Match;
 /// <summary>A hero whose passive makes him larger with every hundred points of health.</summary>
 public sealed class GolemGrowView : Component
 {
-    const float HeroScale = .3f, animScale = 1, BendFrom = 2.6f, BendBase = 2.2f;
+    const float animScale = 1, BendFrom = 2.6f, BendBase = 2.2f;
 
     EntityView View => (EntityView)Node;
 
@@ -29,6 +29,6 @@ public sealed class GolemGrowView : Component
     {
         float scale = animScale + growth.ToFloat();
         if (scale > BendFrom) scale = (scale - BendBase) * .5f + BendFrom;          // giants grow at half the rate
-        View.LookScale = HeroScale * scale;
+        View.LookScale = EntityView.HeroScale * scale;
     }
 }

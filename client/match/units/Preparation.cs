@@ -113,7 +113,7 @@ public sealed class Preparation : Component
     static List<(string, float)> Read(List<Fighter> heroes, Assets assets, PuppetFiles looks)
     {
         var found = new List<(string, float)>();
-        foreach (var hero in heroes) found.Add(("puppets/" + hero.Look, .3f));
+        foreach (var hero in heroes) found.Add(("puppets/" + hero.Look, EntityView.HeroScale));
         found.AddRange(common);
         foreach (var prototype in assets.All<EntityPrototype>())
         {

@@ -14,7 +14,10 @@ public readonly record struct EntityTransform(Vector2 Position, Vector2 Uninterp
 public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IStanding
 {
     /// <summary>No look reaches farther from the middle of its body, in units of its drawing.</summary>
-    const float Reach = 480, HeroScale = .3f;
+    const float Reach = 480;
+
+    /// <summary>Of the drawing of a hero as he comes: some grow.</summary>
+    internal const float HeroScale = .3f;
 
     /// <summary>What the hardest blow does to a body: radians by which it leans back, units by which it is pushed, its colour.</summary>
     const float Lean = .3f, Push = .22f;
@@ -57,7 +60,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     public float SortingOffset;
 
     /// <summary>Of the drawing: 0.30 for heroes, 0.26 for mice, 0.5 for buildings.</summary>
-    public float LookScale = .3f;
+    public float LookScale = HeroScale;
 
     /// <summary>Looks to the right of the ground, whatever side it is seen from.</summary>
     public bool FaceRight = true;

@@ -55,7 +55,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
             : !frame.Has<ItemData>(entity) ? new EntityView(entity, prototype)
             : prototype.Id == frame.Config.Recall.Id ? new RecallEntityView(entity, prototype) : new PooledEntityView(entity, prototype);
         SetSide(frame, view, look);
-        view.LookScale = isUnit ? frame.Get<CharacterData>(entity).Type switch { UnitType.Hero or UnitType.NPC => .3f, UnitType.Minion => .26f, _ => .5f }
+        view.LookScale = isUnit ? frame.Get<CharacterData>(entity).Type switch { UnitType.Hero or UnitType.NPC => EntityView.HeroScale, UnitType.Minion => .26f, _ => .5f }
             : look.StartsWith("battle/", StringComparison.Ordinal) ? ScaleOf(look) : .5f;
         Node.Add(view);
         MatchParts.AttachTo(view);

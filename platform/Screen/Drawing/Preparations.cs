@@ -63,7 +63,7 @@ public sealed class Preparations
 
     void Add(Node node)
     {
-        if (node is Figure figure) Look(figure.Player.Look, figure.Place.Height / 500);
+        if (node is Figure figure) Look(figure.Player.Look, figure.Place.Height / Figure.Tall);
         else Do(painter => { if (!node.IsDestroyed) node.DrawAlone(painter); });
         if (node is Widget number && number.Text.AsSpan().ContainsAnyInRange('0', '9')) Text("0123456789", number.Style);     // it will show others, too
         foreach (var kid in node.Kids) Add(kid);

@@ -1,5 +1,6 @@
 using System.Globalization;
 using SkiaSharp;
+using Velmora.Screen.Nodes;
 using Velmora.Screen.Pictures;
 using Velmora.Screen.Puppets;
 
@@ -22,7 +23,7 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
     {
         if (look.Family is not ("cat" or "fx")) return box;
         var (name, sequence, frame) = Moment(look, detail);
-        float scale = look.Family == "cat" ? box.Height / 500 : detail.Zoom > 0 ? detail.Zoom : .5f;
+        float scale = look.Family == "cat" ? box.Height / Figure.Tall : detail.Zoom > 0 ? detail.Zoom : .5f;
         var covered = puppets.Get(name).Pose(sequence).Cover(frame) * scale;
         return covered with { X = covered.X + box.Middle.X, Y = covered.Y + (look.Family == "cat" ? box.Bottom : box.Middle.Y) };
     }
@@ -47,7 +48,7 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
             case "cat" or "fx":                                            // a cat stands on the lower edge, 500 units high; an effect's ground point is the middle
                 var (name, sequence, frame) = Moment(look, detail);
                 canvas.Translate(box.MidX, look.Family == "cat" ? box.Bottom : box.MidY);
-                Pose(canvas, name, sequence, frame, look.Family == "cat" ? box.Height / 500 : detail.Zoom > 0 ? detail.Zoom : .5f, !detail.NoShadow);
+                Pose(canvas, name, sequence, frame, look.Family == "cat" ? box.Height / Figure.Tall : detail.Zoom > 0 ? detail.Zoom : .5f, !detail.NoShadow);
                 break;
             case "face": Face(canvas, look.Rest, box, detail); break;
             case "avatar" or "photo":

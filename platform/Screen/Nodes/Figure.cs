@@ -7,6 +7,9 @@ namespace Velmora.Screen.Nodes;
 /// <summary>A cat that moves, standing on the middle of its lower edge and 500 units of its drawing high: the chosen one of a screen.</summary>
 public sealed class Figure : Node
 {
+    /// <summary>So many units of its drawing a cat's place is high, whatever reaches beyond.</summary>
+    internal const float Tall = 500;
+
     sealed class Playing(SpriteClipPlayer player) : Component
     {
         protected override void OnUpdate(float time) => player.Update(time);
@@ -30,5 +33,5 @@ public sealed class Figure : Node
         return figure;
     }
 
-    protected override void Draw(Painter painter) => Player.Draw(painter, new Vector2(Place.Middle.X, Place.Bottom), Place.Height / 500, alpha: TotalAlpha);
+    protected override void Draw(Painter painter) => Player.Draw(painter, new Vector2(Place.Middle.X, Place.Bottom), Place.Height / Tall, alpha: TotalAlpha);
 }
