@@ -9,7 +9,10 @@ namespace Velmora.Client.Lobby;
 /// <param name="waited">seconds before, in another room</param>
 public sealed class SearchRoom(GameLobby lobby, LobbyState.Search search, float waited)
 {
-    const int FewInLobby = 150, Full = 6;
+    /// <summary>While no more than this are in the lobby, players see no numbers of people.</summary>
+    public const int FewInLobby = 150;
+
+    const int Full = 6;
 
     readonly int expected = Random.Shared.Next(5, 8);
 

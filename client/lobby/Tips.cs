@@ -3,8 +3,6 @@ namespace Velmora.Client.Lobby;
 /// <summary>What a waiting player reads: the lobby's line first, then advice in another order each time.</summary>
 public sealed class Tips(Random chance)
 {
-    const int FewInLobby = 150;
-
     static readonly string[] all =
     [
         "注意分散站位", "尽量不要独享兵线", "英雄位移过程中免疫控制", "法师普攻附带法术攻击50%的伤害", "攻击速度上限为200", "冷却缩减上限为40",
@@ -26,6 +24,6 @@ public sealed class Tips(Random chance)
     {
         int now = next++ % (order.Length + 1);
         return now > 0 ? MenuManager.Localization(order[now - 1])
-            : inLobby <= FewInLobby ? MenuManager.Localization("对战小贴士") : $"{MenuManager.Localization("当前大厅人数")}{LocalizationUtil.Colon}{inLobby}";
+            : inLobby <= SearchRoom.FewInLobby ? MenuManager.Localization("对战小贴士") : $"{MenuManager.Localization("当前大厅人数")}{LocalizationUtil.Colon}{inLobby}";
     }
 }

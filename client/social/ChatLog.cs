@@ -12,7 +12,7 @@ public readonly record struct ChatLine(FriendRecord Sender, string Text, long Ti
 public sealed class ChatLog
 {
     /// <summary>The talk of all; every other one has the id of a friend.</summary>
-    public const string World = "comprehensive";
+    public const string World = TapChatAPI.World;
 
     const int MostPages = 25;
 

@@ -3,7 +3,7 @@ namespace Velmora.Rules;
 /// <summary>The day's tasks of a player. They are new with each day in Beijing.</summary>
 public static class DailyTasks
 {
-    public const string Class = "TaskForm", Catalogue = "DailyTasks", Card = "MonthlyCardForm";
+    public const string Class = "TaskForm", Catalogue = "DailyTasks", Card = PaidGoods.Card;
     public const int Xp = 100;
     const string Day = "day", Tasks = "challenges", Collected = "recentCollectionDate";
 

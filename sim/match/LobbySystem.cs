@@ -5,7 +5,10 @@ namespace Velmora.Sim;
 /// <summary>Everything before play: confirmations, the choice of heroes, bots for empty seats, five seconds to breathe.</summary>
 public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
 {
-    static readonly Fp PrepareTime = 5, BotFillTime = (Fp)0.2, TutorialTime = Fp.SafeDiv(1, 3), StepTime = 20, HelpTime = 1, LastStep = 80;
+    /// <summary>Seconds between the choice of heroes and play.</summary>
+    public const int PrepareTime = 5;
+
+    static readonly Fp BotFillTime = (Fp)0.2, TutorialTime = Fp.SafeDiv(1, 3), StepTime = 20, HelpTime = 1, LastStep = 80;
 
     public override void OnInit(Frame frame)
     {

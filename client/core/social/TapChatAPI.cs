@@ -6,7 +6,10 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class TapChatAPI
 {
-    const string WorldRoom = "comprehensiveChatRoom", World = "comprehensive";
+    /// <summary>Stands for the world room where a friend's talk has his id.</summary>
+    public const string World = "comprehensive";
+
+    const string WorldRoom = "comprehensiveChatRoom";
     const int Page = 20;
 
     static readonly Own<TapChatAPI> own = new(static () => new());

@@ -6,8 +6,6 @@ namespace Velmora.Client.Match;
 /// <summary>The seconds before the heroes come: the own start is already there to see.</summary>
 public sealed class StartCountdown(World world) : Component
 {
-    const int PrepareTime = 5;
-
     Node panel = null!;
     Widget seconds = null!;
     int shown;
@@ -25,7 +23,7 @@ public sealed class StartCountdown(World world) : Component
         panel.Visible = global.Status == GamePlayStatus.Prepare && !CharacterSelectionManager.IsIn(frame);
         if (global.Status >= GamePlayStatus.Game) return;
         LookAtStart(frame);
-        int left = PrepareTime - (int)global.GameTime;
+        int left = LobbySystem.PrepareTime - (int)global.GameTime;
         if (!panel.Visible || left == shown || left <= 0) return;
         seconds.Text = Numbers.Of(shown = left);
         App.Tweens.Run(seconds, .35f, t => seconds.Scale = 1.6f - .6f * t, Ease.OutBack);
