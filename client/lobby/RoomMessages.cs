@@ -13,7 +13,7 @@ public sealed class RoomMessages(GameLobby lobby)
     /// <summary>What was said in the room, the newest last. Friends who search talk on.</summary>
     public List<string> Lines { get; } = [];
 
-    /// <summary>The master has agreed to this player's hero, or has chosen for him.</summary>
+    /// <summary>The master has agreed to this player's hero.</summary>
     public Action<int, bool>? ChoseHero { get; set; }
 
     /// <summary>Somebody says something while heroes are chosen.</summary>
@@ -24,7 +24,7 @@ public sealed class RoomMessages(GameLobby lobby)
         switch (changed.Get(InPlayer.Message))
         {
             case "ChoseHero" when MenuManager.IsMaster: ConfirmHero(player); break;
-            case "ConfirmChosenHero" when player.IsLocal && player.Properties.Get(InPlayer.Hero) is >= 0 and var hero:
+            case "ConfirmChosenHero" when player.IsLocal && player.Properties.Get(InPlayer.Hero) is >= 0 and var hero && hero == player.Properties.Get(InPlayer.WantedHero):
                 ChoseHero?.Invoke(hero, player.Properties.Get(InPlayer.IsSure));
                 break;
             case "SelectionChat": Read(player, InPlayer.SaysChoosing, text => SaidChoosing?.Invoke(player, text)); break;

@@ -61,11 +61,10 @@ public static class InRoom
     public static bool IsLocked(Properties room) => room.Get(Lock).Length == KeyLength;
 
     public static Key<int> SideOf(string player) => Key.Number(player + "_team", missing: -1);
-    public static Key<int> HeroOf(string player) => Key.Number(Heroes + player, missing: -1);
-    const string Heroes = "bp-";
+    public static Key<int> HeroOf(string player) => Key.Number("bp-" + player, missing: -1);
 
-    /// <summary>Of a room in which a match was searched players say only this.</summary>
-    public static bool IsOfMatch(string key) => key == Begun.Name || key.StartsWith(Heroes, StringComparison.Ordinal);
+    /// <summary>Of a room in which a match was searched a player says only this: nobody locks a hero for another.</summary>
+    public static bool IsOfMatch(string key, string player) => key == Begun.Name || key == HeroOf(player).Name;
 }
 
 /// <summary>What somebody in a room says of himself, or is told.</summary>

@@ -173,7 +173,7 @@ sealed class HeldRoom
         if (write.Set is not { } set) return;
         var about = Members.Find(m => m.Number == write.Player);
         if (write.Player != 0 && about == null) return;             // he has left meanwhile
-        set = about == null ? Places.AnswerOfRoom(this, by, set) : Places.Answer(this, about, set);
+        set = about == null ? Places.AnswerOfRoom(this, by, set) : Places.Answer(this, by, about, set);
         var properties = about?.Properties ?? Properties;
         if (about == null && (set.Has(InRoom.Mode) && set.Get(InRoom.Mode) != properties.Get(InRoom.Mode) || set.Has(InRoom.Kind) && set.Get(InRoom.Kind) != properties.Get(InRoom.Kind))) throw new CloudException(Refused.Forbidden, "a room stays what it was opened for");
         var all = properties.Copy();

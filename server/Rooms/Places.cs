@@ -16,9 +16,10 @@ static class Places
     /// <summary>What a room has from the start, without what only the room itself can say.</summary>
     public static Properties Open(Properties said) => said.Get(InRoom.Kind) != InRoom.OfFriends ? said.Copy() : [.. said.Where(static p => !InRoom.IsOfRoom(p.Key))];
 
-    /// <summary>What somebody says of himself or another, with the answer in place of his wish.</summary>
-    public static Properties Answer(HeldRoom room, Member about, Properties said)
+    /// <summary>What somebody says of himself, with the answer in place of his wish. Of others only the master speaks, who agrees to their heroes.</summary>
+    public static Properties Answer(HeldRoom room, Member by, Member about, Properties said)
     {
+        if (by != about) return by.Number != room.Master ? [] : [.. said.Where(static p => p.Key == InPlayer.Hero.Name || p.Key == InPlayer.Message.Name)];
         if (room.Search != null) return [.. said.Where(static p => p.Key != InPlayer.Side.Name)];
         var mode = MatchMode.Of(room.Properties.Get(InRoom.Mode));
         if (mode.Foes != Foes.Guests || !(said.Has(InPlayer.WantedSide) || said.Has(InPlayer.Side))) return said;
@@ -36,7 +37,7 @@ static class Places
 
     /// <summary>What somebody says of the room, as far as that isn't the room's own business.</summary>
     public static Properties AnswerOfRoom(HeldRoom room, Member by, Properties said) =>
-        room.Search != null ? [.. said.Where(static p => InRoom.IsOfMatch(p.Key))]
+        room.Search != null ? [.. said.Where(p => InRoom.IsOfMatch(p.Key, by.User))]
         : room.Properties.Get(InRoom.Kind) != InRoom.OfFriends ? said
         : [.. said.Where(static p => !InRoom.IsOfRoom(p.Key)), .. Search(room, by, said)];
 

@@ -50,7 +50,10 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         Scene.Root.Insert(Scene.Root.Kids.TakeWhile(kid => kid != ((GameScene)Scene).Canvas).Count() + 1, garden);
         records = Lobby?.Records ?? new(session, App.Preferences);
         if (Lobby?.Records == null) records.SendFirst();
-        session.Events.Subscribe<EventBPConfirmHero>(this, static e => MenuManager.Room?.SetProperties(new() { { InRoom.HeroOf(e.UserId), e.HeroIndex } }));
+        session.Events.Subscribe<EventBPConfirmHero>(this, static e =>
+        {
+            if (e.UserId.ToString() == UserManager.Instance.ObjectId) MenuManager.Room?.SetProperties(new() { { InRoom.HeroOf(e.UserId), e.HeroIndex } });
+        });
         if (Lobby is { } lobby) (lobby.ChoseHeroEvent, lobby.CharacterSelectionChat) = (ChoseHero, OnCharacterSelectionChat);
         FindHeroes(session.Verified.Config.MatchModeType);
         FindSeats();

@@ -9,6 +9,9 @@ public sealed partial class CharacterSelectionManager
 {
     const int ChatLength = 40;
 
+    /// <summary>Seconds: a master without a line answers nobody, and then the match itself decides. It lets no friends have the same hero.</summary>
+    const float Patience = 1;
+
     static readonly (string Term, HeroType Role)[] roles =
         [("全部", 0), ("坦克", HeroType.Tank), ("战士", HeroType.Warriors), ("刺客", HeroType.Assassins), ("法师", HeroType.Mage), ("射手", HeroType.Shooter)];
 
@@ -90,6 +93,11 @@ public sealed partial class CharacterSelectionManager
         var wish = new Online.Properties { { InPlayer.WantedHero, hero }, { InPlayer.IsSure, isLock }, { InPlayer.Hero, -1 }, { InPlayer.Message, "ChoseHero" } };
         if (!me.Properties.Has(InPlayer.Side)) wish.Add(InPlayer.Side, LocalTeam);
         me.SetProperties(wish);
+        App.Calls.After(HeroesContainer, Patience, () =>
+        {
+            bool waits = Me is not { Properties: var said } || said.Get(InPlayer.WantedHero) == hero && said.Get(InPlayer.Hero) < 0;
+            if (waits && MayTake(hero) && session.Verified.Global.Status == GamePlayStatus.Lobby) ChoseHero(hero, isLock);
+        });
     }
 
     /// <summary>He is the player's now, unless the match has locked another one.</summary>

@@ -56,7 +56,8 @@ public sealed class RoomRoadTests
             return room;
         }
 
-        public Task Write(string room, Properties changes, bool ofHimself = false) => road.Ask(new WriteRoom(Guest, room, [new(++asked, ofHimself ? Place : 0, changes)]));
+        public Task Write(string room, Properties changes, bool ofHimself = false) => WriteOf(ofHimself ? Place : 0, room, changes);
+        public Task WriteOf(int player, string room, Properties changes) => road.Ask(new WriteRoom(Guest, room, [new(++asked, player, changes)]));
 
         public Task<RoomState> Search(string home = "") => Enter(Seeking.Match, null, match: new((int)MatchModeType.Matching, home));
 
@@ -326,6 +327,26 @@ public sealed class RoomRoadTests
             Assert.True(device.IsShown("observers"));
             await host.Leave("open");
             await device.Until(static () => Menu.Page == MenuPage.RoomList);
+        },
+        ["a master who is silent keeps nobody from his hero, and chooses for nobody"] = async device =>
+        {
+            await Open(device);
+            var host = await Mate.Come(device);
+            var has = new Properties { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Channel, 0 }, { InRoom.Lock, "0" }, { InRoom.Version, MenuManager.matchVersion }, { InRoom.HasBegun, false }, { InRoom.HasBots, true } };
+            await host.Enter(Seeking.Create, "open", new(10) { Properties = has, LobbyProperties = InRoom.ShownInList });
+            Menu.PlayGame((int)MatchModeType.CreateRoom);
+            await device.Until(static () => Menu.IsInLobby);
+            Menu.OnQuicklyJoinRoomClick();
+            await device.Until(static () => Menu.CountTeam(0) == 1);
+            await host.Write("open", new() { { InRoom.HasBegun, true } });
+            await device.Until(static () => RunningMatches.Current?.Verified.GetPlayerData(0) != null);
+            var choice = device.Screen.App.Scenes.All[^1].Root.ComponentBelow<CharacterSelectionManager>()!;
+            int wanted = Array.FindIndex(GameData.Heroes, static hero => Wardrobe.Has(hero)), other = Array.FindLastIndex(GameData.Heroes, static hero => Wardrobe.Has(hero));
+            await host.WriteOf(UIMain.Client!.LocalPlayer.Number, "open", new() { { InPlayer.Hero, other }, { InPlayer.Message, "ConfirmChosenHero" } });
+            await device.Until(() => UIMain.Client!.LocalPlayer.Properties.Get(InPlayer.Hero) == other);
+            Assert.Equal(-1, choice.CurrentHeroIndex);
+            choice.OnHeroSelection(wanted, isLock: false, playSound: false);
+            await device.Until(() => RunningMatches.Current!.Verified.GetPlayerData(0)!.HeroIndex == wanted);
         },
         ["a search can be called off before there is a room"] = async device =>
         {

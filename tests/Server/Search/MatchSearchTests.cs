@@ -80,6 +80,10 @@ public sealed class MatchSearchTests
         friends[1].Room.Show(false);
         await cats.Until(() => friends[0].Room.Properties.Get(InRoom.Begun) == 5);
         Assert.Equal((false, 0), (friends[0].Room.Properties.Get(InRoom.HasBegun), friends[0].Room.Properties.Get(InRoom.Elsewhere).Length));
+        friends[1].Room.Player(friends[0].Id)!.SetProperties(new() { { InPlayer.IsLocked, true }, { InPlayer.Hero, 3 } });
+        friends[1].Room.SetProperties(new() { { InRoom.HeroOf(friends[0].Id), 3 }, { InRoom.HeroOf(friends[1].Id), 4 } });
+        await cats.Until(() => friends[0].Room.Properties.Get(InRoom.HeroOf(friends[1].Id)) == 4);
+        Assert.Equal((-1, -1, false), (friends[0].Room.Properties.Get(InRoom.HeroOf(friends[0].Id)), friends[0].Client.LocalPlayer.Properties.Get(InPlayer.Hero), friends[0].Client.LocalPlayer.Properties.Get(InPlayer.IsLocked)));
         await Search(cats, friends[2]);
         await cats.Until(() => friends.All(c => c.Room.Name == room && c.Room.Properties.Get(InRoom.HasBegun)));
         Assert.All(friends, c => Assert.Equal(0, friends[0].Room.Properties.Get(InRoom.SideOf(c.Id))));
