@@ -46,6 +46,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         if (config.Mode.Foes == Foes.Strangers)
         {
             if (config.AiPlayerCount + global.ConfirmStartGameCount < config.PlayersCount) return;
+            if (global.Status == GamePlayStatus.ConfirmStartGame && global.GameTime > config.ConfirmTime) return;         // too late: some have left already
             if (global.Status == GamePlayStatus.ConfirmStartGame)
             {
                 global.GameTime = 0;

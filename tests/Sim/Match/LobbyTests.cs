@@ -67,6 +67,14 @@ public class LobbyTests
         HeroPrototype = (uint)hero < content.Heroes.Length ? content.Heroes[hero].Prototype : default,
     };
 
+    [Theory, InlineData(29.9, GamePlayStatus.Lobby), InlineData(30.1, GamePlayStatus.ConfirmStartGame)]
+    public void Who_is_ready_too_late_begins_no_match_that_others_have_left(double after, GamePlayStatus then)
+    {
+        using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi) = (5, true));
+        lobby.Run(after).Send(0, Player(0)).Run(.1);
+        Assert.Equal(then, lobby.Global.Status);
+    }
+
     [Fact]
     public void A_newcomer_meets_easy_bots_with_names_of_their_own()
     {
