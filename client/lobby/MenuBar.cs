@@ -8,21 +8,23 @@ public sealed class MenuBar(Node home) : Component
     static readonly string[] buttons = ["rankings", "replays", "language", "news", "phrases", "help"];
 
     Node bar = null!;
+    Widget more = null!, news = null!;
     float step, margin;
 
     protected override void OnCreate()
     {
         bar = home.Find("MenuBar");
+        (more, news) = (home.Find<Widget>("moreBtn"), bar.Find<Widget>("news"));
         step = bar.Find(buttons[1]).At.X - bar.Find(buttons[0]).At.X;
         margin = bar.Size.X - step * buttons.Length;
-        home.Find<Widget>("moreBtn").Clicked += () =>
+        more.Clicked += () =>
         {
             GUISoundManager.Instance?.PlayCommonButtonClick();
             bar.Visible = !bar.Visible;
             Fit();
         };
         bar.Find<Widget>("help").Clicked += OnClick;
-        bar.Find<Widget>("news").Clicked += () => Scene.Root.Component<NoticeView>()?.ShowNotice();
+        news.Clicked += () => Scene.Root.Component<NoticeView>()?.ShowNotice();
         var close = home.Find("notice").Find<Widget>("close");
         close.Clicked += () => Scene.Root.Component<NoticeView>()?.ClosePopup();
         close.Attach(new WayOut());
@@ -31,7 +33,7 @@ public sealed class MenuBar(Node home) : Component
 
     protected override void OnUpdate(float time)
     {
-        if (bar.Visible) WayOut.Hear(home.Find<Widget>("moreBtn"), over: bar.Find("news"));
+        if (bar.Visible) WayOut.Hear(more, over: news);
     }
 
     /// <summary>As wide as what is in it.</summary>

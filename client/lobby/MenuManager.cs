@@ -19,6 +19,7 @@ public partial class MenuManager
     public const int ObserverTeamId = 2;
 
     readonly GameLobby lobby = GameLobby.Instance;
+    Task suspension = Task.CompletedTask;
 
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -77,10 +78,15 @@ public partial class MenuManager
         lobby.Changed += Tell;
         lobby.Gates.Suspended += ShowSuspension;
         lobby.Rooms.Unbalanced += AskToBegin;
-        _ = Cloud.Alone(Init);
-        suspension = Cloud.Alone(InitSuspensionInfo);
+        suspension = Cloud.Alone(ReadSuspension);
         _ = Cloud.Alone(GoOn);
         lobby.ReadTo(MessagesUI);
+    }
+
+    /// <summary>Whether he has to wait for his next match.</summary>
+    static async Task ReadSuspension()
+    {
+        if (await LoginManager.Record && Player.SuspensionTime <= 0) await Store.GetSuspensionForm();
     }
 
     async Task GoOn()
