@@ -1,6 +1,6 @@
 using Velmora.Client.Heroes;
 using Velmora.Client.Match;
-using Velmora.Client.Records;
+using Velmora.Client.Ranks;
 using Velmora.Client.Rewards;
 using Velmora.Client.Settings;
 using Velmora.Screen.Motion;

@@ -1,5 +1,6 @@
 using Velmora.Client.Heroes;
-using Velmora.Client.Records;
+using Velmora.Client.Profile;
+using Velmora.Client.Ranks;
 using Velmora.Screen.Text;
 using Velmora.Sim;
 

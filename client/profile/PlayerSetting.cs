@@ -1,4 +1,3 @@
-using Velmora.Client.Lobby;
 using Velmora.Client.Rewards;
 
 namespace Velmora.Client.Profile;

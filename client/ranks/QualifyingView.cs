@@ -1,5 +1,3 @@
-using Velmora.Client.Records;
-
 namespace Velmora.Client.Ranks;
 
 /// <summary>Ranked play: how far the player has come, and from there into a match; on the second page the ladder, for those who have come far enough.</summary>

@@ -1,5 +1,4 @@
 using Velmora.Client.Ranks;
-using Velmora.Client.Records;
 using Velmora.Client.Tests.Core;
 using Velmora.Client.Tests.Match;
 

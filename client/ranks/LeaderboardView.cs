@@ -2,7 +2,7 @@ using System.Globalization;
 using Velmora.Client.Social;
 using Velmora.Screen.Drawing;
 
-namespace Velmora.Client.Records;
+namespace Velmora.Client.Ranks;
 
 /// <summary>Who leads, by rank or on the ladder, among all or among friends; and always the own line.</summary>
 public sealed class LeaderboardView() : Panel("rankings", opens: static sounds => sounds.PlayCommonButtonClick())

@@ -1,4 +1,4 @@
-namespace Velmora.Client.Records;
+namespace Velmora.Client.Ranks;
 
 /// <summary>One line of a board.</summary>
 /// <param name="Rank">from 1 on</param>

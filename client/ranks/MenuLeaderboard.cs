@@ -1,6 +1,6 @@
 using Velmora.Client.Social;
 
-namespace Velmora.Client.Records;
+namespace Velmora.Client.Ranks;
 
 /// <summary>Friends at the edge of home: what they do now, or who of them has come how far.</summary>
 public sealed class MenuLeaderboard(Node home) : Component

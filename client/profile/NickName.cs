@@ -1,4 +1,4 @@
-namespace Velmora.Client.Lobby;
+namespace Velmora.Client.Profile;
 
 /// <summary>A new name for the player: typed, checked, paid for, and told to everybody who knows him.</summary>
 static class NickName

@@ -1,6 +1,6 @@
-using Velmora.Client.Records;
+using Velmora.Client.Ranks;
 
-namespace Velmora.Client.Tests.Records;
+namespace Velmora.Client.Tests.Ranks;
 
 public sealed class RankingTests : IDisposable
 {
