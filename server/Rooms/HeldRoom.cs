@@ -158,6 +158,13 @@ sealed class HeldRoom
     /// <summary>Nobody comes back to it. Where friends search from here it stays, for those of them whose line has broken.</summary>
     public bool IsOver(long now) => Members.Count == 0 && now - EmptySince >= (SearchRoom != "" && Properties.Get(InRoom.IsSearching) ? Limits.Wait : Options.EmptyRoomTtl);
 
+    /// <summary>He doesn't search with his friends, or not any more: it is over for them.</summary>
+    public void Stop(string who)
+    {
+        if (Search != null) Search.Lose(this, who);
+        else if (Properties.Get(InRoom.IsSearching) && Properties.Get(InRoom.LineUp).Contains(who)) Say(EndSearch(who));
+    }
+
     /// <summary>His friends hear of it where they search.</summary>
     /// <returns>what changes here</returns>
     public Properties EndSearch(string who)

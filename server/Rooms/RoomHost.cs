@@ -21,7 +21,8 @@ interface IRoomHost : IGrainWithStringKey
     /// <param name="isForGood">He has too many places.</param>
     Task Yield(Visit visit, bool isForGood);
 
-    Task<bool> Leave(Visit visit, bool comesBack);
+    /// <param name="searches">with the friends whom he leaves here</param>
+    Task<bool> Leave(Visit visit, bool comesBack, bool searches);
 
     Task Write(Visit visit, [Immutable] RoomWrite[] writes);
 
@@ -200,11 +201,12 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         return true;
     });
 
-    public Task<bool> Leave(Visit visit, bool comesBack) => Ask(() =>
+    public Task<bool> Leave(Visit visit, bool comesBack, bool searches) => Ask(() =>
     {
         if (room?.Find(visit.Who) is not { } member || !member.Is(visit.Guest)) return false;
         if (comesBack) Drop(member);
         else Remove(member);
+        if (!comesBack && !searches) room.Stop(member.User);
         return true;
     });
 
@@ -244,8 +246,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
 
     public Task Stop(string who) => Ask(() =>
     {
-        if (room is { Search: { } search }) search.Lose(room, who);
-        else if (room != null && room.Properties.Get(InRoom.IsSearching) && room.Properties.Get(InRoom.LineUp).Contains(who)) room.Say(room.EndSearch(who));
+        room?.Stop(who);
         return true;
     });
 
@@ -288,7 +289,11 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
                 long now = store.Now;
                 foreach (var member in room.Members.ToArray())
                     if (member.Away == 0 && member.IsGone(now)) Drop(member);
-                    else if (member.Away != 0 && now - member.Away > room.Options.PlayerTtl) room.Remove(member, member.Away + room.Options.PlayerTtl);
+                    else if (member.Away != 0 && now - member.Away > room.Options.PlayerTtl)
+                    {
+                        room.Remove(member, member.Away + room.Options.PlayerTtl);
+                        room.Stop(member.User);
+                    }
                 room.Search?.Step(room, now, crowd, quick);
                 if (room.IsOver(now)) room.IsChanged = true;
                 if (room.Present.Any() && now - stored > Heartbeat) room.IsChanged = room.IsSeenAnew = true;

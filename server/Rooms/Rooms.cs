@@ -54,7 +54,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         {
             var visit = await Visit(who, leave.Guest);
             inside.TryRemove(who, out _);
-            return await Room(HeldRoom.KeyOf(Place(leave.Guest), leave.Room), room => room.Leave(visit, leave.ComesBack));
+            return await Room(HeldRoom.KeyOf(Place(leave.Guest), leave.Room), room => room.Leave(visit, leave.ComesBack, leave.Searches));
         });
         desk.Answers<WriteRoom, bool>(async (who, write) =>
         {

@@ -54,11 +54,12 @@ public sealed partial class RoomClient
     }
 
     /// <param name="comesBack">Keeps the place for a while, as if the connection had broken.</param>
-    public bool LeaveRoom(bool comesBack = false)
+    /// <param name="searches">With the friends of this room, who begin to do so.</param>
+    public bool LeaveRoom(bool comesBack = false, bool searches = false)
     {
         if (State != RoomClientState.InRoom) return false;
         State = RoomClientState.Leaving;
-        talk!.Ask(new LeaveRoom(talk.Guest, CurrentRoom!.Name, comesBack), _ =>
+        talk!.Ask(new LeaveRoom(talk.Guest, CurrentRoom!.Name, comesBack, searches), _ =>
         {
             (State, CurrentRoom, LocalPlayer) = (RoomClientState.Master, null, new(this, 0));
             listener.OnLeftRoom();

@@ -37,7 +37,7 @@ public sealed class MatchSearchTests
         var has = new Properties { { InRoom.Kind, InRoom.OfFriends }, { InRoom.IsSearching, true }, { InRoom.LineUp, [friends[0].Id, "somebody"] } };         // so nobody is dragged along
         foreach (var cat in friends)
         {
-            cat.Client.JoinOrCreateRoom(Home, new(3) { PlayerTtl = 60_000, EmptyRoomTtl = 60_000, Properties = has });
+            cat.Client.JoinOrCreateRoom(Home, new(3) { PlayerTtl = 1, EmptyRoomTtl = 60_000, Properties = has });
             await cats.Until(() => cat.Client.InRoom);
         }
         friends[1].Room.SetProperties(new() { { InRoom.IsSearching, true } });                         // he doesn't lead them
@@ -47,15 +47,15 @@ public sealed class MatchSearchTests
         return friends;
     }
 
-    static async Task Leave(RoomCats cats, RoomCat cat)
+    static async Task Leave(RoomCats cats, RoomCat cat, bool searches = false)
     {
-        cat.Client.LeaveRoom();
+        cat.Client.LeaveRoom(searches: searches);
         await cats.Until(() => cat.Client.State == RoomClientState.Master);
     }
 
     static async Task Search(RoomCats cats, RoomCat cat)
     {
-        await Leave(cats, cat);
+        await Leave(cats, cat, searches: true);
         cat.Client.SearchMatch(new((int)MatchModeType.Matching, Home));
         await cats.Until(() => cat.Client.InRoom);
     }
@@ -138,9 +138,10 @@ public sealed class MatchSearchTests
         await cats.Until(() => late.Client.InRoom);
     }
 
-    /// <summary>The one has been in their search, the other hasn't found there yet.</summary>
-    [Theory, InlineData(true), InlineData(false)]
-    public async Task Who_stops_ends_it_for_his_friends_wherever_he_is(bool hasBeenThere)
+    public enum Stop { InTheSearch, OnHisWayThere, GoesHomeAsItBegins, HasClosedHisGame }
+
+    [Theory, InlineData(Stop.InTheSearch), InlineData(Stop.OnHisWayThere), InlineData(Stop.GoesHomeAsItBegins), InlineData(Stop.HasClosedHisGame)]
+    public async Task Who_stops_ends_it_for_his_friends_wherever_he_is(Stop how)
     {
         await using var server = await TestServer.Start();
         await using var cats = new RoomCats();
@@ -148,12 +149,9 @@ public sealed class MatchSearchTests
         var (stays, stops) = (friends[0], friends[1]);
         long number = stays.Room.Properties.Get(InRoom.SearchNumber);
         await Search(cats, stays);
-        if (hasBeenThere)
-        {
-            await Search(cats, stops);
-            await Leave(cats, stops);
-        }
-        else stops.Room.SetProperties(new() { { InRoom.IsSearching, false }, { InRoom.SearchNumber, number } });
+        if (how == Stop.InTheSearch) await Search(cats, stops);
+        if (how == Stop.OnHisWayThere) stops.Room.SetProperties(new() { { InRoom.IsSearching, false }, { InRoom.SearchNumber, number } });
+        else stops.Client.LeaveRoom(comesBack: how == Stop.HasClosedHisGame);
         await cats.Until(() => stays.Room.Properties.Get(InRoom.Stopped).Contains(stops.Id));
         await Leave(cats, stays);
         stays.Client.JoinRoom(Home);
