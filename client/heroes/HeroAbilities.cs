@@ -26,7 +26,7 @@ sealed class HeroAbilities
         IdAttribute.Bind(this, box);
         abilitySlots.Bind = (row, i) =>
         {
-            row.Find<Widget>("icon").Look = IconOf(hero, slots[i]);
+            row.Find<Widget>("icon").Look = HeroLooks.OfSkill(hero, slots[i]);
             row.Find("chosen").Visible = slots[i] == skill;
         };
         abilitySlots.OnTap(i =>
@@ -50,12 +50,10 @@ sealed class HeroAbilities
     {
         if (abilitySlots.Kids is not [var slot, ..]) return;
         var soon = slot.Scene!.App.Soon;
-        for (int i = 0; i < next.Skills.Length; i++) soon.Look(slot.Find<Widget>("icon"), IconOf(next, i));
+        for (int i = 0; i < next.Skills.Length; i++) soon.Look(slot.Find<Widget>("icon"), HeroLooks.OfSkill(next, i));
         soon.Text(MenuManager.Localization(next.Skills[0].Name), skillName.Style);
         soon.Text(MenuManager.Localization(next.Skills[0].Name + "描述") + "0123456789.", skillDesc.Style);
     }
-
-    static string IconOf(HeroInfo hero, int skill) => $"skill/{hero.Folder}_{(skill == Passive ? "p" : skill + 1)}";
 
     void ShowSkillInfo(int chosen)
     {

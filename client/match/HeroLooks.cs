@@ -1,3 +1,4 @@
+using Velmora.Client.Heroes;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -12,7 +13,7 @@ public static class HeroLooks
         foreach (var hero in GameData.Heroes)
         {
             folders[hero.Prototype.Id] = hero.Folder;
-            for (int i = 0; i < hero.Skins.Length; i++) folders[hero.Skins[i].Prototype.Id] = $"{hero.Folder}_{i + 1}";
+            for (int i = 0; i < hero.Skins.Length; i++) folders[hero.Skins[i].Prototype.Id] = Wardrobe.Picture(hero, i + 1);
         }
         return folders;
     });
@@ -22,6 +23,9 @@ public static class HeroLooks
 
     public static string FolderOf(EntityRef hero) =>
         MatchSimulation.Predicted is { } frame && frame.Has<View>(hero) ? Of(frame.Get<View>(hero).Prototype.Id) ?? "cat" : "cat";
+
+    /// <param name="skill">0 to 2, or 3: the passive one</param>
+    public static string OfSkill(HeroInfo hero, int skill) => $"skill/{hero.Folder}_{(skill < 3 ? skill + 1 : "p")}";
 
     /// <summary>Voice and skills are the same in every skin.</summary>
     public static string WithoutSkin(string folder) => folder.Split('_')[0];

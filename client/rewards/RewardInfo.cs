@@ -1,3 +1,4 @@
+using Velmora.Client.Heroes;
 using Velmora.Sim;
 
 namespace Velmora.Client.Rewards;
@@ -35,9 +36,9 @@ public sealed record RewardInheritInfo(int id, InheritQuality quality, int count
 /// <summary>A cat, or new clothes for one: they are worth a stage of their own.</summary>
 /// <param name="skin">0: the hero himself; else from 1</param>
 public sealed record RewardHeroInfo(HeroInfo hero, int skin)
-    : RewardInfo("bust/" + LookOf(hero, skin), 1, skin == 0 ? hero.HeroName : hero.Skins[skin - 1].Name, skin == 0 ? "hero" : "skin")
+    : RewardInfo("bust/" + Wardrobe.Picture(hero, skin), 1, skin == 0 ? hero.HeroName : hero.Skins[skin - 1].Name, skin == 0 ? "hero" : "skin")
 {
-    public string Look => LookOf(hero, skin);
+    public string Look => Wardrobe.Picture(hero, skin);
 
     /// <summary>By its key, as "圣女" or "圣女_1"; null when the game has no such one.</summary>
     public static RewardHeroInfo? Of(string key)
@@ -47,6 +48,4 @@ public sealed record RewardHeroInfo(HeroInfo hero, int skin)
         if (parts.Length == 1) return new(hero, 0);
         return int.TryParse(parts[1], out int skin) && skin >= 1 && skin <= hero.Skins.Length ? new(hero, skin) : null;
     }
-
-    static string LookOf(HeroInfo hero, int skin) => skin == 0 ? hero.Folder : $"{hero.Folder}_{skin}";
 }

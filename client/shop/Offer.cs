@@ -1,3 +1,4 @@
+using Velmora.Client.Heroes;
 using Velmora.Sim;
 
 namespace Velmora.Client.Shop;
@@ -47,7 +48,7 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
         string key = $"{hero.HeroName}_{skin}", name = hero.Skins[skin - 1].Name;
         var price = Player.skinInfos.Find(all => all.heroName == hero.HeroName)?.skins.Find(info => info.name == key) ?? default;
         bool isSold = price.price >= 0;
-        return new(UnlockType.Skin, key, hero.HeroName, $"cat/{hero.Folder}_{skin}", isSold ? price.price : 0, isSold ? price.voucher : 0, 0)
+        return new(UnlockType.Skin, key, hero.HeroName, "cat/" + Wardrobe.Picture(hero, skin), isSold ? price.price : 0, isSold ? price.voucher : 0, 0)
         {
             Title = $"{MenuManager.Localization(hero.HeroName)} {MenuManager.Localization(name)}", Describe = price.describe ?? ""
         };

@@ -1,3 +1,5 @@
+using Velmora.Client.Heroes;
+
 namespace Velmora.Client.Social;
 
 /// <summary>One letter that is open, or all that came out of several.</summary>
@@ -73,5 +75,5 @@ sealed class MailPopUp() : Panel("", opens: static _ => { })
         if (!isCoin) row.Find<Widget>("portraitImg").Look = Portrait(received.Unlocked[i - received.Coins.Count]);
     }
 
-    static string Portrait(Mail mail) => mail.Hero is not { } hero ? "" : "cat/" + hero.Folder + (mail.Skin > 0 ? "_" + Numbers.Of(mail.Skin) : "");
+    static string Portrait(Mail mail) => mail.Hero is { } hero ? "cat/" + Wardrobe.Picture(hero, mail.Skin) : "";
 }

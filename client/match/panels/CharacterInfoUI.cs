@@ -73,7 +73,7 @@ public sealed class CharacterInfoUI() : Panel("heropanel", "heroContent", opens:
         var skill = hero.Skills[index];
         ref readonly var unit = ref frame.Get<CharacterData>(entity);
         int level = SkillTexts.LevelOf(unit, index);
-        row.Find<Widget>("icon").Look = $"skill/{hero.Folder}_{(index < 3 ? index + 1 : "p")}";
+        row.Find<Widget>("icon").Look = HeroLooks.OfSkill(hero, index);
         row.Find<Widget>("skillName").Text = SkillTexts.Name(skill, level);
         row.Find<Widget>("skillDesc").Text = SkillTexts.Describe(skill, unit.BaseStats, level);
         Fp cooldown = skill.Cd + skill.CdAddPerLevel * Math.Max(level - 1, 0);
