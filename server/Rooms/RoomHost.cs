@@ -2,6 +2,7 @@ using System.Data.Common;
 using System.Text.Json;
 using Orleans.Concurrency;
 using Orleans.Placement;
+using Velmora.Sim;
 
 namespace Velmora.Server;
 
@@ -35,8 +36,8 @@ interface IRoomHost : IGrainWithStringKey
     /// <summary>His connection has broken.</summary>
     [OneWay] Task Lose(Visit visit);
 
-    /// <summary>Who searches together with somebody, as friends have begun it here; null: they don't, or not any more.</summary>
-    Task<string[]?> LineUp(string who);
+    /// <summary>Who searches together with somebody, as friends have begun it here; null: they don't, not any more, or for another kind of match.</summary>
+    Task<string[]?> LineUp(string who, MatchModeType mode);
 
     /// <summary>The friends of this room search there.</summary>
     [OneWay] Task SearchIn(string room);
@@ -235,8 +236,8 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         return new Gathering(Key, room.Properties.Copy(), [.. people.Select(static m => new Gathered(m.User, m.Properties.Copy(), m.Searcher is { HasFriends: true }))], IsSearched: room.Search != null);
     });
 
-    public Task<string[]?> LineUp(string who) => Ask(() =>
-        room?.Properties.Get(InRoom.Kind) == InRoom.OfFriends && room.Properties.Get(InRoom.IsSearching) && room.Properties.Get(InRoom.LineUp) is var all && all.Contains(who) ? all : null);
+    public Task<string[]?> LineUp(string who, MatchModeType mode) => Ask(() =>
+        MatchMode.Of(mode).HasTeamRoom && room?.Properties.Get(InRoom.Kind) == InRoom.OfFriends && room.Properties.Get(InRoom.Mode) == mode && room.Properties.Get(InRoom.IsSearching) && room.Properties.Get(InRoom.LineUp) is var all && all.Contains(who) ? all : null);
 
     public Task SearchIn(string where) => Ask(() =>
     {

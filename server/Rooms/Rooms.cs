@@ -92,7 +92,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
     {
         var mode = (MatchModeType)match.Mode;
         if (!Enum.IsDefined(mode) || MatchMode.Of(mode).Foes == Foes.Guests) throw Wrong("nobody searches for such a match");
-        string[]? all = match.TeamRoom == "" ? [who] : await Room(HeldRoom.KeyOf(place, Limits.Check(match.TeamRoom, Limits.RoomKey, "a room's name")), room => room.LineUp(who));
+        string[]? all = match.TeamRoom == "" ? [who] : await Room(HeldRoom.KeyOf(place, Limits.Check(match.TeamRoom, Limits.RoomKey, "a room's name")), room => room.LineUp(who, mode));
         if (all == null) throw new CloudException((int)JoinFailure.GameClosed, "his friends don't search any more");
         return await searchers.Of(who, mode, match.TeamRoom, [.. all.Where(friend => friend != who)]);
     }

@@ -84,6 +84,9 @@ public sealed class MatchSearchTests
         friends[1].Room.SetProperties(new() { { InRoom.HeroOf(friends[0].Id), 3 }, { InRoom.HeroOf(friends[1].Id), 4 } });
         await cats.Until(() => friends[0].Room.Properties.Get(InRoom.HeroOf(friends[1].Id)) == 4);
         Assert.Equal((-1, -1, false), (friends[0].Room.Properties.Get(InRoom.HeroOf(friends[0].Id)), friends[0].Client.LocalPlayer.Properties.Get(InPlayer.Hero), friends[0].Client.LocalPlayer.Properties.Get(InPlayer.IsLocked)));
+        await Leave(cats, friends[2], searches: true);
+        friends[2].Client.SearchMatch(new((int)MatchModeType.AIMatching, Home));                        // for which everybody is good enough
+        await cats.Until(() => cats.Log.Contains("cat2: finds no room, GameClosed"));
         await Search(cats, friends[2]);
         await cats.Until(() => friends.All(c => c.Room.Name == room && c.Room.Properties.Get(InRoom.HasBegun)));
         Assert.All(friends, c => Assert.Equal(0, friends[0].Room.Properties.Get(InRoom.SideOf(c.Id))));
