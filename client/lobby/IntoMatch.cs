@@ -85,7 +85,7 @@ public sealed class IntoMatch(GameLobby lobby)
     {
         for (int left = MostKnocks; ; left--)
             try { return await open(); }
-            catch (CloudException refusal) when (refusal.Code == Refused.NoAnswer && left > 1 && lobby.State == match) { Cloud.Log(refusal); }
+            catch (CloudException refusal) when (refusal.Code is Refused.NoAnswer or Refused.Later && left > 1 && lobby.State == match) { Cloud.Log(refusal); }
     }
 
     static async Task RememberPlayers(Online.Room room)
