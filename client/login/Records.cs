@@ -25,7 +25,7 @@ public sealed partial class LoginManager
 
     static void TakeEverybodys()
     {
-        (Player.qualifyingConfigData, Player.signInRewardsData) = ([.. Store.Everybodys("RankData").OrderBy(static rank => rank.Int("level"))], Store.Everybodys("SignInData").First());
+        Player.signInRewardsData = Store.Everybodys("SignInData").First();
         Player.isChatAdministrators = Lists(Store.Everybodys("ChatManageForm").FirstOrDefault(static row => row.Id == Cloud.Edition.ChatManagers), "administrators");
     }
 

@@ -20,7 +20,8 @@ public static class Qualifying
         return rank;
     }
 
-    static async Task<bool> KnowTiers()
+    /// <summary>Asks for the ranks if they aren't there yet, and says whether they are now.</summary>
+    internal static async Task<bool> KnowTiers()
     {
         if (Player.qualifyingConfigData.Count == 0 && await Cloud.OrNone(Store.GetQualifyingConfigData!) is { } tiers) Player.qualifyingConfigData = [.. tiers];
         return Player.qualifyingConfigData.Count > 0;

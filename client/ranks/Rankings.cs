@@ -63,7 +63,7 @@ public sealed class Rankings : Component
     async Task Read(Task before)
     {
         await before.ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
-        if (Own.qualifyingConfigData.Count == 0) Own.qualifyingConfigData = [.. await Cloud.OrNone(Store.GetQualifyingConfigData) ?? []];
+        await Qualifying.KnowTiers();
         List<string> ids = [Own.ObjectId, .. Own.friendInfos.Select(static friend => friend.User.Id)];
         friendsRankingInfos = await Store.GetFriendsRankingListData(ids);
         wholeRegionRankingInfos = await Store.GetQualifyingRankingListData(Top);

@@ -14,7 +14,7 @@ public partial class TapDataStorage
         DateTimeUtil.Follow(here.Now, asked);
         everybodys = [.. here.Everybodys.Select(static row => new Row(row))];
         foreach (var rows in all) rows.Take((rows.IsGlobal ? here.Everybodys : here.Own).FirstOrDefault(row => row.Class == rows.Class) is { } row ? new(row) : null);
-        qualifyingConfigData = [.. Everybodys("RankData").OrderBy(static rank => rank.Int("level"))];
+        Player.qualifyingConfigData = qualifyingConfigData = [.. Everybodys("RankData").OrderBy(static rank => rank.Int("level"))];
         return true;
     }
 

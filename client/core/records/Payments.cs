@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>What became of a payment, with the numbers that the voucher function answers.</summary>
+/// <summary>What became of a deed, or of what else the player pays for.</summary>
 public enum Payment
 {
     Done, Failed, TooLittle,
