@@ -13,6 +13,7 @@ public sealed class SignIn(Secrets secrets)
     Task leaving = Task.CompletedTask;
 
     static UserManager Player => UserManager.Instance;
+    static CloudException SignedOut => new(Refused.NotSignedIn, "the player has signed out");
 
     /// <summary>So long a player who signs out waits for what he has changed last.</summary>
     public TimeSpan Farewell { get; set; } = TimeSpan.FromSeconds(3);
@@ -78,7 +79,7 @@ public sealed class SignIn(Secrets secrets)
             var answer = await signIn();
             if (!IsSignedOut) return answer;
             _ = Cloud.Alone(Cloud.Connection.SignOut);
-            throw new CloudException(Refused.NotSignedIn, "the player has signed out");
+            throw SignedOut;
         }
         finally { entering.Release(); }
     }
@@ -107,6 +108,7 @@ public sealed class SignIn(Secrets secrets)
         TakeTokens();
         Player.Chat = new(Cloud.Connection);
         await Cloud.Alone(Player.Chat.Open);
+        if (IsSignedOut) throw SignedOut;
     }
 
     /// <summary>What was written before still arrives, if the server answers soon; then nobody is signed in, in any case.</summary>

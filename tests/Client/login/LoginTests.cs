@@ -90,6 +90,7 @@ public sealed class LoginTests
 
     [Theory]
     [InlineData(nameof(SignInWithKey))]
+    [InlineData(nameof(OpenChat))]
     [InlineData(nameof(ComeIn))]
     public void Whoever_signs_out_while_the_server_is_slow_is_out_and_the_next_one_is_himself(string slow) => Device.Run(async device =>
     {
@@ -104,7 +105,7 @@ public sealed class LoginTests
         await device.Until(() => isAsked);
         var login = LoginManager.Instance!;
         await login.Leave();
-        if (slow == nameof(SignInWithKey)) late.SetResult();
+        if (slow != nameof(ComeIn)) late.SetResult();
         else
         {
             await device.SignIn.Anew();
@@ -114,7 +115,7 @@ public sealed class LoginTests
             late.SetResult();
         }
         await first;
-        Assert.Equal(slow == nameof(SignInWithKey) ? ("", 0, false) : (Cloud.Connection.SignedIn!.User.Id, 437, false), (Player.ObjectId, Player.LadderScore, login.IsCutOff));
+        Assert.Equal(slow != nameof(ComeIn) ? ("", 0, false) : (Cloud.Connection.SignedIn!.User.Id, 437, false), (Player.ObjectId, Player.LadderScore, login.IsCutOff));
         Assert.Equal(Player.ObjectId, Cloud.Connection.SignedIn?.User.Id ?? "");
     });
 
