@@ -192,6 +192,7 @@ public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.
     protected override void OnUpdate(float time)
     {
         foreach (var balance in balances) balance.Update(time);
+        if (catMask.Visible) WayOut.Hear(catMask, over: info);                   // it lies over the way home
         if (!studyView.IsOpen) room.Show(Player.petInfo, isNew: true);           // when he looks at his room again
         if ((showChatBubblelInterval -= time) <= 0) Chat();
         if ((untilLook -= time) <= 0) LookIn(enters: false);

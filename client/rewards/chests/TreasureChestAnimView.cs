@@ -23,6 +23,7 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
             else Complete();
         };
         collectAllBtn.Clicked += Complete;
+        Exit = collectAllBtn;
     }
 
     public void Show(IReadOnlyList<RewardInfo> rewards, Action onComplete)

@@ -118,6 +118,8 @@ public sealed class PetViewTests
         var seen = stage.Root.Find("catToy").Place.Middle * stage.K;
         foreach (var phase in (Phase[])[Phase.Down, Phase.Up]) stage.Pointer(0, phase, seen);
         Assert.True(device.IsShown("growthBar"));
+        device.Press(Key.Escape);
+        Assert.Equal((false, true), (device.IsShown("growthBar"), device.IsShown("petCatItem")));          // one step back
     });
 
     [Fact]
