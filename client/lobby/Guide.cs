@@ -110,10 +110,10 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
         else refused(Words(code, now));
     }
 
-    static string Words(JoinFailure code, LobbyState where) => code switch
+    string Words(JoinFailure code, LobbyState where) => code switch
     {
         JoinFailure.GameDoesNotExist or JoinFailure.GameClosed when where is LobbyState.Match => "你回来时，这场对局已经结束了",
-        JoinFailure.GameClosed when where is LobbyState.Search => "你离开太久，匹配已取消",
+        JoinFailure.GameClosed when where is LobbyState.Search => IsCutOff ? "你离开太久，匹配已取消" : "有好友离开了，匹配已取消",
         JoinFailure.GameDoesNotExist => (where as LobbyState.Own)?.IfNone ?? "该房间已解散",
         JoinFailure.GameIdAlreadyExists => "该密钥已存在，请重试",
         JoinFailure.GameClosed => "该房间已关闭",

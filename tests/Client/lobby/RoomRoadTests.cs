@@ -154,6 +154,21 @@ public sealed class RoomRoadTests
             Assert.False(Menu.Team.CanStart);                                           // the friend may still come
             await device.Until(static () => Menu.Team.CanStart);
         },
+        ["a friend who goes home as the search begins ends it at once"] = async device =>
+        {
+            string home = await Gather(device);
+            var friend = await Mate.Come(device);
+            await friend.Enter(Seeking.Join, home);
+            await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
+            var gone = new TaskCompletionSource();
+            device.Delay = asked => asked.Name == nameof(SeekRoom) ? gone.Task : Task.CompletedTask;
+            Menu.Team.OnStartMatching();
+            await device.Until(static () => Menu.isMatching);
+            await friend.Leave(home);
+            gone.SetResult();
+            await device.Until(static () => Reads("有好友离开了，匹配已取消"));
+            await device.Until(() => Room == home && Menu.Team.CanStart);
+        },
         ["who stops without a line is out at once, and his friends hear of it when it is back"] = async device =>
         {
             var (home, room, friend) = await Search(device);
