@@ -66,15 +66,21 @@ public sealed class RoomMessages(GameLobby lobby)
         if (Lines.Count > MostLines) Lines.RemoveAt(0);
     }
 
-    /// <summary>In a team each hero is there once, unless all play the same.</summary>
     void ConfirmHero(RoomPlayer player)
     {
-        if (!player.Properties.Has(InPlayer.WantedHero) || Match.MatchSimulation.Verified is not { } frame || frame.Global.Status != GamePlayStatus.Lobby) return;
-        int hero = player.Properties.Get(InPlayer.WantedHero), team = player.Properties.Get(InPlayer.Side);
-        if (!frame.Config.IsClone && hero != -1 && (LobbySystem.IsTaken(frame, SlotOf(frame, player.UserId, player.NickName), team, hero)
-            || lobby.Guide.Room!.Players.Any(p => p != player && p.Properties.Get(InPlayer.Side) == team && p.Properties.Get(InPlayer.Hero) == hero))) return;
+        int hero = player.Properties.Get(InPlayer.WantedHero);
+        if (!player.Properties.Has(InPlayer.WantedHero) || !MayHave(player, hero)) return;
         player.SetProperties(new() { { InPlayer.Hero, hero }, { InPlayer.Message, "ConfirmChosenHero" } });
         player.Properties.Add(InPlayer.Hero, hero);             // the next one who asks may come before the echo
+    }
+
+    /// <summary>In a team each hero is there once, unless all play the same.</summary>
+    public bool MayHave(RoomPlayer player, int hero)
+    {
+        if (Match.MatchSimulation.Verified is not { } frame || frame.Global.Status != GamePlayStatus.Lobby) return false;
+        int team = player.Properties.Get(InPlayer.Side);
+        return frame.Config.IsClone || hero == -1 || !LobbySystem.IsTaken(frame, SlotOf(frame, player.UserId, player.NickName), team, hero)
+            && !MenuManager.Room!.Players.Any(p => p != player && p.Properties.Get(InPlayer.Side) == team && p.Properties.Get(InPlayer.Hero) == hero);
     }
 
     /// <summary>Where somebody of the room sits in its match; -1: the match doesn't know him yet.</summary>

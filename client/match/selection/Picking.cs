@@ -1,3 +1,4 @@
+using Velmora.Client.Lobby;
 using Velmora.Client.Shop;
 using Velmora.Screen.Text;
 using Velmora.Sim;
@@ -95,10 +96,13 @@ public sealed partial class CharacterSelectionManager
         me.SetProperties(wish);
         App.Calls.After(HeroesContainer, Patience, () =>
         {
-            bool waits = Me is not { Properties: var said } || said.Get(InPlayer.WantedHero) == hero && said.Get(InPlayer.Hero) < 0;
-            if (waits && MayTake(hero) && session.Verified.Global.Status == GamePlayStatus.Lobby) ChoseHero(hero, isLock);
+            if (IsUnanswered(hero)) ChoseHero(hero, isLock);
         });
     }
+
+    /// <summary>The master would agree, and hasn't said so.</summary>
+    bool IsUnanswered(int hero) => session.Verified.Global.Status == GamePlayStatus.Lobby && MayTake(hero)
+        && (Me is not { Properties: var said } me || said.Get(InPlayer.WantedHero) == hero && said.Get(InPlayer.Hero) < 0 && GameLobby.Instance.Talk.MayHave(me, hero));
 
     /// <summary>He is the player's now, unless the match has locked another one.</summary>
     public void ChoseHero(int hero, bool isLock)
