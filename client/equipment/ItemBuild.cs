@@ -51,7 +51,7 @@ public sealed class ItemBuild
         preferences.SetText(KeyOf(hero), text);
         if (Player.ObjectId == "") return Task.CompletedTask;
         Player.preparation[hero.HeroName] = text;
-        return TapDataStorage.Instance.SetCustomData(preparation: Player.preparation);
+        return TapDataStorage.Instance.SetCustomData(preparation: new() { [hero.HeroName] = text });
     }
 
     /// <summary>The account has a build of every hero. Only to be called when its own ones are known: they would be lost.</summary>
@@ -60,7 +60,7 @@ public sealed class ItemBuild
         var missing = GameData.Heroes.Where(hero => !Player.preparation.ContainsKey(hero.HeroName)).ToArray();
         foreach (var hero in missing)
             Player.preparation[hero.HeroName] = preferences.Has(KeyOf(hero)) ? preferences.GetText(KeyOf(hero)) : Write(DefaultOf(hero));
-        return missing.Length == 0 ? Task.CompletedTask : TapDataStorage.Instance.SetCustomData(preparation: Player.preparation);
+        return TapDataStorage.Instance.SetCustomData(preparation: missing.ToDictionary(static hero => hero.HeroName, static hero => Player.preparation[hero.HeroName]));
     }
 
     static string KeyOf(HeroInfo hero) => "preparation-" + hero.HeroName;

@@ -26,7 +26,7 @@ public static class Wardrobe
     public static void Wear(HeroInfo hero, int look)
     {
         Player.skinSelectedIndex[hero.HeroName] = look;
-        _ = TapDataStorage.Instance.UpdateSkinsIndex(Player.skinSelectedIndex);
+        _ = TapDataStorage.Instance.UpdateSkinsIndex(new() { [hero.HeroName] = look });
     }
 
     /// <summary>Names his pictures, as in "cat/" + Picture(hero, 1).</summary>

@@ -92,6 +92,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
             await Cloud.Connection.Address();                      // a server of our own may need a while
             await signIn();
             PendingPurchase.Begin(preferences);
+            Choices.Begin(preferences);
             await ReadRecords();
             if (visit != visits) return;
             isThere = true;

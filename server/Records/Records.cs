@@ -83,7 +83,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         if (row == null) return null;
         if (rights.Writers == Writers.Owner && row.Owner != who) throw new CloudException(Refused.Forbidden, "this row belongs to another player");
         if (change.Set == null) return row.In(change.Class);
-        rights.Check(change.Set.Keys, isNew: false);
+        rights.Check(change.Set.Keys.Select(static field => field.Split('/')[0]), isNew: false);
         return (await Write(work, change.Class, row, change.Set)).In(change.Class);
     }
 
@@ -98,7 +98,9 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
     static Values Merge(Values before, Values? set)
     {
         var after = new Values(before);
-        foreach (var (name, value) in set ?? []) after[name] = value;
+        foreach (var (name, value) in set ?? [])
+            if (name.Split('/', 2) is not [var map, var entry]) after[name] = value;
+            else after[map] = CloudJson.Write(new Values(after.TryGetValue(map, out var old) && old.ValueKind == JsonValueKind.Object ? CloudJson.Read<Values>(old) : []) { [entry] = value });
         return after;
     }
 

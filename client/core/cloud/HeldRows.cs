@@ -16,6 +16,9 @@ sealed class HeldRows(string className)
 
     public string Class => className;
 
+    /// <summary>What is a matter of taste in the player's own row.</summary>
+    public Choices Choices => field ??= new(this);
+
     /// <summary>The same for all players.</summary>
     public bool IsGlobal { get; init; }
 
@@ -85,12 +88,8 @@ sealed class HeldRows(string className)
         return found.Length > 0 ? new(found[0]) : null;
     }
 
-    /// <summary>
-    /// Writes into the own row, one write after the other. Null: there is none, and <paramref name="first"/> wasn't given
-    /// to make one.
-    /// </summary>
-    public Task<Row?> Write(Fields? set, Fields? first = null) =>
-        Save(new(className) { Set = set, First = first }, Own);
+    /// <summary>Writes into the own row. A missing one is made.</summary>
+    public Task<Row?> Write(Fields set) => Save(new(className) { Set = set, First = [] }, Own);
 
     public async Task<Row?> Save(Change change, string player)
     {
@@ -139,6 +138,7 @@ sealed class HeldRows(string className)
     {
         rows.Clear();
         others.Clear();
+        Choices.Clear();
         HasFailed = wasRead = false;
         session++;
     }

@@ -29,7 +29,9 @@ public partial class TapDataStorage
     }
 
     public Task SaveAvatar() => Tell(userData, new() { ["userAvatar"] = Player.Avatar });
-    public Task UpdateSkinsIndex(Dictionary<string, int> skinsIndex) => Set(userData, new() { ["skinsIndex"] = skinsIndex });
+
+    /// <param name="skinsIndex">for these heroes; the others wear what they wear</param>
+    public Task UpdateSkinsIndex(Dictionary<string, int> skinsIndex) => Tell(userData, Entries("skinsIndex", skinsIndex));
 
     public async Task<int> GetVoucher()
     {

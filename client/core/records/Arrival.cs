@@ -15,7 +15,8 @@ public partial class TapDataStorage
         everybodys = [.. here.Everybodys.Select(static row => new Row(row))];
         foreach (var rows in all) rows.Take((rows.IsGlobal ? here.Everybodys : here.Own).FirstOrDefault(row => row.Class == rows.Class) is { } row ? new(row) : null);
         Player.qualifyingConfigData = qualifyingConfigData = [.. Everybodys("RankData").OrderBy(static rank => rank.Int("level"))];
-        return true;
+        await Cloud.Alone(() => Task.WhenAll(all.Where(static rows => !rows.IsGlobal).Select(static rows => rows.Choices.CatchUp(rows.Mine))));
+        return ReferenceEquals(user, Player.CurrentUser);
     }
 
     /// <summary>The day's, as they are now; null: nobody knows them yet.</summary>

@@ -6,12 +6,10 @@ public partial class TapDataStorage
     public Task<Row?> GetMatchingForm() => Get(matchingForm);
 
     public Task SetMatchingForm(string teamingRoomName, bool isTeamMatching, string matchAllPlayerInfo, int modeType) =>
-        Tell(matchingForm, Party(teamingRoomName, isTeamMatching, matchAllPlayerInfo, modeType), new() { ["userId"] = Player.ObjectId });
-
-    static Fields Party(string teamingRoomName, bool isTeamMatching, string matchAllPlayerInfo, int modeType) => new()
-    {
-        ["teamingRoomName"] = teamingRoomName, ["isTeamMatching"] = isTeamMatching, ["matchAllPlayerInfo"] = matchAllPlayerInfo, ["modeType"] = modeType
-    };
+        Tell(matchingForm, new()
+        {
+            ["teamingRoomName"] = teamingRoomName, ["isTeamMatching"] = isTeamMatching, ["matchAllPlayerInfo"] = matchAllPlayerInfo, ["modeType"] = modeType
+        });
 
     /// <summary>Anew: the server writes it when he wasn't ready.</summary>
     public Task<Row?> GetSuspensionForm() => If(() => suspensionForm.Read(isFresh: true));

@@ -3,8 +3,6 @@ namespace Velmora.Client.Core;
 /// <summary>Credit score, level and experience, and whether the player has joined the community.</summary>
 public partial class TapDataStorage
 {
-    static Fields Named => new() { ["userName"] = Player.UserName, ["userId"] = Player.ObjectId };
-
     public Task<Row?> GetCreditScore(string userId) => Get(creditScoreData, userId);
 
     /// <summary>The player's own, anew and after all that is being written: a match may have cost him some.</summary>
@@ -14,6 +12,5 @@ public partial class TapDataStorage
 
     public Task<Row?> GetShareForm() => Get(shareData);
 
-    public Task UpdateShareForm(bool joinDiscord) =>
-        Tell(shareData, new() { ["userName"] = Player.UserName, ["joinDiscord"] = joinDiscord }, Named);
+    public Task UpdateShareForm(bool joinDiscord) => Tell(shareData, new() { ["userName"] = Player.UserName, ["joinDiscord"] = joinDiscord });
 }

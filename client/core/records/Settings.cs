@@ -8,15 +8,9 @@ public partial class TapDataStorage
 {
     public Task<Row?> GetCustomData() => Get(customData);
 
-    /// <summary>Writes the maps that are given, and leaves the others.</summary>
-    public Task SetCustomData(Texts? preparation = null, Texts? customLayout = null, Dictionary<string, float>? internalSetting = null)
-    {
-        var fields = new Fields();
-        if (preparation != null) fields["preparation"] = preparation;
-        if (customLayout != null) fields["customLayout"] = customLayout;
-        if (internalSetting != null) fields["internalSetting"] = internalSetting;
-        return Set(customData, fields, new() { ["userId"] = Player.ObjectId });
-    }
+    /// <summary>Writes the entries that are given, and leaves the others.</summary>
+    public Task SetCustomData(Texts? preparation = null, Texts? customLayout = null, Dictionary<string, float>? internalSetting = null) =>
+        Tell(customData, new([.. Entries("preparation", preparation), .. Entries("customLayout", customLayout), .. Entries("internalSetting", internalSetting)]));
 
     public Task<Row?> GetBattleData(string userId) => Get(battleData, userId);
 

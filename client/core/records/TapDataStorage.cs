@@ -4,8 +4,7 @@ namespace Velmora.Client.Core;
 
 /// <summary>
 /// The player's records in the cloud. Get reads a row and keeps it in memory; Set, Update and Save write what is a matter of
-/// taste. A new class needs a <see cref="HeldRows"/> and these; that nothing is written over a row whose last read got no answer
-/// comes with them. What he owns changes by deeds alone.
+/// taste, entry by entry. A new class needs a <see cref="HeldRows"/> and these. What he owns changes by deeds alone.
 /// </summary>
 public sealed partial class TapDataStorage
 {
@@ -61,16 +60,12 @@ public sealed partial class TapDataStorage
     /// <summary>Somebody has to be signed in, and a refusal is no answer.</summary>
     static async Task<T?> If<T>(Func<Task<T>> question) => IsSignedIn ? await Cloud.OrNone(question) : default;
 
-    /// <summary>
-    /// Writes fields of the player's row, as they come of what was read before. After a read without an answer that is nobody's
-    /// state, and the row stays as it is.
-    /// </summary>
-    /// <param name="first">makes a missing row, which has these, too</param>
-    static Task Set(HeldRows rows, Fields fields, Fields? first = null) =>
-        rows.HasFailed ? Cloud.Alone(() => throw new CloudException(Refused.NoAnswer, $"{rows.Class} couldn't be read, so nothing is written over it")) : Tell(rows, fields, first);
+    /// <summary>Writes what is a matter of taste, in the player's row.</summary>
+    static Task Tell(HeldRows rows, Fields fields) => IsSignedIn ? Cloud.Alone(() => rows.Choices.Make(fields)) : Task.CompletedTask;
 
-    /// <summary>Writes what is so whatever was there before.</summary>
-    static Task Tell(HeldRows rows, Fields fields, Fields? first = null) => IsSignedIn ? Cloud.Alone(() => rows.InLine(() => rows.Write(fields, first))) : Task.CompletedTask;
+    /// <summary>Entries of a map: what else stands there stays.</summary>
+    static Fields Entries<T>(string map, Dictionary<string, T>? entries) =>
+        new((entries ?? []).Select(entry => KeyValuePair.Create($"{map}/{entry.Key}", CloudJson.Write(entry.Value))));
 
     static async Task<List<Row>> Find(Search search) => [.. (await Cloud.Connection.Ask(new FindRows(search))).Select(row => new Row(row))];
 

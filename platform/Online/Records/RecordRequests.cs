@@ -16,7 +16,7 @@ public sealed record SaveRows(params Change[] Changes) : IChange<RowData?[]>;
 /// </summary>
 public sealed record Change(string Class, string? Id = null, string? Of = null)
 {
-    /// <summary>Fields that are written.</summary>
+    /// <summary>Fields that are written. <c>map/entry</c> is an entry of a map: what else stands there stays.</summary>
     public Dictionary<string, JsonElement>? Set { get; init; }
 
     /// <summary>When given, a missing row is made with these fields, too. A row that exists doesn't get them.</summary>

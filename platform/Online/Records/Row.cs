@@ -73,6 +73,9 @@ public sealed class Row
     public T? Entry<T>(string map, string key) =>
         fields.TryGetValue(map, out var entries) && entries.ValueKind == JsonValueKind.Object && entries.TryGetProperty(key, out var value) ? CloudJson.Read<T>(value) : default;
 
+    /// <summary>What a <see cref="Change"/> would write over; null: nothing.</summary>
+    public JsonElement? Find(string field) => field.Split('/', 2) is [var map, var key] ? Entry<JsonElement?>(map, key) : As<JsonElement?>(field);
+
     /// <summary>To try something with: the row itself stays as it is.</summary>
     public Row Copy() => new(new(Class, Id, Milliseconds(CreatedAt), Milliseconds(UpdatedAt), fields));
 

@@ -72,7 +72,8 @@ public sealed class RecordTests : IAsyncLifetime
         ];
         foreach (var change in refused) await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(change)));
         await server.Give(guest.Id, "UserForm", []);
-        await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(new Change("UserForm") { Set = Fields(new { voucher = 1 }) })));
+        foreach (string field in (string[])["voucher", "unlockHero/圣女"])
+            await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(new Change("UserForm") { Set = new Fields { [field] = 1 } })));
         Assert.Equal(guest.Id, (await Save(other, new("CustomForm") { First = [], Set = Fields(new { userId = user.Id }) })).Text("userId"));
         Assert.Empty(await other.Ask(new FindRows(new Search("MailForm").Where("userId", user.Id))));
     }

@@ -21,18 +21,16 @@ sealed class LayoutStore(Preferences device)
         device.SetText(key, record);
         if (!IsSignedIn) return;
         Account[key] = record;
-        Upload();
+        Upload(key);
     }
 
     /// <summary>The account gets what it lacks, and from now on whatever is saved.</summary>
     public void SignIn()
     {
         IsSignedIn = true;
-        bool hasNews = false;
         foreach (string key in (string[])[Current, Factory])
-            if (device.Has(key)) hasNews |= Account.TryAdd(key, device.GetText(key));
-        if (hasNews) Upload();
+            if (device.Has(key) && Account.TryAdd(key, device.GetText(key))) Upload(key);
     }
 
-    static void Upload() => _ = TapDataStorage.Instance.SetCustomData(customLayout: Account);
+    static void Upload(string key) => _ = TapDataStorage.Instance.SetCustomData(customLayout: new() { [key] = Account[key] });
 }

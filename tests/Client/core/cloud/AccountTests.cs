@@ -84,33 +84,38 @@ public sealed class AccountTests
         Assert.Equal((false, false), called);
         device.IsCutOff = false;
 
-        await Store.SetCustomData(customLayout: []);                      // what is in memory came from nowhere
-        Assert.Equal("1,2", (await Store.GetCustomData())!.As<Dictionary<string, string>>("customLayout")!["stick"]);
+        await Store.SetCustomData(customLayout: new() { ["heal"] = "3,4" });
+        Assert.Equal(["1,2", "3,4"], (await Store.GetCustomData())!.As<Dictionary<string, string>>("customLayout")!.Values.Order());
         Assert.False(Store.HasFailed("CustomForm"));
     });
 
-    /// <summary>What he owns came from the server; after a read without an answer there is nothing in memory but a newcomer's.</summary>
     [Fact]
-    public void Nothing_is_written_over_a_row_that_couldnt_be_read() => Device.Run(async device =>
+    public void What_was_read_before_the_way_broke_is_good_again_soon_after_it_stands() => Device.Play(async device =>
     {
-        await device.SignIn.Anew();
-        Assert.True(await Store.ComeIn());
-        Store.ClearMemoryData();
-        device.IsCutOff = true;
-        Assert.Null(await Store.GetUserData());
-        device.IsCutOff = false;
-
-        await Store.UpdateSkinsIndex([]);
-        Assert.False((await Store.GetUserData())!.Has("skinsIndex"));
-
-        // What was read before the way broke is good again soon after it stands.
         device.IsCutOff = true;
         Assert.Null(await Store.GetUserData());
         device.IsCutOff = false;
         Assert.True(Store.HasFailed("UserForm"));
         await device.Until(() => !Store.HasFailed("UserForm"));
-        await Store.UpdateSkinsIndex(new() { ["小胖"] = 1 });
-        Assert.True((await Store.GetUserData())!.Has("skinsIndex"));
+    });
+
+    [Theory]
+    [InlineData(false)]
+    [InlineData(true)]
+    public void What_he_chooses_without_a_line_is_written_when_it_is_back_and_other_devices_keep_theirs(bool hasEnded) => Device.Play(async device =>
+    {
+        await Store.UpdateSkinsIndex(new() { ["小胖"] = 1, ["悟空"] = 1 });
+        device.IsCutOff = true;
+        await Store.UpdateSkinsIndex(new() { ["圣女"] = 1 });
+        await Store.UpdateSkinsIndex(new() { ["圣女"] = 2, ["悟空"] = 2 });
+        await Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
+        await device.Server.Give(Player.ObjectId, "UserForm", new() { ["skinsIndex"] = new Fields { ["小胖"] = 3, ["悟空"] = 3 } });
+        if (hasEnded) Store.ClearMemoryData();
+        device.IsCutOff = false;
+        if (hasEnded) Assert.True(await device.Enter());
+        await device.Until(static async () => (await Store.GetCustomData())?.Find("preparation/圣女")?.GetString() == "/4204" && (await Store.GetUserData())!.Find("skinsIndex/圣女") != null);
+        Assert.Equal("圣女 2, 小胖 3, 悟空 3", string.Join(", ", (await Store.GetUserData())!.As<Dictionary<string, int>>("skinsIndex")!.OrderBy(look => look.Key, StringComparer.Ordinal).Select(look => $"{look.Key} {look.Value}")));
+        if (hasEnded) Assert.Equal((2, "/4204"), (Player.skinSelectedIndex["圣女"], Player.preparation["圣女"]));
     });
 
     [Fact]
@@ -138,7 +143,7 @@ public sealed class AccountTests
         await device.SignIn.Anew();
         Assert.True(await Store.ComeIn());
         await device.Server.Stop();
-        Task[] late = [Store.SaveAvatar(), Store.Do(new TakeDailyGift()), Store.UpdateSkinsIndex([])];
+        Task[] late = [Store.SaveAvatar(), Store.Do(new TakeDailyGift()), Store.UpdateSkinsIndex(new() { ["小胖"] = 1 })];
         device.SignIn.Farewell = TimeSpan.Zero;
         await device.SignIn.Out();
         Assert.DoesNotContain(late, write => write.IsCompleted);
