@@ -51,8 +51,9 @@ public sealed record BuyPage(int Had) : Deed<InheritPage>("InheritForm")
     }
 }
 
-/// <summary>What stands where in his sets, and what they are called.</summary>
-public sealed record SetPages(InheritPage[] Pages) : Deed<bool>("InheritForm")
+/// <summary>What stands where in some of his sets, and what they are called.</summary>
+/// <param name="Pages">by their number; the others stay as they are</param>
+public sealed record SetPages(Dictionary<int, InheritPage> Pages) : Deed<bool>("InheritForm")
 {
     const int LongestName = 40;
 
@@ -63,10 +64,12 @@ public sealed record SetPages(InheritPage[] Pages) : Deed<bool>("InheritForm")
     {
         var gear = books["InheritForm"];
         var owned = (gear.As<List<InheritInfo>>("infos") ?? []).Select(static own => own.id).ToHashSet();
-        if (Pages.Length != gear.As<List<InheritPage>>("inheritPageInfos")?.Count) throw new CloudException(Refused.Already, "he has another number of sets by now");
-        if (!Pages.All(page => page is { name.Length: <= LongestName, ids.Count: Heirlooms.Places } && page.ids.Index().All(place => place.Item == 0 || place.Item / 100 == place.Index + 1 && owned.Contains(place.Item))))
+        var all = gear.As<List<InheritPage>>("inheritPageInfos") ?? [];
+        if (!Pages.Keys.All(number => number >= 0 && number < all.Count)) throw new CloudException(Refused.BadRequest, "he hasn't so many sets");
+        if (!Pages.Values.All(page => page is { name.Length: <= LongestName, ids.Count: Heirlooms.Places } && page.ids.Index().All(place => place.Item == 0 || place.Item / 100 == place.Index + 1 && owned.Contains(place.Item))))
             throw new CloudException(Refused.BadRequest, "a piece stands where it can't, or isn't his");
-        gear.Set("inheritPageInfos", Pages);
+        foreach (var (number, page) in Pages) all[number] = page;
+        gear.Set("inheritPageInfos", all);
         return true;
     }
 }

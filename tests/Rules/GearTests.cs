@@ -26,9 +26,9 @@ public sealed class GearTests
         Assert.Equal(Refused.Already, player.Refuses(new BuyPage(3)));
         player.Do(new BuyPage(4));
         Assert.Equal(150, player.Row(Books.AccountClass).Int("cash"));
-        InheritPage[] With(params int[] ids) => [new() { name = "mine", ids = [.. ids, .. new int[9 - ids.Length]] }, .. Enumerable.Range(0, 4).Select(_ => new InheritPage { ids = [.. new int[9]] })];
-        player.Do(new SetPages(With(101, 203)));
-        foreach (var wrong in (InheritPage[][])[With(102), With(203, 101), With()[..2]]) Assert.True(player.Refuses(new SetPages(wrong)) is Refused.BadRequest or Refused.Already);
-        Assert.Equal("mine", player.Row("InheritForm").As<InheritPage[]>("inheritPageInfos")![0].name);
+        SetPages With(int page, params int[] ids) => new(new() { [page] = new() { name = "mine", ids = [.. ids, .. new int[9 - ids.Length]] } });
+        player.Do(With(1, 101, 203));
+        foreach (var wrong in (SetPages[])[With(0, 102), With(0, 203, 101), With(5), With(-1)]) Assert.Equal(Refused.BadRequest, player.Refuses(wrong));
+        Assert.Equal(["", "mine", "", "", ""], player.Row("InheritForm").As<InheritPage[]>("inheritPageInfos")!.Select(page => page.name));
     }
 }

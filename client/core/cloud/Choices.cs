@@ -49,7 +49,7 @@ sealed class Choices(HeldRows rows)
     {
         if (fields.Count == 0) return;
         var mine = Unheard;
-        try { await rows.InLine(() => rows.Write(fields)); }
+        try { await (rows.Choose?.Invoke(fields) ?? rows.InLine(() => rows.Write(fields))); }
         catch (CloudException refusal)
         {
             if (refusal.Code is not (Refused.NoAnswer or Refused.NotSignedIn or Refused.TooOften or Refused.Later)) Forget();

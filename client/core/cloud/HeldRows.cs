@@ -19,6 +19,9 @@ sealed class HeldRows(string className)
     /// <summary>What is a matter of taste in the player's own row.</summary>
     public Choices Choices => field ??= new(this);
 
+    /// <summary>How the server hears of them, where players don't write the row themselves.</summary>
+    public Func<Fields, Task>? Choose { get; init; }
+
     /// <summary>The same for all players.</summary>
     public bool IsGlobal { get; init; }
 

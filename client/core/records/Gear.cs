@@ -3,6 +3,8 @@ namespace Velmora.Client.Core;
 /// <summary>Inherited gear, and the keys of treasure chests.</summary>
 public partial class TapDataStorage
 {
+    const string Pages = "inheritPageInfos";
+
     /// <summary>Sets of pieces are the player's own: he may be changing them at this moment.</summary>
     static void HasGear(Row row)
     {
@@ -15,11 +17,9 @@ public partial class TapDataStorage
     /// <summary>Anew, after all that is being written.</summary>
     public Task<Row?> ReadInheritData() => If(() => inheritData.InLine(() => inheritData.Read(isFresh: true)));
 
-    /// <summary>What stands where, and what sets are called.</summary>
-    public Task UpdateInheritPages()
-    {
-        var set = Do(new SetPages([.. Player.inheritPageInfos]));
-        earning = Task.WhenAll(earning, set);
-        return set;
-    }
+    /// <summary>What stands where in a set, and what it is called.</summary>
+    public Task UpdateInheritPage(int page) => Tell(inheritData, new() { [$"{Pages}/{page}"] = Player.inheritPageInfos[page] });
+
+    Task SetPages(Fields pages) => Together([Books.AccountClass, inheritData.Class],
+        () => Cloud.Connection.Ask(new SetPages(pages.ToDictionary(static page => int.Parse(page.Key[(Pages.Length + 1)..]), static page => CloudJson.Read<InheritPage>(page.Value)))), static done => done.Rows);
 }

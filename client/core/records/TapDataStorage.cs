@@ -19,7 +19,7 @@ public sealed partial class TapDataStorage
         userCustomPermissions = new("UserCustomPermissions") { HoldsMissing = true, KeepsFirst = true },
         chatBannedData = new("ChatBannedForm") { HoldsMissing = true, KeepsFirst = true },
         monthlyCardData = new("MonthlyCardForm") { Changed = static row => (Player.monthlyCardEndTime, Player.monthlyCardCollectionDate) = (row.Time("endTime") ?? default, row.Text("recentCollectionDate")) }, shareData = new("ShareForm"), petData = new(PetInfo.Class) { Changed = static row => Player.petInfo = PetInfo.Of(row) },
-        battlePassData = new("BattlePassForm") { Changed = static row => BattlePassManager.Instance.Take(row) }, taskData = new(DailyTasks.Class), inheritData = new("InheritForm") { Changed = HasGear },
+        battlePassData = new("BattlePassForm") { Changed = static row => BattlePassManager.Instance.Take(row) }, taskData = new(DailyTasks.Class), inheritData = new("InheritForm") { Changed = HasGear, Choose = static pages => Instance.SetPages(pages) },
         ladder = new("_User") { Changed = static row => Player.LadderScore = TapLeaderboard.FirstScore + row.Int("score") };
 
     readonly HeldRows[] all;

@@ -34,13 +34,13 @@ sealed class InheritPageItems
         items.OnTap(i =>
         {
             GUISoundManager.Instance?.PlayCommonButtonClick();
-            var page = Pages[shown[i]];
+            var (number, page) = (shown[i], Pages[shown[i]]);
             NewNameView.Of(window.Scene!).Show(page.name, name =>
             {
                 page.name = name;
                 items.Refresh();
                 renamed();
-                _ = TapDataStorage.Instance.UpdateInheritPages();
+                _ = TapDataStorage.Instance.UpdateInheritPage(number);
             }, filter: SetPages.Cut);
         }, "changeNameBtn");
     }

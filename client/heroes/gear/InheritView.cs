@@ -154,7 +154,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
 
     void Save()
     {
-        _ = TapDataStorage.Instance.UpdateInheritPages();
+        _ = TapDataStorage.Instance.UpdateInheritPage(pageIndex);
         UpdateInfo();
     }
 }

@@ -74,7 +74,8 @@ public sealed class Row
         fields.TryGetValue(map, out var entries) && entries.ValueKind == JsonValueKind.Object && entries.TryGetProperty(key, out var value) ? CloudJson.Read<T>(value) : default;
 
     /// <summary>What a <see cref="Change"/> would write over; null: nothing.</summary>
-    public JsonElement? Find(string field) => field.Split('/', 2) is [var map, var key] ? Entry<JsonElement?>(map, key) : As<JsonElement?>(field);
+    public JsonElement? Find(string field) => field.Split('/', 2) is not [var all, var key] ? As<JsonElement?>(field)
+        : int.TryParse(key, out int place) && As<List<JsonElement>>(all) is { } list ? place < list.Count ? list[place] : null : Entry<JsonElement?>(all, key);
 
     /// <summary>To try something with: the row itself stays as it is.</summary>
     public Row Copy() => new(new(Class, Id, Milliseconds(CreatedAt), Milliseconds(UpdatedAt), fields));

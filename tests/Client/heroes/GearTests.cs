@@ -69,7 +69,7 @@ public sealed class GearTests
         device.Tap(press);
         device.Tap(again);
         // What he does with his set meanwhile leaves the levels alone.
-        _ = Store.UpdateInheritPages();
+        _ = Store.UpdateInheritPage(0);
         await device.Until(() => Player.inheritInfos[0].level > 1);
         Assert.Equal((cash, vouchers, "3+0", 3), await Stored());
         Assert.Equal((cash, vouchers, 3), (Player.Cash, Player.Voucher, Player.inheritInfos[0].level));
@@ -137,7 +137,7 @@ public sealed class GearTests
         Ask(3);
         device.Tap("confirmLabel");
         await isPaid.Task;
-        _ = Store.UpdateInheritPages();                     // he calls another set by a new name
+        _ = Store.UpdateInheritPage(0);                     // he calls another set by a new name
         Ask(4);
         answer.SetResult();
         await device.Until(() => Player.inheritPageInfos.Count == 4);

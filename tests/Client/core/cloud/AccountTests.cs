@@ -109,11 +109,17 @@ public sealed class AccountTests
         await Store.UpdateSkinsIndex(new() { ["圣女"] = 1 });
         await Store.UpdateSkinsIndex(new() { ["圣女"] = 2, ["悟空"] = 2 });
         await Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
+        Player.inheritPageInfos[0].name = "mine";
+        await Store.UpdateInheritPage(0);
         await device.Server.Give(Player.ObjectId, "UserForm", new() { ["skinsIndex"] = new Fields { ["小胖"] = 3, ["悟空"] = 3 } });
+        var there = Store.Own("InheritForm")!.As<InheritPage[]>("inheritPageInfos")!;
+        there[1].name = "theirs";
+        await device.Server.Give(Player.ObjectId, "InheritForm", new() { ["inheritPageInfos"] = there });
         if (hasEnded) Store.ClearMemoryData();
         device.IsCutOff = false;
         if (hasEnded) Assert.True(await device.Enter());
-        await device.Until(static async () => (await Store.GetCustomData())?.Find("preparation/圣女")?.GetString() == "/4204" && (await Store.GetUserData())!.Find("skinsIndex/圣女") != null);
+        await device.Until(static async () => (await Store.GetCustomData())?.Find("preparation/圣女")?.GetString() == "/4204" && (await Store.GetUserData())!.Find("skinsIndex/圣女") != null
+            && (await Store.ReadInheritData())!.As<InheritPage[]>("inheritPageInfos")!.Select(static page => page.name).SequenceEqual(["mine", "theirs", ""]));
         Assert.Equal("圣女 2, 小胖 3, 悟空 3", string.Join(", ", (await Store.GetUserData())!.As<Dictionary<string, int>>("skinsIndex")!.OrderBy(look => look.Key, StringComparer.Ordinal).Select(look => $"{look.Key} {look.Value}")));
         if (hasEnded) Assert.Equal((2, "/4204"), (Player.skinSelectedIndex["圣女"], Player.preparation["圣女"]));
     });
