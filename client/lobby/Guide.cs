@@ -51,7 +51,7 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
         away = (isAtHome || Room != null || IsListing) && Cloud.Silence < ToldAfter ? 0 : away + time;
         switch (Client?.State ?? RoomClientState.Disconnected)
         {
-            case RoomClientState.InRoom when Here?.For != Place: Client!.LeaveRoom(searches: state() is LobbyState.Search); break;
+            case RoomClientState.InRoom when Here?.For != Place: Client!.LeaveRoom(goesHome: state() is not LobbyState.Search); break;
             case RoomClientState.Master or RoomClientState.InLobby when isAtHome: Client!.Close(); break;
             case RoomClientState.Master or RoomClientState.InLobby when wait <= 0 && !IsListing: Seek(Client!); break;
             case RoomClientState.Disconnected when wait <= 0 && !isAtHome: Connect(); break;

@@ -22,8 +22,7 @@ interface IRoomHost : IGrainWithStringKey
     /// <param name="isForGood">He has too many places.</param>
     Task Yield(Visit visit, bool isForGood);
 
-    /// <param name="searches">with the friends whom he leaves here</param>
-    Task<bool> Leave(Visit visit, bool comesBack, bool searches);
+    Task<bool> Leave(Visit visit, bool comesBack);
 
     Task Write(Visit visit, [Immutable] RoomWrite[] writes);
 
@@ -202,12 +201,11 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         return true;
     });
 
-    public Task<bool> Leave(Visit visit, bool comesBack, bool searches) => Ask(() =>
+    public Task<bool> Leave(Visit visit, bool comesBack) => Ask(() =>
     {
         if (room?.Find(visit.Who) is not { } member || !member.Is(visit.Guest)) return false;
         if (comesBack) Drop(member);
         else Remove(member);
-        if (!comesBack && !searches) room.Stop(member.User);
         return true;
     });
 

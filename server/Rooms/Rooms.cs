@@ -54,7 +54,10 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         {
             var visit = await Visit(who, leave.Guest);
             inside.TryRemove(who, out _);
-            return await Room(HeldRoom.KeyOf(Place(leave.Guest), leave.Room), room => room.Leave(visit, leave.ComesBack, leave.Searches));
+            string room = HeldRoom.KeyOf(Place(leave.Guest), leave.Room);
+            if (!await Room(room, room => room.Leave(visit, leave.ComesBack))) return false;
+            if (leave.GoesHome) await Room(room, room => room.Stop(who));
+            return true;
         });
         desk.Answers<WriteRoom, bool>(async (who, write) =>
         {

@@ -54,12 +54,12 @@ public sealed partial class RoomClient
     }
 
     /// <param name="comesBack">Keeps the place for a while, as if the connection had broken.</param>
-    /// <param name="searches">With the friends of this room, who begin to do so.</param>
-    public bool LeaveRoom(bool comesBack = false, bool searches = false)
+    /// <param name="goesHome">The friends of this room, who may just begin to search, don't wait for him.</param>
+    public bool LeaveRoom(bool comesBack = false, bool goesHome = false)
     {
         if (State != RoomClientState.InRoom) return false;
         State = RoomClientState.Leaving;
-        talk!.Ask(new LeaveRoom(talk.Guest, CurrentRoom!.Name, comesBack, searches), _ =>
+        talk!.Ask(new LeaveRoom(talk.Guest, CurrentRoom!.Name, comesBack, goesHome), _ =>
         {
             (State, CurrentRoom, LocalPlayer) = (RoomClientState.Master, null, new(this, 0));
             listener.OnLeftRoom();

@@ -24,8 +24,8 @@ public enum Seeking { Join, Rejoin, Create, JoinOrCreate, JoinRandom, JoinRandom
 /// <param name="Number">Counts what a client asks, so that a repeated request leads into the same room.</param>
 public sealed record SeekRoom(RoomGuest Guest, long Number, Seeking How, string? Name = null, RoomSearch? Search = null, RoomOptions? Options = null, MatchSearch? Match = null) : IRequest<RoomState>;
 
-/// <param name="Searches">He goes to look for a match with the friends of this room. Otherwise they don't wait for him there.</param>
-public sealed record LeaveRoom(RoomGuest Guest, string Room, bool ComesBack, bool Searches = false) : IRequest<bool>;
+/// <param name="GoesHome">The friends of this room, who may just begin to search, don't wait for him.</param>
+public sealed record LeaveRoom(RoomGuest Guest, string Room, bool ComesBack, bool GoesHome = false) : IRequest<bool>;
 
 public sealed record WriteRoom(RoomGuest Guest, string Room, RoomWrite[] Writes) : IRequest<bool>;
 

@@ -47,15 +47,15 @@ public sealed class MatchSearchTests
         return friends;
     }
 
-    static async Task Leave(RoomCats cats, RoomCat cat, bool searches = false)
+    static async Task Leave(RoomCats cats, RoomCat cat)
     {
-        cat.Client.LeaveRoom(searches: searches);
+        cat.Client.LeaveRoom();
         await cats.Until(() => cat.Client.State == RoomClientState.Master);
     }
 
     static async Task Search(RoomCats cats, RoomCat cat)
     {
-        await Leave(cats, cat, searches: true);
+        await Leave(cats, cat);
         cat.Client.SearchMatch(new((int)MatchModeType.Matching, Home));
         await cats.Until(() => cat.Client.InRoom);
     }
@@ -84,7 +84,7 @@ public sealed class MatchSearchTests
         friends[1].Room.SetProperties(new() { { InRoom.HeroOf(friends[0].Id), 3 }, { InRoom.HeroOf(friends[1].Id), 4 } });
         await cats.Until(() => friends[0].Room.Properties.Get(InRoom.HeroOf(friends[1].Id)) == 4);
         Assert.Equal((-1, -1, false), (friends[0].Room.Properties.Get(InRoom.HeroOf(friends[0].Id)), friends[0].Client.LocalPlayer.Properties.Get(InPlayer.Hero), friends[0].Client.LocalPlayer.Properties.Get(InPlayer.IsLocked)));
-        await Leave(cats, friends[2], searches: true);
+        await Leave(cats, friends[2]);
         friends[2].Client.SearchMatch(new((int)MatchModeType.AIMatching, Home));                        // for which everybody is good enough
         await cats.Until(() => cats.Log.Contains("cat2: finds no room, GameClosed"));
         await Search(cats, friends[2]);
@@ -154,7 +154,7 @@ public sealed class MatchSearchTests
         await Search(cats, stays);
         if (how == Stop.InTheSearch) await Search(cats, stops);
         if (how == Stop.OnHisWayThere) stops.Room.SetProperties(new() { { InRoom.IsSearching, false }, { InRoom.SearchNumber, number } });
-        else stops.Client.LeaveRoom(comesBack: how == Stop.HasClosedHisGame);
+        else stops.Client.LeaveRoom(comesBack: how == Stop.HasClosedHisGame, goesHome: how == Stop.GoesHomeAsItBegins);
         await cats.Until(() => stays.Room.Properties.Get(InRoom.Stopped).Contains(stops.Id));
         await Leave(cats, stays);
         stays.Client.JoinRoom(Home);
