@@ -140,8 +140,7 @@ sealed class InviteFriends : Component
     public void Befriend(string userId)
     {
         asked.Add(userId);
-        _ = TapFriendsAPI.Instance.AddFriend(userId);
-        Lobby.MessagesUI?.AddMessage("已发送好友申请", "", MessageLevel.None);
+        _ = TapFriendsAPI.Instance.AddFriend(userId, () => Lobby.MessagesUI?.AddMessage("已发送好友申请", "", MessageLevel.None));
         Refresh();
     }
 }

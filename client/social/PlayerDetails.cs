@@ -122,11 +122,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     // ---- what the buttons do
 
-    void AddFriend()
-    {
-        _ = Friends.AddFriend(userId);
-        Say("已发送好友申请");
-    }
+    void AddFriend() => _ = Friends.AddFriend(userId, () => Say("已发送好友申请"));
 
     /// <summary>Whoever opened the card beside his talk is there already.</summary>
     void Chat()
@@ -148,11 +144,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     void Block()
     {
         string who = userId, list = $"{MenuManager.Localization("好友1")}-{MenuManager.Localization("黑名单")}";
-        AskAbout("确定拉黑{0}吗 拉黑游戏好友 会删除好友关系 可在{1}中解除屏蔽", list, () =>
-        {
-            _ = Friends.BlockFriend(who);
-            Say("拉黑成功，不会收到该玩家聊天信息");
-        });
+        AskAbout("确定拉黑{0}吗 拉黑游戏好友 会删除好友关系 可在{1}中解除屏蔽", list, () => _ = Friends.BlockFriend(who, () => Say("拉黑成功，不会收到该玩家聊天信息")));
     }
 
     void Mute()

@@ -21,11 +21,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("")
         popUpItemParent.OnTap(i => screen.ShowCard(popUpItemParent, i, popUpItems[i].Who, isUpdateState: kind == Kind.Requests), "avatarImg");
         popUpItemParent.OnTap(i => Of<ChatView>(Scene).Show(popUpItems[i].Who.User.Id), "chatBtn");
         popUpItemParent.OnTap(i => screen.AskRemove(popUpItems[i].Who), "removeBtn");
-        OnTap("addBtn", (who, _) =>
-        {
-            Say("已发送好友申请");
-            return Friends.AddFriend(who);
-        });
+        OnTap("addBtn", (who, _) => Friends.AddFriend(who, () => Say("已发送好友申请")));
         OnTap("acceptBtn", (_, request) => Friends.ReplyFriendshipRequest(request!, TapFriendsAPI.ReplyType.Accept));
         OnTap("declineBtn", (_, request) => Friends.ReplyFriendshipRequest(request!, TapFriendsAPI.ReplyType.Decline));
         OnTap("unblockFriendBtn", async (who, _) =>

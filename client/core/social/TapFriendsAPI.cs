@@ -93,9 +93,12 @@ public sealed partial class TapFriendsAPI
     // ---- friendship
 
     /// <summary>Nobody is told when it fails. Who was blocked is heard again.</summary>
-    public async Task AddFriend(string objectId)
+    /// <param name="sent">runs when the server has it</param>
+    public async Task AddFriend(string objectId, Action? sent = null)
     {
-        if (await Quietly(new AskFriendship(Id: objectId))) Player.friendBlockList.Remove(objectId);
+        if (!await Quietly(new AskFriendship(Id: objectId))) return;
+        Player.friendBlockList.Remove(objectId);
+        sent?.Invoke();
     }
 
     public async Task AddFriendByShortCode(string shortId) => await Quietly(new AskFriendship(ShortId: shortId));
@@ -113,7 +116,14 @@ public sealed partial class TapFriendsAPI
         _ => Task.CompletedTask
     };
 
-    public Task BlockFriend(string objectId) => Change(new BlockPlayer(objectId, true), () => { Blocked(objectId); return Task.CompletedTask; });
+    /// <param name="done">runs when nothing of him is heard any more</param>
+    public Task BlockFriend(string objectId, Action? done = null) => Change(new BlockPlayer(objectId, true), () =>
+    {
+        Blocked(objectId);
+        done?.Invoke();
+        return Task.CompletedTask;
+    });
+
     public Task UnblockFriend(string objectId) => Change(new BlockPlayer(objectId, false), () => { Player.friendBlockList.Remove(objectId); return Task.CompletedTask; });
 
     static void Blocked(string id)

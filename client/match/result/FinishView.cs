@@ -97,9 +97,10 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
 
     void AddFriend(ResultLine line)
     {
+        const string sent = "已发送好友申请";
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        Say("已发送好友申请");
-        if (line.Player.userId is not ("" or Sim.LobbySystem.BotUserId)) _ = TapFriendsAPI.Instance.AddFriend(line.Player.userId);
+        if (line.Player.userId is "" or Sim.LobbySystem.BotUserId) Say(sent);
+        else _ = TapFriendsAPI.Instance.AddFriend(line.Player.userId, () => Say(sent));
         Change(line, line with { IsStranger = false });
         ShowFriendSwitch();
         if (!addFriendSwitch.Visible) Turn(FinishAction.None);

@@ -28,6 +28,28 @@ public sealed class FriendsTests
     });
 
     [Fact]
+    public void What_is_done_about_a_player_is_told_when_the_server_has_done_it() => Device.Play(async device =>
+    {
+        var (_, user) = await device.Server.Enter();
+        var card = Panel.Of<PlayerDetails>(device.Screen.Scene);
+        foreach (bool isCutOff in (bool[])[true, false])
+        {
+            device.IsCutOff = isCutOff;
+            foreach (string button in (string[])["addFriendBtn", "blockBtn"])
+            {
+                card.Show(user.Id, "", "Mimi", isOnline: true, level: 0);
+                device.Screen.Run(.5f, .05f);
+                device.Tap(button);
+            }
+            device.Screen.Run(.5f, .05f);
+            device.Tap("confirmLabel");
+            await device.Until(static () => Cloud.Connection.Unanswered == 0);
+        }
+        await device.Until(() => MessagesUI.AddTo(device.Screen.Scene).Rows.Count >= 2);
+        Assert.Equal(["已发送好友申请", "拉黑成功，不会收到该玩家聊天信息"], MessagesUI.AddTo(device.Screen.Scene).Rows.Select(static row => ((Widget)row).Text.Trim()).Order());
+    });
+
+    [Fact]
     public void Somebody_is_found_by_his_name_and_by_the_ID_in_his_settings() => Device.Play(async device =>
     {
         var (road, user) = await device.Server.Enter();
