@@ -70,11 +70,8 @@ public sealed class Player(Node home) : Component
     {
         float width = Math.Clamp((float)info.currentXp / info.nextLevelXP, 0, 1) * BarWidth;
         (PlayerLvlText.Text, LevelNumText.Text) = (Numbers.Of(Math.Min(info.playerLevel, HighestShown)), $"{info.currentXp}/{info.nextLevelXP}");
-        float left = PlayerLvlBar.At.X - PlayerLvlBar.Size.X * PlayerLvlBar.Pivot.X;
-        PlayerLvlBar.Size.X = width;
-        PlayerLvlBar.At.X = left + width * PlayerLvlBar.Pivot.X;
-        PlayerLvlEnd.Visible = width > EndWidth;
-        PlayerLvlEnd.At.X = left + width - EndWidth * (1 - PlayerLvlEnd.Pivot.X);
+        (PlayerLvlBar.Size.X, PlayerLvlEnd.Visible) = (width, width > EndWidth);
+        PlayerLvlEnd.At.X = PlayerLvlBar.At.X + width;
         if (info.levelUp) Publisher.SyncPlayerInfoOru(Publisher.News.LevelUp);
     }
 
