@@ -18,7 +18,11 @@ sealed class HeroGrid
     public HeroGrid(Node page, Action<HeroInfo> chosen, Action<Node, HeroInfo>? fill = null)
     {
         IdAttribute.Bind(this, page);
-        toggles.Bind = (row, i) => (((Widget)row).Text, ((Widget)row).Look) = (MenuManager.Localization(roles[i].Term), i == role ? "btn_gold_selected" : "btn_blue");
+        toggles.Bind = (row, i) =>
+        {
+            ((Widget)row).Text = MenuManager.Localization(roles[i].Term);
+            page.Scene!.App.Screens.Dress((Widget)row, i == role ? "btn_gold_selected" : "btn_blue");
+        };
         toggles.OnTap(i =>
         {
             GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();

@@ -90,7 +90,7 @@ sealed class ServerView(Node screen) : Component, IRoomListener
     void Show()
     {
         regionText.Text = Own.FixedRegion.Length > 0 ? ServerUtil.ConvertRegionCodeToText(Own.FixedRegion) : LocalizationUtil.Localization("选择中");
-        for (int i = 0; i < serverList.Length; i++) Button(i).Look = serverList[i] == Own.FixedRegion ? "btn_gold" : "btn_cream";
+        for (int i = 0; i < serverList.Length; i++) App.Screens.Dress(Button(i), serverList[i] == Own.FixedRegion ? "btn_gold" : "btn_cream");
     }
 
     Widget Button(int number) => serverSelectView.Find<Widget>($"serverButton{number + 1}");

@@ -111,7 +111,9 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         if (Page == null) return;
         statisticsView.UpdateInfo(Page);
         // Gold is what can be done next: who owns nothing yet needs a chest.
-        (chest.Look, oneClickUpgradeBtn.Look) = Player.inheritInfos.Count == 0 ? ("btn_gold", "btn_blue") : ("btn_blue", "btn_gold");
+        bool hasPieces = Player.inheritInfos.Count > 0;
+        App.Screens.Dress(chest, hasPieces ? "btn_blue" : "btn_gold");
+        App.Screens.Dress(oneClickUpgradeBtn, hasPieces ? "btn_gold" : "btn_blue");
         if (backupInheritView.Visible) backupInheritView.Refresh();
     }
 

@@ -69,7 +69,8 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     void Turn(bool isData)
     {
         (finishContent.Visible, finishDataContent.Visible) = (!isData, isData);
-        (overviewBtn.Look, dataviewBtn.Look) = isData ? ("btn_blue", "btn_gold_selected") : ("btn_gold_selected", "btn_blue");
+        App.Screens.Dress(overviewBtn, isData ? "btn_blue" : "btn_gold_selected");
+        App.Screens.Dress(dataviewBtn, isData ? "btn_gold_selected" : "btn_blue");
     }
 
     /// <summary>A second tap brings the scores back.</summary>

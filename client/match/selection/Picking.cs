@@ -37,7 +37,8 @@ public sealed partial class CharacterSelectionManager
         toggles.Bind = (row, i) =>
         {
             var button = (Widget)row;
-            (button.Text, button.Look) = (MenuManager.Localization(roles[i].Term), i == role ? "btn_gold_selected" : "btn_blue");
+            button.Text = MenuManager.Localization(roles[i].Term);
+            App.Screens.Dress(button, i == role ? "btn_gold_selected" : "btn_blue");
         };
         toggles.OnTap(Filter);
         toggles.Count = roles.Length;
