@@ -73,7 +73,9 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
         var received = await Receive(box.Mails);
-        if (!received.IsEmpty) mailPopUp.Show(received);
+        if (received.IsEmpty) return;
+        if (IsOpen) mailPopUp.Show(received);
+        else Say("领取成功");                                   // he has put the letters away meanwhile
     }
 
     async Task<Received> Receive(IReadOnlyList<Mail> mails)

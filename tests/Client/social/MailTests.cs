@@ -130,6 +130,20 @@ public sealed class MailTests
     });
 
     [Fact]
+    public void Who_puts_the_letters_away_before_the_gifts_are_there_is_told_that_they_came() => Device.Play(async device =>
+    {
+        var mail = Panel.Of<MailView>(device.Screen.Scene);
+        mail.Open();
+        await device.Until(() => mail.Widgets.Find("receiveBtn").Visible);
+        var answer = new TaskCompletionSource();
+        device.Late = request => request.Name == nameof(TakeLetter) ? answer.Task : Task.CompletedTask;
+        device.Tap("receiveBtn");
+        mail.Close();
+        answer.SetResult();
+        await device.Until(() => MessagesUI.AddTo(device.Screen.Scene).Rows.Any(static row => ((Widget)row).Text == "领取成功"));
+    });
+
+    [Fact]
     public void Letters_say_when_they_came_and_what_became_of_a_report()
     {
         using var test = new TestScene();
