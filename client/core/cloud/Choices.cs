@@ -15,15 +15,23 @@ sealed class Choices(HeldRows rows)
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
     static readonly Own<Preferences?> device = new();
 
-    /// <summary>By field. Null: nobody has looked yet what this device has kept for this player.</summary>
+    /// <summary>By field. Null: nobody has looked yet what this device has kept.</summary>
     Dictionary<string, Choice>? unheard;
     Dictionary<string, Choice>? repeated;
+    string key = "";
 
     public static void Begin(Preferences preferences) => device.Value = preferences;
 
-    static string KeyOf(string className) => $"unheard-{className}-{UserManager.Instance.ObjectId}";
-
-    Dictionary<string, Choice> Unheard => unheard ??= JsonSerializer.Deserialize<Dictionary<string, Choice>>(device.Value?.GetText(KeyOf(rows.Class), "{}") ?? "{}")!;
+    /// <summary>Those of who is signed in now.</summary>
+    Dictionary<string, Choice> Unheard
+    {
+        get
+        {
+            string own = $"unheard-{rows.Class}-{UserManager.Instance.ObjectId}";
+            if (unheard == null || key != own) (key, unheard) = (own, JsonSerializer.Deserialize<Dictionary<string, Choice>>(device.Value?.GetText(own, "{}") ?? "{}")!);
+            return unheard;
+        }
+    }
 
     /// <param name="fields">as in <see cref="Change.Set"/></param>
     public Task Make(Fields fields)
@@ -84,8 +92,8 @@ sealed class Choices(HeldRows rows)
     void Keep()
     {
         if (device.Value is not { } kept) return;
-        if (Unheard.Count == 0) kept.Delete(KeyOf(rows.Class));
-        else kept.SetText(KeyOf(rows.Class), JsonSerializer.Serialize(Unheard));
+        if (Unheard.Count == 0) kept.Delete(key);
+        else kept.SetText(key, JsonSerializer.Serialize(unheard));
         kept.Save();                                                        // the game may end in a second
     }
 
