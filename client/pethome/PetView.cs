@@ -40,6 +40,7 @@ public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.
         catAvatars.Bind = FillAvatar;
         catAvatars.OnTap(i => studyView.Show(NameOf(Player.petInfo.Cats[i]), Player.petInfo.Cats[i]));
         catMask.Clicked += OnHideAllCatGrowthBar;
+        catMask.Attach(new WayOut { Over = info });                 // it lies over the way home
         diceBtn.Clicked += ShowBoard;
         feedBtn.Clicked += () => Of<MeowFriendCircleView>(Scene).Open();
         bookBtn.Clicked += () => Of<CollectionView>(Scene).Open();
@@ -192,7 +193,6 @@ public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.
     protected override void OnUpdate(float time)
     {
         foreach (var balance in balances) balance.Update(time);
-        if (catMask.Visible) WayOut.Hear(catMask, over: info);                   // it lies over the way home
         if (!studyView.IsOpen) room.Show(Player.petInfo, isNew: true);           // when he looks at his room again
         if ((showChatBubblelInterval -= time) <= 0) Chat();
         if ((untilLook -= time) <= 0) LookIn(enters: false);

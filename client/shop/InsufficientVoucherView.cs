@@ -71,7 +71,7 @@ public sealed partial class InsufficientVoucherView() : Panel("short", "insuffic
     async Task Recharge(ProductInfo product, Func<Task>? again)
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        if (await Waiting.For(Node, Channel.Buy(product, RechargeView.TitleOf(product))) is { } failure)
+        if (await Waiting.For(Node, Channel.Buy(product, RechargeView.TitleOf(product)), canLeave: false) is { } failure)
         {
             if (!IsDestroyed) Say(failure);
             return;

@@ -75,7 +75,7 @@ public sealed class NoviceGiftPackView() : Panel("starter", "NoviceGiftPackView"
             return;
         }
         PendingPurchase.Pack = (hero?.Key ?? "", skin?.Key ?? "");
-        string? failure = await Waiting.For(Node, Get());
+        string? failure = await Waiting.For(Node, Get(), canLeave: false);
         if (IsDestroyed) return;
         Scene.Root.ComponentBelow<Lobby.Player>()?.ShowPack();
         if (failure == null) BuySuccess();

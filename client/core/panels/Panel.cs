@@ -148,6 +148,18 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         Widgets.Visible = false;
     }
 
+    /// <summary>A touch there closes a panel, or what lies over it.</summary>
+    internal static bool LeadsOut(Node? touched)
+    {
+        var path = new List<Node>();
+        for (var node = touched; node != null; node = node.Parent)
+        {
+            path.Add(node);
+            if (node.Component<WayOut>() != null || node.Component<Curtain>()?.Panel.Exit is { } exit && path.Contains(exit)) return true;
+        }
+        return false;
+    }
+
     /// <summary>Something lies over home: a panel, or a question.</summary>
     public static bool IsAnyOpen(Scene scene) => scene.Root.Kids.Any(static node => node.Visible && (node.Component<Curtain>() != null || node.Component<IQuestion>() != null));
 

@@ -14,10 +14,11 @@ public static class Waiting
     });
 
     /// <summary>Something without which the panel can't go on: after a moment a cat walks over a shade that takes all touches.</summary>
-    public static async Task<T> For<T>(Node panel, Task<T> answer)
+    /// <param name="canLeave">the player can close the panel all the same: without a line there may be no answer for long</param>
+    public static async Task<T> For<T>(Node panel, Task<T> answer, bool canLeave = true)
     {
         if (panel.Scene?.App is not { } app) return await answer;                          // its screen has closed meanwhile
-        var veil = new Node { Size = Stage.Design, Drawn = Stage.Design, Grow = Vector2.One };
+        var veil = new Veil(canLeave) { Size = Stage.Design, Drawn = Stage.Design, Grow = Vector2.One };
         app.Calls.After(veil, Patience, () =>
         {
             if (panel.IsDestroyed) return;
@@ -54,6 +55,20 @@ public static class Waiting
     {
         await task;
         return true;
+    }
+
+    /// <summary>What takes a touch here, or would if the player didn't wait.</summary>
+    public static Node? Beneath(Node? touched, Vector2 at)
+    {
+        for (var node = touched; node != null; node = node.Parent) if (node is Veil veil) return veil.Beneath(at);
+        return touched;
+    }
+
+    sealed class Veil(bool canLeave) : Node
+    {
+        public Node? Beneath(Vector2 at) => canLeave ? Parent!.Kids.TakeWhile(kid => kid != this).Select(kid => kid.Hit(at)).LastOrDefault(static hit => hit != null) : this;
+
+        public override Node? Hit(Vector2 at) => Panel.LeadsOut(Beneath(at)) ? null : base.Hit(at);
     }
 
     /// <summary>Lies over the page until it closes or the player wants to try again.</summary>

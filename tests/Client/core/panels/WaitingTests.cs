@@ -26,6 +26,26 @@ public sealed class WaitingTests
     });
 
     [Fact]
+    public void Who_waits_for_an_answer_that_doesnt_come_can_leave() => Device.Play(async device =>
+    {
+        var answer = new TaskCompletionSource();
+        device.Late = request => request.Name is nameof(ClaimDay) or nameof(FeedCat) ? answer.Task : Task.CompletedTask;
+        UserManager.Instance.isCompletedNoviceGuidance = true;
+        device.Show(new MainMenu());
+        foreach (var (table, buttons) in ((string, string[])[])[("signin", ["receiveBtn"]), ("pethome", ["catBtn", "foodBtn", "buyBtn"])])
+        {
+            var panel = Panel.Of(device.Screen.App.Scenes.All[^1], table)!;
+            panel.Open();
+            foreach (string button in buttons) await device.Press(button);
+            await device.Until(() => panel.Widgets.Seek("waiting") is { IsShown: true });
+            if (table == "signin") device.Screen.App.Stage.Tap(panel.Widgets.Find("firstWeekRewardsView").Find("close"));
+            else for (int window = 0; window < 3; window++) device.Press(Key.Escape);
+            Assert.False(panel.IsOpen, table);
+        }
+        answer.SetResult();
+    });
+
+    [Fact]
     public void What_is_opened_before_the_account_is_there_opens_with_it() => Device.Run(async device =>
     {
         var road = new TaskCompletionSource();
