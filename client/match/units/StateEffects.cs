@@ -17,7 +17,10 @@ public sealed class StateEffects : Component
 
     internal static void Hear(UnitEvents events)
     {
-        events.To<StateEffects, EventChangesHealth>(e => e.Target, (me, e) => me.striker = e.Owner);
+        events.To<StateEffects, EventChangesHealth>(e => e.Target, (me, e) =>
+        {
+            if (e.Amount < 0) me.striker = e.Owner;
+        });
         events.To<StateEffects, EventItemHit>(e => e.Target, (me, e) => me.ShowHit(e));
         events.To<StateEffects, EventOnRevive>(e => e.Owner, (me, _) => Views.ShowEffect("respawn", me.View, 1));
     }

@@ -129,8 +129,18 @@ public sealed class PooledEntityViewUpdater : EntityViews
         if (look.Length == 0) return "";
         if (frame.Has<CharacterData>(entity))
             return frame.Get<CharacterData>(entity).Type switch { UnitType.Tower => "battle/tower", UnitType.Base => "battle/base", _ => "puppets/" + look };
-        var owner = frame.Has<ItemData>(entity) ? frame.Get<ItemData>(entity).Owner : EntityRef.None;
-        return App.Looks.Exists("fx/" + look) ? "fx/" + InSkin(look, owner) : "battle/" + look;
+        var item = frame.Has<ItemData>(entity) ? frame.Get<ItemData>(entity) : default;
+        if (FliesAtItsOwner(frame, item)) return "";
+        return App.Looks.Exists("fx/" + look) ? "fx/" + InSkin(look, item.Owner) : "battle/" + look;
+    }
+
+    /// <summary>Who throws fire at everybody around throws some at himself, too. It does nothing to him, and would burst in his face.</summary>
+    static bool FliesAtItsOwner(Frame frame, in ItemData item)
+    {
+        if (!item.IsOrdinaryAttack || item.Target != item.Owner) return false;
+        foreach (ref var behavior in frame.Open(item.BehaviorData))
+            if (behavior.Field == BehaviorData.FOLLOW) return (behavior.Follow.Conditions & BehaviorConditions.Snap) == 0;
+        return false;
     }
 
     /// <summary>An effect as it goes with what its owner wears.</summary>

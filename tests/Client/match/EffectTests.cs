@@ -6,7 +6,7 @@ namespace Velmora.Client.Tests.Match;
 
 public sealed class EffectTests : IDisposable
 {
-    readonly TestMatch match = new();
+    TestMatch match = new();
 
     public void Dispose() => match.Dispose();
 
@@ -46,6 +46,32 @@ public sealed class EffectTests : IDisposable
         Assert.Equal(EffectKind.Area, view.Kind);
         Assert.Equal(match.Frame.Get<PhysicsCollider2D>(storm).Radius.ToFloat(), view.LookScale * 288 / 62, .02f);
         Assert.True(view.LookScale > before);
+    }
+
+    [Fact]
+    public void Fire_that_is_thrown_at_all_around_is_not_seen_on_who_throws_it()
+    {
+        EntityRef Throw(EntityRef at) => new SkillObject { Owner = match.Me, Target = at, IsOrdinaryAttack = true }.Spawn(match.Frame, new(AssetId.Of("heroes/xianlong/ember")));
+
+        var (own, other) = (Throw(match.Me), Throw(match.Foe));
+        match.Run(.05f);
+        Assert.Equal((true, true), (match.Frame.Exists(own), match.Frame.Exists(other)));
+        Assert.Equal((true, false), (EntityViews.Instance!.Find(own) == null, EntityViews.Instance.Find(other) == null));
+    }
+
+    [Fact]
+    public void Frost_holds_with_ice_also_who_heals_meanwhile()
+    {
+        match.Dispose();
+        match = new("shuangtang");
+        match.Tell(new EventChangesHealth { Target = match.Foe, Owner = match.Me, Amount = -10 });
+        match.Run(.05f);
+        match.Tell(new EventChangesHealth { Target = match.Foe, Owner = match.Foe, Amount = 1 });
+        match.Run(.05f);
+        ref var unit = ref match.Frame.Get<CharacterData>(match.Foe);
+        (unit.PlayerState, unit.StateTime) = (PlayerState.Stunned, 1);
+        match.Run(.05f);
+        Assert.Contains("fx/frozen", match.View(match.Foe).Effects.Select(static effect => effect.Player!.Look.Name));
     }
 
     [Fact]
