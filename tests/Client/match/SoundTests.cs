@@ -1,5 +1,6 @@
 using Velmora.Client.Match;
 using Velmora.Sim;
+using Velmora.Simulation;
 
 namespace Velmora.Client.Tests.Match;
 
@@ -44,6 +45,21 @@ public sealed class SoundTests : IDisposable
             return said.Count(s => s != "announce_welcome") == 3;
         });
         Assert.Equal(["announce_first_blood", "announce_aced", "announce_first_blood"], said.Where(s => s != "announce_welcome"));
+    }
+
+    [Fact]
+    public void An_attack_is_heard_as_it_strikes_sooner_when_it_is_faster()
+    {
+        const string blow = "heroes/dianmao/attack";
+        match.App.Sound.Prepare(blow);
+        foreach (var (haste, silence) in ((Fp, float)[])[(0, .2f), (1, .1f)])
+        {
+            match.Tell(new EventAbilityTriggered { Owner = match.Me, Type = AbilityType.Attack, ReductionFactor = haste });
+            match.Run(silence);
+            Assert.DoesNotContain(blow, match.Told("sound"));
+            match.Run(.1f);
+            Assert.Contains(blow, match.Told("sound"));
+        }
     }
 
     [Fact]

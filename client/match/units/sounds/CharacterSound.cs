@@ -49,7 +49,7 @@ public sealed unsafe class CharacterSound : Component
         SoundBehaviors = View.Get<CharacterData>().Type switch
         {
             UnitType.Tower => UnitSounds.OfBuilding(App, "TowerFalls"), UnitType.Base => UnitSounds.OfBuilding(App, "BaseFalls"),
-            _ => UnitSounds.OfHero(App, HeroLooks.WithoutSkin(HeroLooks.FolderOf(View.Entity))),
+            _ => UnitSounds.OfHero(App, HeroLooks.WithoutSkin(HeroLooks.FolderOf(View.Entity)), View.Get<Abilities>().GetAbility(View.Frame!, AbilityType.Attack)->DelayInstantiateProjectile.ToFloat()),
         };
         string end = $"heroes/{HeroLooks.WithoutSkin(HeroLooks.FolderOf(View.Entity))}/form_end";
         if (View.Has<PlayerData>() && App.Sound.Has(end)) allSfx.Add(sfxCompositeAnimationEnd = FeedbackPlayer.OfSound(App, end));

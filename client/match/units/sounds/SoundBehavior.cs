@@ -31,23 +31,24 @@ static class UnitSounds
 {
     const float PitchSpread = .06f;
 
-    public static SoundBehavior[] OfHero(App app, string hero)
+    /// <param name="blow">seconds from the beginning of an attack until it strikes or leaves his paws: then it is heard</param>
+    public static SoundBehavior[] OfHero(App app, string hero, float blow)
     {
-        SoundTrigger Sound(TriggerType type, string name, float chance = 100, float spread = 0)
+        SoundTrigger Sound(TriggerType type, string name, float chance = 100, float spread = 0, float delay = 0)
         {
             string clip = $"heroes/{hero}/{name}";
-            return new(type, app.Sound.Has(clip) ? new(app, new SoundFeedback { Clips = [clip], PitchSpread = spread, Chance = chance }) : null, chance);
+            return new(type, app.Sound.Has(clip) ? new(app, new SoundFeedback { Clips = [clip], PitchSpread = spread, Chance = chance, InitialDelay = delay }) : null, chance, delay);
         }
 
         // The strengthened form sounds like the plain one when it has no sound of its own.
-        SoundTrigger Strengthened(string name, float spread = 0) =>
-            Sound(TriggerType.SfxStrengthen, app.Sound.Has($"heroes/{hero}/{name}_strengthen") ? name + "_strengthen" : name, spread: spread);
+        SoundTrigger Strengthened(string name, float spread = 0, float delay = 0) =>
+            Sound(TriggerType.SfxStrengthen, app.Sound.Has($"heroes/{hero}/{name}_strengthen") ? name + "_strengthen" : name, spread: spread, delay: delay);
 
         SoundBehavior Skill(BehaviorType type, string name) => new(type, Sound(TriggerType.SfxRelease, name), Strengthened(name), Sound(TriggerType.VoiceoverPress, "press", 60));
 
         return
         [
-            new(BehaviorType.Attack, Sound(TriggerType.SfxRelease, "attack", spread: PitchSpread), Strengthened("attack", PitchSpread),
+            new(BehaviorType.Attack, Sound(TriggerType.SfxRelease, "attack", spread: PitchSpread, delay: blow), Strengthened("attack", PitchSpread, blow),
                 Sound(TriggerType.VoiceoverPress, "press", 12)),
             Skill(BehaviorType.Skill_1, "skill_1"), Skill(BehaviorType.Skill_2, "skill_2"), Skill(BehaviorType.Skill_3, "skill_3"),
             new(BehaviorType.Death, Sound(TriggerType.VoiceoverIdle, "death")), new(BehaviorType.Kill, Sound(TriggerType.VoiceoverIdle, "kill")),
