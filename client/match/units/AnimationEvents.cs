@@ -155,7 +155,7 @@ public sealed unsafe partial class AnimationSystem
         switch (e.State)
         {
             case CompositeAnimationState.Start:
-                PlayAnim(skill + "_start", e.AnimationTime, false);
+                PlayAnim(FirstOf(skill + "_start", skill), e.AnimationTime, false);
                 App.Calls.After(View, .05f, () => View.BarLift = height);
                 break;
             case CompositeAnimationState.Loop:

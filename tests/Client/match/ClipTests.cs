@@ -63,6 +63,20 @@ public sealed class ClipTests : IDisposable
     }
 
     [Fact]
+    public void A_skill_with_a_second_cast_moves_him_both_times()
+    {
+        match.Dispose();
+        match = new("wukong");
+        match.Tell(new EventPlayCompositeAnimation { Owner = match.Me, Type = AbilityType.Skill_2, State = CompositeAnimationState.Start, AnimationTime = (Fp)0.3 });
+        match.Run(.1f);
+        Assert.Equal("skill_2", Clip);
+        match.Run(.5f);
+        Trigger(AbilityType.Skill_2_Strengthen, (Fp)0.2);
+        match.Run(.1f);
+        Assert.Equal("skill_2_attack", Clip);
+    }
+
+    [Fact]
     public void A_giant_falls_even_while_she_strikes()
     {
         match.Dispose();
