@@ -71,10 +71,10 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     {
         front = null;
         if (Type != UnitType.Hero || !GameManager.IsLocalPlayer(Entity, true)) return;
-        float nearest = SortingY;
+        float mine = SortingY;
         foreach (var view in crowd)
-            if (view is CharacterEntityView { IsBuilding: false, BodyAlpha: > 0 } other && other != this && other.SortingY < nearest && IsUnder(other.Figure, .15f)) nearest = other.SortingY;
-        front = nearest < SortingY ? nearest - .02f : null;                          // also before what hangs on them
+            if (view is CharacterEntityView { IsBuilding: false, BodyAlpha: > 0 } other && other != this && other.SortingY <= mine && IsUnder(other.Figure, .15f))
+                front = Math.Min(front ?? mine, other.SortingY - .02f);              // also before what hangs on them
     }
 
     /// <param name="cover">where the nearest thing stands that hides him; his own place if there is none</param>

@@ -121,7 +121,7 @@ public sealed class WorldTests : IDisposable
     {
         var (hero, foe) = ((CharacterEntityView)match.View(match.Me), match.View(match.Foe));
         foe.LookAlpha = 1;
-        foreach (var (beside, isBefore) in ((Vector2, bool)[])[(new(0, -.4f), true), (new(0, .4f), true), (new(5, -.4f), false)])
+        foreach (var (beside, isBefore) in ((Vector2, bool)[])[(new(0, -.4f), true), (new(0, .4f), true), (default, true), (new(5, -.4f), false)])
         {
             foe.Ground = hero.Ground + beside;
             hero.StepForward([foe, hero]);
