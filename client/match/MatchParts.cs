@@ -88,7 +88,6 @@ static class MatchParts
     {
         view.Attach(new FogOfWarClient());
         view.Attach(new EffectManager());
-        if (PooledEntityView.KindOf(view.Player!.Look) == EffectKind.Area) view.Attach(new ScaleWithCollider());
         view.Attach(new ItemRotation());
         view.Attach(new ItemBezierCurve());
         view.Attach(new Jump());
@@ -97,6 +96,7 @@ static class MatchParts
         view.Attach(new FadeOut());
         view.Attach(new ProjectileSize());
         view.Attach(new AutoSwitchAnimation());
-        foreach (var component in LookComponent.Of(view.Player.Look)) view.Attach(component);
+        foreach (var component in LookComponent.Of(view.Player!.Look)) view.Attach(component);
+        if (PooledEntityView.KindOf(view.Player.Look) == EffectKind.Area && view.Component<ScaleWithCollider>() == null) view.Attach(new ScaleWithCollider());
     }
 }
