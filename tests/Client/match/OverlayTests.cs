@@ -36,6 +36,23 @@ public sealed class OverlayTests : IDisposable
     }
 
     [Fact]
+    public void A_number_can_be_read_below_the_bar_until_it_fades()
+    {
+        match.Frame.Get<Transform2D>(match.Foe).Position = new(-48, 5);
+        match.Run(.1f);
+        Hurt(match.Foe, -70);
+        Hurt(match.Foe, -30, type: DamageType.Physical);
+        for (int i = 0; i < 40; i++)
+        {
+            match.Run(1 / 60f);
+            var bar = match.Part<CharacterUIMain>(match.Foe).Bar!.Place;
+            var numbers = match.Scene.Root.FindAll<Widget>("floatingTextPrefab").FindAll(static n => n.IsShown);
+            Assert.Equal(2, numbers.Count);
+            Assert.All(numbers, n => Assert.InRange(n.Place.Middle.Y - bar.Bottom, 12, 140));
+        }
+    }
+
+    [Fact]
     public void What_the_own_hero_loses_adds_up_beside_his_bar_and_shows_when_it_is_serious()
     {
         var (plate, edge) = (match.Scene.Root.Find<Widget>("taken"), match.Scene.Root.Find("danger"));

@@ -11,7 +11,7 @@ public sealed class CharacterUIMain : Component
     const float Gap = 12;
 
     /// <summary>Numbers spring from beside the face: so many units below the bar and from the middle of the body.</summary>
-    const float NumberDrop = .5f, NumberAside = 1.1f;
+    const float NumberDrop = 1.25f, NumberAside = 1.1f;
 
     /// <summary>Seconds for which a bar says that its hero has struck the own one.</summary>
     const float StrikeTime = 1;

@@ -10,14 +10,14 @@ public sealed class FloatingNumbers : Component
 {
     const float Life = .85f, Rise = 60, Pop = .12f, Fade = .25f, High = .8f, Gap = 14;
 
-    /// <summary>Blows of one kind that follow each other so quickly become one number.</summary>
+    /// <summary>Blows of one kind that follow each other so quickly become one number, and so does what heals.</summary>
     const float Burst = .3f;
 
     static readonly Color[] colours = [.. ((string[])["#FF9A8A", "#A8F08A", "#FFE27A", "#E6DAFF", "#FFB27A", "#D6B4FF", "#FFFFFF"]).Select(Colours.Parse)];
 
-    /// <summary>Where a number goes that would cover another one, the nearest first, in widths and heights of its own.</summary>
+    /// <summary>Where a number goes that would cover another one, in widths and heights of its own: above hangs the bar, which would hide it.</summary>
     static readonly Vector2[] places =
-        [Vector2.Zero, new(0, -1), new(0, 1), new(0, -2), new(-1, 0), new(1, 0), new(-1, -1), new(1, -1), new(-1, 1), new(1, 1), new(-2, 0), new(2, 0)];
+        [Vector2.Zero, new(0, 1), new(1, 0), new(-1, 0), new(1, 1), new(-1, 1), new(0, 2), new(2, 0), new(-2, 0), new(0, -1), new(1, -1), new(-1, -1)];
 
     readonly GameObjectPoolData feedbacksPool = new();
     readonly List<Flying> playing = [];
@@ -55,7 +55,7 @@ public sealed class FloatingNumbers : Component
     public void Play(FloatingNumberType type, int value, EntityView view, Vector2 from, float size)
     {
         if (view.LookAlpha <= 0) return;
-        if (value < 0 && type != FloatingNumberType.Immunity) value += TakeBack(type, view);
+        if (type is not (FloatingNumberType.Coin or FloatingNumberType.Immunity)) value += TakeBack(type, view);
         var label = (Widget)feedbacksPool.Get();
         label.Visible = true;
         label.Text = type switch
@@ -70,7 +70,7 @@ public sealed class FloatingNumbers : Component
         if (Screen.Trace.IsOn) Screen.Trace.Line($"number {type} {value}");
     }
 
-    /// <summary>The blow before this one goes into its number.</summary>
+    /// <summary>The number before this one goes into it.</summary>
     int TakeBack(FloatingNumberType type, EntityView view)
     {
         int i = playing.Count - 1;
@@ -86,7 +86,7 @@ public sealed class FloatingNumbers : Component
     {
         foreach (var place in places)
         {
-            number.Aside = place * number.Room;
+            number.Aside = place * (number.Room + Vector2.One);                         // or their edges would meet
             if (!IsTaken(number)) return number;
         }
         number.Aside = default;
