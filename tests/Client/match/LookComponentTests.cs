@@ -118,6 +118,15 @@ public sealed class LookComponentTests : IDisposable
         match.Frame.Destroy(view.Entity);
         match.Run(1);
         Assert.Equal(1, Fire("dianmao/skill_1", new(1, 1)).Stretch.X);
+
+        // The wind of who runs fast lies behind him.
+        var wind = PooledEntityViewUpdater.Instance!.ShowEffect("speed", match.View(match.Me));
+        foreach (bool isRight in (bool[])[true, false])
+        {
+            match.Frame.Get<KCC>(match.Me).FaceRight = isRight;
+            match.Run(.1f);
+            Assert.Equal(isRight ? 1 : -1, wind.Stretch.X);
+        }
     }
 
     [Fact]

@@ -40,11 +40,16 @@ public sealed class ItemSwitchImage : LookComponent
     internal static void Hear(UnitEvents events) => events.To<ItemSwitchImage, EventSwitchImage>(e => e.Owner, (me, _) => me.View.Player!.Play(me.animName));
 }
 
-/// <summary>Is drawn to the right, and mirrored when its skill goes to the left.</summary>
+/// <summary>Is drawn to the right, and mirrored when its skill goes to the left. On a unit it turns with him.</summary>
 public sealed unsafe class ItemSyncDirectionX : LookComponent
 {
     protected override void Begin()
     {
         if (Item != null && Item->FireDirection.X != 0) View.Stretch.X = Item->FireDirection.X > 0 == View.World.IsMirrored ? -1 : 1;
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (View.Carrier is { } unit) View.Stretch.X = unit.FaceRight == View.World.IsMirrored ? -1 : 1;
     }
 }
