@@ -25,7 +25,7 @@ public sealed unsafe partial class AnimationSystem : Component
     public bool playerCharacter { get; private set; }
 
     /// <summary>An ability hides the hero's picture.</summary>
-    public bool isHide { get; private set; }
+    public bool isHide { get => View.IsAway; private set => View.IsAway = value; }
     public bool isDead { get; private set; }
 
     Fp moveAnimSpeed, animationTime, abilityDuration, reductionFactor, frameTime;

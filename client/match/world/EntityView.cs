@@ -50,6 +50,9 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     /// <summary>Rolled up in an effect that shows him in his place.</summary>
     public bool IsInside;
 
+    /// <summary>Gone for a moment, into somebody's shadow, with all that hangs on it.</summary>
+    public bool IsAway;
+
     /// <summary>The player has switched his own picture off.</summary>
     public bool IsBodyOff;
 

@@ -163,6 +163,8 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     }
 
     /// <summary>Who isn't seen shows nothing of what happens to him.</summary>
-    void Put(Painter painter, in Matrix3x2 to, Vector2 at, Layer layer) =>
-        Player!.Draw(painter, to * Matrix3x2.CreateTranslation(at), layer, Math.Min(LookAlpha, Carrier?.LookAlpha ?? 1));
+    void Put(Painter painter, in Matrix3x2 to, Vector2 at, Layer layer)
+    {
+        if (Carrier is not { IsAway: true }) Player!.Draw(painter, to * Matrix3x2.CreateTranslation(at), layer, Math.Min(LookAlpha, Carrier?.LookAlpha ?? 1));
+    }
 }
