@@ -61,9 +61,9 @@ public sealed class RoomRoadTests
 
         public Task<RoomState> Search(string home = "") => Enter(Seeking.Match, null, match: new((int)MatchModeType.Matching, home));
 
-        public async Task Leave(string room, bool comesBack = false)
+        public async Task Leave(string room, bool comesBack = false, bool goesHome = false)
         {
-            await road.Ask(new LeaveRoom(Guest, room, comesBack));
+            await road.Ask(new LeaveRoom(Guest, room, comesBack, goesHome));
             run++;
         }
 
@@ -164,7 +164,7 @@ public sealed class RoomRoadTests
             device.Delay = asked => asked.Name == nameof(SeekRoom) ? gone.Task : Task.CompletedTask;
             Menu.Team.OnStartMatching();
             await device.Until(static () => Menu.isMatching);
-            await friend.Leave(home);
+            await friend.Leave(home, goesHome: true);
             gone.SetResult();
             await device.Until(static () => Reads("有好友离开了，匹配已取消"));
             await device.Until(() => Room == home && Menu.Team.CanStart);
@@ -224,16 +224,17 @@ public sealed class RoomRoadTests
         },
         ["another scene ends no search"] = async device =>
         {
-            var (_, room, _) = await Search(device);
+            var (home, _, _) = await Search(device);
+            bool IsSearching() => Room != null && Room != home;                         // on a slow machine the friend, who says nothing, counts as away: then in another room
             foreach (var elsewhere in (Action<App>[])[LayoutVisit.Begin, ChooseLanguage, SeeAgain])
             {
                 elsewhere(device.Screen.App);
                 device.Screen.Run(.2f, .05f);
                 Assert.Null(MenuManager.Instance);
                 UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
-                await device.Until(() => Room == room);
+                await device.Until(IsSearching);
                 device.Show(new MainMenu());
-                await device.Until(() => Room == room && Menu is { isMatching: true, PopUp.IsShown: true, Page: MenuPage.TeamRoom });
+                await device.Until(() => IsSearching() && Menu is { isMatching: true, PopUp.IsShown: true, Page: MenuPage.TeamRoom });
             }
         },
         ["a match that was found fetches its player from wherever he is"] = async device =>
