@@ -17,7 +17,7 @@ public sealed class FloatingNumbers : Component
 
     /// <summary>Where a number goes that would cover another one, in widths and heights of its own: above hangs the bar, which would hide it.</summary>
     static readonly Vector2[] places =
-        [Vector2.Zero, new(0, 1), new(1, 0), new(-1, 0), new(1, 1), new(-1, 1), new(0, 2), new(2, 0), new(-2, 0), new(0, -1), new(1, -1), new(-1, -1)];
+        [Vector2.Zero, new(0, 1), new(0, 2), new(1, 0), new(-1, 0), new(1, 1), new(-1, 1), new(2, 0), new(-2, 0), new(0, -1), new(1, -1), new(-1, -1)];
 
     readonly GameObjectPoolData feedbacksPool = new();
     readonly List<Flying> playing = [];
@@ -84,9 +84,10 @@ public sealed class FloatingNumbers : Component
 
     Flying FindPlace(Flying number)
     {
+        Vector2 way = new(1, number.Type == FloatingNumberType.Coin ? -1 : 1);          // who leaves gold has no bar any more
         foreach (var place in places)
         {
-            number.Aside = place * (number.Room + Vector2.One);                         // or their edges would meet
+            number.Aside = place * (number.Room + Vector2.One) * way;                   // or their edges would meet
             if (!IsTaken(number)) return number;
         }
         number.Aside = default;
