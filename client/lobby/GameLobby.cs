@@ -256,6 +256,8 @@ public sealed class GameLobby : IRoomListener
 
     // ---- what comes from the server
 
+    void IRoomListener.OnConnectedToMaster() => Guide.Connected();
+
     void IRoomListener.OnJoinedRoom()
     {
         Guide.Entered(UIMain.Client!.CurrentRoom!.Name);

@@ -72,6 +72,9 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
 
     public static RoomSettings Settings => Cloud.Edition.Rooms with { AppVersion = MenuManager.matchVersion, FixedRegion = UserManager.Instance.FixedRegion };
 
+    /// <summary>The pause is for trying again: who has a line goes on at once.</summary>
+    public void Connected() => wait = 0;
+
     /// <summary>First of all to where he has a place, be it only to leave it as one should.</summary>
     void Seek(RoomClient client)
     {
