@@ -31,10 +31,16 @@ public sealed class JudgementTests
         foreach (string id in (string[])[stranger.Id, Player.ObjectId, "4"]) Assert.False(await Report(id));
         Assert.Equal((84, 100), ((await Store.GetCreditScore(user.Id))!.Int("creditScore"), (await Store.GetCreditScore(fair.Id))?.Int("creditScore") ?? 100));
         Assert.Null(await Store.GetCreditScore(stranger.Id));
-        async Task<(string, int)[]> Letters(Connection to) => [.. (await to.Ask(new FindRows(new("MailForm")))).Select(mail => new Row(mail)).Select(mail => (mail.Text("key"), mail.Int("deductScore"))).Order()];
         Assert.Equal([("举报反馈1", 6), ("举报反馈4", 10)], await Letters(mate));
         Assert.Empty(await Letters(friend));
         Assert.Equal([("举报反馈2", 0), ("举报反馈3", 6)], await Letters(Cloud.Connection));
+
+        async Task<(string, int)[]> Letters(Connection to)
+        {
+            var letters = (await to.Ask(new FindRows(new("MailForm")))).Select(static mail => new Row(mail)).ToArray();
+            Assert.All(letters, mail => Assert.Contains(mail.Text("title"), device.Screen.App.Texts.Terms));
+            return [.. letters.Select(static mail => (mail.Text("key"), mail.Int("deductScore"))).Order()];
+        }
     });
 
     [Fact]
