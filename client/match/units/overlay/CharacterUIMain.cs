@@ -159,14 +159,14 @@ public sealed class CharacterUIMain : Component
     {
         if (value == -1 || !View.Has<CharacterData>() || FloatingNumbers.Instance is not { } numbers) return;
         ref readonly var unit = ref View.Get<CharacterData>();
-        var from = new Vector2(AwayFromOwn * NumberAside, Offset / World.PixelsOfUnit - NumberDrop);
+        var from = new Vector2(FreeSide * NumberAside, Offset / World.PixelsOfUnit - NumberDrop);
         if (immunity) numbers.Play(FloatingNumberType.Immunity, value, View, from, 1);
         else if (value > 0) numbers.Play(FloatingNumberType.Health, value, View, from, 1);
         else numbers.Play(TypeOf(type), value, View, from, unit.IsCriticalHit ? 1.35f : 1);
     }
 
     /// <summary>The side of the screen on which a number covers neither fighter.</summary>
-    float AwayFromOwn => GameManager.GetEntityTransform(GameManager.GetLocalPlayer()) is { } own && own != View && own.Ground.X > View.Ground.X != View.World.IsMirrored ? -1 : 1;
+    float FreeSide => GameManager.GetEntityTransform(GameManager.GetLocalPlayer()) is { } own && (own == View ? View.FaceRight : own.Ground.X > View.Ground.X) != View.World.IsMirrored ? -1 : 1;
 
     static FloatingNumberType TypeOf(DamageType type) => type switch
     {
