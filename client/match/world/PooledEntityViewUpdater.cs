@@ -130,16 +130,20 @@ public sealed class PooledEntityViewUpdater : EntityViews
         if (frame.Has<CharacterData>(entity))
             return frame.Get<CharacterData>(entity).Type switch { UnitType.Tower => "battle/tower", UnitType.Base => "battle/base", _ => "puppets/" + look };
         var item = frame.Has<ItemData>(entity) ? frame.Get<ItemData>(entity) : default;
-        if (FliesAtItsOwner(frame, item)) return "";
+        if (IsInVain(frame, item)) return "";
         return App.Looks.Exists("fx/" + look) ? "fx/" + InSkin(look, item.Owner) : "battle/" + look;
     }
 
-    /// <summary>Who throws fire at everybody around throws some at himself, too. It does nothing to him, and would burst in his face.</summary>
-    static bool FliesAtItsOwner(Frame frame, in ItemData item)
+    /// <summary>Nothing slows a tower, and who throws fire at everybody around throws some at himself, where it would burst in his face.</summary>
+    static bool IsInVain(Frame frame, in ItemData item)
     {
-        if (!item.IsOrdinaryAttack || item.Target != item.Owner) return false;
         foreach (ref var behavior in frame.Open(item.BehaviorData))
-            if (behavior.Field == BehaviorData.FOLLOW) return (behavior.Follow.Conditions & BehaviorConditions.Snap) == 0;
+        {
+            if (behavior.Field != BehaviorData.FOLLOW) continue;
+            var (follow, unit) = (behavior.Follow, behavior.Follow.Target);
+            return (follow.Conditions & BehaviorConditions.Snap) == 0 ? item.IsOrdinaryAttack && unit == item.Owner
+                : frame.Has<CharacterData>(unit) && !item.CanReach(frame.Get<CharacterData>(unit).Type);
+        }
         return false;
     }
 

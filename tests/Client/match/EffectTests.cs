@@ -49,14 +49,19 @@ public sealed class EffectTests : IDisposable
     }
 
     [Fact]
-    public void Fire_that_is_thrown_at_all_around_is_not_seen_on_who_throws_it()
+    public void What_can_do_nothing_to_somebody_is_not_seen_on_him()
     {
-        EntityRef Throw(EntityRef at) => new SkillObject { Owner = match.Me, Target = at, IsOrdinaryAttack = true }.Spawn(match.Frame, new(AssetId.Of("heroes/xianlong/ember")));
+        var tower = EntityRef.None;
+        foreach (var building in match.Frame.With<TowerData>()) tower = building;
+        foreach (var (prototype, nobody) in ((string, EntityRef)[])[("xianlong/ember", match.Me), ("shidun/drag", tower)])
+        {
+            EntityRef Send(EntityRef at) => new SkillObject { Owner = match.Me, Target = at, IsOrdinaryAttack = at == match.Me }.Spawn(match.Frame, new(AssetId.Of("heroes/" + prototype)));
 
-        var (own, other) = (Throw(match.Me), Throw(match.Foe));
-        match.Run(.05f);
-        Assert.Equal((true, true), (match.Frame.Exists(own), match.Frame.Exists(other)));
-        Assert.Equal((true, false), (EntityViews.Instance!.Find(own) == null, EntityViews.Instance.Find(other) == null));
+            var (vain, other) = (Send(nobody), Send(match.Foe));
+            match.Run(.05f);
+            Assert.Equal((true, true), (match.Frame.Exists(vain), match.Frame.Exists(other)));
+            Assert.Equal((true, false), (EntityViews.Instance!.Find(vain) == null, EntityViews.Instance.Find(other) == null));
+        }
     }
 
     [Fact]
