@@ -32,7 +32,7 @@ public sealed class GameScene(Session session) : Scene
         World.Attach(new TopDownCameraController());
         World.Attach(new ForOfWar());
         World.Attach(new PooledEntityViewUpdater());
-        World.Attach(new MinionSpacing());
+        World.Attach(new UnitSpacing());
         World.Attach(new UnitEvents());
         Canvas = Root.Add(App.Screens.Build("hud"));
         Canvas.Ids = ["Canvas", .. Canvas.Ids];

@@ -104,6 +104,24 @@ public sealed class WorldTests : IDisposable
     }
 
     [Fact]
+    public void Whom_the_own_hero_has_leapt_at_is_seen_before_him()
+    {
+        var at = match.Frame.Get<Transform2D>(match.Me).Position;
+        foreach (bool faceRight in (bool[])[true, false])
+        {
+            match.Frame.Get<KCC>(match.Me).FaceRight = faceRight;
+            for (int i = 0; i < 60; i++)
+            {
+                match.Frame.Get<Transform2D>(match.Foe).Position = at;
+                match.Run(1 / 60f);
+            }
+            var (own, foe) = (match.View(match.Me).Ground, match.View(match.Foe).Ground);
+            Assert.Equal(-50, own.X, .01f);
+            Assert.InRange((foe.X - own.X) * (faceRight ? 1 : -1), .9f, 1.3f);
+        }
+    }
+
+    [Fact]
     public void A_hero_behind_a_building_is_seen_through_it_and_one_before_it_covers_it()
     {
         match.Run(1);

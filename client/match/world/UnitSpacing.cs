@@ -1,0 +1,57 @@
+using Velmora.Sim;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// Units don't push each other: in the match two mice often stand in the very same spot, and so does a hero with the one at
+/// whom he has leapt. So that both are seen, each is shown a little aside of the other. The own hero stays: his player aims from there.
+/// </summary>
+public sealed class UnitSpacing : Component
+{
+    /// <summary>Units between two mice and two heroes, and how quickly they make room.</summary>
+    const float MouseRoom = .9f, HeroRoom = 1.2f, Haste = 6;
+
+    /// <summary>Who came first steps this way: in one spot there is no other direction.</summary>
+    static readonly Vector2 first = new(.25f, .12f);
+
+    readonly List<CharacterEntityView> units = [];
+    readonly List<Vector2> ways = [];
+
+    protected override void OnUpdate(float time)
+    {
+        Gather();
+        for (int i = 0; i < units.Count; i++)
+            for (int k = i + 1; k < units.Count; k++) Part(i, k);
+        for (int i = 0; i < units.Count; i++) units[i].Aside += (ways[i] - units[i].Aside) * Math.Min(1, time * Haste);
+    }
+
+    /// <summary>The own hero first. For whom nobody sees nobody makes room.</summary>
+    void Gather()
+    {
+        units.Clear();
+        ways.Clear();
+        if (EntityViews.Instance is not { } views) return;
+        for (int i = 0; i < views.Count; i++)
+            if (views[i] is CharacterEntityView { Type: UnitType.Minion or UnitType.Hero, LookAlpha: > 0, Player.Alpha: > 0 } unit)
+            {
+                units.Insert(IsOwn(unit) ? 0 : units.Count, unit);
+                ways.Add(default);
+            }
+    }
+
+    static bool IsOwn(CharacterEntityView unit) => unit.Type == UnitType.Hero && GameManager.IsLocalPlayer(unit.Entity, true);
+
+    void Part(int i, int k)
+    {
+        var (one, other) = (units[i], units[k]);
+        if (one.Type != other.Type) return;
+        var way = one.Spot - other.Spot;
+        float apart = way.Length(), room = one.Type == UnitType.Hero ? HeroRoom : MouseRoom;
+        if (apart >= room) return;
+        // A hero has before him whom he strikes.
+        bool isRight = one.Type == UnitType.Hero ? !one.FaceRight : one.Entity.Index < other.Entity.Index;
+        way = Vector2.Normalize(way + (isRight ? first : -first)) * (room - apart);
+        float share = IsOwn(one) ? 0 : .5f;
+        (ways[i], ways[k]) = (ways[i] + way * share, ways[k] - way * (1 - share));
+    }
+}
