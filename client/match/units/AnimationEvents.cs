@@ -75,6 +75,7 @@ public sealed unsafe partial class AnimationSystem
         }
         reductionFactor = e.ReductionFactor;
         if (View.Frame is not { } frame) return;
+        if (IsFree(frame, e.Type)) animationTime = 0;
         var data = frame.Find<CharacterData>(View.Entity);
         bool isSecond = data != null && data->IsSecondForm;
         switch (e.Type)
@@ -90,6 +91,14 @@ public sealed unsafe partial class AnimationSystem
             default: PlayAnim(ClipOf(e.Type, isSecond, e.FireDirection), e.AnimationTime, false); break;
         }
         isPlayPreAnim = false;
+    }
+
+    /// <summary>May be cast in the middle of another blow, and cuts its clip.</summary>
+    bool IsFree(Frame frame, AbilityType type)
+    {
+        var abilities = frame.Find<Abilities>(View.Entity);
+        var ability = abilities == null ? null : abilities->GetAbility(frame, type);
+        return ability != null && ability->IsFree;
     }
 
     string ClipOf(AbilityType type, bool isSecond, FpVec2 aim) => type switch

@@ -34,6 +34,18 @@ public sealed class ClipTests : IDisposable
     }
 
     [Fact]
+    public void A_roll_is_seen_in_the_middle_of_a_shot()
+    {
+        match.Dispose();
+        match = new("lizi");
+        Trigger(AbilityType.Attack, (Fp)0.6);
+        match.Run(.1f);
+        Trigger(AbilityType.Skill_2, (Fp)0.3);
+        match.Run(.1f);
+        Assert.Equal("skill_2", Clip);
+    }
+
+    [Fact]
     public void The_dead_lie_until_they_come_back_and_then_stand()
     {
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value = 0;
