@@ -25,14 +25,14 @@ public sealed class UnitSpacing : Component
         for (int i = 0; i < units.Count; i++) units[i].Aside += (ways[i] - units[i].Aside) * Math.Min(1, time * Haste);
     }
 
-    /// <summary>The own hero first. For whom nobody sees nobody makes room.</summary>
+    /// <summary>The own hero first.</summary>
     void Gather()
     {
         units.Clear();
         ways.Clear();
         if (EntityViews.Instance is not { } views) return;
         for (int i = 0; i < views.Count; i++)
-            if (views[i] is CharacterEntityView { Type: UnitType.Minion or UnitType.Hero, LookAlpha: > 0, Player.Alpha: > 0 } unit)
+            if (views[i] is CharacterEntityView { Type: UnitType.Minion or UnitType.Hero } unit)
             {
                 units.Insert(IsOwn(unit) ? 0 : units.Count, unit);
                 ways.Add(default);
@@ -41,10 +41,12 @@ public sealed class UnitSpacing : Component
 
     static bool IsOwn(CharacterEntityView unit) => unit.Type == UnitType.Hero && GameManager.IsLocalPlayer(unit.Entity, true);
 
+    static bool IsSeen(CharacterEntityView unit) => unit is { LookAlpha: > 0, Player.Alpha: > 0 };
+
     void Part(int i, int k)
     {
         var (one, other) = (units[i], units[k]);
-        if (one.Type != other.Type) return;
+        if (one.Type != other.Type || !IsSeen(one) || !IsSeen(other)) return;           // or who hides would be found by it
         var way = one.Spot - other.Spot;
         float apart = way.Length(), room = one.Type == UnitType.Hero ? HeroRoom : MouseRoom;
         if (apart >= room) return;
