@@ -130,6 +130,17 @@ public sealed class LookComponentTests : IDisposable
     }
 
     [Fact]
+    public void A_ring_of_shield_is_gone_when_that_is_broken()
+    {
+        var ring = Fire("jieling/skill_2", target: match.Me);
+        match.Run(.2f);
+        Assert.Equal(1, ring.Player!.Alpha);
+        match.Frame.Get<CharacterData>(match.Me).BaseStats.Shield.Value = 0;
+        match.Run(.3f);
+        Assert.Equal((true, 0f), (match.Frame.Exists(ring.Entity), ring.Player.Alpha));
+    }
+
+    [Fact]
     public void An_explosion_shakes_the_picture_of_those_it_reaches_only()
     {
         match.Run(3);

@@ -1,3 +1,5 @@
+using Velmora.Sim;
+
 namespace Velmora.Client.Match;
 
 /// <summary>Leaves another effect where its object has ended.</summary>
@@ -26,5 +28,33 @@ public sealed class Destroy : LookComponent
     protected override void OnUpdate(float time)
     {
         if ((left -= time) <= 0) View.Player!.Alpha = 0;
+    }
+}
+
+/// <summary>Stands for the shield that its object lends, and is gone when that is broken.</summary>
+public sealed unsafe class BreaksWithShield : LookComponent
+{
+    const float Time = .15f;
+
+    bool isUp;
+
+    protected override void Begin() => isUp = false;
+
+    protected override void OnUpdate(float time)
+    {
+        if (Item == null || !IsLent || View.Carrier is not { } unit || !unit.Has<CharacterData>()) return;
+        bool stands = unit.Get<CharacterData>().BaseStats.Shield.Value > 0;
+        isUp |= stands;
+        if (isUp && !stands) View.Player!.Alpha = Math.Max(0, View.Player.Alpha - time / Time);
+    }
+
+    bool IsLent
+    {
+        get
+        {
+            foreach (ref var effect in View.Frame!.Open(Item->Active))
+                if (effect.Field == EffectData.STATS && effect.Stats.Type == StatsType.Shield) return true;
+            return false;
+        }
     }
 }
