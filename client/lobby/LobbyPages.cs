@@ -15,6 +15,9 @@ public sealed class LobbyPages(Widget play) : Component
     MatchingPopUpView? search;
     LoadingView? loading;
 
+    /// <summary>The list or a room, as it was in the last picture: one takes the other's place, and nothing shows between them.</summary>
+    Panel? before;
+
     static MenuManager Lobby => MenuManager.Instance!;
 
     protected override void OnUpdate(float time)
@@ -27,6 +30,7 @@ public sealed class LobbyPages(Widget play) : Component
         Follow(ref room, Lobby.Page == MenuPage.Room);
         Follow(ref search, Lobby.PopUp.IsShown && !isAtRoom);
         Follow(ref loading, Lobby.gameHasStarted);
+        before = list is { IsOpen: true } ? list : room is { IsOpen: true } ? room : null;
     }
 
     /// <summary>Whoever calls off a match against bots chooses another one.</summary>
@@ -43,7 +47,8 @@ public sealed class LobbyPages(Widget play) : Component
     {
         if (isThere == (panel?.IsOpen ?? false)) return;
         panel ??= Panel.Of<T>(Scene);
-        if (isThere) panel.Open();
+        if (isThere && panel is RoomListView or RoomPanel && before is { } other && other != panel) other.TurnTo(panel);
+        else if (isThere) panel.Open();
         else panel.Widgets.Visible = false;                   // closing it would be the player's own wish
         search?.Widgets.ToFront();
         loading?.Widgets.ToFront();

@@ -55,6 +55,7 @@ public partial class MenuManager
     public MenuPage Page => lobby.State switch
     {
         LobbyState.Search { Party: not null } => MenuPage.TeamRoom,
+        LobbyState.List or LobbyState.Own { Mode: MatchModeType.CreateRoom } when !lobby.Guide.HasArrived => MenuPage.RoomList,        // the list is on both ways
         _ when !lobby.Guide.HasArrived => MenuPage.Home,
         LobbyState.Team => MenuPage.TeamRoom,
         LobbyState.Own => MenuPage.Room,

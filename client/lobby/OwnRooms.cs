@@ -12,7 +12,11 @@ public sealed class OwnRooms(GameLobby lobby)
     /// <summary>Rooms that anybody may enter, or who has their key.</summary>
     public IReadOnlyCollection<RoomEntry> Open => listed.Values;
 
-    public void Forget() => listed.Clear();
+    public void Forget()
+    {
+        listed.Clear();
+        lobby.Tell();
+    }
 
     public void See(IReadOnlyList<RoomEntry> rooms)
     {

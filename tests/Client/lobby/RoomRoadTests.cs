@@ -321,7 +321,7 @@ public sealed class RoomRoadTests
             Menu.ChangeFillAiState();
             await device.Until(static () => !MenuManager.Room!.Properties.Get(InRoom.HasBots, true));
             Menu.Leave();
-            await device.Until(static () => Menu is { IsInLobby: true, Page: MenuPage.RoomList });
+            await device.Until(() => Menu is { IsInLobby: true, Page: MenuPage.RoomList } && device.IsShown("emptyRooms"));
         },
         ["who stops watching is in the room again, as long as its players are"] = async device =>
         {
