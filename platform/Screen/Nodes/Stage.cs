@@ -117,7 +117,11 @@ public sealed class Stage
     /// <summary>What lies under the finger means something else from now on, though it is the same widget.</summary>
     public void Exchange() => under.Clear();
 
-    internal void Pass(float time) => since += time;
+    internal void Pass(float time)
+    {
+        since += time;
+        if (since >= DoubleClick) under.Clear();            // or it would keep a page that has gone since
+    }
 
     static void Tell(Node node, in Touch touch)
     {
