@@ -90,6 +90,19 @@ public sealed class RoomRoadTests
         return Room!;
     }
 
+    /// <summary>On his way into the open room of a stranger, whom it returns.</summary>
+    static async Task<Mate> JoinSomebody(Device device)
+    {
+        await Open(device);
+        var host = await Mate.Come(device);
+        var has = new Properties { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Channel, 0 }, { InRoom.Lock, "0" }, { InRoom.Version, MenuManager.matchVersion }, { InRoom.HasBegun, false }, { InRoom.HasBots, true } };
+        await host.Enter(Seeking.Create, "open", new(10) { Properties = has, LobbyProperties = InRoom.ShownInList });
+        Menu.PlayGame((int)MatchModeType.CreateRoom);
+        await device.Until(static () => Menu.IsInLobby);
+        Menu.OnQuicklyJoinRoomClick();
+        return host;
+    }
+
     /// <summary>With a friend in the room of a search: he has found it by asking like everybody.</summary>
     static async Task<(string Home, string Search, Mate Friend)> Search(Device device)
     {
@@ -308,13 +321,7 @@ public sealed class RoomRoadTests
         },
         ["his room's choices hold when the one who made them leaves"] = async device =>
         {
-            await Open(device);
-            var host = await Mate.Come(device);
-            var has = new Properties { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Channel, 0 }, { InRoom.Lock, "0" }, { InRoom.Version, MenuManager.matchVersion }, { InRoom.HasBegun, false }, { InRoom.HasBots, true } };
-            await host.Enter(Seeking.Create, "open", new(10) { Properties = has, LobbyProperties = InRoom.ShownInList });
-            Menu.PlayGame((int)MatchModeType.CreateRoom);
-            await device.Until(static () => Menu.IsInLobby);
-            Menu.OnQuicklyJoinRoomClick();
+            var host = await JoinSomebody(device);
             await device.Until(static () => Room == "open");
             await host.Leave("open");
             await device.Until(static () => MenuManager.IsMaster);
@@ -346,13 +353,7 @@ public sealed class RoomRoadTests
         },
         ["a master who is silent keeps nobody from his hero, and chooses for nobody"] = async device =>
         {
-            await Open(device);
-            var host = await Mate.Come(device);
-            var has = new Properties { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Channel, 0 }, { InRoom.Lock, "0" }, { InRoom.Version, MenuManager.matchVersion }, { InRoom.HasBegun, false }, { InRoom.HasBots, true } };
-            await host.Enter(Seeking.Create, "open", new(10) { Properties = has, LobbyProperties = InRoom.ShownInList });
-            Menu.PlayGame((int)MatchModeType.CreateRoom);
-            await device.Until(static () => Menu.IsInLobby);
-            Menu.OnQuicklyJoinRoomClick();
+            var host = await JoinSomebody(device);
             await device.Until(static () => Menu.CountTeam(0) == 1);
             await host.Write("open", new() { { InRoom.HasBegun, true } });
             await device.Until(static () => RunningMatches.Current?.Verified.GetPlayerData(0) != null);
