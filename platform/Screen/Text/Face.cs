@@ -19,7 +19,8 @@ public sealed class Face
 
     /// <summary>On Linux the system isn't asked for letters: the first has most alphabets, the second those of India and Thailand.</summary>
     static readonly Lazy<SKFont[]> wide = new(static () =>
-        [.. new[] { "dejavu/DejaVuSans.ttf", "freefont/FreeSerif.ttf" }.Select(static name => "/usr/share/fonts/truetype/" + name).Where(File.Exists).Select(static file => Font(SKTypeface.FromFile(file), 1))]);
+        [.. new[] { "dejavu/DejaVuSans.ttf", "freefont/FreeSerif.ttf" }.Select(static name => DataPath.Of("fonts", Path.GetFileName(name)) is var own && File.Exists(own) ? own : "/usr/share/fonts/truetype/" + name)
+            .Where(File.Exists).Select(static file => Font(SKTypeface.FromFile(file), 1))]);
 
     public static Face Regular { get; } = new("Regular");
     public static Face Bold { get; } = new("Bold");

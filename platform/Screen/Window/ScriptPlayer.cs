@@ -140,7 +140,7 @@ public sealed class ScriptPlayer
                 keys.Add((key, time + (rest.Length > 1 ? Number(rest[1]) : .001f)));
                 break;
             case "type": app.Keys.Type(string.Join(' ', rest)); break;
-            case "shot": Shot = rest[0]; break;
+            case "shot": Shot = string.Join(' ', rest); break;
             case "print": Console.WriteLine(Say(stage, string.Join(' ', rest))); break;
             case "trace": Trace.Out = rest[0] == "on" ? Console.Out : null; break;
             case "pictures": off = rest[0] == "off"; break;

@@ -36,6 +36,14 @@ public sealed class ScriptPlayerTests : IDisposable
     }
 
     [Fact]
+    public void Pictures_go_into_folders_with_blanks_in_their_names()
+    {
+        var script = new ScriptPlayer("run.txt", ["0 shot /home/the cat/a.png"]);
+        script.Update(test.App, 1 / 60f);
+        Assert.Equal("/home/the cat/a.png", script.Shot);
+    }
+
+    [Fact]
     public void It_waits_for_what_comes_in_its_own_time()
     {
         var late = test.Root.Add(TestApp.Button("late", 100, 100));
