@@ -18,11 +18,12 @@ static class Program
                 "check" => CheckCommand.Run(rest),
                 "sound" => Sound.SoundCommand.Run(rest),
                 "balance" => BalanceCommand.Run(rest),
+                "laws" => LawsCommand.Run(rest),
                 "players" => PlayersCommand.Run(rest),
                 "pethome" => PetHomeCommand.Run(rest),
                 "month" => MonthCommand.Run(rest),
                 null or "help" or "--help" => Help(),
-                var other => throw new UsageException($"velmora can't {other}; it can match, balance, players, pethome, month, bench, attack, fields, check, sound"),
+                var other => throw new UsageException($"velmora can't {other}; it can match, balance, laws, players, pethome, month, bench, attack, fields, check, sound"),
             };
             return code;
         }
@@ -57,6 +58,10 @@ static class Program
                                      HERO is the number of one who shall be in every match
             velmora balance --newcomer PLAYED [--matches N] [--seed N]
                                      lets somebody with slow hands play, who has PLAYED so many matches before: how often he wins
+            velmora laws [--matches N] [--seed N] [WORD]
+                                     lets people and bots do the worst at the worst moments, and holds each tick against what has to
+                                     be true for every hero; with a WORD only against the laws that speak of it. Of each that
+                                     breaks it prints where, and the smallest story that shows it
             velmora players N [--server ADDRESS] [--mode NAME] [--team SIZE] [--seed N] [--rounds N] [--seconds S]
                           [--late K] [--kill K [--choosing] [--after S]] [--key ROOM] [--clone] [--cut PLACE SECONDS [--restart]]
                                      lets N players go the whole road, each without a window; after S seconds team 1 gives up.

@@ -1,0 +1,76 @@
+using Velmora.Simulation;
+
+namespace Velmora.Tools;
+
+/// <summary>Runs a match tick by tick, and keeps its last half minute, so that it can be played again: as it was, or otherwise.</summary>
+sealed class Stage(MatchSetup setup) : Session(setup)
+{
+    const int Between = 2 * MatchPlan.TickRate, Pictures = 16, Kept = Between * (Pictures + 1);
+
+    readonly TickInput[] ticks = [.. Enumerable.Range(0, Kept).Select(static _ => new TickInput())];
+    readonly List<Frame> pictures = [];      // the oldest first
+    readonly Stack<Frame> spare = [];
+    Frame? other;
+    Twin? twin;
+
+    public Twin Twin => twin ??= new(Setup);
+
+    public override Frame Predicted => Verified;
+    public override TickLog Recording => throw new NotSupportedException("this match is played once, from its seed");
+
+    protected override void Advance(double seconds) { }
+
+    /// <summary>Forgets what was before: somebody has changed the match from outside.</summary>
+    public void Begin()
+    {
+        pictures.ForEach(spare.Push);
+        pictures.Clear();
+        TakePicture();
+    }
+
+    public void Run(TickInput input)
+    {
+        if (pictures.Count == 0 || Verified.Tick - pictures[^1].Tick >= Between) TakePicture();
+        ticks[Verified.Tick % Kept].CopyFrom(input);
+        RunVerified(input);
+        Update(0);
+    }
+
+    void TakePicture()
+    {
+        if (pictures.Count == Pictures)
+        {
+            spare.Push(pictures[0]);
+            pictures.RemoveAt(0);
+        }
+        if (!spare.TryPop(out var picture)) picture = Setup.NewFrame();
+        picture.CopyFrom(Verified);
+        pictures.Add(picture);
+    }
+
+    /// <summary>The moments from which it can be played again, the latest first.</summary>
+    public IEnumerable<Frame> Past => Enumerable.Reverse(pictures);
+
+    /// <summary>What the players did in a tick of that time.</summary>
+    public TickInput InputOf(int tick) => ticks[(tick - 1) % Kept];
+
+    /// <summary>The last tick once more, after something has been changed before it. Valid until the next question.</summary>
+    public Frame Otherwise(Action<Frame> change)
+    {
+        other ??= Setup.NewFrame();
+        other.CopyFrom(pictures[^1]);
+        while (other.Tick < Verified.Tick - 1) other.Step(InputOf(other.Tick + 1), verified: true);
+        change(other);
+        other.Step(InputOf(Verified.Tick), verified: true);
+        return other;
+    }
+
+    public override void Dispose()
+    {
+        pictures.ForEach(static picture => picture.Dispose());
+        foreach (var picture in spare) picture.Dispose();
+        other?.Dispose();
+        twin?.Dispose();
+        base.Dispose();
+    }
+}
