@@ -39,7 +39,10 @@ public sealed partial class GameManager
         signalView?.ShowFriendMessage(friend.User.Id, friend.User.Nickname, content, isReply: false);
     }
 
-    public void OnOwnMessage(string userId, string content) => _ = TapChatAPI.Instance.SendChat(userId, content);
+    public void OnOwnMessage(string userId, string content) => TapChatAPI.Instance.SendChat(userId, content);
+
+    /// <summary>It happened while he was away.</summary>
+    static bool IsOld => MatchSimulation.Session!.Events.IsLate;
 
     static bool IsThere(Frame frame, EntityRef hero) => frame.Has<CharacterData>(hero);
 
@@ -102,14 +105,13 @@ public sealed partial class GameManager
 
     void OnSurrenderMessage(in EventSurrenderMessage e)
     {
-        if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer())) return;
+        if (IsOld || MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer())) return;
         signalView?.ShowQuickMessage(null, -1, e.TeamID == TeamOf(frame, GetLocalPlayer()) ? "我方投降认输" : "敌方投降认输");
     }
 
     void OnSurrender(in EventSurrender e)
     {
-        if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || TeamOf(frame, GetLocalPlayer()) != e.TeamID) return;
-        surrenderView?.InitiateSurrender(frame, e.TeamID, (int)frame.Get<PlayerData>(GetLocalPlayer()).Index);
+        if (IsOld || MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || TeamOf(frame, GetLocalPlayer()) != e.TeamID) return;
         if (!IsThere(frame, e.Owner)) return;
         // The paws say how many agree; this says who.
         bool agrees = SurrenderOf(frame, e.TeamID).Results[(int)frame.Get<PlayerData>(e.Owner).Index] == 1;
@@ -129,6 +131,5 @@ public sealed partial class GameManager
         string colour = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner) ? Mate : Foe;
         signalView?.ShowMessage($"[{MenuManager.Localization("系统")}]{LocalizationUtil.Colon}<color={colour}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color> "
             + $"{MenuManager.Localization("追加")} <color=#FED702>{e.RaiseCount}</color>");
-        statisticsView?.SetTotalPrizePool();
     }
 }

@@ -14,7 +14,6 @@ public sealed class SkillButtonEffects(Node node)
     readonly Node[] skillLevels = [.. node.FindAll<Node>("skillLevels")];
     float duration, left;
     int shownLevel = -1;
-    Fp longest;
 
     public void SetImage(string look) => image.Look = look;
     public void SetButtonScale(float scale) => button.Scale = scale;
@@ -28,12 +27,11 @@ public sealed class SkillButtonEffects(Node node)
         for (int i = 0; i < skillLevels.Length; i++) skillLevels[i].Visible = i < level;
     }
 
-    /// <summary>The mask is full at the longest rest seen since the skill was last ready.</summary>
-    public void UpdateCooldown(Fp rest)
+    /// <summary>The mask is full when the whole cooldown is left.</summary>
+    public void UpdateCooldown(Fp rest, Fp whole)
     {
-        longest = rest > 0 ? FpMath.Max(longest, rest) : 0;
         cdMask.Visible = rest > 0;
-        if (rest > 0) cdMask.Fill = (rest / longest).ToFloat();
+        if (rest > 0) cdMask.Fill = Math.Min(1, Fp.SafeDiv(rest, whole).ToFloat());
         if (image.Detail.Grey != rest > 0) image.Detail = image.Detail with { Grey = rest > 0 };
         ring.Look = rest > 0 || shownLevel == 0 ? "toe_off" : "toe";
     }

@@ -127,12 +127,20 @@ public sealed partial class InputManager
             if (ability == null && skillButtons[i].GetActiveState()) skillButtons[i].SetActiveState(false);
             Fp left = ability != null ? ability->TimeControl.Time : 0;
             specialEffects[i].SetLevel(level);
-            specialEffects[i].UpdateCooldown(left);
+            specialEffects[i].UpdateCooldown(left, left > 0 ? WholeCooldown(*ability, unit) : 0);
             if (UpdateButton(skillButtons[i], left, ability != null && !isControlled)) specialEffects[i].ShowReadyEffect();
         }
         Fp heal = abilities.Recovery.TimeControl.Time;
         UpdateButton(recoveryButton, heal, true);
         (recoveryButtonMask.Visible, recoveryButtonMask.Fill) = (heal > 0, Math.Min(1, heal.ToFloat() / 60));
+    }
+
+    /// <summary>What the skill would take now, had it just been cast.</summary>
+    static Fp WholeCooldown(in Ability ability, in CharacterData unit)
+    {
+        var cooldown = ability.TimeControl;
+        cooldown.Reset(false, ability.ReductionFactor, ability.Type, unit);
+        return cooldown.Time;
     }
 
     /// <summary>Answers whether it has just become ready.</summary>

@@ -23,7 +23,7 @@ public sealed class DangerSign : Component
         if (MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(hero)) return;
         ref readonly var unit = ref frame.Get<CharacterData>(hero);
         float left = unit.IsDead ? 0 : Fp.SafeDiv(unit.BaseStats.Health.Value, unit.BaseStats.Health.MaxValue).ToFloat();
-        lost = lost * MathF.Exp(-time * Forget) + Math.Max(0, before - left);
+        lost = EntityViews.Instance is { HasJumped: true } ? 0 : lost * MathF.Exp(-time * Forget) + Math.Max(0, before - left);
         before = left;
         float danger = unit.IsDead || frame.Global.Status != GamePlayStatus.Game ? 0
             : left < Low ? 1 - left / Low * .4f : Math.Clamp((lost - Loss) / Loss, 0, 1) * .8f;

@@ -6,7 +6,9 @@ namespace Velmora.Client.Match;
 /// <summary>One of the six portraits at the top: is he alive, and how strong is he now?</summary>
 public sealed unsafe class MiniHeroItem
 {
-    const int Stake = 100;
+    /// <summary>What everybody puts into the ladder's pot as he comes.</summary>
+    internal const int Stake = 100;
+
     const float Low = .333f;
 
     static readonly Color SkillReadyGreen = new(80, 220, 60), SkillReadyGrey = new(70, 70, 70), NormalHealthColor = new(10, 170, 40), LowHealthColor = new(200, 70, 20);

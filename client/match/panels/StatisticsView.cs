@@ -23,7 +23,7 @@ public sealed unsafe class StatisticsView() : Panel("scoreboard", "statisticsVie
     CharacterInfoUI heroContent = null!;
     Tabs toggles = null!;
     (int Blue, int Red) shownCoins = (-1, -1);
-    int localTeamID = -1;
+    int localTeamID = -1, shownPot = -1;
 
     /// <summary>The portrait where the own team begins: a small one stands beside the score, too.</summary>
     int firstOwn;
@@ -60,7 +60,6 @@ public sealed unsafe class StatisticsView() : Panel("scoreboard", "statisticsVie
         firstOwn = Math.Max(0, Side - own);
         for (int i = 0; i < miniHeroItems.Length; i++) miniHeroItems[i].IsUsed = i >= firstOwn && i < Side + other;
         UpdateStatisticsInfo(frame);
-        SetTotalPrizePool();
         miniHeroUI.Visible = true;
         heroContent.SetCharacterInfos(GameManager.GetLocalPlayer());
         App.Soon.Panel(Widgets);
@@ -133,6 +132,7 @@ public sealed unsafe class StatisticsView() : Panel("scoreboard", "statisticsVie
         }
         var coins = (GetTotalCoin(localTeamID), GetTotalCoin(localTeamID == 0 ? 1 : 0));
         if (coins != shownCoins) (shownCoins, totalCoinBlue.Text, totalCoinRed.Text) = (coins, Thousands(coins.Item1), Thousands(coins.Item2));
+        if (pool.Visible) ShowPot(frame);
         ref var scores = ref frame.Global.TeamScores;
         totalKillBlue.Show(scores[localTeamID == 0 ? 0 : 1].HeroKills);
         totalKillRed.Show(scores[localTeamID == 0 ? 1 : 0].HeroKills);
@@ -149,13 +149,12 @@ public sealed unsafe class StatisticsView() : Panel("scoreboard", "statisticsVie
         return sum;
     }
 
-    public void SetTotalPrizePool()
+    void ShowPot(Frame frame)
     {
-        if (localTeamID < 0 || MatchSimulation.Verified is not { } frame) return;
-        int sum = 0;
+        int pot = 0;
         foreach (var hero in GameManager.Heroes)
-            if (frame.Find<PlayerData>(hero) is var player && player != null) sum += (int)player->RaiseCount;
-        totalPrizePool.Text = Numbers.Of(sum);
+            if (frame.Find<PlayerData>(hero) is var player && player != null) pot += MiniHeroItem.Stake + (int)player->RaiseCount;
+        if (pot != shownPot) totalPrizePool.Text = Numbers.Of(shownPot = pot);
     }
 
     /// <summary>The own team on the left, the other on the right.</summary>

@@ -86,8 +86,9 @@ public sealed unsafe class TeamUI : Component
 
     void ShowPing(int ping)
     {
-        PingText.Show(ping);
-        var state = ping < YellowFrom ? WifiState.Green : ping < RedFrom ? WifiState.Yellow : WifiState.Red;
+        if (Cloud.Line.IsAway) PingText.Clear();
+        else PingText.Show(ping);
+        var state = Cloud.Line.IsAway ? WifiState.Red : ping < YellowFrom ? WifiState.Green : ping < RedFrom ? WifiState.Yellow : WifiState.Red;
         if (state == wifiState) return;
         wifiState = state;
         (WifiIcon.Look, var colour) = signals[(int)state];

@@ -25,7 +25,7 @@ public sealed unsafe partial class AnimationSystem
         events.To<AnimationSystem, EventAbilityTriggeredPre>(e => e.Owner, (me, e) => me.OnAbilityTriggeredPre(e.Type, e.AnimationTime));
         events.To<AnimationSystem, EventPlayCompositeAnimation>(e => e.Owner, (me, e) => me.OnPlayCompositeAnimation(e));
         events.To<AnimationSystem, EventCompositeAnimationDuration>(e => e.Owner, (me, e) => me.ShowDuration(e.Type, e.Duration.ToFloat()));
-        events.To<AnimationSystem, EventOnRevive>(e => e.Owner, (me, _) => (me.isDead, me.compositeAnimationState) = (false, CompositeAnimationState.None));
+        events.To<AnimationSystem, EventOnRevive>(e => e.Owner, (me, _) => me.isDead = false);
         events.To<AnimationSystem, EventShowSkillShotTarget>(e => e.Owner, (me, e) =>
         {
             if (me.IsLocal) me.View.World.Target = e.Target;
@@ -153,7 +153,6 @@ public sealed unsafe partial class AnimationSystem
 
     void OnPlayCompositeAnimation(in EventPlayCompositeAnimation e)
     {
-        compositeAnimationState = e.State;
         if (View.Frame == null) return;
         string skill = e.Type switch
         {

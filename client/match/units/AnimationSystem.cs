@@ -28,9 +28,11 @@ public sealed unsafe partial class AnimationSystem : Component
     public bool isHide { get => View.IsAway; private set => View.IsAway = value; }
     public bool isDead { get; private set; }
 
+    /// <summary>He won't come back.</summary>
+    internal bool IsFading => isMortal && (isDead || isGone);
+
     Fp moveAnimSpeed, animationTime, abilityDuration, reductionFactor, frameTime;
     bool isStunned, isAirborne, isPlayPreAnim, isMortal, isGone, isScreenView, hasEnded;
-    CompositeAnimationState compositeAnimationState;
 
     EntityView View => (EntityView)Node;
     SpriteClipPlayer Clip => View.Player!;
@@ -85,6 +87,7 @@ public sealed unsafe partial class AnimationSystem : Component
         if (abilityDuration > 0) abilityDuration -= frameTime;
         UpdateBaseDestruction();
         if (View.Frame is { } frame && frame.Has<KCC>(View.Entity)) Follow(frame, CharacterProxy.Resolve(frame, View.Entity));
+        else if (Clip.Sequence == "attack" && Clip.IsEnded) PlayAnim("idle", 0, true);           // towers and creatures stand fast
         Clip.Update(time);
         if (isMortal && isDead && Clip.IsEnded || isGone && !isDead) FadeAway(time);
     }
@@ -116,9 +119,17 @@ public sealed unsafe partial class AnimationSystem : Component
         else if (isAirborne) Land();
 
         ShowForm(data.IsSecondForm);
-        if (IsSecondFormHero && compositeAnimationState == CompositeAnimationState.Start) return;
-        if (IsSecondFormHero && compositeAnimationState == CompositeAnimationState.Loop) UpdateCompositeAnimation(frame, isMoving);
+        var part = IsSecondFormHero ? PartOf(frame, unit) : CompositeAnimationState.None;
+        if (part == CompositeAnimationState.Start) return;
+        if (part == CompositeAnimationState.Loop && data.IsSecondForm) UpdateCompositeAnimation(frame, isMoving);
         else if (frame.Global.Status != GamePlayStatus.Finished) Move(isMoving);
+    }
+
+    /// <summary>How far he has come with changing his form. Whoever was held before he could begin isn't changing.</summary>
+    static CompositeAnimationState PartOf(Frame frame, in CharacterProxy unit)
+    {
+        var ability = unit.Abilities == null ? null : unit.Abilities->GetAbility(frame, AbilityType.Skill_3);
+        return ability == null ? CompositeAnimationState.None : ability->CompositeAnimation.State;
     }
 
     bool ReadSpeed(in CharacterProxy unit)

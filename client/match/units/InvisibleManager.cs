@@ -25,6 +25,6 @@ public sealed class InvisibleManager : Component
         }
         else if (animation is not { isHide: false }) return;           // an ability shows something in his place
         else if (unit.InTheGrass) clip.Alpha = GameManager.IsLocalPlayer(View.Entity, true) ? OwnPale : Pale;
-        else if (clip.Alpha < 1 && !animation.isDead) clip.Alpha = 1;
+        else if (clip.Alpha < 1 && !animation.IsFading) clip.Alpha = 1;
     }
 }

@@ -29,9 +29,7 @@ public sealed class UnitEvents : Component
         HitSounds.Hear(this);
         ItemPlaySfx.Hear(this);
         GoldEffect.Hear(this);
-        GolemGrowView.Hear(this);
         RangeWarningUI.Hear(this);
-        FruitAnimation.Hear(this);
     }
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);

@@ -88,6 +88,14 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     /// <summary>Stays when its entity has gone, until somebody destroys it: closing pictures, deaths.</summary>
     public bool IsKept;
 
+    /// <summary>There has never been such an entity: nothing is left of its view, not even a last clip.</summary>
+    internal virtual void Vanish()
+    {
+        LookAlpha = 0;
+        OnGone();
+        Destroy();
+    }
+
     public World World => (World)Parent!;
     public virtual float SortingY => Ground.Y - SortingOffset;
     public virtual Box Cover => default;

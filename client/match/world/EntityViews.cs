@@ -1,3 +1,4 @@
+using Velmora.Sim;
 using Velmora.Simulation;
 
 namespace Velmora.Client.Match;
@@ -11,6 +12,9 @@ public abstract class EntityViews : Component
     /// <summary>Nothing moves so far in a tick: it was put there. Squared.</summary>
     const float Jump = 9;
 
+    /// <summary>Nobody has seen what happened when more ticks than these have passed from one picture to the next.</summary>
+    const int Missed = 60;
+
     readonly Dictionary<EntityRef, Shown> views = [];
     readonly List<Shown> all = [];
     readonly Stack<Shown> spare = [];
@@ -23,8 +27,12 @@ public abstract class EntityViews : Component
     {
         public EntityView View = null!;
         public Vector2 Before, Now, Step, Error;
-        public bool IsSeen;
+        public bool IsSeen, IsReal;
+        public int Since;
     }
+
+    /// <summary>The match has gone on to another time: what has changed meanwhile is so, but nobody sees it change.</summary>
+    public bool HasJumped => passed is < 0 or > Missed;
 
     /// <summary>A view has come, or its entity has gone. Whoever keeps a view for a while sets <see cref="EntityView.IsKept"/> and destroys it itself.</summary>
     public event Action<EntityView>? Bound, Destroyed;
@@ -38,12 +46,29 @@ public abstract class EntityViews : Component
         return MatchSimulation.Predicted is { } frame && frame.Has<View>(entity) && frame.Has<Transform2D>(entity) ? Add(frame, entity)?.View : null;
     }
 
-    protected override void OnCreate() => Instance = this;
+    protected override void OnCreate()
+    {
+        Instance = this;
+        MatchSimulation.Session!.TickClosed += Confirm;
+    }
 
     protected override void OnDestroy()
     {
+        if (MatchSimulation.Session is { } session) session.TickClosed -= Confirm;
         if (Instance == this) Instance = null;
     }
+
+    /// <summary>What was guessed has come.</summary>
+    void Confirm(Frame frame)
+    {
+        foreach (var shown in all)
+            if (!shown.IsReal) shown.IsReal = IsIn(frame, shown.View);
+    }
+
+    bool IsIn(Frame frame, EntityView view) => frame.Exists(view.Entity) && frame.Has<View>(view.Entity) && IsTrue(frame, view);
+
+    /// <summary>Some objects come and go within the ticks that are guessed: they are believed. No unit is so short-lived.</summary>
+    static bool NeverWas(Shown shown) => !shown.IsReal && (shown.View is CharacterEntityView || MatchSimulation.Verified!.Tick >= shown.Since);
 
     /// <summary>Whether a view still shows its entity. A tick that was guessed wrongly may have had another one in its place.</summary>
     protected abstract bool IsTrue(Frame frame, EntityView view);
@@ -59,6 +84,9 @@ public abstract class EntityViews : Component
         passed = frame.Tick - tick;
         tick = frame.Tick;
         foreach (var shown in all) shown.IsSeen = false;
+        // What hangs on a unit looks for its view.
+        foreach (var unit in frame.With<View, Transform2D, CharacterData>())
+            if (!views.ContainsKey(unit)) Add(frame, unit);
         foreach (var entity in frame.With<View, Transform2D>()) Update(frame, entity);
         for (int i = all.Count - 1; i >= 0; i--)
             if (!all[i].IsSeen) Remove(all[i], i);
@@ -72,6 +100,7 @@ public abstract class EntityViews : Component
         shown.View = view;
         (shown.Before, shown.Now) = (PlaceOf(frame, entity), PlaceOf(frame, entity));
         (shown.Step, shown.Error) = (default, default);
+        (shown.Since, shown.IsReal) = (frame.Tick, IsIn(MatchSimulation.Verified!, view));
         views[entity] = shown;
         all.Add(shown);
         view.Ground = shown.Now;
@@ -126,8 +155,13 @@ public abstract class EntityViews : Component
         all.RemoveAt(all.Count - 1);
         spare.Push(shown);
         Destroyed?.Invoke(view);
-        view.OnGone();
-        DestroyEntityView(view);
+        if (NeverWas(shown)) view.Vanish();
+        else
+        {
+            view.OnGone();
+            DestroyEntityView(view);
+        }
+        view.Entity = EntityRef.None;                          // the next one in its place has a view of its own
     }
 
     public int Count => all.Count;

@@ -75,6 +75,13 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         PooledEntityViewUpdater.Instance?.StoreOnPool(this);
     }
 
+    internal override void Vanish()
+    {
+        LookAlpha = 0;
+        OnGone();
+        if (Visible) OnDestroyEntity();
+    }
+
     /// <summary>The size of its kind; on a unit it is as large as he.</summary>
     public void SetSize() => LookScale = Kind switch { EffectKind.OnUnit or EffectKind.Mark => .3f, EffectKind.Thing => .34f, _ => .5f };
 

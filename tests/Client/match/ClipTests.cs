@@ -147,4 +147,16 @@ public sealed class ClipTests : IDisposable
         var clip = match.View(tower).Player!;
         Assert.Equal(("explosion", true), (clip.Sequence, clip.IsEnded));
     }
+
+    /// <summary>His player pressed it, but he had been stunned just before.</summary>
+    [Fact]
+    public void Who_was_held_before_he_could_change_his_form_walks_on()
+    {
+        using var match = new TestMatch("rongrong");
+        match.Tell(new EventPlayCompositeAnimation { Owner = match.Me, State = CompositeAnimationState.Start, Type = AbilityType.Skill_3, AnimationTime = Fp.Half });
+        match.Run(.1f);
+        Assert.Equal("skill_3_start", match.View(match.Me).Player!.Sequence);
+        match.Run(1);
+        Assert.Equal("idle", match.View(match.Me).Player!.Sequence);
+    }
 }

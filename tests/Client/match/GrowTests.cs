@@ -1,5 +1,4 @@
 using Velmora.Sim;
-using Velmora.Simulation;
 
 namespace Velmora.Client.Tests.Match;
 
@@ -12,7 +11,7 @@ public sealed class GrowTests
         float Size() => match.View(match.Me).LookScale / .3f;
         int layers = (int)match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.MaxValue / 100;
         Assert.Equal(1 + layers * .01f, Size(), .01f);
-        match.Tell(new EventGolemGrow { Owner = match.Me, ShapeAddition = (Fp)0.01, Layers = 170 });
+        match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.MaxValue = 17000;
         match.Run(.1f);
         Assert.Equal(2.85f, Size(), .01f);
     }

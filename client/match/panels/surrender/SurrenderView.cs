@@ -16,6 +16,7 @@ public sealed class SurrenderView : Component
     /// <summary>Caption of the button that starts a vote.</summary>
     Widget surrenderLabel = null!;
     int secondsToWait = int.MinValue;
+    (Fp, Fp, Fp, Fp) shown;
 
     /// <summary>The team has to wait before it may vote again.</summary>
     public bool isCd;
@@ -64,9 +65,18 @@ public sealed class SurrenderView : Component
 
     void Say(string name, bool value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new BoolData(value)), this);
 
-    /// <summary>A vote has begun, or somebody has answered.</summary>
+    /// <summary>The vote that is under way.</summary>
     /// <param name="player">the local hero's place in the team</param>
-    public void InitiateSurrender(Frame frame, int team, int player)
+    public void Show(Frame frame, int team, int player)
+    {
+        ref readonly var vote = ref GameManager.SurrenderOf(frame, team);
+        var now = (vote.SurrenderTime, vote.Results[0], vote.Results[1], vote.Results[2]);
+        if (!panel.Visible || now != shown) ShowAnswers(frame, team, player);          // it has begun, or somebody has answered
+        shown = now;
+        UpdateCountDown(frame, team);
+    }
+
+    void ShowAnswers(Frame frame, int team, int player)
     {
         ref var vote = ref GameManager.SurrenderOf(frame, team);
         panel.Visible = true;
@@ -82,10 +92,9 @@ public sealed class SurrenderView : Component
             row.Count = members;
             row.Refresh();
         }
-        UpdateCountDown(frame, team);
     }
 
-    public void UpdateCountDown(Frame frame, int team) =>
+    void UpdateCountDown(Frame frame, int team) =>
         initiateCountDown.Fill = resultCountDown.Fill = Math.Clamp(1 - (frame.Global.GameTime - GameManager.SurrenderOf(frame, team).SurrenderTime).ToFloat() / countDown, 0, 1);
 
     public void Hide() => panel.Visible = false;

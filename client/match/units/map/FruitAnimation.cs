@@ -3,30 +3,24 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>A fruit grows, waits to be eaten, and shrinks to its seed.</summary>
-public sealed class FruitAnimation : Component
+public sealed class FruitAnimation : Lasting<bool>
 {
-    EntityView View => (EntityView)Node;
+    /// <summary>Whether it is ripe.</summary>
+    protected override bool? Read() => View.Has<Fruit>() ? View.Get<Fruit>().Timed <= 0 : null;
 
-    internal static void Hear(UnitEvents events) => events.To<FruitAnimation, EventChangeFruitState>(e => e.Owner, (me, e) => me.Change(e.State));
-
-    protected override void OnStart() => Play(View.Has<Fruit>() && View.Get<Fruit>().Timed > 0 ? "seed_idle" : "full_idle", true);
-
-    void Change(FruitState state)
+    protected override void Show(bool isRipe, bool changes)
     {
-        if (state is FruitState.Grow or FruitState.Shrink) Play(state == FruitState.Grow ? "grow" : "shrink", false);
+        if (changes) View.Player!.Play(isRipe ? "grow" : "shrink");
+        else Rest(isRipe);
     }
 
-    void Play(string name, bool loops)
-    {
-        if (View.Player!.Sequence != name) View.Player.Play(name, loops: loops);
-    }
+    void Rest(bool isRipe) => View.Player!.Play(isRipe ? "full_idle" : "seed_idle", loops: true);
 
     protected override void OnUpdate(float time)
     {
+        base.OnUpdate(time);
         var clip = View.Player!;
         clip.Update(time);
-        if (!clip.IsEnded) return;
-        if (clip.Sequence == "grow") Play("full_idle", true);
-        if (clip.Sequence == "shrink") Play("seed_idle", true);
+        if (clip.IsEnded) Rest(clip.Sequence == "grow");
     }
 }

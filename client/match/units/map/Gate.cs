@@ -4,23 +4,28 @@ using Velmora.Simulation;
 namespace Velmora.Client.Match;
 
 /// <summary>A gate leans as its hedge does, and opens when its time has come.</summary>
-public sealed class Gate : Component
+public sealed unsafe class Gate : Lasting<bool>
 {
-    Fp closed;
-
-    EntityView View => (EntityView)Node;
-
     protected override void OnStart()
     {
         var up = View.Get<Transform2D>().Up;
         View.FaceRight = up.X * up.Y > 0;
-        closed = View.Get<MovablePassage>().MovementRemaining;
+    }
+
+    /// <summary>Whether it has begun to open.</summary>
+    protected override bool? Read() => View.Has<MovablePassage>() ? View.Get<MovablePassage>().MovementRemaining < View.Prototype!.Find<MovablePassage>()->MovementRemaining : null;
+
+    protected override void Show(bool isOpen, bool changes)
+    {
+        var clip = View.Player!;
+        if (!isOpen) return;
+        clip.Play("open");
+        if (!changes) clip.Frame = clip.FrameCount;
     }
 
     protected override void OnUpdate(float time)
     {
-        var clip = View.Player!;
-        if (clip.Sequence != "open" && View.Has<MovablePassage>() && View.Get<MovablePassage>().MovementRemaining < closed) clip.Play("open");
-        clip.Update(time);
+        base.OnUpdate(time);
+        View.Player!.Update(time);
     }
 }

@@ -38,7 +38,8 @@ public sealed unsafe class BreaksWithShield : LookComponent
 
     bool isUp;
 
-    protected override void Begin() => isUp = false;
+    /// <summary>Who comes when it has been there for a while may find it broken.</summary>
+    protected override void Begin() => isUp = EntityViews.Instance!.HasJumped;
 
     protected override void OnUpdate(float time)
     {

@@ -23,7 +23,7 @@ public sealed class CharacterUIMain : Component
     Node? strikes;
     Puppet? look;
     float head, lookScale, strikeLeft;
-    bool isHurt, isOwn, hasEnded;
+    bool isOwn, hasEnded;
     Fp healthToastCD, healthToastAmount;
     DamageType damageType;
 
@@ -128,14 +128,13 @@ public sealed class CharacterUIMain : Component
         head = -look.Cover().Y * View.LookScale;
     }
 
-    /// <summary>A mouse hides its bar until it has been hit.</summary>
-    bool IsBarSeen(in CharacterData unit) => Setting.Instance is not { settingInfo.isShowHealth: false } && View.LookAlpha > 0 && View.Player!.Alpha > 0 && (isHurt || unit.Type != UnitType.Minion);
+    /// <summary>A mouse hides its bar until it has been hurt.</summary>
+    bool IsBarSeen(in CharacterData unit) => Setting.Instance is not { settingInfo.isShowHealth: false } && View.LookAlpha > 0 && View.Player!.Alpha > 0 && (unit.Type != UnitType.Minion || unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue);
 
     // ---- numbers
 
     void OnChangesHealth(in EventChangesHealth e)
     {
-        isHurt = true;
         if (e.IsImmunity) ShowChangesHealthFeedbacks((int)e.Amount, e.DamageType, true);
         else if (e.Amount < 0 && taken != null)
         {

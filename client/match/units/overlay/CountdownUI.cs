@@ -1,5 +1,6 @@
 using Velmora.Screen.Motion;
 using Velmora.Sim;
+using Velmora.Simulation;
 
 namespace Velmora.Client.Match;
 
@@ -7,7 +8,6 @@ namespace Velmora.Client.Match;
 public sealed class CountdownUI : Component
 {
     Widget ring = null!;
-    float longest;
 
     static readonly Own<CountdownUI?> own = new();
     public static CountdownUI? Instance { get => own.Value; private set => own.Value = value; }
@@ -23,7 +23,6 @@ public sealed class CountdownUI : Component
     {
         if (Node.Visible == isDead) return;
         Node.Visible = isDead;
-        longest = 0;
         if (isDead) App.Tweens.Run(Node, .25f, t => Node.Scale = .8f + .2f * t, Ease.OutBack);
     }
 
@@ -31,8 +30,8 @@ public sealed class CountdownUI : Component
     {
         var hero = GameManager.GetLocalPlayer();
         if (MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(hero)) return;
-        float left = Math.Max(0, frame.Get<CharacterData>(hero).Cooldown.ToFloat());
-        longest = Math.Max(longest, left);
-        ring.Fill = longest > 0 ? left / longest : 0;
+        ref readonly var unit = ref frame.Get<CharacterData>(hero);
+        var left = FpMath.Max(0, unit.Cooldown);
+        ring.Fill = Fp.SafeDiv(left, left + unit.TimeSinceCooldown).ToFloat();
     }
 }

@@ -16,7 +16,7 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
     string? name;
     string? recall;
     (PlayerState State, string Text) said;
-    Fp stateTime, curStateTime, curBackToCityTime = backToCityTime;
+    Fp stateTime, curStateTime;
 
     public UIElementPropertyType Type => type;
 
@@ -101,11 +101,10 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
             text = name ??= GameManager.NameOf(MatchSimulation.Verified!, unit.Entity);
         }
         fill.Tint = data.PlayerState == PlayerState.Disappear ? StatePositiveColor : StateNegativeColor;
-        if (!data.IsBackToCity) curBackToCityTime = backToCityTime;
-        else if ((curBackToCityTime -= time) > 0)
+        if (data.IsBackToCity && data.BackToCityTime > 0)
         {
             text = recall ??= MenuManager.Localization("Recall");
-            share = (curBackToCityTime / backToCityTime).ToFloat();
+            share = (data.BackToCityTime / backToCityTime).ToFloat();
         }
         fill.Text = text;
         SetFill(share);

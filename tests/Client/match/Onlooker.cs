@@ -1,0 +1,113 @@
+using System.Reflection;
+using Velmora.Client.Lobby;
+using Velmora.Client.Match;
+using Velmora.Running;
+using Velmora.Screen.Puppets;
+using Velmora.Screen.Storage;
+using Velmora.Simulation;
+
+namespace Velmora.Client.Tests.Match;
+
+/// <summary>Somebody who sees a match in a game of his own, without a window, and can say what he sees.</summary>
+sealed class Onlooker : IDisposable
+{
+    /// <summary>What moves from picture to picture says nothing of what is shown.</summary>
+    static readonly string[] moving = ["Ground", "SortingY", "Top", "BarRoom", "Way", "Climb", "Frame", "Rate", "FrameCount", "IsEnded"];
+
+    /// <summary>They speak of what has just passed: the line, the blows of the last second, what the shop has just begun to offer.</summary>
+    static readonly string[] passing = ["system", "taken", "mask", "CanvasHealthBar"];
+
+    static readonly Dictionary<Type, (string Name, Func<object, object?> Read)[]> shown = [];
+
+    readonly ExecutionContext game;
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
+    App app = null!;
+    GameScene scene = null!;
+
+    public Onlooker(Session session)
+    {
+        Session = session;
+        ExecutionContext? own = null;
+        ExecutionContext.Run(ExecutionContext.Capture()!, _ =>
+        {
+            Game.Begin();
+            own = ExecutionContext.Capture();
+            GameScene.Next = static () => new MainMenu();
+            app = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
+            LocalizationUtil.Use(app.Texts);
+            app.Scenes.Load(scene = new GameScene(session));
+        }, null);
+        game = own!;
+    }
+
+    public Session Session { get; }
+
+    public int Tick => Session.Predicted.Tick;
+
+    public void Run(int pictures = 1) => ExecutionContext.Run(game, _ =>
+    {
+        for (; pictures > 0; pictures--) app.Update(1 / 60f);
+    }, null);
+
+    /// <summary>All that is to be seen, by what shows it.</summary>
+    public Dictionary<string, object> Look()
+    {
+        var seen = new Dictionary<string, object>();
+        ExecutionContext.Run(game, _ =>
+        {
+            foreach (var kid in scene.World.Kids)
+                if (kid is EntityView { Visible: true, Player: { } clip } view) Add(seen, view, clip);
+            Add(seen, scene.Canvas, "");
+        }, null);
+        return seen;
+    }
+
+    void Add(Dictionary<string, object> seen, EntityView view, SpriteClipPlayer clip)
+    {
+        string look = clip.Look.Name.TrimEnd('!');
+        if (EntityViews.Instance!.Find(view.Entity) != view)
+        {
+            // It stands for nothing in the match, or for nothing any more.
+            string name = "loose " + look;
+            seen[name] = seen.TryGetValue(name, out object? count) ? (int)count + 1 : 1;
+            return;
+        }
+        string unit = $"{view.Entity.Index} {view.Prototype?.Note("Look")} ";
+        Add(seen, unit, view);
+        Add(seen, unit, clip);
+        seen[unit + "wears"] = look;
+        seen[unit + "carries"] = string.Join(' ', view.Effects.Select(static effect => effect.Player!.Look.Name).Order());
+        if (view.Component<CharacterUIMain>()?.Bar is { } bar) Add(seen, bar, unit + "bar");
+    }
+
+    static void Add(Dictionary<string, object> seen, string unit, object thing)
+    {
+        if (!shown.TryGetValue(thing.GetType(), out var fields)) shown[thing.GetType()] = fields = [.. FieldsOf(thing.GetType())];
+        foreach (var (name, read) in fields)
+            if (read(thing) is { } value) seen[unit + name] = value;
+    }
+
+    static IEnumerable<(string, Func<object, object?>)> FieldsOf(Type type)
+    {
+        static bool IsPlain(Type type) => type.IsPrimitive || type.IsEnum || type == typeof(string) || type == typeof(Vector2) || type == typeof(Microsoft.Xna.Framework.Color);
+        foreach (var member in type.GetMembers(BindingFlags.Instance | BindingFlags.Public))
+            if (member.DeclaringType == typeof(Node) || moving.Contains(member.Name)) continue;
+            else if (member is FieldInfo field && IsPlain(field.FieldType)) yield return (member.Name, field.GetValue);
+            else if (member is PropertyInfo { CanRead: true } property && IsPlain(property.PropertyType)) yield return (member.Name, property.GetValue);
+    }
+
+    static void Add(Dictionary<string, object> seen, Node node, string path)
+    {
+        if (!node.Visible || node.Alpha <= 0 || passing.Contains(node.Name)) return;
+        path += "/" + node.Name;
+        if (seen.ContainsKey(path)) path += "#" + node.Parent!.Kids.ToList().IndexOf(node);
+        seen[path] = node is not Widget widget ? "" : $"{widget.Look} {widget.Text} {widget.Tint} {widget.Fill:f1}";
+        foreach (var kid in node.Kids) Add(seen, kid, path);
+    }
+
+    public void Dispose()
+    {
+        ExecutionContext.Run(game, _ => app.Dispose(), null);
+        folder.Delete(true);
+    }
+}
