@@ -109,6 +109,7 @@ static class Program
     {
         var loop = MainLoop.Install();
         app.Calls.Every(loop, 0, loop.Update);
+        LineBand.ShowIn(app);
         var isShown = new TaskCompletionSource();
         app.Calls.After(loop, .05f, isShown.SetResult);            // the first picture needs all there is
         Cloud.Open(server == null ? null : ServerAddress.ReadAll(server), isShown.Task);

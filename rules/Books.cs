@@ -13,7 +13,7 @@ public sealed class Books(DateTime now, Random chance, IEnumerable<Row> rows)
     readonly ILookup<string, Row> rows = rows.ToLookup(static row => row.Class);
 
     /// <summary>His balances, what is unlocked, which presents he has had.</summary>
-    public const string AccountClass = "UserForm";
+    public static string AccountClass => Rules.Account.Class;
 
     public DateTime Now => now;
 
@@ -22,22 +22,25 @@ public sealed class Books(DateTime now, Random chance, IEnumerable<Row> rows)
 
     public Random Chance => chance;
 
-    public Row Account => this[AccountClass];
+    public Account Account => Own<Account>();
 
     /// <summary>A row of a class that the deed has named. One that he hasn't yet is empty, and made when something is set in it.</summary>
     public Row this[string className] => rows[className].First();
+
+    /// <summary>What such a row holds. What is changed there is written when the deed is done.</summary>
+    public T Own<T>() where T : class, IRow, new() => this[T.Class].As<T>();
 
     /// <summary>The rows of a class that belongs to everybody, when there are several.</summary>
     public IEnumerable<Row> All(string className) => rows[className];
 
     public IEnumerable<Row> Changed => rows.SelectMany(static rows => rows).Where(static row => row.Changed.Count > 0);
 
-    /// <summary>Takes what something costs, as "coin", "voucher" or "cash".</summary>
-    public void Pay(string balance, int price)
+    /// <summary>Takes what something costs: <c>Books.Pay(ref books.Account.coin, 300)</c></summary>
+    public static void Pay(ref int balance, int price)
     {
         if (price < 0) throw new ArgumentOutOfRangeException(nameof(price));
-        if (Account.Int(balance) < price) throw new CloudException(Refused.TooLittle, $"there is too little {balance}");
-        Account.Add(balance, -price);
+        if (balance < price) throw new CloudException(Refused.TooLittle, "there is too little of it");
+        balance -= price;
     }
 
     /// <returns>what he has got: coins in place of a look that he had before</returns>
@@ -46,13 +49,13 @@ public sealed class Books(DateTime now, Random chance, IEnumerable<Row> rows)
         if (gift.IsLook && Owns(gift.Key)) gift = gift.InPlace;
         switch (gift.Kind)
         {
-            case GiftKind.Coins: Account.Add("coin", gift.Count); break;
-            case GiftKind.Vouchers: Account.Add("voucher", gift.Count); break;
-            case GiftKind.Tickets: Account.Add("cash", gift.Count); break;
+            case GiftKind.Coins: Account.coin += gift.Count; break;
+            case GiftKind.Vouchers: Account.voucher += gift.Count; break;
+            case GiftKind.Tickets: Account.cash += gift.Count; break;
             case GiftKind.Xp: Levels.Gain(this[Levels.Class], gift.Count); break;
-            case GiftKind.Hero: Account.Put("unlockHero", gift.Key, true); break;
-            case GiftKind.Skin: Account.Put("unlockSkins", gift.Key, true); break;
-            case GiftKind.Emoticon: Account.Put("unlockEmoticon", gift.Key, true); break;
+            case GiftKind.Hero: Account.unlockHero[gift.Key] = true; break;
+            case GiftKind.Skin: Account.unlockSkins[gift.Key] = true; break;
+            case GiftKind.Emoticon: Account.unlockEmoticon[gift.Key] = true; break;
             default: throw new ArgumentOutOfRangeException(nameof(gift));
         }
         return gift;
@@ -64,9 +67,9 @@ public sealed class Books(DateTime now, Random chance, IEnumerable<Row> rows)
     /// <summary>Heroes without a price belong to everybody.</summary>
     public bool Owns(GiftKind kind, string key) => kind switch
     {
-        GiftKind.Hero => Account.Entry<bool>("unlockHero", key) || this[Prices].As<Dictionary<string, int>>("heroPrice")?.ContainsKey(key) == false,
-        GiftKind.Skin => Account.Entry<bool>("unlockSkins", key),
-        GiftKind.Emoticon => Account.Entry<bool>("unlockEmoticon", key),
+        GiftKind.Hero => Account.unlockHero.GetValueOrDefault(key) || this[Prices].As<Dictionary<string, int>>("heroPrice")?.ContainsKey(key) == false,
+        GiftKind.Skin => Account.unlockSkins.GetValueOrDefault(key),
+        GiftKind.Emoticon => Account.unlockEmoticon.GetValueOrDefault(key),
         _ => false
     };
 }

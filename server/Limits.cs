@@ -30,6 +30,9 @@ static class Limits
     /// <summary>Connections at a time.</summary>
     public const int ConnectionsOfAccount = 10, ConnectionsOfHouse = 1000;
 
+    /// <summary>Of an account. Whose session was pushed out by newer ones signs in again by himself.</summary>
+    public const int Sessions = 20;
+
     /// <summary>Bytes that wait until a player takes them, and all at one address; and how long each waits.</summary>
     public const int Undelivered = 4 << 20, UndeliveredToHouse = 32 << 20;
     public static readonly TimeSpan LongestDelivery = TimeSpan.FromSeconds(30);
@@ -41,6 +44,7 @@ static class Limits
     public static readonly Dictionary<string, Rate> Slower = new()
     {
         [nameof(SendMessage)] = new(2, 50),
+        [nameof(WriteTo)] = new(2, 50),
         [nameof(AskFriendship)] = new(0.2, 50),
         [nameof(SetPresence)] = new(5, 30),
         [nameof(EnterMatch)] = new(2, 30),

@@ -35,7 +35,6 @@ public partial class MenuManager : Component
 
     public void UpdateCoin(int coin)
     {
-        UserManager.Instance.Coin = coin;
         if (coinTxt != null) coinTxt.Text = coin.ToString(CultureInfo.InvariantCulture);
     }
 

@@ -119,11 +119,12 @@ public sealed class SampleAccount : IAsyncDisposable
         {
             ["coin"] = 12480 * Times, ["cash"] = 900 * Times, ["voucher"] = 330, ["unlockHero"] = heroes, ["unlockSkins"] = ((string[])["圣女_1", "电猫_1", "悟空_1"]).ToDictionary(static skin => skin, static _ => true)
         });
-        Player.inheritPageInfos[0].ids = [101, 202, 301, 401, 503, 601, 702, 801, 0];
-        Player.inheritPageInfos[1].ids = [0, 0, 0, 402, 0, 0, 701, 0, 901];
-        await server.Give(Player.ObjectId, "InheritForm", new()
+        await server.Give<Gear>(Player.ObjectId, gear =>
         {
-            ["keyCount"] = 95 * Times, ["inheritPageInfos"] = Player.inheritPageInfos, ["infos"] = heirlooms.Select(static piece => new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })
+            gear.keyCount = 95 * Times;
+            gear.infos = [.. heirlooms.Select(static piece => new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })];
+            gear.inheritPageInfos[0].ids = [101, 202, 301, 401, 503, 601, 702, 801, 0];
+            gear.inheritPageInfos[1].ids = [0, 0, 0, 402, 0, 0, 701, 0, 901];
         });
         await server.Give(Player.ObjectId, "QualifyingForm", new() { ["userName"] = own, ["userAvatar"] = Player.Avatar, ["level"] = 11, ["maxLevel"] = 11, ["integral"] = 85, ["stars"] = 2, ["consecutiveWins"] = 1 });
         await server.Give(Player.ObjectId, PetInfo.Class, SamplePet.Home(Times));

@@ -14,7 +14,7 @@ static class SamplePet
             ["cats"] = new PetCatInfo[] { new() { level = 6, growthValue = 1920, emotion = 85, emotionUpdateTime = now, money = 120, food = 62, bookStage = [2, 2, 2, 1], foodInfo = new() { id = 2, time = now - 8200, count = 3, updateTime = now } } },
             ["collections"] = new[] { ("fuse", 195), ("bottle", 180), ("cog", 165), ("shell", 80), ("tile", 72), ("page", 63), ("marble", 26), ("leaf", 22), ("button", 20), ("crust", 20) }
                 .Select(static find => new PetCollectionInfo { code = find.Item1, value = find.Item2, rarity = CollectionConfig.OfGame.Find(find.Item1)!.rarity }),
-            [PetInfo.Stories] = new PetMeowFriendCircleInfo[] { new() { catId = 0, outingEventId = 8, timeStamp = now - 100_000, collectionCode = "crust", collectionValue = 20 }, new() { catId = 0, outingEventId = 21, timeStamp = now - 70, collectionCode = "bottle", collectionValue = 180, isNew = true } }
+            [nameof(PetStories.meowFriendCircles)] = new PetMeowFriendCircleInfo[] { new() { catId = 0, outingEventId = 8, timeStamp = now - 100_000, collectionCode = "crust", collectionValue = 20 }, new() { catId = 0, outingEventId = 21, timeStamp = now - 70, collectionCode = "bottle", collectionValue = 180, isNew = true } }
         };
     }
 
@@ -22,6 +22,6 @@ static class SamplePet
     /// <param name="number">each of them at another time</param>
     public static Fields Story(int number) => new()
     {
-        [PetInfo.Stories] = new[] { new PetMeowFriendCircleInfo { outingEventId = 13, timeStamp = DateTimeUtil.GetSecondsTimestamp() - 7200 - 5000 * (number % 7) } }
+        [nameof(PetStories.meowFriendCircles)] = new[] { new PetMeowFriendCircleInfo { outingEventId = 13, timeStamp = DateTimeUtil.GetSecondsTimestamp() - 7200 - 5000 * (number % 7) } }
     };
 }

@@ -13,13 +13,12 @@ static class SampleRewards
         foreach (var (action, count) in ((string, int)[])[(TaskConstants.DAILY_START_MATCH_3, 3), (TaskConstants.DAILY_KILL_ASSIST_30, 21), (TaskConstants.DAILY_WIN_MATCH_2, 1), (TaskConstants.DAILY_TEAM_MATCH_1, 1)]) tasks.Act(action, count);
         await server.Give(player, DailyTasks.Class, new() { ["day"] = Beijing.Day(today), ["challenges"] = tasks.challenges });
 
-        var (pass, row) = (new SeasonPass(), Row.Empty(SeasonPass.Class));
-        pass.Read(store.Own(SeasonPass.Class)!, DateTimeUtil.GetWorldTime(), Random.Shared);
-        pass.AddExp(11 * SeasonPass.maxExp + 920);
-        pass.receivedLevels = [.. Enumerable.Range(1, 10)];
-        foreach (var (action, count) in ((string, int)[])[(BattlePassTaskConst.GAME_1, 12), (BattlePassTaskConst.WIN_5, 3), (BattlePassTaskConst.OUTPUT_DAMAGE_60000, 441480), (BattlePassTaskConst.KILL_ASSIST_100, 64)]) pass.Action(action, count);
-        pass.Write(row);
-        await server.Give(player, SeasonPass.Class, new(row.Changed));
+        await server.Give<SeasonPass>(player, static pass =>
+        {
+            pass.At(DateTimeUtil.GetWorldTime(), Random.Shared).AddExp(11 * SeasonPass.maxExp + 920);
+            pass.receivedLevels = [.. Enumerable.Range(1, 10)];
+            foreach (var (action, count) in ((string, int)[])[(BattlePassTaskConst.GAME_1, 12), (BattlePassTaskConst.WIN_5, 3), (BattlePassTaskConst.OUTPUT_DAMAGE_60000, 441480), (BattlePassTaskConst.KILL_ASSIST_100, 64)]) pass.Action(action, count);
+        });
         await store.ComeIn();
     }
 }

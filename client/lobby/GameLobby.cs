@@ -27,6 +27,7 @@ public sealed class GameLobby : IRoomListener
         (Team, Rooms) = (new(this), new(this));
         (Talk, Into, Gates) = (new(this), new(this), new(this));
         step = () => Step(App!.FrameTime);
+        Outbox.Instance.Ended += (letter, answer) => Say(Outbox.Failure(letter, answer));
     }
 
     static UserManager Player => UserManager.Instance;
@@ -86,6 +87,9 @@ public sealed class GameLobby : IRoomListener
         Enter(state);
     }
 
+    /// <summary>What he has pressed in an earlier game goes on its way, and he reads here if it can't arrive.</summary>
+    public Task Deliver() => Outbox.Instance.Deliver();
+
     /// <summary>Nobody is signed in any more. What the device remembers waits for him.</summary>
     public void Close()
     {
@@ -101,11 +105,7 @@ public sealed class GameLobby : IRoomListener
         Guide.Step(time);
         if (isNews && Guide.Room is { } told) Hear(told);
         Search?.Pass(time);
-        if (wasCutOff != Guide.IsCutOff)
-        {
-            if (!wasCutOff && (State is LobbyState.Home || Guide.HasArrived && State is LobbyState.Team or LobbyState.Own or LobbyState.List)) Say(NoLine);
-            Tell();
-        }
+        if (wasCutOff != Guide.IsCutOff) Tell();
         if (Player.SuspensionTime > 0) Player.SuspensionTime -= time;
         if ((kept -= time) < 0 || sawEnd != SeesEnd) Keep();
     }

@@ -62,8 +62,7 @@ public sealed class IntoMatch(GameLobby lobby)
             if (MenuManager.Instance == null) app.Scenes.Load(GameScene.Next());
             Records = new(session, app.Preferences);
             if (session.LocalSlots.Count == 0) lobby.Watch();          // perhaps both sides were full
-            // Whoever comes back has said it before: the match knows him as soon as it has caught up.
-            if (session.LocalSlots.Count > 0) app.Calls.After(session, wasIn ? CatchUpTime : 0, Records.SendFirst);
+            if (session is LocalSession) Records.SendFirst();
             Open(app, session);
             MenuManager.Instance?.Cover();
             _ = Cloud.Alone(() => RememberPlayers(room));

@@ -127,7 +127,7 @@ public sealed class Player(Node home) : Component
     /// <summary>The starter pack is offered until somebody has it.</summary>
     public void ShowPack()
     {
-        if (Own.userData?.Flag("isBuyNoviceGiftPack") == true) home.Find("noviceGiftPackBtn").Visible = false;
+        if (Own.Account.isBuyNoviceGiftPack) home.Find("noviceGiftPackBtn").Visible = false;
     }
 
     /// <summary>What calls the player. Asked again whenever he comes back from a panel.</summary>
@@ -138,6 +138,6 @@ public sealed class Player(Node home) : Component
         if (IsDestroyed) return;
         if (mails != null) mailRedDot.Visible = mails.Count > 0;
         InheritView.ShowDots(home.Find("preparationBtn"), App.Preferences);
-        dailyGiftPackRedDots.Visible = Own.userData is { } record && record.Text("dailyGiftPackDate") != DateTimeUtil.ShortDate(DateTimeUtil.GetBeiJingTime());
+        dailyGiftPackRedDots.Visible = !TakeDailyGift.IsTaken(Own.Account, DateTimeUtil.GetBeiJingTime());
     }
 }

@@ -6,8 +6,8 @@ using Velmora.Simulation;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// What the player tells the match of himself: who he is, that he is ready, his hero with look and heirlooms. Whoever sends
-/// it sees it here at once; the match's own copy follows with the next closed tick.
+/// What the player tells the match of himself: that he is ready, his hero with look and heirlooms. Whoever sends it sees it here
+/// at once; the match's own copy follows with the next closed tick.
 /// </summary>
 public sealed class PlayerRecords(Session session, Preferences preferences)
 {
@@ -26,12 +26,10 @@ public sealed class PlayerRecords(Session session, Preferences preferences)
         return sent[slot] = own with { IsBanPick = held.IsBanPick, BanPickTime = held.BanPickTime, Lock = own.Lock || held.Lock };
     }
 
-    /// <summary>As soon as the match runs. Who comes back has his hero still.</summary>
+    /// <summary>Who he is, in a match on this machine. In all others the server has said it.</summary>
     public void SendFirst()
     {
-        int hero = MenuManager.Room?.Properties.Get(InRoom.HeroOf(Player.ObjectId)) ?? -1;
-        foreach (int slot in session.LocalSlots)
-            Send(slot, session.Verified.GetPlayerData(slot) is { } held ? held : WithHero(New(), hero, null, isLock: hero >= 0));
+        foreach (int slot in session.LocalSlots) Send(slot, New());
     }
 
     /// <summary>The player is ready for this match.</summary>
@@ -40,9 +38,6 @@ public sealed class PlayerRecords(Session session, Preferences preferences)
         foreach (int slot in session.LocalSlots)
             if (Of(slot) is { IsConfirmStartGame: false } player) Send(slot, player with { IsConfirmStartGame = true });
     }
-
-    /// <summary>Which heroes he may take.</summary>
-    public void Offer(int[] heroes) => Each(player => player with { UnLockHero = heroes });
 
     /// <param name="hero">-1: the one that he has already</param>
     /// <param name="skin">0: himself; null: what he always wears</param>
@@ -98,7 +93,7 @@ public sealed class PlayerRecords(Session session, Preferences preferences)
     RuntimePlayer Wear(RuntimePlayer player, string hero)
     {
         List<AttributeInfo> totals = [];
-        if (Player.inheritPageInfos.Count > 0) GearPage.GetInheritPageInfo(Player.inheritPageInfos[PageOf(hero)].ids, out totals);
+        if (Player.Gear.inheritPageInfos.Count > 0) GearPage.GetInheritPageInfo(Player.Gear.inheritPageInfos[PageOf(hero)].ids, out totals);
         return Heirlooms.Wear(player, totals);
     }
 

@@ -92,7 +92,8 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
             await Cloud.Connection.Address();                      // a server of our own may need a while
             await signIn();
             PendingPurchase.Begin(preferences);
-            Choices.Begin(preferences);
+            Kept.Device = preferences;
+            _ = GameLobby.Instance.Deliver();
             await ReadRecords();
             if (visit != visits) return;
             isThere = true;

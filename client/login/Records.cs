@@ -19,7 +19,6 @@ public sealed partial class LoginManager
         TakeEverybodys();
         TakeAccount();
         TakeSettings();
-        TakeGear();
         await Cloud.Alone(ShowFace);
     }
 
@@ -31,11 +30,10 @@ public sealed partial class LoginManager
 
     void TakeAccount()
     {
-        var account = Store.Own("UserForm")!;
-        Player.UserName = account.Text("userName", Player.UserName);
-        if (preferences.GetText(Taught) == Player.ObjectId && !account.Flag("isCompletedNoviceGuidance")) _ = Store.Do(new FinishLesson());
-        Player.skinSelectedIndex = Counts(account, "skinsIndex");
-        Player.isCompletedNoviceGuidanceGame = Player.isCompletedNoviceGuidance = preferences.Has(GuidanceDone) || account.Flag("isCompletedNoviceGuidance");
+        var account = Player.Account;
+        Player.UserName = account.userName;
+        if (preferences.GetText(Taught) == Player.ObjectId && !account.isCompletedNoviceGuidance) _ = Store.Do(new FinishLesson());
+        Player.isCompletedNoviceGuidanceGame = Player.isCompletedNoviceGuidance = preferences.Has(GuidanceDone) || account.isCompletedNoviceGuidance;
         Player.hideRecord = Store.Own("UserCustomPermissions")?.Flag("hideRecord") == true;
         Player.endChatBannedTime = Store.Own("ChatBannedForm")?.Time("endTime") ?? DateTimeUtil.GetBeiJingTime();
         Player.rankingData = Counts(Store.Own("BattleData"), "rankingData");
@@ -49,14 +47,6 @@ public sealed partial class LoginManager
         Player.internalSetting = row?.As<Dictionary<string, float>>("internalSetting") ?? [];
     }
 
-    static void TakeGear()
-    {
-        var row = Store.Own("InheritForm")!;
-        Player.inheritPageInfos = row.As<List<InheritPage>>("inheritPageInfos") ?? [];
-        foreach (var (i, page) in Player.inheritPageInfos.Index())
-            if (page.name == "") page.name = $"{MenuManager.Localization("传承页")}{i + 1}";
-    }
-
     static Dictionary<string, int> Counts(Row? row, string field) => row?.As<Dictionary<string, int>>(field) ?? [];
 
     static bool Lists(Row? row, string field) => row?.As<List<string>>(field)?.Contains(Player.ObjectId) == true;
@@ -65,6 +55,6 @@ public sealed partial class LoginManager
     static async Task ShowFace()
     {
         if (Player.Avatar.Length == 0) await Cloud.Connection.Ask(new SaveFace(Player.Avatar = RandomAvatarData.GetRandomAvatar()));
-        if (Store.Own("UserForm")?.Text("userAvatar") != Player.Avatar) await Store.SaveAvatar();
+        if (Player.Account.userAvatar != Player.Avatar) await Store.SaveAvatar();
     }
 }

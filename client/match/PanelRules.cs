@@ -49,7 +49,7 @@ public sealed partial class GameManager
             surrenderView?.Wait(waits ? (int)vote.SurrenderTime + SurrenderPause - global.GameTime : 0);
             statisticsView?.SetMiniHeroItemInfo();
         }
-        if (vote.IsSurrender) surrenderView?.UpdateCountDown(frame, team);
+        if (vote.IsSurrender && !MatchSimulation.IsWatching && GetLocalPlayer() is { IsNone: false } own) surrenderView?.Show(frame, team, (int)frame.Get<PlayerData>(own).Index);
         else surrenderView?.Hide();
         if (global.Status != GamePlayStatus.Game) return;
         // Who comes late has no hero at first, and nothing to press.

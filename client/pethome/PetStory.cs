@@ -19,7 +19,7 @@ public sealed record PetStory(string Player, string Avatar, PetCat Cat, PetEvent
         foreach (var row in rows)
         {
             var (name, avatar) = Known(row.Text("userId"));
-            foreach (var post in row.As<List<PetMeowFriendCircleInfo>>(PetInfo.Stories) ?? [])
+            foreach (var post in row.As<PetStories>().meowFriendCircles)
                 if (Of(post, name, avatar) is { } story) stories.Add(story);
         }
         stories.Sort(static (a, b) => b.Time.CompareTo(a.Time));

@@ -50,7 +50,7 @@ public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.
 
     public override void Open()
     {
-        if (Player.petInfo.IsRead()) base.Open();
+        if (TapDataStorage.Instance.Own(PetInfo.Class) != null) base.Open();
         else Say("服务器繁忙，请稍后再试");
     }
 

@@ -30,7 +30,7 @@ public sealed record RewardInheritInfo(int id, InheritQuality quality, int count
     public static RewardInheritInfo Of(InheritInfoAsset piece, int count) => new(piece.PieceId, piece.Quality, count, piece.Title);
 
     /// <summary>The piece as the player has it now.</summary>
-    public InheritInfo Owned => UserManager.Instance.inheritInfos.Find(own => own.id == id) ?? new() { id = id, level = 1 };
+    public InheritInfo Owned => UserManager.Instance.Gear.infos.Find(own => own.id == id) ?? new() { id = id, level = 1 };
 }
 
 /// <summary>A cat, or new clothes for one: they are worth a stage of their own.</summary>

@@ -63,7 +63,7 @@ public sealed class RewardsAtHome(Node home) : Component
 
     void Refresh()
     {
-        bool isKnown = Player.userData != null && Player.isCompletedNoviceGuidance, isFirstWeek = Player.userData?.Flag("isfirstWeekRewards") == true;
+        bool isKnown = Player.userDataObjectId != "" && Player.isCompletedNoviceGuidance, isFirstWeek = Player.Account.isfirstWeekRewards;
         (firstWeekRewardsBtn.Visible, signInBtn.Visible) = (isKnown && isFirstWeek, isKnown && !isFirstWeek);
         taskRedDot.Visible = Player.todaysChallenges?.challenges.Exists(static task => task.IsWaiting) == true;
         battlePass.UpdateUI();

@@ -89,7 +89,7 @@ public sealed class NoviceGiftPackView() : Panel("starter", "NoviceGiftPackView"
         await TapCloud.Instance.CollectPaid();
         if (TapCloud.Instance.HandedOut(Products.NoviceGiftPack) > had) return null;
         if (await TapDataStorage.Instance.GetUserData() is not { } account) return "购买失败";
-        return account.Flag("isBuyNoviceGiftPack") ? "已拥有" : Channel.Pack is { } pack ? await Channel.Buy(pack, pack.name) : NotOpen;
+        return account.As<Account>().isBuyNoviceGiftPack ? "已拥有" : Channel.Pack is { } pack ? await Channel.Buy(pack, pack.name) : NotOpen;
     }
 
     void BuySuccess()

@@ -1,6 +1,8 @@
 namespace Velmora.Client.Social;
 
-public readonly record struct ChatLine(FriendRecord Sender, string Text, long Time)
+/// <param name="Sending">his own, until it has arrived</param>
+/// <param name="IsLost">it never will</param>
+public readonly record struct ChatLine(FriendRecord Sender, string Text, long Time, Guid? Sending = null, bool IsLost = false)
 {
     public bool IsOwn => Sender.User.Id == UserManager.Instance.ObjectId;
 }
@@ -19,12 +21,14 @@ public sealed class ChatLog
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
 
     readonly Dictionary<string, List<ChatLine>> talks = [];
-    Task opening = Task.CompletedTask;
     int pages;
     bool isLoading, isClosed;
 
     static UserManager Player => UserManager.Instance;
     static TapChatAPI Chat => TapChatAPI.Instance;
+
+    /// <summary>What he has said in a talk has arrived, or can't.</summary>
+    public event Action<string>? Told;
 
     /// <summary>Somebody says something; what was said before comes without a word.</summary>
     public event Action<string, ChatLine>? Said;
@@ -36,7 +40,11 @@ public sealed class ChatLog
 
     public static bool IsUnread(string friend) => Chat.isUnreadMessages.GetValueOrDefault(friend);
 
-    public Task Open() => opening = Begin();
+    public Task Open()
+    {
+        Outbox.Instance.Ended += HasSaid;
+        return Begin();
+    }
 
     async Task Begin()
     {
@@ -49,6 +57,9 @@ public sealed class ChatLog
             if (MayTalk(friend) && !IsBlocked(sender)) Recall(friend, new(sender, message.Text, message.Time));
         });
         if (isClosed) return;
+        foreach (string friend in Player.friendInfos.Select(static friend => friend.User.Id))
+            foreach (var (letter, text) in TapChatAPI.Unheard(friend))
+                if (!Of(friend).Exists(line => line.Sending == letter.Number)) Of(friend).Add(new(Own, text, letter.Written, letter.Number));
         if (!await Chat.JoinComprehensiveChatRoom(Before)) _ = Cloud.Alone(JoinLater);
     }
 
@@ -61,7 +72,11 @@ public sealed class ChatLog
     }
 
     /// <summary>Nobody looks at it any more.</summary>
-    public void Close() => isClosed = true;
+    public void Close()
+    {
+        isClosed = true;
+        Outbox.Instance.Ended -= HasSaid;
+    }
 
     /// <summary>Reads the page before the oldest line. One that brings nothing was the last.</summary>
     public async Task ReadOlder()
@@ -73,14 +88,23 @@ public sealed class ChatLog
     }
 
     /// <summary>The player says something. While he is muted only he sees it.</summary>
-    public async Task Say(string talk, string text)
+    public void Say(string talk, string text)
     {
-        var own = new User(Player.ObjectId, Player.UserName, Player.Avatar, Player.ShortId, "", false);
-        Add(talk, new(new(own, true, null), text, DateTimeUtil.GetTimestamp()));
-        if (Player.endChatBannedTime > DateTimeUtil.GetBeiJingTime()) return;
-        await opening;                                                              // he may write as soon as he sees the field
-        if (talk == World && !Chat.conversations.ContainsKey(World)) await (opening = Chat.JoinComprehensiveChatRoom(Before));
-        await Chat.SendChat(talk, text);
+        bool isMuted = Player.endChatBannedTime > DateTimeUtil.GetBeiJingTime();
+        Add(talk, new(Own, text, DateTimeUtil.GetTimestamp(), isMuted ? null : Chat.SendChat(talk, text)?.Number));
+    }
+
+    static FriendRecord Own => new(new(Player.ObjectId, Player.UserName, Player.Avatar, Player.ShortId, "", false), true, null);
+
+    void HasSaid(Letter letter, Answer answer)
+    {
+        foreach (var (talk, lines) in talks)
+            if (lines.FindIndex(line => line.Sending == letter.Number) is >= 0 and var at)
+            {
+                lines[at] = lines[at] with { Sending = null, Time = answer.Code == 0 ? CloudJson.Read<ChatMessage>(answer.Result).Time : lines[at].Time, IsLost = Outbox.Failure(letter, answer) != "" };
+                Told?.Invoke(talk);
+                return;
+            }
     }
 
     void Hear(bool isWorld, FriendRecord sender, string text, long time)
@@ -95,7 +119,7 @@ public sealed class ChatLog
     }
 
     /// <summary>Somebody may speak while it is read what was said before: his line comes twice then.</summary>
-    bool IsThere(string talk, ChatLine line) => Of(talk).Exists(other => other.Time == line.Time && other.Text == line.Text && other.Sender.User.Id == line.Sender.User.Id);
+    bool IsThere(string talk, ChatLine line) => Of(talk).Exists(other => (other.Time == line.Time || other.Sending != null) && other.Text == line.Text && other.Sender.User.Id == line.Sender.User.Id);
 
     void Recall(string friend, ChatLine line)
     {

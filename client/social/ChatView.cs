@@ -60,6 +60,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         send.Clicked += OnSending;
         log.Said += Hear;
         log.Older += ShowOlder;
+        log.Told += talk => (talk == ChatLog.World ? comprehensiveContent : FriendChatScrollView).Refresh();
     }
 
     protected override void OnDestroy() => log.Close();
@@ -279,7 +280,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         else
         {
             field.Set("");
-            _ = Cloud.Alone(() => log.Say(talk, text));
+            log.Say(talk, text);
         }
     }
 

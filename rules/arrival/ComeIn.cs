@@ -17,26 +17,19 @@ public static class FirstRows
 {
     const int MostForgiven = 90, HoursOfPoint = 2, GearPages = 3, WithdrawnPiece = 1000;
 
-    public static readonly string[] Classes = [Levels.Class, "CreditScoreForm", "BattleData", "InheritForm", "CustomForm", "UserCustomPermissions", "QualifyingForm", SeasonPass.Class, PetInfo.Class];
+    public static readonly string[] Classes = [Levels.Class, "CreditScoreForm", "BattleData", Gear.Class, "CustomForm", "UserCustomPermissions", "QualifyingForm", SeasonPass.Class, PetInfo.Class];
 
     public static void Make(Books books)
     {
-        string name = books.Account.Text("userName");
+        string name = books.Account.userName;
         if (New(books, Levels.Class) is { } level) (level["userName"], level["xpLevel"], level["xpValue"]) = (name, 1, 0);
         if (New(books, "CreditScoreForm") is { } credit) (credit["userName"], credit["creditScore"]) = (name, FairPlay.FullCredit);
         if (New(books, "BattleData") is { } battles) (battles["totalField"], battles["matchData"]) = (0, new { totalField = 0, level = 1, win = 0, fail = 0, winRepeatedly = 0 });
         if (New(books, "UserCustomPermissions") is { } permissions) permissions["hideRecord"] = false;
         if (New(books, "CustomForm") is { } custom) custom["preparation"] = null;
-        if (New(books, "InheritForm") is { } gear) gear["userName"] = name;
-        if (New(books, PetInfo.Class) is { } home)
-        {
-            home["userName"] = name;
-            PetInfo.NewHome.Write(books[PetInfo.Class]);
-        }
-        var season = SeasonPass.Of(books);
-        season.LogIn(books.Now);
-        season.Write(books[SeasonPass.Class]);
-        Equip(books["InheritForm"]);
+        if (books[PetInfo.Class].Id == "") books.Own<PetInfo>().Begin(name);
+        SeasonPass.Of(books).LogIn(books.Now);
+        Equip(books.Own<Gear>(), name);
         Forgive(books["CreditScoreForm"], books.Now);
         if (books["QualifyingForm"] is { Id: not "" } rank && rank.Text("userName") != name) rank.Set("userName", name);
     }
@@ -49,14 +42,12 @@ public static class FirstRows
     }
 
     /// <summary>Gear with a piece that has been withdrawn from the game starts anew. Pages without a name are called by their number.</summary>
-    static void Equip(Row gear)
+    static void Equip(Gear gear, string name)
     {
-        if (gear.Has("infos") && gear.As<Piece[]>("infos")?.All(static piece => piece.id != WithdrawnPiece) != false) return;
-        gear.Set("infos", Array.Empty<Piece>());
-        gear.Set("inheritPageInfos", Enumerable.Range(0, GearPages).Select(static _ => new { name = "", ids = new int[Heirlooms.Places] }));
+        if (gear.infos.Exists(static piece => piece.id == WithdrawnPiece)) (gear.infos, gear.inheritPageInfos) = ([], []);
+        while (gear.inheritPageInfos.Count < GearPages) gear.inheritPageInfos.Add(InheritPage.Empty);
+        if (gear.userName == "") gear.userName = name;
     }
-
-    sealed record Piece(int id);
 
     static Values? New(Books books, string className) => books[className] is { Id: "" } row ? new(row) : null;
 

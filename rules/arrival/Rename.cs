@@ -2,7 +2,7 @@ namespace Velmora.Rules;
 
 /// <summary>Another name. The first change is free.</summary>
 /// <param name="Price">that he was shown, in vouchers</param>
-public sealed record Rename(string Name, int Price) : IChange<Done<bool>>
+public sealed record Rename([Most(100)] string Name, [Most(1_000_000)] int Price) : IChange<Done<bool>>
 {
     public const int Cost = 99;
 
@@ -12,11 +12,11 @@ public sealed record Rename(string Name, int Price) : IChange<Done<bool>>
     public bool Do(Books books)
     {
         var account = books.Account;
-        int price = account.Int("changeNameCount") < account.Int("freeChangeNameCount") ? 0 : Cost;
+        int price = account.changeNameCount < account.freeChangeNameCount ? 0 : Cost;
         if (price != Price) throw new CloudException(Refused.BadRequest, "this has another price");
-        books.Pay("voucher", price);
-        account.Add("changeNameCount", 1);
-        account.Set("userName", Name);
+        Books.Pay(ref account.voucher, price);
+        account.changeNameCount++;
+        account.userName = Name;
         books["_User"].Set("nickname", Name);
         if (books["QualifyingForm"] is { Id: not "" } rank) rank.Set("userName", Name);
         return true;

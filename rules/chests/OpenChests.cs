@@ -8,7 +8,7 @@ public readonly record struct ChestStage(int Keys, int Stage, int Opened)
     /// <summary>Small chests of each stage.</summary>
     public static readonly int[] Counts = [2, 4, 8];
 
-    public static ChestStage Of(Row gear) => new(gear.Int("keyCount"), Math.Clamp(gear.Int("chestIndex"), 0, Counts.Length - 1), gear.Int("openChestCount"));
+    public static ChestStage Of(Gear gear) => new(gear.keyCount, Math.Clamp(gear.chestIndex, 0, Counts.Length - 1), gear.openChestCount);
 
     public int Need => Counts[Math.Clamp(Stage, 0, Counts.Length - 1)];
     public bool IsFull => Opened >= Need;
@@ -24,27 +24,24 @@ public sealed record ChestPart(int Id, int Count);
 
 /// <summary>All small chests that can be opened, or the big one of a full stage.</summary>
 /// <param name="Stage">as he sees it, and how many he has opened in it</param>
-public sealed record OpenChests(int Stage, int Opened) : Deed<ChestGift>("InheritForm")
+public sealed record OpenChests([Most(1_000_000)] int Stage, [Most(1_000_000)] int Opened) : Deed<ChestGift>(Gear.Class)
 {
     const int TicketStep = 10;
 
     public override ChestGift Do(Books books)
     {
-        var gear = books["InheritForm"];
+        var gear = books.Own<Gear>();
         var now = ChestStage.Of(gear);
         if ((now.Stage, now.Opened) != (Stage, Opened)) throw new CloudException(Refused.Already, "he has opened chests elsewhere");
         int count = now.IsFull ? 1 : now.Openable;
         if (count == 0) throw new CloudException(Refused.TooLittle, "there are too few keys");
         var info = TreasureChestInfo.Of(now.IsFull ? (TreasureChestType)(now.Stage + 1) : TreasureChestType.Common, count);
         var got = new ChestGift(TicketStep * books.Chance.Next(info.cashRange[0] / TicketStep, info.cashRange[1] / TicketStep + 1), Roll(info, books.Chance));
-        if (!now.IsFull) gear.Add("keyCount", -count * ChestStage.KeysOfChest);
-        gear.Set("chestIndex", now.IsFull ? (now.Stage + 1) % ChestStage.Counts.Length : now.Stage);
-        gear.Set("openChestCount", now.IsFull ? 0 : now.Opened + count);
-        var pieces = gear.As<List<InheritInfo>>("infos") ?? [];
+        if (!now.IsFull) gear.keyCount -= count * ChestStage.KeysOfChest;
+        (gear.chestIndex, gear.openChestCount) = now.IsFull ? ((now.Stage + 1) % ChestStage.Counts.Length, 0) : (now.Stage, now.Opened + count);
         foreach (var part in got.Parts)
-            if (pieces.Find(own => own.id == part.Id) is { } own) own.debris += part.Count;
-            else pieces.Add(new() { id = part.Id, level = 1, debris = part.Count });
-        gear.Set("infos", pieces);
+            if (gear.infos.Find(own => own.id == part.Id) is { } own) own.debris += part.Count;
+            else gear.infos.Add(new() { id = part.Id, level = 1, debris = part.Count });
         books.Give(new(GiftKind.Tickets, got.Tickets));
         return got;
     }

@@ -3,16 +3,16 @@ using Velmora.Sim;
 namespace Velmora.Rules;
 
 /// <param name="Id">a piece, from the level that he saw to the one that he wants</param>
-public readonly record struct GearStep(int Id, int From, int To);
+public readonly record struct GearStep([Most(1_000_000)] int Id, [Most(1_000_000)] int From, [Most(1_000_000)] int To);
 
 /// <summary>Raises heirlooms, for the parts that it takes and for tickets or vouchers.</summary>
 /// <param name="WithVouchers">else with tickets</param>
 /// <param name="Price">that he was shown</param>
-public sealed record RaiseGear(GearStep[] Steps, bool WithVouchers, int Price) : Deed<InheritInfo[]>("InheritForm")
+public sealed record RaiseGear([Most(100)] GearStep[] Steps, bool WithVouchers, [Most(1_000_000)] int Price) : Deed<InheritInfo[]>(Gear.Class)
 {
     public override InheritInfo[] Do(Books books)
     {
-        var pieces = books["InheritForm"].As<List<InheritInfo>>("infos") ?? [];
+        var pieces = books.Own<Gear>().infos;
         int cash = 0;
         foreach (var (id, from, to) in Steps)
         {
@@ -26,34 +26,32 @@ public sealed record RaiseGear(GearStep[] Steps, bool WithVouchers, int Price) :
         }
         int price = WithVouchers ? cash / GearLevel.TicketsPerVoucher : cash;
         if (cash == 0 || price != Price) throw new CloudException(Refused.BadRequest, "this has another price");
-        books.Pay(WithVouchers ? "voucher" : "cash", price);
-        books["InheritForm"].Set("infos", pieces);
+        Books.Pay(ref WithVouchers ? ref books.Account.voucher : ref books.Account.cash, price);
         return [.. pieces];
     }
 }
 
 /// <summary>A place for one more set of heirlooms.</summary>
 /// <param name="Had">the sets that he had when he was told the price</param>
-public sealed record BuyPage(int Had) : Deed<InheritPage>("InheritForm")
+public sealed record BuyPage([Most(1_000_000)] int Had) : Deed<InheritPage>(Gear.Class)
 {
     /// <summary>By how many the player has already.</summary>
     public static readonly int[] Prices = [0, 0, 0, 100, 200, 300, 400, 600, 800, 1000, 1200, 1200, 1400, 1400, 1600, 1600, 1800, 1800, 2000, 2000];
 
     public override InheritPage Do(Books books)
     {
-        var pages = books["InheritForm"].As<List<InheritPage>>("inheritPageInfos") ?? [];
+        var pages = books.Own<Gear>().inheritPageInfos;
         if (pages.Count != Had) throw new CloudException(Refused.Already, "he has another number of sets by now");
         if (Had < 1 || Had >= Prices.Length) throw new CloudException(Refused.NotAvailable, "there are no more places");
-        books.Pay("cash", Prices[Had - 1]);
-        pages.Add(new() { ids = [.. new int[Heirlooms.Places]] });
-        books["InheritForm"].Set("inheritPageInfos", pages);
+        Books.Pay(ref books.Account.cash, Prices[Had - 1]);
+        pages.Add(InheritPage.Empty);
         return pages[^1];
     }
 }
 
 /// <summary>What stands where in some of his sets, and what they are called.</summary>
 /// <param name="Pages">by their number; the others stay as they are</param>
-public sealed record SetPages(Dictionary<int, InheritPage> Pages) : Deed<bool>("InheritForm")
+public sealed record SetPages([Most(100)] Dictionary<int, InheritPage> Pages) : Deed<bool>(Gear.Class)
 {
     const int LongestName = 40;
 
@@ -62,14 +60,11 @@ public sealed record SetPages(Dictionary<int, InheritPage> Pages) : Deed<bool>("
 
     public override bool Do(Books books)
     {
-        var gear = books["InheritForm"];
-        var owned = (gear.As<List<InheritInfo>>("infos") ?? []).Select(static own => own.id).ToHashSet();
-        var all = gear.As<List<InheritPage>>("inheritPageInfos") ?? [];
+        var (owned, all) = (books.Own<Gear>().infos.Select(static own => own.id).ToHashSet(), books.Own<Gear>().inheritPageInfos);
         if (!Pages.Keys.All(number => number >= 0 && number < all.Count)) throw new CloudException(Refused.BadRequest, "he hasn't so many sets");
         if (!Pages.Values.All(page => page is { name.Length: <= LongestName, ids.Count: Heirlooms.Places } && page.ids.Index().All(place => place.Item == 0 || place.Item / 100 == place.Index + 1 && owned.Contains(place.Item))))
             throw new CloudException(Refused.BadRequest, "a piece stands where it can't, or isn't his");
         foreach (var (number, page) in Pages) all[number] = page;
-        gear.Set("inheritPageInfos", all);
         return true;
     }
 }

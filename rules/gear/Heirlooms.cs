@@ -3,21 +3,6 @@ using Velmora.Simulation;
 
 namespace Velmora.Rules;
 
-// Records that the cloud keeps by these very names.
-
-/// <summary>A piece of inherited gear that the player has.</summary>
-public sealed class InheritInfo
-{
-    public int id, level, debris;
-}
-
-/// <summary>A set of nine pieces; 0 is an empty place.</summary>
-public sealed class InheritPage
-{
-    public string name = "";
-    public List<int> ids = [];
-}
-
 /// <summary>What heirlooms add to the hero who wears them.</summary>
 public static class Heirlooms
 {

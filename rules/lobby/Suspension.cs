@@ -20,7 +20,7 @@ public static class Suspension
     {
         var row = books[Class];
         int before = Left(row, books.Today) < -ForgivenAfter ? 0 : row.Int("suspensionCount"), seconds = First + before * LongerEachTime;
-        row.Set("userName", books.Account.Text("userName"));
+        row.Set("userName", books.Account.userName);
         row.Set("endSuspensionTime", (Beijing.Seconds(books.Today) + seconds).ToString(CultureInfo.InvariantCulture));
         row.Set("suspensionCount", before + 1);
         return seconds;

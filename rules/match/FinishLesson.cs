@@ -5,8 +5,8 @@ public sealed record FinishLesson() : Deed<bool>(Levels.Class)
 {
     public override bool Do(Books books)
     {
-        if (books.Account.Flag("isCompletedNoviceGuidance")) throw new CloudException(Refused.Already, "he has learnt it before");
-        books.Account.Set("isCompletedNoviceGuidance", true);
+        if (books.Account.isCompletedNoviceGuidance) throw new CloudException(Refused.Already, "he has learnt it before");
+        books.Account.isCompletedNoviceGuidance = true;
         books.Give(new(GiftKind.Coins, Prizes.Lesson.Coin));
         books.Give(new(GiftKind.Xp, Prizes.Lesson.Xp));
         return true;

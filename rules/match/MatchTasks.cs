@@ -43,6 +43,5 @@ public static class MatchTasks
             season.Action(BattlePassTaskConst.DAMAGE_RECEIVED_60000, own.Did.TotalSufferDamage.FloorToInt);
         }
         DailyTasks.Write(books, tasks);
-        season.Write(books[SeasonPass.Class]);
     }
 }

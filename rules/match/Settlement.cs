@@ -11,7 +11,7 @@ public static class Settlement
     const int KeysFrom = 180, RowsFrom = 4;
     const string LastWin = "lastWin";
 
-    public static readonly string[] Classes = [Levels.Class, "BattleData", "InheritForm", "QualifyingForm", "CreditScoreForm", "RankData", "_User", SeasonPass.Class, DailyTasks.Class, DailyTasks.Catalogue, DailyTasks.Card];
+    public static readonly string[] Classes = [Levels.Class, "BattleData", Gear.Class, "QualifyingForm", "CreditScoreForm", "RankData", "_User", SeasonPass.Class, DailyTasks.Class, DailyTasks.Catalogue, DailyTasks.Card];
 
     public static MatchGains Book(Books books, MatchResult result, string player)
     {
@@ -95,7 +95,8 @@ public static class Settlement
         var row = books["QualifyingForm"];
         (string, int)[] numbers = [("level", Math.Clamp(rank.Level, 1, Rank.Highest)), ("maxLevel", Math.Min(rank.MaxLevel, Rank.Highest)), ("stars", rank.Stars), ("integral", rank.Integral), ("consecutiveWins", rank.ConsecutiveWins)];
         foreach (var (name, value) in numbers) row.Set(name, value);
-        foreach (string name in (string[])["userName", "userAvatar"]) row.Set(name, books.Account.Text(name));
+        row.Set("userName", books.Account.userName);
+        row.Set("userAvatar", books.Account.userAvatar);
         if (!row.Has("seasonCompetition")) row.Set("seasonCompetition", Rank.Season);
     }
 
@@ -107,7 +108,7 @@ public static class Settlement
         if (isFirstWin) battles.Set(LastWin, today);
         float mean = scores.GetTeamAverageScore(isContainSelf: false, out float lowest);
         int keys = Prizes.Keys(scores.IsWin, scores.GetLocalScore(), scores.GetLocalScoreRanking(), mean, lowest, isFirstWin);
-        books["InheritForm"].Add("keyCount", keys);
+        books.Own<Gear>().keyCount += keys;
         return keys;
     }
 
@@ -124,4 +125,4 @@ public static class Settlement
 /// What a match that has ended brought this player. The server books it by itself, once, so it can be asked as often as one likes.
 /// </summary>
 /// <param name="Match">its id</param>
-public sealed record EndMatch(string Match) : IRequest<Done<MatchGains>>;
+public sealed record EndMatch([Most(Most.Id)] string Match) : IRequest<Done<MatchGains>>;

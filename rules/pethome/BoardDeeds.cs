@@ -3,7 +3,7 @@ namespace Velmora.Rules;
 /// <summary>Rolls the die on the board.</summary>
 /// <param name="From">where the marker stands, as he sees it</param>
 /// <param name="Multiple">the diamonds that he plays for</param>
-public sealed record RollDice(int From, int Multiple) : Deed<DiceRoll>(PetInfo.Class)
+public sealed record RollDice([Most(1000)] int From, [Most(1000)] int Multiple) : Deed<DiceRoll>(PetInfo.Class)
 {
     public override DiceRoll Do(Books books) => Household.In(books, home =>
         home.Info.dicePosition == From && home.Info.draw == 0 ? home.Roll(Multiple) : throw new CloudException(Refused.Already, "the board looks otherwise by now"));
@@ -11,7 +11,7 @@ public sealed record RollDice(int From, int Multiple) : Deed<DiceRoll>(PetInfo.C
 
 /// <summary>Draws the card that a roll has led to.</summary>
 /// <param name="Unlocked">the rarities of collection cards that may come; these pay nothing</param>
-public sealed record DrawCard(bool[] Unlocked) : Deed<CardPrize>(PetInfo.Class)
+public sealed record DrawCard([Most(5)] bool[] Unlocked) : Deed<CardPrize>(PetInfo.Class)
 {
     const int Rarities = 5;
 

@@ -17,7 +17,7 @@ public sealed partial class Household
     {
         this.books = books;
         now = (long)(books.Now - DateTime.UnixEpoch).TotalSeconds;
-        Info = PetInfo.Of(books[PetInfo.Class]);
+        Info = books.Own<PetInfo>();
     }
 
     public PetInfo Info { get; }
@@ -27,10 +27,7 @@ public sealed partial class Household
     /// <summary>Writes down what came of it, unless it is refused.</summary>
     public static T In<T>(Books books, Func<Household, T> happens)
     {
-        var home = new Household(books);
-        T got = happens(home);
-        home.Info.Write(books[PetInfo.Class]);
-        return got;
+        return happens(new(books));
     }
 
     public PetCatInfo Cat(int id) => Info.Cats.Find(cat => cat.id == id) ?? throw new CloudException(Refused.BadRequest, "he has no such cat");

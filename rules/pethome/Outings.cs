@@ -1,5 +1,3 @@
-using System.Text.Json;
-
 namespace Velmora.Rules;
 
 /// <summary>
@@ -49,7 +47,7 @@ public partial class Household
         var trip = Tables.FindGoOutEventConfig(cat.goOutInfo.id)!;
         var story = new PetMeowFriendCircleInfo
         {
-            userId = books.Account.Text("userId"), userAvatarUrl = books.Account.Text("userAvatar"), userName = books.Account.Text("userName"), catNmae = Tables.FindCatConfig(cat.id)!.name, catId = cat.id,
+            userId = books.Account.userId, userAvatarUrl = books.Account.userAvatar, userName = books.Account.userName, catNmae = Tables.FindCatConfig(cat.id)!.name, catId = cat.id,
             outingEventId = trip.id, timeStamp = now, collectionCode = trip.collection.code
         };
         if (books.Chance.Next(100) >= trip.collection.probability && CollectionConfig.OfGame.Find(trip.collection.code) is { } thing) Keep(thing, story);
@@ -78,10 +76,10 @@ public partial class Household
     /// <summary>Friends read it in his row.</summary>
     void Tell(PetMeowFriendCircleInfo story)
     {
-        var stories = books[PetInfo.Class].As<List<JsonElement>>(PetInfo.Stories) ?? [];
-        stories.Add(CloudJson.Write(story));
+        var stories = books.Own<PetStories>().meowFriendCircles;
+        stories.Add(story);
         int first = stories.Count, room = RoomForStories;
-        while (first > 0 && (room -= stories[first - 1].GetRawText().Length) >= 0) first--;
-        books[PetInfo.Class].Set(PetInfo.Stories, stories[first..]);
+        while (first > 0 && (room -= CloudJson.Write(stories[first - 1]).GetRawText().Length) >= 0) first--;
+        stories.RemoveRange(0, first);
     }
 }

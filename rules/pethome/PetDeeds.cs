@@ -14,7 +14,7 @@ public sealed record LookIn(bool Enters) : Deed<int>(PetInfo.Class)
 /// <summary>Fills a bowl. Tells the diamonds that what was in it has yielded since he looked.</summary>
 /// <param name="Price">that he was shown</param>
 /// <param name="Last">when she got what is in it now, as he sees it</param>
-public sealed record FeedCat(int Cat, int Food, int Price, long Last) : Deed<int>(PetInfo.Class)
+public sealed record FeedCat([Most(1_000_000)] int Cat, [Most(1_000_000)] int Food, [Most(1_000_000)] int Price, [Most(Most.Any)] long Last) : Deed<int>(PetInfo.Class)
 {
     public override int Do(Books books) => Household.In(books, home =>
     {
@@ -28,7 +28,7 @@ public sealed record FeedCat(int Cat, int Food, int Price, long Last) : Deed<int
 /// <summary>Gives her something to play with.</summary>
 /// <param name="Price">that he was shown</param>
 /// <param name="Last">when she got the toy that she has now, as he sees it</param>
-public sealed record GiveToy(int Cat, int Toy, int Price, long Last) : Deed<bool>(PetInfo.Class)
+public sealed record GiveToy([Most(1_000_000)] int Cat, [Most(1_000_000)] int Toy, [Most(1_000_000)] int Price, [Most(Most.Any)] long Last) : Deed<bool>(PetInfo.Class)
 {
     public override bool Do(Books books) => Household.In(books, home =>
     {
@@ -42,7 +42,7 @@ public sealed record GiveToy(int Cat, int Toy, int Price, long Last) : Deed<bool
 
 /// <summary>Puts silverfish into a cat's own purse.</summary>
 /// <param name="Had">what is in there, as he sees it</param>
-public sealed record GivePocketMoney(int Cat, int Amount, int Had) : Deed<bool>(PetInfo.Class)
+public sealed record GivePocketMoney([Most(1_000_000)] int Cat, [Most(1_000_000)] int Amount, [Most(1_000_000)] int Had) : Deed<bool>(PetInfo.Class)
 {
     public override bool Do(Books books) => Household.In(books, home =>
     {
@@ -56,7 +56,7 @@ public sealed record GivePocketMoney(int Cat, int Amount, int Had) : Deed<bool>(
 
 /// <summary>She is back and tells of her trip.</summary>
 /// <param name="Left">when she set out</param>
-public sealed record OpenCatLetter(int Cat, long Left) : Deed<PetMeowFriendCircleInfo>(PetInfo.Class)
+public sealed record OpenCatLetter([Most(1_000_000)] int Cat, [Most(Most.Any)] long Left) : Deed<PetMeowFriendCircleInfo>(PetInfo.Class)
 {
     public override PetMeowFriendCircleInfo Do(Books books) => Household.In(books, home =>
     {
@@ -67,7 +67,7 @@ public sealed record OpenCatLetter(int Cat, long Left) : Deed<PetMeowFriendCircl
 
 /// <summary>She reads on in one of her books. Tells the diamonds that she brings if that makes her grow up a level.</summary>
 /// <param name="Level">hers, as he sees it, and how far she has read that book</param>
-public sealed record ReadBook(int Cat, int Level, int Book, int Stage) : Deed<int>(PetInfo.Class)
+public sealed record ReadBook([Most(1_000_000)] int Cat, [Most(1_000_000)] int Level, [Most(1_000_000)] int Book, [Most(1_000_000)] int Stage) : Deed<int>(PetInfo.Class)
 {
     public override int Do(Books books) => Household.In(books, home =>
     {

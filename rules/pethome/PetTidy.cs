@@ -8,15 +8,15 @@ static class PetTidy
 
     static PetConfigInfo Tables => PetConfigInfo.OfGame;
 
-    public static PetInfo Up(PetInfo info)
+    public static void Up(PetInfo info)
     {
         info.petCatInfos.RemoveAll(static cat => cat == null);
-        if (info.Cats.Count == 0) info.petCatInfos.AddRange(PetInfo.NewHome.petCatInfos);
+        if (info.Cats.Count == 0) info.petCatInfos.Add(new() { emotion = 100 });
+        info.collections.RemoveAll(static find => find?.code == null);
         (info.homeLevel, info.homeGrowthValue) = (Math.Max(info.homeLevel, 0), Growth(info.homeGrowthValue));
         (info.diamond, info.goldfish, info.silverfish) = (Math.Max(info.diamond, 0), Math.Max(info.goldfish, 0), Math.Max(info.silverfish, 0));
         if (info.dicePosition < 0 || info.dicePosition >= DiceRuleManager.wheelSlots.Length) info.dicePosition = 0;
         foreach (var cat in info.Cats) Up(cat);
-        return info;
     }
 
     static void Up(PetCatInfo cat)

@@ -4,7 +4,7 @@ namespace Velmora.Rules;
 
 /// <summary>Takes what lies in a letter.</summary>
 /// <param name="Id">the letter's</param>
-public sealed record TakeLetter(string Id) : IChange<Done<Gift>>
+public sealed record TakeLetter([Most(Most.Id)] string Id) : IChange<Done<Gift>>
 {
     /// <returns>null: nothing that the game knows</returns>
     public static Gift? GiftIn(Row letter)

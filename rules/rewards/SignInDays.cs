@@ -6,7 +6,7 @@ namespace Velmora.Rules;
 /// What coming back each day brings: seven special gifts first, and then coins, day after day, in rounds of seven. A day
 /// that was missed is still the next one. Days are those of Beijing.
 /// </summary>
-public sealed class SignInDays(Row account, Row rewards, DateTime today)
+public sealed class SignInDays(Account account, DateTime since, Row rewards, DateTime today)
 {
     public const string Class = "SignInData";
     public const int Length = 7;
@@ -17,13 +17,13 @@ public sealed class SignInDays(Row account, Row rewards, DateTime today)
 
     readonly string[] firstWeek = rewards.Text("firstWeekRewards").Split('&');
 
-    public bool IsFirstWeek => account.Flag("isfirstWeekRewards");
+    public bool IsFirstWeek => account.isfirstWeekRewards;
 
     /// <summary>Something was claimed today, of either kind.</summary>
-    public bool IsClaimedToday => account.Text("signInTime") == Beijing.Day(today);
+    public bool IsClaimedToday => account.signInTime == Beijing.Day(today);
 
     /// <summary>How many of the seven have been claimed.</summary>
-    public int Claimed => account.Int(IsFirstWeek ? "firstWeekRewardsSignInDay" : "signInDay");
+    public int Claimed => IsFirstWeek ? account.firstWeekRewardsSignInDay : account.signInDay;
 
     /// <summary>The day that can be claimed now, from 0; null: not today. Who is new needn't wait for tomorrow.</summary>
     public int? Next => !IsClaimedToday || IsFirstWeek && Claimed == 0 ? Claimed : null;
@@ -41,7 +41,7 @@ public sealed class SignInDays(Row account, Row rewards, DateTime today)
     {
         get
         {
-            var begun = Beijing.Time(account.CreatedAt);
+            var begun = Beijing.Time(since);
             var start = begun > firstEvent ? begun : firstEvent;
             return today > start + eventLasts ? null : (start, start + eventLasts);
         }
@@ -49,23 +49,19 @@ public sealed class SignInDays(Row account, Row rewards, DateTime today)
 
     internal void Mark(int claimed)
     {
-        account.Set("signInTime", Beijing.Day(today));
-        if (!IsFirstWeek) account.Set("signInDay", claimed % Length);
-        else
-        {
-            account.Set("firstWeekRewardsSignInDay", claimed);
-            account.Set("isfirstWeekRewards", claimed < Length);
-        }
+        account.signInTime = Beijing.Day(today);
+        if (!IsFirstWeek) account.signInDay = claimed % Length;
+        else (account.firstWeekRewardsSignInDay, account.isfirstWeekRewards) = (claimed, claimed < Length);
     }
 }
 
 /// <summary>Takes the present of a day.</summary>
 /// <param name="Day">from 0</param>
-public sealed record ClaimDay(int Day) : Deed<Gift>(SignInDays.Class)
+public sealed record ClaimDay([Most(1_000_000)] int Day) : Deed<Gift>(SignInDays.Class)
 {
     public override Gift Do(Books books)
     {
-        var days = new SignInDays(books.Account, books[SignInDays.Class], books.Today);
+        var days = new SignInDays(books.Account, books[Account.Class].CreatedAt, books[SignInDays.Class], books.Today);
         if (days.Next != Day) throw new CloudException(Refused.Already, "this day's present isn't to be had any more, or not yet");
         var gift = days.GiftOf(Day) ?? throw new CloudException(Refused.NotAvailable, "the data have no present for this day");
         days.Mark(Day + 1);

@@ -3,7 +3,7 @@ namespace Velmora.Rules;
 /// <summary>Takes what levels of the season give.</summary>
 /// <param name="Levels">of what everybody gets</param>
 /// <param name="Elite">of what the elite pass adds. The hero chest isn't among them: see <see cref="ChooseHero"/></param>
-public sealed record ClaimLevels(int[] Levels, int[] Elite) : Deed<Gift[]>(SeasonPass.Class, BattlePassRewardConfig.Class, Rules.Levels.Class)
+public sealed record ClaimLevels([Most(100, Each = 1000)] int[] Levels, [Most(100, Each = 1000)] int[] Elite) : Deed<Gift[]>(SeasonPass.Class, BattlePassRewardConfig.Class, Rules.Levels.Class)
 {
     public override Gift[] Do(Books books)
     {
@@ -15,14 +15,13 @@ public sealed record ClaimLevels(int[] Levels, int[] Elite) : Deed<Gift[]>(Seaso
             pass.Received(isElite).Add(level);
         }
         if (got.Count == 0) throw new CloudException(Refused.Already, "nothing of this is open");
-        pass.Write(books[SeasonPass.Class]);
         return [.. got.GroupBy(static gift => (gift.Kind, gift.Key)).Select(static alike => alike.First() with { Count = alike.Sum(static gift => gift.Count) })];
     }
 }
 
 /// <summary>Takes one thing out of the season's hero chest.</summary>
 /// <param name="Name">of a hero; empty: coins</param>
-public sealed record ChooseHero(string Name) : Deed<Gift>(SeasonPass.Class, BattlePassRewardConfig.Class)
+public sealed record ChooseHero([Most(Most.Id)] string Name) : Deed<Gift>(SeasonPass.Class, BattlePassRewardConfig.Class)
 {
     public const int Coins = 3000;
 
@@ -36,7 +35,6 @@ public sealed record ChooseHero(string Name) : Deed<Gift>(SeasonPass.Class, Batt
             ?? throw new CloudException(Refused.Already, "there is no chest to open");
         if (Name != "" && !Heroes.Contains(Name)) throw new CloudException(Refused.BadRequest, "this hero isn't in the chest");
         pass.eliteReceivedLevels.Add(chest.level);
-        pass.Write(books[SeasonPass.Class]);
         return books.Give(Name == "" ? new(GiftKind.Coins, Coins) : Gift.Look(Name));
     }
 }
@@ -51,40 +49,37 @@ public sealed record SignInWeek() : Deed<int>(SeasonPass.Class)
         int worth = pass.isBuyElite ? SeasonPass.EliteSigninExp : SeasonPass.SigninExp;
         pass.currentWeeklyTasks.isSignin = true;
         pass.AddExp(worth);
-        pass.Write(books[SeasonPass.Class]);
         return worth;
     }
 }
 
 /// <param name="Price">the higher one brings levels, too</param>
-public sealed record BuyElite(int Price) : Deed<bool>(SeasonPass.Class)
+public sealed record BuyElite([Most(1_000_000)] int Price) : Deed<bool>(SeasonPass.Class)
 {
     public override bool Do(Books books)
     {
         if (Price is not (SeasonPass.ElitePrice or SeasonPass.EliteLevelsPrice)) throw new CloudException(Refused.BadRequest, "the pass has no such price");
         var pass = SeasonPass.Of(books);
         if (pass.isBuyElite) throw new CloudException(Refused.Already, "he has the elite pass");
-        books.Pay("voucher", Price);
+        Books.Pay(ref books.Account.voucher, Price);
         // Who has signed in this week before gets what it would have been worth.
         if (pass.currentWeeklyTasks.isSignin) pass.AddExp(SeasonPass.EliteSigninExp - SeasonPass.SigninExp);
         if (Price == SeasonPass.EliteLevelsPrice) pass.level = Math.Min(pass.level + SeasonPass.EliteExtraLevels, SeasonPass.maxLevel);
         pass.isBuyElite = true;
-        pass.Write(books[SeasonPass.Class]);
         return true;
     }
 }
 
 /// <param name="From">the level that he saw</param>
-public sealed record BuyLevels(int From, int To) : Deed<bool>(SeasonPass.Class)
+public sealed record BuyLevels([Most(1_000_000)] int From, [Most(1_000_000)] int To) : Deed<bool>(SeasonPass.Class)
 {
     public override bool Do(Books books)
     {
         var pass = SeasonPass.Of(books);
         if (pass.level != From) throw new CloudException(Refused.Already, "he has another level by now");
         if (To <= From || To > SeasonPass.maxLevel) throw new CloudException(Refused.BadRequest, "there is no such level");
-        books.Pay("voucher", (To - From) * SeasonPass.unitPrice);
+        Books.Pay(ref books.Account.voucher, (To - From) * SeasonPass.unitPrice);
         pass.level = To;
-        pass.Write(books[SeasonPass.Class]);
         return true;
     }
 }

@@ -4,14 +4,14 @@ namespace Velmora.Rules;
 /// <param name="Channel">who takes it, as "vesk"</param>
 /// <param name="Product">its id there</param>
 /// <param name="Title">what it was called on the screen</param>
-public sealed record PlaceOrder(string Channel, string Product, string Title) : IChange<string>
+public sealed record PlaceOrder([Most(Most.Id)] string Channel, [Most(Most.Id)] string Product, [Most(500)] string Title) : IChange<string>
 {
     public const string Class = "RechargeOrderForm", Paying = "支付中", Paid = "已支付";
 }
 
 /// <summary>Takes everything that was paid for and hasn't arrived.</summary>
 /// <param name="Hero">what he has chosen from the starter pack; null: nothing yet, so it waits. Empty: he owns all of that row</param>
-public sealed record TakePaid(string? Hero = null, string? Skin = null) : IChange<Done<string[]>>;
+public sealed record TakePaid([Most(Most.Id)] string? Hero = null, [Most(Most.Id)] string? Skin = null) : IChange<Done<string[]>>;
 
 /// <summary>What was bought for money, once it is paid.</summary>
 public static class PaidGoods
@@ -35,11 +35,11 @@ public static class PaidGoods
                 card.Set("endTime", period.End);
                 return true;
             case Products.NoviceGiftPack:
-                if (books.Account.Flag("isBuyNoviceGiftPack") || !Fits(hero, PackHeroes) || !Fits(skin, PackSkins)) return false;
+                if (books.Account.isBuyNoviceGiftPack || !Fits(hero, PackHeroes) || !Fits(skin, PackSkins)) return false;
                 foreach (string look in (string[])[hero!, skin!])
                     if (look != "") books.Give(Gift.Look(look));
                 books.Give(new(GiftKind.Coins, PackCoins));
-                books.Account.Set("isBuyNoviceGiftPack", true);
+                books.Account.isBuyNoviceGiftPack = true;
                 return true;
             default:
                 if ((Products.OfKey(key) ?? Products.Find(key)) is not { Vouchers: > 0 } product) return false;

@@ -43,7 +43,7 @@ public sealed class Prices(Row list)
 
 /// <summary>Buys a hero, a skin or a feeling.</summary>
 /// <param name="Price">that he was shown</param>
-public sealed record Buy(GiftKind Kind, string Key, bool WithVouchers, int Price) : Deed<bool>()
+public sealed record Buy(GiftKind Kind, [Most(Most.Id)] string Key, bool WithVouchers, [Most(1_000_000)] int Price) : Deed<bool>()
 {
     const int LongestKey = 40;
 
@@ -54,7 +54,7 @@ public sealed record Buy(GiftKind Kind, string Key, bool WithVouchers, int Price
         int price = new Prices(books[Books.Prices]).Of(Kind, Key, WithVouchers);
         if (price <= 0) throw new CloudException(Refused.NotAvailable, "this isn't sold");
         if (price != Price) throw new CloudException(Refused.BadRequest, "this has another price");
-        books.Pay(WithVouchers ? "voucher" : "coin", price);
+        Books.Pay(ref WithVouchers ? ref books.Account.voucher : ref books.Account.coin, price);
         books.Give(new(Kind, 1, Key));
         return true;
     }

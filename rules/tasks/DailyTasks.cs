@@ -40,7 +40,7 @@ public static class DailyTasks
 public sealed record TaskGain(int Coins, int Vouchers, int Xp, int Claimed);
 
 /// <param name="Ids">of tasks that are done</param>
-public sealed record TakeTasks(params string[] Ids) : Deed<TaskGain>(DailyTasks.Class, DailyTasks.Catalogue, DailyTasks.Card, Levels.Class)
+public sealed record TakeTasks([Most(100, Each = Most.Id)] params string[] Ids) : Deed<TaskGain>(DailyTasks.Class, DailyTasks.Catalogue, DailyTasks.Card, Levels.Class)
 {
     public override TaskGain Do(Books books)
     {

@@ -65,6 +65,10 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         {
             string account = await find(work);
             await records.Insert(work, Sessions, session, account, [], isOnly: false);
+            await work.Execute("""
+                delete from record where class = '_Session' and owner = @account and id <> @session and id not in
+                (select id from record where class = '_Session' and owner = @account order by updated desc limit @most)
+                """, new { account, session, most = Limits.Sessions });
             return await Read(work, account);
         });
         players.Entered(visitor, user.Id, session);

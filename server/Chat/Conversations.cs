@@ -58,16 +58,9 @@ sealed class Conversations(Database database, Records records, Players players, 
         desk.Answers<FindRooms, Conversation[]>(async (_, find) =>
             await database.Read(c => c.QueryFirstOrDefaultAsync<string>("select id from record where class = '_Conversation' and owner = @owner", new { owner = Room(find.Name) }))
                 is { } id ? [new(id, find.Name, true)] : []);
-        desk.Changes<MakeRoom, Conversation>((_, make, work) => Make(work, Room(make.Name), Limits.Check(make.Name, Limits.RoomName, "a room's name"), isTransient: true));
-        desk.Changes<MakeConversation, Conversation>(async (who, make, work) =>
-        {
-            if (await work.First<int>("select count(*) from record where class = '_User' and id = @With", make) == 0) throw new CloudException(Refused.NotFound, "there is no such player");
-            var pair = (string[])[who, make.With];
-            Array.Sort(pair, string.CompareOrdinal);
-            var talk = await Make(work, string.Join('&', pair), who + "&" + make.With, isTransient: false);
-            foreach (var player in pair) await SetRead(work, talk, player, null);
-            return talk;
-        });
+        desk.Changes<MakeRoom, Conversation>((_, make, work) => MakeFor(work, make.Name));
+        desk.Changes<MakeConversation, Conversation>((who, make, work) => Between(work, who, make.With));
+        desk.Changes<WriteTo, ChatMessage>(async (who, line, work) => await Send(who, new((line.IsRoom ? await MakeFor(work, line.To) : await Between(work, who, line.To)).Id, line.Text), work));
         desk.Answers<JoinRoom, long>(async (who, join) =>
         {
             const string last = "select revision - 1 from record where class = '_Conversation' and id = @Conversation and owner like 'room:%'";
@@ -89,6 +82,18 @@ sealed class Conversations(Database database, Records records, Players players, 
     {
         listening.TryRemove(who, out _);
         foreach (var room in rooms.Values) room.TryRemove(who, out _);
+    }
+
+    Task<Conversation> MakeFor(Work work, string room) => Make(work, Room(room), Limits.Check(room, Limits.RoomName, "a room's name"), isTransient: true);
+
+    async Task<Conversation> Between(Work work, string who, string other)
+    {
+        if (await work.First<int>("select count(*) from record where class = '_User' and id = @other", new { other }) == 0) throw new CloudException(Refused.NotFound, "there is no such player");
+        var pair = (string[])[who, other];
+        Array.Sort(pair, string.CompareOrdinal);
+        var talk = await Make(work, string.Join('&', pair), who + "&" + other, isTransient: false);
+        foreach (var player in pair) await SetRead(work, talk, player, null);
+        return talk;
     }
 
     /// <summary>A conversation's revision is the number of its next message.</summary>

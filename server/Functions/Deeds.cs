@@ -36,12 +36,12 @@ sealed class Deeds(Records records, Ids ids, TimeProvider clock)
             if (row == null && name == Books.AccountClass) throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
             rows.Add(row != null ? new(row.In(name)) : Row.Empty(name));
         }
-        int vouchers = rows[0].Int("voucher");
+        int vouchers = rows[0].As<Account>().voucher;
         var books = new Books(clock.GetUtcNow().UtcDateTime, Random.Shared, rows);
         T got = rule(books);
         var changed = new List<RowData>();
         foreach (var row in books.Changed) changed.Add(Rights.ForOwner((await records.Keep(work, row.Class, who, held[row.Class], row.Changed)).In(row.Class)));
-        if (rows[0].Int("voucher") is var now && now != vouchers)
+        if (rows[0].As<Account>().voucher is var now && now != vouchers)
             await records.Insert(work, "_VoucherChange", ids.Next(), who, new Fields { ["key"] = why, ["content"] = "", ["amount"] = now - vouchers, ["voucher"] = now }, isOnly: false);
         return new(got, [.. changed]);
     }

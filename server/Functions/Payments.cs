@@ -32,7 +32,7 @@ sealed class Payments(Records records, Receipts receipts, Ids ids, bool isTrial)
         string order = ids.Next();
         await records.Insert(work, PlaceOrder.Class, order, who, new Fields
         {
-            ["userId"] = who, ["userName"] = new Row(account.In("")).Text("userName"), ["channel"] = Limits.Check(place.Channel, Limits.Nickname, "a channel"), ["product"] = sold.id,
+            ["userId"] = who, ["userName"] = new Row(account.In(Account.Class)).As<Account>().userName, ["channel"] = Limits.Check(place.Channel, Limits.Nickname, "a channel"), ["product"] = sold.id,
             ["productPrice"] = sold.priceString.Replace("US$", ""), ["productName"] = Limits.Check(place.Title, Limits.RoomName, "a title"), ["state"] = PlaceOrder.Paying, ["thirdPartyOrderNumber"] = ""
         }, isOnly: false);
         return order;

@@ -28,9 +28,10 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     /// <param name="Seats">by their slots</param>
     /// <param name="Rules">the fingerprint of those that it is played by</param>
     /// <param name="Moves">How often it has gone on elsewhere: who hears of it late knows what is newer.</param>
+    /// <param name="People">who sits there, by slots: the first tick says so</param>
     /// <param name="IsDecided">somebody has won; the players may still look at that</param>
     /// <param name="IsOver">nobody is there any more</param>
-    sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, Place[] Seats, string Rules = "", int Moves = 0, bool IsDecided = false, bool IsOver = false)
+    sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, Place[] Seats, string Rules = "", int Moves = 0, byte[][]? People = null, bool IsDecided = false, bool IsOver = false)
     {
         public int SlotOf(string player) => Array.FindIndex(Seats, seat => seat.Player == player);
     }
@@ -58,7 +59,9 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
             begun.Wait(who);
             begunInHouse.Wait(rooms.PlaceOf(who));
             await content.Value;                            // the first time takes a moment, and the database doesn't wait for it
-            return await database.Change(async work => await Enter(work, await records.Lock(work, Match, null, key) ?? await Begin(work, room, enter.Language), who, enter, mayWatch: enter.Watches || room.Mode.Foes == Foes.Guests))
+            var seats = room.Seats();
+            var people = await Task.WhenAll(seats.Select(seat => entrants.Expect(seat, room.Has.Get(InRoom.Mode))));
+            return await database.Change(async work => await Enter(work, await records.Lock(work, Match, null, key) ?? await Begin(work, room, seats, people, enter.Language), who, enter, mayWatch: enter.Watches || room.Mode.Foes == Foes.Guests))
                 ?? throw new CloudException(Refused.Forbidden, "this player has no seat in the match");
         });
     }
@@ -138,11 +141,10 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         await Seats.Take(work, records, match, who);
     }
 
-    async Task<Stored> Begin(Work work, Gathering room, string language)
+    async Task<Stored> Begin(Work work, Gathering room, Place[] seats, RuntimePlayer[] people, string language)
     {
-        var seats = room.Seats();
         var config = await Settings(work, room, seats.Length, language);
-        var match = new Running("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), seats, content.Value.Result.Fingerprint);
+        var match = new Running("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), seats, content.Value.Result.Fingerprint, People: [.. people.Select(static player => player.ToByteArray())]);
         return await records.Insert(work, Match, ids.Next(), room.Key, Fields(match), isOnly: true) ?? (await records.Lock(work, Match, null, room.Key))!;
     }
 
@@ -179,9 +181,11 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
             ticks.Delete();
         });
         var (mode, relay) = (RuntimeConfig.FromByteArray(match.Config).MatchModeType, relays.At(match.Port));
-        here = new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? WaitAfterMove : Wait) * RelayPackets.TicksPerSecond), isMoved, relay.Do)
+        RuntimePlayer[] people = [.. (match.People ?? []).Select(static player => RuntimePlayer.FromByteArray(player))];
+        here = new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? WaitAfterMove : Wait) * RelayPackets.TicksPerSecond), isMoved, relay.Do, options.Log)
         {
-            Moves = match.Moves, Referee = referee, Saved = ticks, IsAwaited = isAwaited, Admit = (slot, said) => entrants.Admit(match.Seats[slot], mode, said, referee.Of(slot))
+            Moves = match.Moves, Referee = referee, Saved = ticks, IsAwaited = isAwaited, People = people,
+            Admit = (slot, said) => entrants.Admit(match.Seats[slot], mode, said, referee.Of(slot) ?? people.ElementAtOrDefault(slot))
         };
         work.AfterCommit(() => relay.Host(here));
     }
@@ -193,9 +197,9 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     {
         options.Judged?.Invoke(row.Owner[(row.Owner.IndexOf('\n') + 1)..], frame.Checksum());
         _ = Change(row.Id, match => match with { IsDecided = true });
-        // Who wasn't there from the start, and hasn't come since, has no part in it.
+        // Who has never come has no part in it.
         var seats = match.Seats.Select((seat, slot) => new Rules.Seat(seat.Player, WasReady: true, here.HasSeen(slot, frame.Tick), seat.HasFriends, here.Referee!.Curses[slot], Raised: 0));
-        var result = MatchResult.Of(frame, row.Id, winner, [.. seats.Where((_, slot) => frame.GetPlayerData(slot) != null)]);
+        var result = MatchResult.Of(frame, row.Id, winner, [.. seats.Where((_, slot) => here.HasCome(slot))]);
         if (here.IsForsaken) result = result.WithoutIdling();
         _ = Settle(options.Retell?.Invoke(result) ?? result);
 
@@ -206,7 +210,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         }
     }
 
-    /// <summary>Whoever has come and wasn't ready keeps nobody waiting for a while. That a server ended in between is nobody's fault.</summary>
+    /// <summary>Whoever wasn't ready, or never came, keeps nobody waiting for a while. That a server ended in between is nobody's fault.</summary>
     void CallOff(string id, Running match, NetworkMatch here, Frame frame)
     {
         string[] late = here.IsForsaken ? [] : [.. match.Seats.Where((_, slot) => frame.GetPlayerData(slot) is { IsConfirmStartGame: false }).Select(static seat => seat.Player).Order(StringComparer.Ordinal)];

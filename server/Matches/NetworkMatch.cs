@@ -12,7 +12,7 @@ namespace Velmora.Server;
 /// </summary>
 /// <param name="wait">The first tick waits so many ticks for players who aren't there yet.</param>
 /// <param name="isMoved">The match has begun on a machine that is gone: the players know how far it has come.</param>
-sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isMoved, Action<Action> onThread)
+sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isMoved, Action<Action> onThread, Action<string> log)
 {
     public const int HelloBytes = Pass.Bytes + 4 + RelayPackets.SignatureBytes;
 
@@ -20,8 +20,10 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     const int LongestAnswer = 15 * Second;      // a long match is a megabyte, and goes up a thin line
     const int InputBytes = 4 + 16;
     const int Piece = 2000;     // ticks, for those who come late
-    const int MostSaying = 20;
+    const int MostSaying = 100, PauseOfSaying = 15;             // records of a guest: at once, and the ticks for each in the long run, as the relay takes them
+    const int Messages = 4, MostMessages = 120 * Messages;      // of a guest: in a tick, and at once of who has been quiet. A game sends up to two
     const int LargestCommand = 160, LargestRecord = 2048;       // bytes: a message of 31 characters; a player with all heroes and his picture's address
+    const int LargestHistory = 4 << 20;         // the ticks of some hours
 
     static readonly MatchRules rules = new();
 
@@ -56,6 +58,9 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     /// <summary>It has begun before, and nobody has come for it since.</summary>
     public bool IsForsaken => isMoved && relay == null;
+
+    /// <summary>Who has a seat, as the match knows him before he has said anything.</summary>
+    public IReadOnlyList<RuntimePlayer> People { get; init; } = [];
 
     /// <summary>Makes of what the player of a slot says of himself what is true.</summary>
     public Func<int, RuntimePlayer, Task<RuntimePlayer>> Admit { get; init; } = static (_, said) => Task.FromResult(said);
@@ -93,6 +98,9 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         if (expected.Remove(slot)) Volatile.Write(ref hasLeft[slot], true);
     }
 
+    /// <summary>Whether a player has ever been there. From any thread.</summary>
+    public bool HasCome(int slot) => Volatile.Read(ref seen[slot]) > 0;
+
     /// <summary>Whether a player was there when so many ticks were closed, or only his line wasn't. What bots did after a server's end nobody has to see. From any thread.</summary>
     public bool HasSeen(int slot, int count) => Volatile.Read(ref seen[slot]) + (Volatile.Read(ref hasLeft[slot]) ? Farewell : Absence) >= (IsForsaken ? ticks.Log.Count : count);
 
@@ -123,6 +131,11 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public void Tick()
     {
         lonely = guests.Count == 0 ? lonely + 1 : 0;
+        foreach (var guest in guests)
+        {
+            guest.Messages = Math.Max(guest.Messages - Messages, 0);
+            if (ticks.Log.Count % PauseOfSaying == 0) guest.Saying = Math.Max(guest.Saying - 1, 0);
+        }
         if (relay == null)
         {
             if (isMoved && !Remembers()) return;
@@ -177,11 +190,15 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     void Hear(Guest guest, NetDataReader packet)
     {
-        if (guest != witness || relay != null || guest.HasSpoken || packet.AvailableBytes < RelayPackets.SignatureBytes) return;
-        guest.HasSpoken = true;
-        byte[] signature = new byte[RelayPackets.SignatureBytes];
-        packet.GetBytes(signature, signature.Length);
-        byte[] said = packet.GetRemainingBytes();
+        if (guest != witness || relay != null || guest.HasSpoken) return;
+        guest.HasSpoken = Next(packet) == 0;
+        guest.Told.Write(packet.GetRemainingBytesSpan());
+        if (guest.Told.Length > LargestHistory) throw new InvalidDataException("no match is so long");
+        if (!guest.HasSpoken) return;
+        byte[] told = guest.Told.ToArray();
+        guest.Told = new();
+        if (told.Length < RelayPackets.SignatureBytes) throw new InvalidDataException("the history isn't signed");
+        var (signature, said) = (told[..RelayPackets.SignatureBytes], told[RelayPackets.SignatureBytes..]);
         Task.Run(() =>                              // a long match takes a tenth of a second: the others don't wait for it
         {
             var proven = SignedTicks.Read(rules, key, signature, said);
@@ -196,7 +213,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     void Go(SignedTicks from)
     {
         if (ticks != from) Take(from);
-        relay = new(rules, log: ticks.Log);
+        relay = new(rules, log: ticks.Log) { People = People };
         foreach (var guest in guests) Welcome(guest);
     }
 
@@ -245,7 +262,31 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         guest.Peer.Send(packet, isSmall ? DeliveryMethod.Unreliable : DeliveryMethod.ReliableOrdered);
     }
 
+    /// <summary>Many messages come in one packet: who sends more than a game does isn't read, as that is the dear part.</summary>
     public void Receive(Guest guest, NetDataReader packet)
+    {
+        if (relay == null || guest.Messages++ < MostMessages) For(guest, () => Take(guest, packet));
+        else guest.Messages--;
+    }
+
+    /// <summary>
+    /// Whatever is done with something that a guest has said, now or later, is done in here: it can fail for him alone. Thrown
+    /// any further it would end the match of all, or take others' packets with it.
+    /// </summary>
+    void For(Guest guest, Action what)
+    {
+        if (!guests.Contains(guest)) return;
+        try { what(); }
+        catch (Exception fault)
+        {
+            log($"a player of match {id} sent something damaged and is sent away: {fault.Message}");
+            guest.Peer.Tag = null;
+            Leave(guest, isForGood: false);
+            guest.Peer.Disconnect();
+        }
+    }
+
+    void Take(Guest guest, NetDataReader packet)
     {
         var kind = (ToRelay)Next(packet);
         if (kind > ToRelay.History) throw new InvalidDataException("no packet begins so");
@@ -262,17 +303,15 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     {
         if (guest.Saying == MostSaying) return;
         guest.Saying++;
-        guest.Said = Next(guest.Said);
+        var last = guest.Said;
+        guest.Said = Task.Run(() => Next(last));            // a database that is a file answers on the thread that asks
 
         async Task Next(Task before)
         {
             await before;
-            var right = await Admit(guest.Slot, said);
-            onThread(() =>
-            {
-                guest.Saying--;
-                if (guests.Contains(guest)) relay!.Record(guest.Slot, right);         // else he says it again when he is back
-            });
+            var right = Admit(guest.Slot, said);
+            await Task.WhenAny(right);
+            onThread(() => For(guest, () => relay!.Record(guest.Slot, right.GetAwaiter().GetResult())));         // who has gone says it again when he is back
         }
     }
 
@@ -311,10 +350,14 @@ sealed class Guest(NetworkMatch match, LiteNetPeer peer, int slot)
     public int Has;
     public required byte[] Signature;
 
-    /// <summary>He has told what happened on the machine before.</summary>
+    /// <summary>What he has told so far of what happened on the machine before, and whether that was all.</summary>
+    public MemoryStream Told = new();
     public bool HasSpoken;
 
-    /// <summary>What he says of himself is looked up: how much of it waits, and the last of it.</summary>
+    /// <summary>That he has sent, and that no tick has made good yet.</summary>
+    public int Messages;
+
+    /// <summary>What he says of himself is looked up: how much of it no tick has made good yet, and the last of it.</summary>
     public int Saying;
     public Task Said = Task.CompletedTask;
 

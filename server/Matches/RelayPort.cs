@@ -13,16 +13,20 @@ sealed class RelayPort : IDisposable, INetLogger
     static readonly TimeSpan mostBehind = TimeSpan.FromSeconds(0.25);
     static readonly byte[] refusal = [0];
 
-    /// <summary>In one round; what else has come waits until the next ticks are closed.</summary>
-    const int MostPackets = 20_000;
+    /// <summary>That are read before somebody looks at the clock again.</summary>
+    const int MostPackets = 50;
 
-    const int LargestPacket = 4096;      // in pieces of 1 KB: the ticks of some hours
+    /// <summary>Of 1 KB, as many as a player's record needs. Pieces whose last one never comes are kept, up to 64 such messages of a guest.</summary>
+    const int MostPieces = 3;
+
+    static readonly TimeSpan shortly = TimeSpan.FromMilliseconds(1);
 
     readonly TimeSpan tick;
     readonly TimeProvider clock;
     readonly Gauges gauges;
     readonly Action<string> log;
     readonly LiteNetManager net;
+    readonly Doorkeeper door = new();
     readonly Thread thread;
     readonly ConcurrentQueue<Action> waiting = new();
     readonly AutoResetEvent wanted = new(false);
@@ -53,7 +57,7 @@ sealed class RelayPort : IDisposable, INetLogger
         {
             if (peer.Tag is Guest guest) guest.Match.Leave(guest, isForGood: why.Reason == DisconnectReason.RemoteConnectionClose);
         };
-        net = new(listener) { AutoRecycle = true, UseNativeSockets = true, ReuseAddress = false, MaxPacketPerManualReceive = MostPackets, MaxFragmentsCount = LargestPacket };
+        net = new(listener, door) { AutoRecycle = true, UseNativeSockets = true, ReuseAddress = false, MaxPacketPerManualReceive = MostPackets };
         NetDebug.Logger = this;
         thread = new(Run) { IsBackground = true, Name = "matches" };
     }
@@ -100,28 +104,47 @@ sealed class RelayPort : IDisposable, INetLogger
     void Run()
     {
         long start = clock.GetTimestamp(), updated = start;
-        for (long closed = 0; !isOver;)
+        for (var due = tick; !isOver;)
         {
             if (matches.Count == 0)
             {
                 wanted.WaitOne();
-                (start, closed) = (clock.GetTimestamp(), 0);
+                due = clock.GetElapsedTime(start) + tick;
             }
             while (waiting.TryDequeue(out var action)) Try(action);
-            net.PollEvents();
+            bool isPressed = Read(() => clock.GetElapsedTime(start) < due);
             var now = clock.GetElapsedTime(start);
-            if (now - tick * closed > mostBehind) (start, closed, now) = (clock.GetTimestamp(), 0, TimeSpan.Zero);
-            for (; tick * (closed + 1) <= now; closed++)
+            if (now - due > mostBehind) due = now;                  // what is long past isn't made up for, but the next one closes in any case
+            for (; due <= now; due += tick)
             {
-                gauges.Tick(now - tick * (closed + 1));
+                gauges.Tick(now - due);
                 Close();
             }
             net.ManualUpdate((float)clock.GetElapsedTime(updated).TotalMilliseconds);
             updated = clock.GetTimestamp();
-            var rest = tick * (closed + 1) - clock.GetElapsedTime(start);
+            var rest = due - clock.GetElapsedTime(start);
+            if (isPressed && rest > shortly) rest = shortly;        // the system keeps few packets: who sends too many would push out the others'
             if (rest > TimeSpan.Zero) Thread.Sleep((int)Math.Ceiling(rest.TotalMilliseconds));        // less than one would be no rest
         }
         net.Stop();
+    }
+
+    /// <summary>Reads what has come, as long as there is time. The rest waits, and what doesn't fit into the system's memory is lost: ticks come first.</summary>
+    /// <returns>whether somebody sends too much</returns>
+    bool Read(Func<bool> hasTime)
+    {
+        net.MaxFragmentsCount = MostPieces;             // holds for both ways, and what goes out may be long: all ticks, for who comes late
+        int came;
+        bool isPressed = false;
+        do
+        {
+            net.PollEvents();
+            (came, bool isTooMuch) = door.Count();
+            isPressed |= isTooMuch;
+        }
+        while (came >= MostPackets && hasTime());
+        net.MaxFragmentsCount = ushort.MaxValue;
+        return isPressed;
     }
 
     /// <summary>A fault here would end the program, and with it all matches.</summary>
@@ -133,6 +156,7 @@ sealed class RelayPort : IDisposable, INetLogger
 
     void Close()
     {
+        door.Tick();
         foreach (var match in matches.Values)
         {
             bool isOver;
@@ -168,18 +192,9 @@ sealed class RelayPort : IDisposable, INetLogger
         else request.RejectForce(refusal);
     }
 
-    /// <summary>What is thrown out of here would take the packets of all others with it.</summary>
-    void Receive(LiteNetPeer peer, NetDataReader packet)
+    static void Receive(LiteNetPeer peer, NetDataReader packet)
     {
-        if (peer.Tag is not Guest guest) return;
-        try { guest.Match.Receive(guest, packet); }
-        catch (Exception damaged)
-        {
-            log($"a player of match {guest.Match.Id} sent something damaged and is sent away: {damaged.Message}");
-            peer.Tag = null;
-            guest.Match.Leave(guest, isForGood: false);
-            peer.Disconnect();
-        }
+        if (peer.Tag is Guest guest) guest.Match.Receive(guest, packet);
     }
 
     public void Dispose()

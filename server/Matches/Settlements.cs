@@ -23,7 +23,7 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
             if (!Raise.Steps.Contains(raise.Amount)) throw new CloudException(Refused.BadRequest, "nobody raises by that");
             var done = await deeds.Do(work, who, nameof(Raise), [], books =>
             {
-                books.Pay("cash", raise.Amount);
+                Books.Pay(ref books.Account.cash, raise.Amount);
                 return true;
             });
             await Seats.Raise(work, records, raise.Match, who, raise.Amount);

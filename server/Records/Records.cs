@@ -83,7 +83,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         if (row == null) return null;
         if (rights.Writers == Writers.Owner && row.Owner != who) throw new CloudException(Refused.Forbidden, "this row belongs to another player");
         if (change.Set == null) return row.In(change.Class);
-        rights.Check(change.Set.Keys.Select(static field => field.Split('/')[0]), isNew: false);
+        rights.Check(change.Set.Keys.Select(static field => field.Split('/')[0]), Merge(row.Fields, change.Set));
         return (await Write(work, change.Class, row, change.Set)).In(change.Class);
     }
 
@@ -135,7 +135,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
     /// <summary>Null when the owner has such a row already.</summary>
     async Task<Stored?> Insert(Work work, string className, string owner, Rights rights, Values given)
     {
-        rights.Check(given.Keys, isNew: true);
+        rights.CheckNew(given);
         var fields = new Values(rights.Defaults);
         foreach (var (name, value) in given) fields[name] = value;
         if (className != "CompetitionInfoForm") fields["userId"] = CloudJson.Write(owner);

@@ -28,8 +28,8 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
     /// <summary>A long field that others read. Its owner's game doesn't need it, see <see cref="ForOwner"/>.</summary>
     public string? ForOthers { get; init; }
 
-    /// <summary>When given, the only fields that players change. They don't make such a row either.</summary>
-    public string[]? Open { get; init; }
+    /// <summary>When given, the only fields that players change, and how many characters each holds. They don't make such a row either.</summary>
+    public Dictionary<string, int>? Open { get; init; }
 
     public bool IsGlobal => Rows == Rows.Global;
 
@@ -37,10 +37,10 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
 
     static readonly Dictionary<string, Rights> all = new()
     {
-        ["UserForm"] = large with
+        [Account.Class] = large with
         {
             FoundBy = "userName",
-            Open = ["skinsIndex", "userAvatar"],
+            Open = new() { ["skinsIndex"] = 16 << 10, ["userAvatar"] = Limits.Avatar },
             Defaults = Values(new
             {
                 voucher = 0, cash = 0, changeNameCount = 0, freeChangeNameCount = 1,
@@ -49,10 +49,10 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
         },
         ["QualifyingForm"] = new(Rows.OneEach, Writers.Nobody) { Ladder = ["level", "stars"] }, ["CustomForm"] = large, ["BattleData"] = new(Rows.OneEach, Writers.Nobody), ["MatchingForm"] = oneEach, [Suspension.Class] = new(Rows.OneEach, Writers.Nobody),
         ["CreditScoreForm"] = new(Rows.OneEach, Writers.Nobody), [Levels.Class] = new(Rows.OneEach, Writers.Nobody), ["ShareForm"] = oneEach, ["UserCustomPermissions"] = oneEach,
-        ["MonthlyCardForm"] = new(Rows.OneEach, Writers.Nobody), [PetInfo.Class] = new(Rows.OneEach, Writers.Nobody) { ForOthers = PetInfo.Stories }, ["BattlePassForm"] = new(Rows.OneEach, Writers.Nobody), [DailyTasks.Class] = new(Rows.OneEach, Writers.Nobody),
-        ["InheritForm"] = new(Rows.OneEach, Writers.Nobody),
+        ["MonthlyCardForm"] = new(Rows.OneEach, Writers.Nobody), [PetInfo.Class] = new(Rows.OneEach, Writers.Nobody) { ForOthers = nameof(PetStories.meowFriendCircles) }, [SeasonPass.Class] = new(Rows.OneEach, Writers.Nobody), [DailyTasks.Class] = new(Rows.OneEach, Writers.Nobody),
+        [Gear.Class] = new(Rows.OneEach, Writers.Nobody),
         ["CompetitionInfoForm"] = new(Rows.Many, Writers.Nobody), ["CompetitionRecordForm"] = new(Rows.Many, Writers.Nobody),
-        ["MailForm"] = new(Rows.Many, IsPrivate: true) { Open = ["type"], Size = 16 << 10 },
+        ["MailForm"] = new(Rows.Many, IsPrivate: true) { Open = new() { ["type"] = 100 }, Size = 16 << 10 },
         [PlaceOrder.Class] = new(Rows.Many, Writers.Nobody, IsPrivate: true),
         ["RewardsPersonalForm"] = new(Rows.Many, Writers.Nobody, IsPrivate: true),
         ["ChatBannedForm"] = new(Rows.OneEach, Writers.Administrators),
@@ -76,11 +76,21 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
     public static Rights Of(string className) => Find(className)
         ?? throw new CloudException(Refused.NotFound, "there are no records named " + className);
 
-    /// <summary>Fields that a player gives a new row, or changes in one that exists.</summary>
-    public void Check(IEnumerable<string> fields, bool isNew)
+    /// <summary>Fields that a player gives a new row.</summary>
+    public void CheckNew(Dictionary<string, JsonElement> fields)
     {
-        if (Open != null && (isNew ? Rows == Rows.OneEach || fields.Any() : !fields.All(Open.Contains))) throw new CloudException(Refused.Forbidden, "players don't write this");
+        if (Open != null && (Rows == Rows.OneEach || fields.Count > 0)) throw NotTheirs;
     }
+
+    /// <summary>Fields that he changes in one that exists: <paramref name="after"/> is what it would hold then.</summary>
+    public void Check(IEnumerable<string> fields, Dictionary<string, JsonElement> after)
+    {
+        if (Open == null) return;
+        foreach (string field in fields)
+            if (Limits.SizeOf(after[field]) > Open.GetValueOrDefault(field, -1)) throw Open.ContainsKey(field) ? new CloudException(Refused.TooLarge, $"{field} holds {Open[field]} characters at most") : NotTheirs;
+    }
+
+    static CloudException NotTheirs => new(Refused.Forbidden, "players don't write this");
 
     static Dictionary<string, JsonElement> Values(object values) =>
         CloudJson.Write(values).EnumerateObject().ToDictionary(p => p.Name, p => p.Value);

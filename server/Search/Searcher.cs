@@ -40,7 +40,7 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
         var row = MatchMode.Of(mode);
         if (row.Foes == Foes.Strangers && (Suspension.Left(Of(Suspension.Class), Beijing.Time(options.Clock.GetUtcNow().UtcDateTime)) > Ahead || !row.Admits(Of("CreditScoreForm").Int("creditScore", FairPlay.FullCredit))))
             throw new CloudException((int)JoinFailure.InvalidOperation, "he has to wait, or to behave, before he meets others again");
-        if (mode == MatchModeType.LadderMatching && Of(Books.AccountClass) is var account && (LadderGate.Missing(account.As<Dictionary<string, bool>>("unlockHero") ?? []) > 0 || !LadderGate.CanPay(account.Int("cash"))))
+        if (mode == MatchModeType.LadderMatching && Of(Account.Class).As<Account>() is var account && (LadderGate.Missing(account.unlockHero) > 0 || !LadderGate.CanPay(account.cash)))
             throw new CloudException((int)JoinFailure.InvalidOperation, "he has too few heroes or tickets for the ladder");
         var (played, listed) = (Of("BattleData").As<Dictionary<string, int>>("matchData") ?? [], Of("TestUserForm"));
         return new(mode, teamRoom, friends, row.Bots == Minds.Strong ? MatchLevel.Highest : played.GetValueOrDefault("level", 2), Math.Max(played.GetValueOrDefault("totalField"), options.PlayedBefore),

@@ -22,22 +22,22 @@ sealed class Desk(Database database, TimeProvider clock, Gauges gauges, Action<s
 
     /// <summary>What anybody may ask, signed in or not. Asked again on the same connection, it gets the same answer.</summary>
     public void Opens<TRequest, TReply>(Func<Visitor, TRequest, Task<TReply>> answer) where TRequest : IRequest<TReply> =>
-        replies[typeof(TRequest).Name] = (visitor, envelope) => visitor.Once(envelope.Number, async () => Result(await answer(visitor, Read<TRequest>(envelope))));
+        Add<TRequest>((visitor, envelope) => visitor.Once(envelope.Number, async () => Result(await answer(visitor, Read<TRequest>(envelope)))));
 
     public void Answers<TRequest, TReply>(Func<string, TRequest, Task<TReply>> answer) where TRequest : IRequest<TReply> =>
-        replies[typeof(TRequest).Name] = async (visitor, envelope) => Result(await answer(SignedIn(visitor, envelope), Read<TRequest>(envelope)));
+        Add<TRequest>(async (visitor, envelope) => Result(await answer(SignedIn(visitor, envelope), Read<TRequest>(envelope))));
 
     /// <summary>
     /// A change is stored together with its answer, also when that is a refusal. Asked again with the same number, the
     /// answer is given again and nothing is changed.
     /// </summary>
     public void Changes<TRequest, TReply>(Func<string, TRequest, Work, Task<TReply>> change) where TRequest : IChange<TReply> =>
-        replies[typeof(TRequest).Name] = async (visitor, envelope) =>
+        Add<TRequest>(async (visitor, envelope) =>
         {
             double size = Kilobytes(Limits.SizeOf(envelope.Body)), written = 0;
             await Task.Delay(Longer(stored.Wait(SignedIn(visitor, envelope), size), storedOfHouse.Wait(visitor.From, size)));
             var request = Read<TRequest>(envelope);
-            var kept = Limits.Paid.Contains(envelope.Name) ? Limits.PaidAnswersKept : Limits.AnswersKept;
+            var kept = Limits.Paid.Contains(envelope.Name) ? Limits.PaidAnswersKept : typeof(TRequest).IsAssignableTo(typeof(IPosted<TReply>)) ? Letter.Longest * 2 : Limits.AnswersKept;
             var key = new { account = SignedIn(visitor, envelope), request = envelope.Number.ToString("N"), until = (clock.GetUtcNow() + kept).ToUnixTimeMilliseconds() };
             var given = await database.Change(async work =>
             {
@@ -60,7 +60,14 @@ sealed class Desk(Database database, TimeProvider clock, Gauges gauges, Action<s
             stored.Add(key.account, written);               // there may be more in a row than he has said
             storedOfHouse.Add(visitor.From, written);
             return given;
-        };
+        });
+
+    /// <summary>A message whose fields don't say how large they may be is found out here, before anybody can send it.</summary>
+    void Add<TRequest>(Replier reply)
+    {
+        Sizes.Learn(typeof(TRequest));
+        replies[typeof(TRequest).Name] = reply;
+    }
 
     public Task<Answer> Call(Visitor visitor, Envelope envelope) => visitor.Join(envelope.Number, () => Reply(visitor, envelope));
 
@@ -126,8 +133,11 @@ sealed class Desk(Database database, TimeProvider clock, Gauges gauges, Action<s
     {
         // Not every database can store it.
         if (envelope.Body.ValueKind != JsonValueKind.Undefined && JsonMarshal.GetRawUtf8Value(envelope.Body).IndexOf("\\u0000"u8) >= 0) throw new CloudException(Refused.BadRequest, "a text has no character 0");
-        try { return envelope.Body.Deserialize<T>(strict) ?? throw new JsonException(); }
+        T request;
+        try { request = envelope.Body.Deserialize<T>(strict) ?? throw new JsonException(); }
         catch (JsonException) { throw new CloudException(Refused.BadRequest, "this is no " + envelope.Name); }
+        Sizes.Check(request);
+        return request;
     }
 
     static Answer Result<T>(T result) => new(CloudJson.Write(result));

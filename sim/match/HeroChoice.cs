@@ -42,8 +42,12 @@ public sealed partial class LobbySystem
         return false;
     }
 
-    static RuntimePlayer KeepsHero(RuntimePlayer player, RuntimePlayer before) =>
-        player with { Lock = before.Lock, HeroIndex = before.HeroIndex, HeroName = before.HeroName, HeroPrototype = before.HeroPrototype };
+    /// <summary>Also what that one wears.</summary>
+    static RuntimePlayer KeepsHero(RuntimePlayer player, RuntimePlayer before) => before with
+    {
+        TeamID = player.TeamID, Nickname = player.Nickname, UserId = player.UserId, AvatrUrl = player.AvatrUrl, UnLockHero = player.UnLockHero, ClickToMove = player.ClickToMove,
+        IsConfirmStartGame = player.IsConfirmStartGame, IsBanPick = player.IsBanPick, BanPickTime = player.BanPickTime
+    };
 
     static RuntimePlayer WithHero(Frame frame, RuntimePlayer player, int hero) => !IsHero(frame, hero) ? player : player with
     {

@@ -9,14 +9,17 @@ sealed class TestScene : IDisposable
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
 
-    public TestScene()
+    /// <param name="remembered">by an earlier game on this device</param>
+    public TestScene(string? remembered = null)
     {
-        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
+        Remembered = remembered ?? Path.Combine(folder.FullName, "preferences.json");
+        App = new(new Preferences(Remembered), silent: true) { Texts = { Language = "zh-CN" } };
         LocalizationUtil.Use(App.Texts);
         App.Calls.Every(this, 0, CleanStart.Loop.Update);
         App.Scenes.Load(Scene = new Empty());
     }
 
+    public string Remembered { get; }
     public App App { get; }
     public Scene Scene { get; }
     public Node Root => Scene.Root;

@@ -36,14 +36,14 @@ public sealed class ChestTests
     [Fact]
     public void Keys_open_what_they_and_the_stage_allow_once()
     {
-        player["InheritForm"] = new { keyCount = 95, chestIndex = 1, openChestCount = 2 };
+        player[Gear.Class] = new Gear { keyCount = 95, chestIndex = 1, openChestCount = 2 };
         var got = player.Do(new OpenChests(1, 2));
-        Assert.Equal(new ChestStage(35, 1, 4), ChestStage.Of(player.Row("InheritForm")));
+        Assert.Equal(new ChestStage(35, 1, 4), ChestStage.Of(player.Own<Gear>()));
         Assert.Equal(Refused.Already, player.Refuses(new OpenChests(1, 2)));
         var big = player.Do(new OpenChests(1, 4));
-        Assert.Equal(new ChestStage(35, 2, 0), ChestStage.Of(player.Row("InheritForm")));
+        Assert.Equal(new ChestStage(35, 2, 0), ChestStage.Of(player.Own<Gear>()));
         Assert.Equal((got.Tickets + big.Tickets, got.Parts.Concat(big.Parts).Sum(part => part.Count)),
-            (player.Row(Books.AccountClass).Int("cash"), player.Row("InheritForm").As<InheritInfo[]>("infos")!.Sum(own => own.debris)));
+            (player.Row(Books.AccountClass).Int("cash"), player.Own<Gear>().infos.Sum(own => own.debris)));
         player.Do(new OpenChests(2, 0));
         Assert.Equal(Refused.TooLittle, player.Refuses(new OpenChests(2, 1)));
     }

@@ -6,10 +6,10 @@ public sealed class DiceBoardTests
 {
     readonly TestBooks player = new() { [PetInfo.Class] = new { } };
 
-    PetInfo Home => PetInfo.Of(player.Row(PetInfo.Class));
+    PetInfo Home => player.Own<PetInfo>();
 
     void Have(int diamonds, int goldfish = 0, int silverfish = 0, int homeLevel = 0) =>
-        new PetInfo { diamond = diamonds, goldfish = goldfish, silverfish = silverfish, homeLevel = homeLevel, dicePosition = Home.dicePosition, petCatInfos = Home.petCatInfos }.Write(player.Row(PetInfo.Class));
+        player[PetInfo.Class] = new PetInfo { diamond = diamonds, goldfish = goldfish, silverfish = silverfish, homeLevel = homeLevel, dicePosition = Home.dicePosition, petCatInfos = Home.petCatInfos };
 
     /// <summary>What the cards say is what the player gets.</summary>
     [Fact]

@@ -15,12 +15,12 @@ public sealed class FirstRowsTests
     {
         ComeIn();
         Assert.Equal((1, 100, 1), (player.Row(Levels.Class).Int("xpLevel"), player.Row("CreditScoreForm").Int("creditScore"), player.Row("BattleData").Entry<int>("matchData", "level")));
-        player["InheritForm"] = new { infos = new[] { new { id = 7, level = 3 } }, inheritPageInfos = new[] { new { name = "mine", ids = new[] { 7 } } } };
+        player[Gear.Class] = new Gear { infos = [new() { id = 7, level = 3 }], inheritPageInfos = [new() { name = "mine", ids = [7] }] };
         ComeIn();
-        Assert.Contains("mine", player.Row("InheritForm").ToString());
-        player["InheritForm"] = new { infos = new[] { new { id = 1000, level = 3 } } };         // withdrawn from the game
+        Assert.Equal((7, "mine"), (player.Own<Gear>().infos.Single().id, player.Own<Gear>().inheritPageInfos[0].name));
+        player[Gear.Class] = new Gear { infos = [new() { id = 1000, level = 3 }] };         // withdrawn from the game
         ComeIn();
-        Assert.DoesNotContain("1000", player.Row("InheritForm").ToString());
+        Assert.Equal((0, 3), (player.Own<Gear>().infos.Count, player.Own<Gear>().inheritPageInfos.Count));
     }
 
     [Theory]

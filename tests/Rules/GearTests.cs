@@ -4,7 +4,7 @@ public sealed class GearTests
 {
     readonly TestBooks player = new()
     {
-        ["InheritForm"] = new { infos = new[] { new InheritInfo { id = 101, level = 1, debris = 15 }, new InheritInfo { id = 203, level = 4, debris = 440 } }, inheritPageInfos = Enumerable.Range(0, 3).Select(_ => new InheritPage { ids = [.. new int[9]] }) },
+        [Gear.Class] = new Gear { infos = [new() { id = 101, level = 1, debris = 15 }, new() { id = 203, level = 4, debris = 440 }], inheritPageInfos = [InheritPage.Empty, InheritPage.Empty, InheritPage.Empty] },
         [Books.AccountClass] = new { cash = 250, voucher = 800 }
     };
 
@@ -29,6 +29,6 @@ public sealed class GearTests
         SetPages With(int page, params int[] ids) => new(new() { [page] = new() { name = "mine", ids = [.. ids, .. new int[9 - ids.Length]] } });
         player.Do(With(1, 101, 203));
         foreach (var wrong in (SetPages[])[With(0, 102), With(0, 203, 101), With(5), With(-1)]) Assert.Equal(Refused.BadRequest, player.Refuses(wrong));
-        Assert.Equal(["", "mine", "", "", ""], player.Row("InheritForm").As<InheritPage[]>("inheritPageInfos")!.Select(page => page.name));
+        Assert.Equal(["", "mine", "", "", ""], player.Own<Gear>().inheritPageInfos.Select(page => page.name));
     }
 }

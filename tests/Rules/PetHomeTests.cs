@@ -8,25 +8,21 @@ public sealed class PetHomeTests
 
     readonly TestBooks player = new();
 
-    public PetHomeTests() => Begin(PetInfo.NewHome);
+    public PetHomeTests() => Begin(NewHome);
 
-    PetInfo Home => PetInfo.Of(player.Row(PetInfo.Class));
+    static PetInfo NewHome => new() { diamond = 40, silverfish = 500 };
+    PetInfo Home => player.Own<PetInfo>();
     PetCatInfo Cat => Home.Cats[0];
 
     long Now => (long)(player.Now - DateTime.UnixEpoch).TotalSeconds;
 
-    void Begin(PetInfo home)
-    {
-        player[PetInfo.Class] = new { };
-        home.Write(player.Row(PetInfo.Class));
-    }
+    void Begin(PetInfo home) => player[PetInfo.Class] = home;
 
-    void Change(Action<PetInfo> change)
+    void Change(Action<PetInfo> change) => player.Do([PetInfo.Class], books =>
     {
-        var home = Home;
-        change(home);
-        home.Write(player.Row(PetInfo.Class));
-    }
+        change(books.Own<PetInfo>());
+        return true;
+    });
 
     int Look(bool enters = true) => player.Do(new LookIn(enters));
 
@@ -162,7 +158,7 @@ public sealed class PetHomeTests
         var story = player.Do(letter);
         Assert.Equal((22, "snowball", "喵小侠", 42, 90, mood + 14), (story.outingEventId, story.collectionCode, story.userName, Home.diamond, Cat.money, Cat.emotion));
         Assert.Equal(Refused.Already, player.Refuses(letter));
-        Assert.Equal(("mimi", 22), player.Row(PetInfo.Class).As<PetMeowFriendCircleInfo[]>(PetInfo.Stories)!.Select(static told => (told.userId, told.outingEventId)).Single());
+        Assert.Equal(("mimi", 22), player.Own<PetStories>().meowFriendCircles.Select(static told => (told.userId, told.outingEventId)).Single());
         Assert.InRange(Cat.goOutInfo.time - Now, 10 * Minute, 59 * Minute);
     }
 
@@ -184,10 +180,10 @@ public sealed class PetHomeTests
     [Fact]
     public void However_many_stories_there_are_the_newest_have_room()
     {
-        player.Row(PetInfo.Class).Set(PetInfo.Stories, Enumerable.Range(1, 3000).Select(static day => new PetMeowFriendCircleInfo { timeStamp = day, userName = "喵小侠" }));
+        player.Row(PetInfo.Class).Set(nameof(PetStories.meowFriendCircles), Enumerable.Range(1, 3000).Select(static day => new PetMeowFriendCircleInfo { timeStamp = day, userName = "喵小侠" }));
         long time = Travel().timeStamp;
-        var kept = player.Row(PetInfo.Class).As<PetMeowFriendCircleInfo[]>(PetInfo.Stories)!;
-        Assert.Equal([.. Enumerable.Range(3002 - kept.Length, kept.Length - 1), time], kept.Select(static story => story.timeStamp));
+        var kept = player.Own<PetStories>().meowFriendCircles;
+        Assert.Equal([.. Enumerable.Range(3002 - kept.Count, kept.Count - 1), time], kept.Select(static story => story.timeStamp));
         Assert.InRange(player.Row(PetInfo.Class).ToString().Length, 30_000, 50_000);
     }
 
@@ -206,7 +202,7 @@ public sealed class PetHomeTests
     {
         for (int seed = 0; seed < 100; seed++)
         {
-            Begin(PetInfo.NewHome);
+            Begin(NewHome);
             Change(static home => home.goldfish = 1_000_000);
             var order = new Random(seed);
             while (!PetConfigInfo.IsGrownUp(Cat.level))

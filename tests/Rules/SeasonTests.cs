@@ -6,21 +6,11 @@ public sealed class SeasonTests
 
     public SeasonTests() => player.Load(BattlePassRewardConfig.Class, "season.json");
 
-    SeasonPass Pass
-    {
-        get
-        {
-            var pass = new SeasonPass();
-            pass.Read(player.Row(SeasonPass.Class), player.Now, player.Chance);
-            return pass;
-        }
-    }
+    SeasonPass Pass => player.Own<SeasonPass>().At(player.Now, player.Chance);
 
     void Change(Action<SeasonPass> change) => player.Do([SeasonPass.Class], books =>
     {
-        var pass = SeasonPass.Of(books);
-        change(pass);
-        pass.Write(books[SeasonPass.Class]);
+        change(SeasonPass.Of(books));
         return true;
     });
 

@@ -36,6 +36,8 @@ sealed class TestBooks
 
     public Row Row(string name) => rows.GetValueOrDefault(name)?[0] ?? Velmora.Online.Row.Empty(name);
 
+    public T Own<T>() where T : class, IRow, new() => Row(T.Class).Copy().As<T>();
+
     public int Coins => Row(Books.AccountClass).Int("coin");
 
     public T Do<T>(Deed<T> deed) => Do(deed.Rows, deed.Do);

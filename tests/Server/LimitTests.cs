@@ -30,12 +30,33 @@ public sealed class LimitTests
         await mimi.Ask(new ComeIn());
         await server.Give(user.Id, "UserForm", new() { ["freeChangeNameCount"] = 9 });
         foreach (string name in (string[])["Señor Çat", "猫🐈\u200D⬛", user.Nickname]) await mimi.Ask(new Rename(name, 0));
-        await Refuses(mimi, Refused.BadRequest, new SaveFace(new('a', 1000)));
+        await Refuses(mimi, Refused.TooLarge, new SaveFace(new('a', 1000)));
+        await Refuses(mimi, Refused.TooLarge, new SaveRows(new Change("UserForm") { Set = new Fields { ["userAvatar"] = new string('a', 20_000) } }));
         await Refuses(mimi, Refused.TooLarge, new SetPresence(true, new() { ["status"] = new('a', 1000) }));
         await Refuses(mimi, Refused.NotFound, new JoinRoom("no such room"));
         await Refuses(mimi, Refused.NotFound, new MakeConversation("nobody"));
         await Refuses(mimi, Refused.BadRequest, new FindRows(new Search("CompetitionRecordForm").By("score")));
         Assert.Equal(user, await mimi.Ask(new SaveFace("")));
+    }
+
+    sealed record Careless([Most(5)] string Short, Careless.Part[] Parts)
+    {
+        public sealed record Part(string Long);
+    }
+
+    sealed record Careful([Most(5)] string Short, [Most(2)] Careful.Part[] Parts, [Most(3, Each = 10)] Dictionary<string, int>? Counts = null)
+    {
+        public sealed record Part([Most(3)] string? Word);
+    }
+
+    [Fact]
+    public void A_message_says_how_large_it_may_be()
+    {
+        Assert.Contains("Careless.Parts", Assert.Throws<InvalidOperationException>(() => Sizes.Learn(typeof(Careless))).Message);
+        Assert.Contains("Part.Long", Assert.Throws<InvalidOperationException>(() => Sizes.Learn(typeof(Careless.Part))).Message);
+        Sizes.Check(new Careful("12345", [new("123"), new(null)], new() { ["a"] = -10 }));
+        foreach (var wrong in (Careful[])[new("123456", []), new("", [new(""), new(""), new("")]), new("", [new("1234")]), new("", [], new() { ["a"] = -11 })])
+            Assert.Equal(Refused.TooLarge, Assert.Throws<CloudException>(() => Sizes.Check(wrong)).Code);
     }
 
     /// <summary>A crowd at one address tries keys, in every way that tells whether there is such a room.</summary>
@@ -55,6 +76,18 @@ public sealed class LimitTests
         Assert.Equal(Refused.TooOften, refusal.Code);
         Assert.InRange(tried, Limits.Keys.AtOnce, Limits.Keys.AtOnce + 5);
         await Seek(Seeking.JoinOrCreate, "open to all");
+    }
+
+    [Fact]
+    public async Task Who_signs_in_again_and_again_leaves_few_sessions()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, _) = await server.Enter();
+        using var key = DeviceKey.Make();
+        string account = (await mimi.SignIn(key, isNew: true)).Id;
+        for (int i = 0; i < 2 * Limits.Sessions; i++) await mimi.SignIn(key);
+        Assert.InRange((await server.Sql<string>("select id from record where class = '_Session' and owner = @account", new { account })).Count(), 1, Limits.Sessions + 1);
+        Assert.Equal(account, (await mimi.Ask(new SaveFace(""))).Id);
     }
 
     [Fact]

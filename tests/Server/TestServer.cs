@@ -94,6 +94,8 @@ sealed class TestServer : IAsyncDisposable
     /// <summary>Gives a player what he hasn't earned. His own game hears of it when it reads that row anew.</summary>
     public Task<string> Give(string account, string className, Fields fields) => server.Give(account, className, fields);
 
+    public Task<string> Give<T>(string account, Action<T> change) where T : class, IRow, new() => server.Give(account, change);
+
     /// <summary>Writes a row past the server.</summary>
     public async Task Grant(string className, string owner, object fields, string? id = null)
     {

@@ -50,10 +50,9 @@ sealed class Books
         {
             var (account, gear, homes) = (await Store.GetUserData(), await Store.ReadInheritData(), await Store.GetMeowFriendCircles([UserManager.Instance.ObjectId]));
             if (account == null || gear == null || homes is not [var home]) continue;
-            var pieces = gear.As<List<InheritInfo>>("infos") ?? [];
             return
             [
-                account.Int("coin"), account.Int("voucher"), account.Int("cash"), gear.Int("keyCount"), pieces.Sum(static piece => (long)piece.debris),
+                account.Int("coin"), account.Int("voucher"), account.Int("cash"), gear.As<Gear>().keyCount, gear.As<Gear>().infos.Sum(static piece => (long)piece.debris),
                 home.Int("diamond"), home.Int("goldfish"), home.Int("silverfish")
             ];
         }

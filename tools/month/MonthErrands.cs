@@ -53,15 +53,15 @@ sealed partial class MonthPlayer
         }
         while (TreasureChest.IsStageFull || TreasureChest.Openable > 0)
         {
-            int keys = Player.keyCount;
+            int keys = Player.Gear.keyCount;
             bool isSmall = !TreasureChest.IsStageFull;
             if (await TreasureChest.Open() is not { } got)
             {
                 await books.Look(Goods.Tickets, Goods.Keys, Goods.Parts);
                 break;
             }
-            if (isSmall) report.Chests += (keys - Player.keyCount) / ChestStage.KeysOfChest;
-            books.Note(Goods.Keys, Player.keyCount - keys);
+            if (isSmall) report.Chests += (keys - Player.Gear.keyCount) / ChestStage.KeysOfChest;
+            books.Note(Goods.Keys, Player.Gear.keyCount - keys);
             books.Note(Goods.Tickets, got.First(static reward => reward.type == "cash").count);
             books.Note(Goods.Parts, got.OfType<RewardInheritInfo>().Sum(static part => part.count));
         }
@@ -76,7 +76,7 @@ sealed partial class MonthPlayer
             if (offer.Type == UnlockType.Skin) report.Skins++;
             else if (report.FirstHero == 0) report.FirstHero = report.Days;
         }
-        while (Player.inheritInfos.Where(GearLevel.CanRise).Select(UpgradePlan.OfPiece).Where(static plan => !plan.IsNothing && plan.Cash <= Player.Cash).MinBy(static plan => plan.Cash) is { } plan
+        while (Player.Gear.infos.Where(GearLevel.CanRise).Select(UpgradePlan.OfPiece).Where(static plan => !plan.IsNothing && plan.Cash <= Player.Cash).MinBy(static plan => plan.Cash) is { } plan
             && await Raise(plan, Goods.Tickets, plan.Cash)) { }
 
         static Offer? Wish(List<Offer> offers) => offers.Where(static offer => offer.Coins > 0 && !offer.IsOwned).MinBy(static offer => offer.Coins);
@@ -91,7 +91,7 @@ sealed partial class MonthPlayer
         books.Note(Goods.Parts, Parts() - had);
         return true;
 
-        static long Parts() => Player.inheritInfos.Sum(static piece => (long)piece.debris);
+        static long Parts() => Player.Gear.infos.Sum(static piece => (long)piece.debris);
     }
 
     async Task<bool> Pay(Goods what, int price, Task<Payment> paying)

@@ -135,7 +135,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
     void Tell()
     {
         report.Heroes = HeroesOwned;
-        report.Season = BattlePassManager.Instance.level;
+        report.Season = BattlePassManager.Instance.Season.level;
         report.Level = Player.PlayerLevel;
         report.Astray = astray;
         report.Doubts = books.Doubts;

@@ -29,15 +29,15 @@ sealed partial class MonthPlayer
     {
         await ReceivePaid();
         if (!report.Pays) return;
-        if (Player.userData?.Flag("isBuyNoviceGiftPack") != true)
+        if (!Player.Account.isBuyNoviceGiftPack)
         {
             PendingPurchase.Pack ??= (Chosen, ChosenSkin);
             await TopUp(PaymentChannel.Current.Pack!);
         }
         if (Player.monthlyCardEndTime < DateTimeUtil.GetBeiJingTime()) await TopUp(Products.OfKey(Products.MonthlyCard)!);
         var season = BattlePassManager.Instance;
-        if (!season.isBuyElite && await Afford(BattlePassManager.ElitePrice)) await PayVouchers(BattlePassManager.ElitePrice, season.BuyElite(BattlePassManager.ElitePrice));
-        if (season.IsClaimable(1, isElite: true)) await OpenHeroChest(season);
+        if (!season.Season.isBuyElite && await Afford(SeasonPass.ElitePrice)) await PayVouchers(SeasonPass.ElitePrice, season.BuyElite(SeasonPass.ElitePrice));
+        if (season.Season.IsClaimable(1, isElite: true)) await OpenHeroChest(season);
         await BuyWhatHeLikes(season);
     }
 
@@ -54,13 +54,13 @@ sealed partial class MonthPlayer
     {
         switch (report.Days % 5)
         {
-            case 0 when season.level < BattlePassManager.maxLevel && await Afford(BattlePassManager.unitPrice):
-                await PayVouchers(BattlePassManager.unitPrice, season.BuyLevels(1));
+            case 0 when season.Season.level < SeasonPass.maxLevel && await Afford(SeasonPass.unitPrice):
+                await PayVouchers(SeasonPass.unitPrice, season.BuyLevels(1));
                 break;
             case 1: await BuyOne(Assortment.Discounts()); break;
             case 2: await BuyOne(Assortment.Emoticons()); break;
             case 3: await BuyOne(Assortment.Skins()); break;
-            case 4 when Player.inheritInfos.Where(GearLevel.CanRise).Select(UpgradePlan.OfPiece).FirstOrDefault(static plan => !plan.IsNothing) is { } plan && await Afford(plan.Vouchers):
+            case 4 when Player.Gear.infos.Where(GearLevel.CanRise).Select(UpgradePlan.OfPiece).FirstOrDefault(static plan => !plan.IsNothing) is { } plan && await Afford(plan.Vouchers):
                 await Raise(plan, Goods.Vouchers, plan.Vouchers);
                 break;
         }

@@ -21,7 +21,8 @@ sealed partial class MonthPlayer
 
     async Task Talk()
     {
-        foreach (var friend in Player.friendInfos.ToArray()) await talks.Say(friend.User.Id, $"day {clock.Days + 1}: I have {Player.Coin} coins now");
+        foreach (var friend in Player.friendInfos.ToArray()) talks.Say(friend.User.Id, $"day {clock.Days + 1}: I have {Player.Coin} coins now");
+        await Outbox.Instance.Deliver();
     }
 
     /// <summary>What was said between him and his friends today, as far as he knows.</summary>

@@ -12,11 +12,11 @@ sealed class HomeWithoutServer : IPetDoor
 
     HomeWithoutServer(int seed)
     {
-        (chance, rows, Info) = (new(seed), [Row.Empty(Rules.Books.AccountClass), home], PetInfo.NewHome);
-        Info.Write(home);
+        (chance, rows) = (new(seed), [Row.Empty(Rules.Books.AccountClass), home]);
+        Info.Begin("");
     }
 
-    public PetInfo Info { get; private set; }
+    public PetInfo Info => home.As<PetInfo>();
 
     /// <param name="hours">when he looks in, each day</param>
     public static PetLife Live(int seed, int days, float[] hours) => new HomeWithoutServer(seed).Live(days, hours).GetAwaiter().GetResult();
@@ -44,7 +44,6 @@ sealed class HomeWithoutServer : IPetDoor
     public Task<T> Do<T>(Deed<T> deed)
     {
         T got = deed.Do(new(DateTime.UnixEpoch.AddSeconds(now), chance, rows));
-        Info = PetInfo.Of(home);
         return Task.FromResult(got);
     }
 }

@@ -11,7 +11,7 @@ static class Ledger
     sealed record Line(string Class, string Id, string Owner, string Data)
     {
         public T Read<T>() => JsonSerializer.Deserialize<T>(Data, CloudJson.Options)!;
-        Row Row => new(new(Class, Id, 0, 0, Read<Dictionary<string, JsonElement>>()));
+        public Row Row => new(new(Class, Id, 0, 0, Read<Dictionary<string, JsonElement>>()));
         public int Int(string field) => Row.Int(field);
         public bool Has(string flag) => Row.Flag(flag);
     }
@@ -20,7 +20,7 @@ static class Ledger
     public static async Task<string[]> Check(string database)
     {
         await using var books = Database.At(database);
-        var rows = (await books.Read(c => c.QueryAsync<Line>("select class, id, owner, data from record where class in ('_Result', '_Settled', 'UserForm', 'InheritForm')"))).ToLookup(line => line.Class);
+        var rows = (await books.Read(c => c.QueryAsync<Line>($"select class, id, owner, data from record where class in ('_Result', '_Settled', 'UserForm', '{Gear.Class}')"))).ToLookup(line => line.Class);
         var results = rows["_Result"].Select(line => line.Read<MatchResult>()).ToArray();
         var booked = rows["_Settled"].ToDictionary(line => line.Id, line => line.Read<MatchGains>());
         var faults = results.SelectMany(match => match.Seats, (match, seat) => $"{match.Match}:{seat.Player}").Where(id => !booked.ContainsKey(id)).Select(id => $"{id} isn't booked").ToList();
@@ -33,7 +33,7 @@ static class Ledger
             int lesson = account.Has("isCompletedNoviceGuidance") ? Prizes.Lesson.Coin : 0;
             Compare("coins", account.Int("coin"), Arrivals.TesterCoins + lesson + own.Sum(m => m.Gains.Coin ?? 0));
             Compare("tickets", account.Int("cash"), Arrivals.TesterTickets + cash);
-            Compare("keys", rows["InheritForm"].FirstOrDefault(gear => gear.Owner == who)?.Int("keyCount") ?? 0, own.Sum(m => m.Gains.Keys ?? 0));
+            Compare("keys", rows[Gear.Class].FirstOrDefault(gear => gear.Owner == who)?.Row.As<Gear>().keyCount ?? 0, own.Sum(m => m.Gains.Keys ?? 0));
 
             void Compare(string what, int has, int right)
             {

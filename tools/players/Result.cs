@@ -31,8 +31,7 @@ sealed partial class PlayerWithoutWindow
         await store.Settled();
         var account = await store.GetUserData();
         var level = await store.GetPlayerXpInfo();
-        var gear = await store.GetInheritData();
         var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(UserManager.Instance.ObjectId);
-        Say($"has {account?.Int("coin")} coins, {account?.Int("cash")} tickets, level {level?.Int("xpLevel")} with {level?.Int("xpValue")} experience, {gear?.Int("keyCount")} keys, {(place is [var own, ..] ? own.Value : 0)} ladder points");
+        Say($"has {account?.Int("coin")} coins, {account?.Int("cash")} tickets, level {level?.Int("xpLevel")} with {level?.Int("xpValue")} experience, {store.Own<Gear>().keyCount} keys, {(place is [var own, ..] ? own.Value : 0)} ladder points");
     }
 }

@@ -17,6 +17,11 @@ public static class Cloud
         set => connection.Value = value;
     }
 
+    static readonly Own<ServerLine> line = new(static () => new());
+
+    /// <summary>Whether there is one.</summary>
+    public static ServerLine Line => line.Value;
+
     /// <summary>For how many seconds somebody has waited for an answer, and nothing has come.</summary>
     public static double Silence => connection.Value?.Silence.TotalSeconds ?? 0;
 
@@ -53,7 +58,7 @@ public static class Cloud
     /// <summary>The program ends. What was changed last still arrives, if it can; then nobody hears any more.</summary>
     public static void Close()
     {
-        MainLoop.Run(() => Task.WhenAny(TapDataStorage.Instance.Settled(), Task.Delay(lastWait)));
+        MainLoop.Run(() => Task.WhenAny(Task.WhenAll(TapDataStorage.Instance.Settled(), Outbox.Instance.Deliver()), Task.Delay(lastWait)));
         Task.Run(async () =>
         {
             await Connection.DisposeAsync();

@@ -41,6 +41,18 @@ sealed class HeldRows(string className)
 
     public Row? Mine => rows.GetValueOrDefault(Own);
 
+    (Row? Row, object Held)? own;
+
+    /// <summary>What the player's own row holds, and what he has chosen since. Who has no row yet has what a new one holds.</summary>
+    public T Held<T>() where T : class, IRow, new()
+    {
+        if (own is { } known && known.Row == Mine) return (T)known.Held;
+        var row = Mine?.Copy() ?? Row.Empty(className);
+        Choices.Lay(row);
+        own = (Mine, row.As<T>());
+        return (T)own.Value.Held;
+    }
+
     /// <summary>A read row, the held one if there is one. Null: there is none.</summary>
     /// <param name="player">none or an empty one: who is signed in</param>
     public async Task<Row?> Read(string? player = null, bool isFresh = false)
@@ -142,6 +154,7 @@ sealed class HeldRows(string className)
         rows.Clear();
         others.Clear();
         Choices.Clear();
+        own = null;
         HasFailed = wasRead = false;
         session++;
     }

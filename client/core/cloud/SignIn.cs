@@ -2,11 +2,12 @@ namespace Velmora.Client.Core;
 
 /// <summary>
 /// Signs in and out. The device has a key for each account that it was signed in with; the last one comes first. A new
-/// account, or one of a platform, gets a key of its own.
+/// account, or one of a platform, gets a key of its own. It serves only where it was made: another server could pass on to that
+/// one what this device signs.
 /// </summary>
 public sealed class SignIn(Secrets secrets)
 {
-    const string KeyOf = "key-", Last = "last-account", Platform = "platform-", Test = "test";
+    const string KeyOf = "key-", At = "at-", Last = "last-account", Platform = "platform-", Test = "test";
     const string AccessToken = "last-tapAuthAccessToken", MacKey = "last-tapAuthMacKey", Openid = "last-tapAuthOpenid";
 
     readonly SemaphoreSlim entering = new(1);
@@ -33,9 +34,11 @@ public sealed class SignIn(Secrets secrets)
     public async Task<bool> Resume(bool isTestUser = false, bool isOwn = false)
     {
         string last = KeyOf + secrets[Last];
+        string[] here = await Here();
         foreach (var name in secrets.Names.Where(n => n.StartsWith(KeyOf)).OrderByDescending(n => n == last).ToArray())
         {
             string? platform = secrets[Platform + name[KeyOf.Length..]];
+            if (secrets[At + name[KeyOf.Length..]] is { } home && !home.Split(',').Intersect(here).Any()) continue;
             if (platform == Test != isTestUser || isOwn && platform is not (null or Test) || DeviceKey.Read(secrets[name]!) is not { } key) continue;
             using (key)
                 try
@@ -69,6 +72,9 @@ public sealed class SignIn(Secrets secrets)
         return signed.IsNew;
     }
 
+    /// <summary>The names of the servers that he plays at. One on this machine has another port each time.</summary>
+    static async Task<string[]> Here() => [.. (await Cloud.Connection.Servers).Select(static server => server.IsLoopback ? "localhost" : server.Authority)];
+
     /// <summary>One after the other. Whoever signs out while the answer is on its way stays outside.</summary>
     async Task<T> Ask<T>(Func<Task<T>> signIn)
     {
@@ -98,6 +104,7 @@ public sealed class SignIn(Secrets secrets)
     async Task Adopt(User user, DeviceKey key)
     {
         secrets[KeyOf + user.Id] = key.Secret;
+        secrets[At + user.Id] = string.Join(',', await Here());
         secrets[Last] = user.Id;
         TapFriendsAPI.Instance.ForgetRichPresence();
         Player.ForgetAccount();

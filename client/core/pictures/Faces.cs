@@ -32,7 +32,7 @@ public static class Faces
 
     static async Task LookUp(Widget image, string player)
     {
-        string found = (await TapDataStorage.Instance.GetUserData(userId: player))?.Text("userAvatar") ?? "";
+        string found = (await TapDataStorage.Instance.GetUserData(userId: player))?.As<Account>().userAvatar ?? "";
         if (!image.IsDestroyed && players.Value.TryGetValue(image, out var last) && last == player) image.ShowFace(found);
     }
 

@@ -28,12 +28,14 @@ public sealed partial class UserManager
 
     // ---- balances, counters, progress
 
-    public Row? userData;
+    public Account Account => TapDataStorage.Instance.Own<Account>();
     public string userDataObjectId = "";
     public string? AvatarSprite;
-    public int Coin, Voucher, Cash;
-    public int ChangeNameCount, FreeChangeNameCount;
-    public int keyCount, chestIndex, openChestCount;
+    public int Coin => Account.coin;
+    public int Voucher => Account.voucher;
+    public int Cash => Account.cash;
+    public int ChangeNameCount => Account.changeNameCount;
+    public int FreeChangeNameCount => Account.freeChangeNameCount;
     public int CreditScore;
 
     /// <summary>Seconds until he may search for a match again.</summary>
@@ -58,17 +60,19 @@ public sealed partial class UserManager
 
     // ---- what he owns, and what things cost
 
-    public Dictionary<string, bool> unlockHero = [], unlockSkin = [], unlockEmoticon = [];
-    public Dictionary<string, int> skinSelectedIndex = [];
+    public Dictionary<string, bool> unlockHero => Account.unlockHero;
+    public Dictionary<string, bool> unlockSkin => Account.unlockSkins;
+    public Dictionary<string, bool> unlockEmoticon => Account.unlockEmoticon;
+    public Dictionary<string, int> skinSelectedIndex => Account.skinsIndex;
     public Dictionary<string, int> herosPrice = [], heroVoucher = [], limitedHeroExemption = [];
     public bool roomHeroExemption;
     public List<Discount> discounts = [];
     public List<Skin> skinInfos = [];
-    public List<InheritPage> inheritPageInfos = [];
-    public List<InheritInfo> inheritInfos = [];
+    public Gear Gear => TapDataStorage.Instance.Own<Gear>();
+    public SeasonPass Season => TapDataStorage.Instance.Own<SeasonPass>();
 
     /// <summary>As it is now. After each deed there is another one here, so nobody holds it.</summary>
-    public PetInfo petInfo = new();
+    public PetInfo petInfo => TapDataStorage.Instance.Own<PetInfo>();
     public int DiceMultiple;
     public int CurrentDicePosition => petInfo.dicePosition;
     public bool[] CollectRarityUnlocked = new bool[5];

@@ -45,12 +45,7 @@ public partial class TapDataStorage
     /// <summary>What the server says he has is what he has: nobody else writes these.</summary>
     static void Known(Row row)
     {
-        (Player.userData, Player.userDataObjectId) = (row, row.Id);
-        (Player.Coin, Player.Cash, Player.Voucher) = (row.Int("coin"), row.Int("cash"), row.Int("voucher"));
-        (Player.ChangeNameCount, Player.FreeChangeNameCount) = (row.Int("changeNameCount"), row.Int("freeChangeNameCount"));
-        Player.unlockHero = row.As<Dictionary<string, bool>>("unlockHero") ?? Player.unlockHero;
-        Player.unlockSkin = row.As<Dictionary<string, bool>>("unlockSkins") ?? Player.unlockSkin;
-        Player.unlockEmoticon = row.As<Dictionary<string, bool>>("unlockEmoticon") ?? Player.unlockEmoticon;
+        Player.userDataObjectId = row.Id;
         MenuManager.Instance?.UpdateCoin(Player.Coin);
         MenuManager.Instance?.UpdateVoucher();
     }

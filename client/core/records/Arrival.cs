@@ -26,6 +26,9 @@ public partial class TapDataStorage
     /// <summary>Rows that belong to everybody, such as prices. None before the player has come in.</summary>
     public IEnumerable<Row> Everybodys(string className) => everybodys.Where(row => row.Class == className);
 
+    /// <summary>What the player has of a kind, and what he has chosen since.</summary>
+    public T Own<T>() where T : class, IRow, new() => all.First(static rows => rows.Class == T.Class).Held<T>();
+
     /// <summary>The player's own row, as far as this device knows; null: he has none.</summary>
     public Row? Own(string className) => all.First(rows => rows.Class == className).Mine;
 }

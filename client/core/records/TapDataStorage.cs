@@ -1,5 +1,3 @@
-using Velmora.Client.Rewards;
-
 namespace Velmora.Client.Core;
 
 /// <summary>
@@ -18,8 +16,8 @@ public sealed partial class TapDataStorage
         creditScoreData = new("CreditScoreForm") { HoldsMissing = true, KeepsFirst = true, Changed = static row => Player.CreditScore = row.Int("creditScore") }, playerXp = new("PlayerXpForm") { Changed = PlayerLevel.Take },
         userCustomPermissions = new("UserCustomPermissions") { HoldsMissing = true, KeepsFirst = true },
         chatBannedData = new("ChatBannedForm") { HoldsMissing = true, KeepsFirst = true },
-        monthlyCardData = new("MonthlyCardForm") { Changed = static row => (Player.monthlyCardEndTime, Player.monthlyCardCollectionDate) = (row.Time("endTime") ?? default, row.Text("recentCollectionDate")) }, shareData = new("ShareForm"), petData = new(PetInfo.Class) { Changed = static row => Player.petInfo = PetInfo.Of(row) },
-        battlePassData = new("BattlePassForm") { Changed = static row => BattlePassManager.Instance.Take(row) }, taskData = new(DailyTasks.Class), inheritData = new("InheritForm") { Changed = HasGear, Choose = static pages => Instance.SetPages(pages) },
+        monthlyCardData = new("MonthlyCardForm") { Changed = static row => (Player.monthlyCardEndTime, Player.monthlyCardCollectionDate) = (row.Time("endTime") ?? default, row.Text("recentCollectionDate")) }, shareData = new("ShareForm"), petData = new(PetInfo.Class),
+        battlePassData = new(SeasonPass.Class) { Changed = static _ => Player.Season.At(DateTimeUtil.GetWorldTime(), Random.Shared) }, taskData = new(DailyTasks.Class), inheritData = new(Gear.Class) { Choose = static pages => Instance.SetPages(pages) },
         ladder = new("_User") { Changed = static row => Player.LadderScore = TapLeaderboard.FirstScore + row.Int("score") };
 
     readonly HeldRows[] all;

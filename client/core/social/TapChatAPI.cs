@@ -10,7 +10,11 @@ public sealed class TapChatAPI
     public const string World = "comprehensive";
 
     const string WorldRoom = "comprehensiveChatRoom";
+    const string Lost = "消息没有送达";
     const int Page = 20;
+
+    /// <summary>What is said to all is soon out of date.</summary>
+    static readonly TimeSpan news = TimeSpan.FromMinutes(1);
 
     static readonly Own<TapChatAPI> own = new(static () => new());
 
@@ -28,8 +32,10 @@ public sealed class TapChatAPI
     public readonly Dictionary<string, FriendRecord> userInfos = [];
     public ChatMessage? oldestMessage;
 
-    /// <summary>What was written first is sent and heard first.</summary>
-    readonly SemaphoreSlim writing = new(1), hearing = new(1);
+    /// <summary>What was written first is heard first.</summary>
+    readonly SemaphoreSlim hearing = new(1);
+
+    TapChatAPI() => Outbox.Instance.Ended += HasSaid;
 
     static UserManager Player => UserManager.Instance;
     static ChatClient? Chat => Player.Chat;
@@ -98,23 +104,27 @@ public sealed class TapChatAPI
         return isRead;
     }
 
+    /// <summary>It arrives as soon as there is a line. Null: nobody is signed in.</summary>
     /// <param name="key">"comprehensive" for the world room, else a player's id</param>
-    public Task SendChat(string key, string content) => With(async chat =>
+    public Letter? SendChat(string key, string content)
     {
-        await writing.WaitAsync();
-        try
-        {
-            if (chat != Chat) return;                           // somebody else sits here now
-            if (!conversations.TryGetValue(key, out var conversation))
-            {
-                if (key == World) return;
-                conversations[key] = conversation = await chat.MakeConversation(key);
-            }
-            var sent = await chat.Send(conversation, content);
-            if (key != World) Keep(key, sent);
-        }
-        finally { writing.Release(); }
-    });
+        if (Chat == null) return null;
+        return key == World ? Outbox.Instance.Post(new WriteTo(WorldRoom, IsRoom: true, content), Lost, news) : Outbox.Instance.Post(new WriteTo(key, IsRoom: false, content), Lost);
+    }
+
+    /// <summary>What he has written to somebody, and nobody has heard yet.</summary>
+    public static IEnumerable<(Letter Letter, string Text)> Unheard(string userId) =>
+        Outbox.Instance.Waiting.Where(static letter => letter.Name == nameof(WriteTo)).Select(static letter => (letter, CloudJson.Read<WriteTo>(letter.Body))).Where(line => line.Item2.To == userId).Select(static line => (line.letter, line.Item2.Text));
+
+    void HasSaid(Letter letter, Answer answer)
+    {
+        if (letter.Name != nameof(WriteTo) || answer.Code != 0 || Chat == null) return;
+        var (line, message) = (CloudJson.Read<WriteTo>(letter.Body), CloudJson.Read<ChatMessage>(answer.Result));
+        Chat.HasSaid(message);
+        if (line.IsRoom) return;
+        conversations[line.To] = message.Conversation;
+        Keep(line.To, message);
+    }
 
     public Task OnRead(string userId) => With(async chat =>
     {

@@ -108,13 +108,15 @@ public sealed partial class TapFriendsAPI
         return UpdateFriendInfos();
     });
 
-    public Task ReplyFriendshipRequest(FriendRequest request, ReplyType type) => type switch
+    /// <summary>Comes back when the server knows it.</summary>
+    public async Task ReplyFriendshipRequest(FriendRequest request, ReplyType type)
     {
-        ReplyType.Accept => Change(new AnswerFriendRequest(request.Id, FriendAnswer.Accept), UpdateFriendInfos),
-        ReplyType.Decline => Change(new AnswerFriendRequest(request.Id, FriendAnswer.Decline)),
-        ReplyType.Delete => Change(new AnswerFriendRequest(request.Id, FriendAnswer.Delete)),
-        _ => Task.CompletedTask
-    };
+        if (!IsSignedIn) return;
+        var answer = type switch { ReplyType.Accept => FriendAnswer.Accept, ReplyType.Decline => FriendAnswer.Decline, _ => FriendAnswer.Delete };
+        Outbox.Instance.Post(new AnswerFriendRequest(request.Id, answer), "没能回复好友申请");
+        await Outbox.Instance.Deliver();
+        if (type == ReplyType.Accept) await UpdateFriendInfos();
+    }
 
     /// <param name="done">runs when nothing of him is heard any more</param>
     public Task BlockFriend(string objectId, Action? done = null) => Change(new BlockPlayer(objectId, true), () =>

@@ -5,7 +5,7 @@ namespace Velmora.Client.Heroes;
 /// <summary>Where a set could be better. Red: now, and in this place. Green with a number: pieces that lie beside it could rise.</summary>
 public static class GearDots
 {
-    static bool IsExistTypeInherit(InheritType type) => UserManager.Instance.inheritInfos.Exists(own => GearPage.Piece(own.id)?.Type == type);
+    static bool IsExistTypeInherit(InheritType type) => UserManager.Instance.Gear.infos.Exists(own => GearPage.Piece(own.id)?.Type == type);
 
     static int GetCanUpgradeCount(InheritType type) => GearPage.PiecesOf(type).Count(static piece => GearPage.Owned(piece.PieceId) is { } own && GearLevel.CanRise(own));
 

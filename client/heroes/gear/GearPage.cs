@@ -19,13 +19,13 @@ public static class GearPage
 
     public static IEnumerable<InheritInfoAsset> PiecesOf(InheritQuality quality) => pieces.Values.Where(piece => piece.Quality == quality);
 
-    public static InheritInfo? Owned(int id) => Player.inheritInfos.Find(own => own.id == id);
+    public static InheritInfo? Owned(int id) => Player.Gear.infos.Find(own => own.id == id);
 
     // ---- which set a hero wears
 
     /// <summary>The device remembers it for each hero. A set that there isn't is none.</summary>
     public static int Worn(string hero, Preferences preferences) =>
-        preferences.GetInt("inherit-" + hero) is > 0 and var page && page < Player.inheritPageInfos.Count ? page : 0;
+        preferences.GetInt("inherit-" + hero) is > 0 and var page && page < Player.Gear.inheritPageInfos.Count ? page : 0;
 
     public static void Wear(string hero, int page, Preferences preferences) => preferences.SetInt("inherit-" + hero, page);
 
@@ -34,11 +34,12 @@ public static class GearPage
     {
         const string term = "传承页";
         string name = page.name, own = MenuManager.Localization(term);
+        if (name == "") return own + (Player.Gear.inheritPageInfos.IndexOf(page) + 1);
         var made = LocalizationUtil.Table?.FindAll(term).FirstOrDefault(word => name.StartsWith(word, StringComparison.Ordinal) && int.TryParse(name.AsSpan(word.Length), out _));
         return made != null ? own + name[made.Length..] : Screen.Text.RichText.Plain(name).Replace(term, own);
     }
 
     // ---- what it is worth
 
-    public static int GetInheritPageInfo(IReadOnlyList<int> ids, out List<AttributeInfo> totals) => Heirlooms.Sum(ids, Player.inheritInfos, pieces, out totals);
+    public static int GetInheritPageInfo(IReadOnlyList<int> ids, out List<AttributeInfo> totals) => Heirlooms.Sum(ids, Player.Gear.infos, pieces, out totals);
 }

@@ -12,7 +12,7 @@ static class InheritItem
     public static string Picture(InheritInfoAsset piece) => "item/h_" + piece.PieceId;
 
     /// <summary>What an empty place or set says: who owns nothing can't pick anything.</summary>
-    public static string Advice => MenuManager.Localization(UserManager.Instance.inheritInfos.Count == 0 ? "还没有传承，去开宝箱吧" : "这里还空着，挑一件传承吧");
+    public static string Advice => MenuManager.Localization(UserManager.Instance.Gear.infos.Count == 0 ? "还没有传承，去开宝箱吧" : "这里还空着，挑一件传承吧");
 
     /// <summary>Names are a little paler than the quality itself.</summary>
     public static (Color Name, Color Quality) Colours(InheritQuality quality) => quality switch

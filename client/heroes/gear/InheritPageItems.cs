@@ -34,10 +34,10 @@ sealed class InheritPageItems
         items.OnTap(i =>
         {
             GUISoundManager.Instance?.PlayCommonButtonClick();
-            var (number, page) = (shown[i], Pages[shown[i]]);
-            NewNameView.Of(window.Scene!).Show(page.name, name =>
+            int number = shown[i];
+            NewNameView.Of(window.Scene!).Show(Pages[number].name is { Length: > 0 } own ? own : GearPage.NameOf(Pages[number]), name =>
             {
-                page.name = name;
+                Pages[number].name = name;
                 items.Refresh();
                 renamed();
                 _ = TapDataStorage.Instance.UpdateInheritPage(number);
@@ -45,7 +45,7 @@ sealed class InheritPageItems
         }, "changeNameBtn");
     }
 
-    static List<InheritPage> Pages => UserManager.Instance.inheritPageInfos;
+    static List<InheritPage> Pages => UserManager.Instance.Gear.inheritPageInfos;
 
     /// <param name="places">how many rows there are; those without a set are locked</param>
     public void Show(int places)

@@ -28,7 +28,7 @@ sealed class InheritPageView(Func<int> worn, Action<int> use, Action renamed) : 
     void OnUnlock(int entry)
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        int had = Player.inheritPageInfos.Count, cost = BuyPage.Prices[had - 1];
+        int had = Player.Gear.inheritPageInfos.Count, cost = BuyPage.Prices[had - 1];
         string question = string.Format(MenuManager.Localization("确定花费<color=#FED702>{0}</color>竞技券购买新的传承页吗？"), cost);
         PopUpUI.Of(Scene).ShowRaw(MenuManager.Localization("提示"), question, MenuManager.Localization("确定"), MenuManager.Localization("取消"), () => _ = Cloud.Alone(() => Unlock(entry, had)));
     }
@@ -37,7 +37,6 @@ sealed class InheritPageView(Func<int> worn, Action<int> use, Action renamed) : 
     async Task Unlock(int entry, int had)
     {
         if (!await GearPayment.Pay(this, new BuyPage(had), "竞技券不足")) return;
-        Player.inheritPageInfos.Add(new() { name = MenuManager.Localization("传承页") + (had + 1), ids = [.. new int[GearPage.Places]] });
         if (!IsDestroyed) items.Unlock(entry);
     }
 }

@@ -22,13 +22,13 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     static UserManager Player => UserManager.Instance;
 
     /// <summary>The set that is shown. None: the account isn't there yet.</summary>
-    public InheritPage? Page => pageIndex < Player.inheritPageInfos.Count ? Player.inheritPageInfos[pageIndex] : null;
+    public InheritPage? Page => pageIndex < Player.Gear.inheritPageInfos.Count ? Player.Gear.inheritPageInfos[pageIndex] : null;
 
     /// <summary>At home, also before anybody came here: what could be better in the set that was looked at last.</summary>
     public static void ShowDots(Node button, Preferences preferences)
     {
         string hero = (In(button.Scene!, "gear") as InheritView)?.wearer.HeroName ?? GameData.Heroes[0].HeroName;
-        GearDots.GetRedDotData(Player.inheritPageInfos.ElementAtOrDefault(GearPage.Worn(hero, preferences)), out bool isRed, out int green);
+        GearDots.GetRedDotData(Player.Gear.inheritPageInfos.ElementAtOrDefault(GearPage.Worn(hero, preferences)), out bool isRed, out int green);
         (button.Find("preparationRedDot").Visible, button.Find("inheritGreenDot").Visible) = (isRed, green > 0);
         button.Find<Widget>("greenDotCountTxt").Text = Numbers.OnDot(green);
     }
@@ -98,20 +98,20 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     /// <summary>Chests are opened over this page, and bring new pieces.</summary>
     protected override void OnUpdate(float time)
     {
-        if (chests != (Player.keyCount, Player.chestIndex, Player.openChestCount)) UpdateInfo();
+        if (chests != (Player.Gear.keyCount, Player.Gear.chestIndex, Player.Gear.openChestCount)) UpdateInfo();
     }
 
     /// <summary>Pieces, levels or names are others than before.</summary>
     void UpdateInfo()
     {
-        chests = (Player.keyCount, Player.chestIndex, Player.openChestCount);
+        chests = (Player.Gear.keyCount, Player.Gear.chestIndex, Player.Gear.openChestCount);
         slots.Count = Page?.ids.Count ?? 0;
         slots.Refresh();
         TreasureChestView.ShowOn(chest);
         if (Page == null) return;
         statisticsView.UpdateInfo(Page);
         // Gold is what can be done next: who owns nothing yet needs a chest.
-        bool hasPieces = Player.inheritInfos.Count > 0;
+        bool hasPieces = Player.Gear.infos.Count > 0;
         App.Screens.Dress(chest, hasPieces ? "btn_blue" : "btn_gold");
         App.Screens.Dress(oneClickUpgradeBtn, hasPieces ? "btn_gold" : "btn_blue");
         if (backupInheritView.Visible) backupInheritView.Refresh();

@@ -99,7 +99,7 @@ public sealed partial class FinishView
         var dialog = Of<AccusationView>(Scene);
         dialog.Show($"{MenuManager.Localization("举报")}{LocalizationUtil.Colon}{Typed.Line(line.Player.userName)}", () =>
         {
-            _ = end.Accuse(line.Player.userId, [.. dialog.indexs], dialog.Explanation);
+            end.Accuse(line.Player.userId, [.. dialog.indexs], dialog.Explanation);
             dialog.Close();
             Change(line, line with { IsReportable = false });
         });

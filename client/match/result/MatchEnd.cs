@@ -42,11 +42,11 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
         if (Rules.HasTeamRoom) _ = Cloud.Alone(FindWay);
     }
 
-    /// <summary>Says what somebody has done, once the server knows the match.</summary>
-    public Task Accuse(string player, int[] reasons, string words) => Cloud.Alone(async () =>
+    /// <summary>Says what somebody has done. The server hears it as soon as it knows how the match has ended.</summary>
+    public void Accuse(string player, int[] reasons, string words)
     {
-        if (await Booked != null) await Cloud.Connection.Ask(new Accuse(match, player, reasons, words));
-    });
+        if (match != "") Outbox.Instance.Post(new Accuse(match, player, reasons, words), "举报没有送达");
+    }
 
     /// <summary>As this device has seen it.</summary>
     MatchResult Result => new(match, Mode, scores.GameTime, scores.WinTeam, scores.Kills, [.. scores.Heroes.Select(static hero => hero with { Role = GameData.HeroOf(hero.Info)?.Role ?? 0 })],

@@ -25,7 +25,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     string hint = "";
     int seconds = -1, seen;
     float tempTime;
-    bool hasBegun, hasOffered, isLeaving;
+    bool hasBegun, isLeaving;
 
     static MenuManager? Lobby => MenuManager.Instance;
 
@@ -71,7 +71,6 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     {
         var frame = session.Verified;
         ref var global = ref frame.Global;
-        OfferHeroes(frame);
         switch (global.Status)
         {
             case GamePlayStatus.ConfirmStartGame: GiveUp(frame); break;
@@ -96,14 +95,6 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         int before = seen;
         seen = frame.Tick;
         return seen - before > HurriedTicks;
-    }
-
-    /// <summary>The match draws from these for a player who doesn't choose; it can only keep them once it knows him.</summary>
-    void OfferHeroes(Frame frame)
-    {
-        if (hasOffered || frame.GetPlayerData(Slot) == null) return;
-        hasOffered = true;
-        records.Offer([.. heroes.Where(static hero => hero.isUnLock).Select(static hero => hero.Info.Index)]);
     }
 
     /// <summary>Somebody wasn't ready, and nobody has ended the match.</summary>

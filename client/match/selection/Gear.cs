@@ -24,9 +24,9 @@ public sealed partial class CharacterSelectionManager
 
     void UpdateInheritPageInfo()
     {
-        inheritPageObj.Visible = Player.inheritPageInfos.Count > 0 && Player.inheritInfos.Count > 0;          // empty sets are no choice
+        inheritPageObj.Visible = Player.Gear.inheritPageInfos.Count > 0 && Player.Gear.infos.Count > 0;          // empty sets are no choice
         if (!inheritPageObj.Visible) return;
-        var page = Player.inheritPageInfos[records.PageOf(HeroName)];
+        var page = Player.Gear.inheritPageInfos[records.PageOf(HeroName)];
         (inheritPageLevelTxt.Text, inheritPageNameTxt.Text) = (InheritPageItems.LevelOf(page), GearPage.NameOf(page));
     }
 }

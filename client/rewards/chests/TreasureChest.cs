@@ -9,7 +9,7 @@ public static class TreasureChest
 
     static UserManager Player => UserManager.Instance;
 
-    public static ChestStage Now => new(Player.keyCount, Player.chestIndex, Player.openChestCount);
+    public static ChestStage Now => new(Player.Gear.keyCount, Player.Gear.chestIndex, Player.Gear.openChestCount);
     public static int Need => Now.Need;
     public static bool IsStageFull => Now.IsFull;
     public static int Openable => Now.Openable;

@@ -21,15 +21,15 @@ public sealed class TreasureChestView() : Panel("chests", opens: static sounds =
     float time;
 
     static UserManager Player => UserManager.Instance;
-    static int Stage => Math.Clamp(Player.chestIndex, 0, ChestStage.Counts.Length - 1);
+    static int Stage => Math.Clamp(Player.Gear.chestIndex, 0, ChestStage.Counts.Length - 1);
 
     /// <summary>The way here, from other screens: the next big chest, and how many small ones the keys are enough for.</summary>
     public static void ShowOn(Widget button)
     {
         var big = TreasureChest.BigOf(Stage);
         (button.Text, button.Find<Widget>("chestIcon").Look) = (MenuManager.Localization(TreasureChestInfo.Of(big).name), PictureOf(big));
-        button.Find<Widget>("chestProgress").Text = $"{Player.openChestCount}/{TreasureChest.Need}";
-        int chests = Player.keyCount / ChestStage.KeysOfChest;
+        button.Find<Widget>("chestProgress").Text = $"{Player.Gear.openChestCount}/{TreasureChest.Need}";
+        int chests = Player.Gear.keyCount / ChestStage.KeysOfChest;
         (button.Find("greenDot").Visible, button.Find<Widget>("greenDotCountTxt").Text) = (chests > 0, Numbers.OnDot(chests));
     }
 
@@ -53,9 +53,9 @@ public sealed class TreasureChestView() : Panel("chests", opens: static sounds =
 
     void UpdateUI()
     {
-        int opened = Player.openChestCount, openable = TreasureChest.Openable;
+        int opened = Player.Gear.openChestCount, openable = TreasureChest.Openable;
         bool isFull = TreasureChest.IsStageFull;
-        keyTxt.Text = Numbers.Of(Player.keyCount);
+        keyTxt.Text = Numbers.Of(Player.Gear.keyCount);
         ShowTrack(opened);
 
         var type = isFull ? TreasureChest.BigOf(Stage) : TreasureChestType.Common;
@@ -64,7 +64,7 @@ public sealed class TreasureChestView() : Panel("chests", opens: static sounds =
         cardSlots.Count = offered.cardCounts.Count(static count => count > 0);
         cardSlots.Refresh();
 
-        (slider.Fill, keyProgressBarValueTxt.Text) = (Math.Min(1, (float)Player.keyCount / ChestStage.KeysOfChest), $"{Player.keyCount}/{ChestStage.KeysOfChest}");
+        (slider.Fill, keyProgressBarValueTxt.Text) = (Math.Min(1, (float)Player.Gear.keyCount / ChestStage.KeysOfChest), $"{Player.Gear.keyCount}/{ChestStage.KeysOfChest}");
         (keyProgressBar.Visible, openSmallTreasureChestBtn.Visible, openBigTreasureChestBtn.Visible) = (!isFull, !isFull, isFull);
         App.Screens.Dress(openSmallTreasureChestBtn, openable > 0 ? "btn_gold" : "btn_disabled");          // grey, it still says what is missing
         (smallTreasureTxt.Visible, smallTreasureTxt.Find<Widget>("greenDotCountTxt").Text) = (openable > 0, Numbers.OnDot(openable));

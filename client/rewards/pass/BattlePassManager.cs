@@ -1,40 +1,34 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>The player's season, as his row says, and what he does in it. One thing is done at a time.</summary>
-public sealed class BattlePassManager : SeasonPass
+public sealed class BattlePassManager
 {
     static readonly Own<BattlePassManager> own = new(static () => new());
     public static BattlePassManager Instance => own.Value;
 
     Task busy = Task.CompletedTask;
-    string owner = "";
 
     static UserManager Player => UserManager.Instance;
+    public SeasonPass Season => Player.Season;
     static TapDataStorage Store => TapDataStorage.Instance;
     static BattlePassRewardConfig Config => BattlePassRewards.Shipped;
 
     /// <summary>The row of who is signed in has been read.</summary>
-    public bool IsKnown => owner.Length > 0 && owner == Player.ObjectId;
+    public bool IsKnown => Store.Own(SeasonPass.Class) != null;
 
     /// <summary>Something is on its way: until then a second press does nothing.</summary>
     public bool IsBusy => !busy.IsCompleted;
 
-    internal void Take(Row row)
-    {
-        Read(row, DateTimeUtil.GetWorldTime(), Random.Shared);
-        owner = Player.ObjectId;
-    }
-
     public bool IsExistReward() => CanClaimLevelRewardsCount() > 0;
 
     /// <summary>A level with two open rewards counts once.</summary>
-    public int CanClaimLevelRewardsCount() => !IsKnown ? 0 : Enumerable.Range(1, level).Count(of => IsClaimable(of, isElite: false) || IsClaimable(of, isElite: true));
+    public int CanClaimLevelRewardsCount() => !IsKnown ? 0 : Enumerable.Range(1, Season.level).Count(of => Season.IsClaimable(of, isElite: false) || Season.IsClaimable(of, isElite: true));
 
     /// <summary>Everything that is open, the ordinary rewards first.</summary>
-    public BattlePassRewardInfo[] Open => [.. Config.ordinary.Concat(Config.elite).Where(reward => IsClaimable(reward.level, reward.isElite))];
+    public BattlePassRewardInfo[] Open => [.. Config.ordinary.Concat(Config.elite).Where(reward => Season.IsClaimable(reward.level, reward.isElite))];
 
     /// <summary>What further levels would bring him.</summary>
-    public List<RewardInfo> Gained(int levels) => Merge(Config.ordinary.Concat(isBuyElite ? Config.elite : []).Where(reward => reward.level > level && reward.level <= level + levels).Select(BattlePassRewards.Shown));
+    public List<RewardInfo> Gained(int levels) => Merge(Config.ordinary.Concat(Season.isBuyElite ? Config.elite : []).Where(reward => reward.level > Season.level && reward.level <= Season.level + levels).Select(BattlePassRewards.Shown));
 
     static List<RewardInfo> Merge(IEnumerable<RewardInfo> rewards) => [.. rewards.GroupBy(static reward => reward.name).Select(static alike => alike.First() with { count = alike.Sum(static reward => reward.count) })];
 
@@ -52,7 +46,7 @@ public sealed class BattlePassManager : SeasonPass
     public async Task<(Payment, List<RewardInfo>)> ClaimRewards(params BattlePassRewardInfo[] wanted)
     {
         var (chests, others) = (wanted.Where(static reward => reward.rewardType == BattlePassRewardInfo.Chest).ToArray(), wanted.Where(static reward => reward.rewardType != BattlePassRewardInfo.Chest).ToLookup(static reward => reward.isElite, static reward => reward.level));
-        var (payment, got) = others.Count == 0 ? (chests.Any(chest => IsClaimable(chest.level, chest.isElite)) ? Payment.Done : Payment.Already, []) : await Alone(new ClaimLevels([.. others[false]], [.. others[true]]));
+        var (payment, got) = others.Count == 0 ? (chests.Any(chest => Season.IsClaimable(chest.level, chest.isElite)) ? Payment.Done : Payment.Already, []) : await Alone(new ClaimLevels([.. others[false]], [.. others[true]]));
         return (payment, payment != Payment.Done ? [] : Merge([.. chests.Select(BattlePassRewards.Shown), .. got!.Select(RewardInfo.Of)]));
     }
 
@@ -64,5 +58,5 @@ public sealed class BattlePassManager : SeasonPass
 
     public async Task<Payment> BuyElite(int price) => (await Alone(new BuyElite(price))).Item1;
 
-    public async Task<Payment> BuyLevels(int count) => (await Alone(new BuyLevels(level, Math.Min(level + count, maxLevel)))).Item1;
+    public async Task<Payment> BuyLevels(int count) => (await Alone(new BuyLevels(Season.level, Math.Min(Season.level + count, SeasonPass.maxLevel)))).Item1;
 }

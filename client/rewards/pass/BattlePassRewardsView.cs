@@ -27,7 +27,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
             scrollRect.OnTap(i => Claim(Config.Of(i + 1, isElite)), lane);
             grandPrize.Find<Widget>(lane).Clicked += () => Claim(Config.Of(currentGrandPrizeLevel, isElite));
         }
-        scrollRect.Count = BattlePassManager.maxLevel;
+        scrollRect.Count = SeasonPass.maxLevel;
         allCollectionBtn.OnTap(() => ClaimRewards(Pass.Open));
         ShowStar();
         buyLevels.Text = "+ " + MenuManager.Localization("Lv").Trim();
@@ -50,13 +50,13 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     }
 
     /// <summary>The present level stands at the left, with the one before it.</summary>
-    public void ScrollToLevel() => scrollRect.Offset = Math.Max(0, (stoodAt = Pass.level) - 2) * scrollRect.Step.X;
+    public void ScrollToLevel() => scrollRect.Offset = Math.Max(0, (stoodAt = Pass.Season.level) - 2) * scrollRect.Step.X;
 
     public void Refresh()
     {
-        (levelText.Text, xpText.Text, xpFill.Fill) = (Numbers.Of(Pass.level), $"{Pass.exp}/{BattlePassManager.maxExp}", (float)Pass.exp / BattlePassManager.maxExp);
-        (eliteLock.Visible, allCollectionBtn.Visible, buyLevels.Visible) = (!Pass.isBuyElite, Pass.IsExistReward(), Pass.level < BattlePassManager.maxLevel);
-        if (Pass.level != stoodAt) ScrollToLevel();
+        (levelText.Text, xpText.Text, xpFill.Fill) = (Numbers.Of(Pass.Season.level), $"{Pass.Season.exp}/{SeasonPass.maxExp}", (float)Pass.Season.exp / SeasonPass.maxExp);
+        (eliteLock.Visible, allCollectionBtn.Visible, buyLevels.Visible) = (!Pass.Season.isBuyElite, Pass.IsExistReward(), Pass.Season.level < SeasonPass.maxLevel);
+        if (Pass.Season.level != stoodAt) ScrollToLevel();
         scrollRect.Refresh();
         if (currentGrandPrizeLevel > 0) ShowLevel(grandPrize, currentGrandPrizeLevel);
     }
@@ -65,23 +65,23 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     protected override void OnUpdate(float time)
     {
         float seen = scrollRect.Offset + scrollRect.Inner.X;
-        int next = Math.Min(((int)(seen / (scrollRect.Step.X * PrizeEvery)) + 1) * PrizeEvery, BattlePassManager.maxLevel);
+        int next = Math.Min(((int)(seen / (scrollRect.Step.X * PrizeEvery)) + 1) * PrizeEvery, SeasonPass.maxLevel);
         if (next != currentGrandPrizeLevel) ShowLevel(grandPrize, currentGrandPrizeLevel = next);
     }
 
     void ShowLevel(Node cell, int level)
     {
-        bool isPrize = cell == grandPrize, isReached = level <= Pass.level;
+        bool isPrize = cell == grandPrize, isReached = level <= Pass.Season.level;
         cell.Find<Widget>("levelText").Text = isPrize ? Numbers.Level(level) : Numbers.Of(level);
         if (!isPrize) (cell.Find<Widget>("path").Look, cell.Find<Widget>("node").Look) = (isReached ? Walked : Ahead, isReached ? "node_on" : "node_off");
         ShowReward(cell.Find("ordinaryReward"), Config.Of(level, isElite: false), isReached);
-        ShowReward(cell.Find("eliteReward"), Config.Of(level, isElite: true), isReached && Pass.isBuyElite);
+        ShowReward(cell.Find("eliteReward"), Config.Of(level, isElite: true), isReached && Pass.Season.isBuyElite);
     }
 
     static void ShowReward(Node place, BattlePassRewardInfo reward, bool isUnlocked)
     {
         var shown = BattlePassRewards.Shown(reward);
-        bool isOpen = Pass.IsClaimable(reward.level, reward.isElite);
+        bool isOpen = Pass.Season.IsClaimable(reward.level, reward.isElite);
         var (cell, icon, cat) = (place.Find<Widget>("cell"), place.Find<Widget>("rewardIconImg"), place.Find<Widget>("rewardLookImg"));
         cell.Look = reward.isElite ? "cell_3" : "cell_1";
         cell.Alpha = icon.Alpha = cat.Alpha = isOpen ? 1 : Waiting;
@@ -94,7 +94,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
 
     void Claim(BattlePassRewardInfo reward)
     {
-        if (Pass.IsClaimable(reward.level, reward.isElite)) _ = Cloud.Alone(() => ClaimRewards(reward));
+        if (Pass.Season.IsClaimable(reward.level, reward.isElite)) _ = Cloud.Alone(() => ClaimRewards(reward));
     }
 
     async Task ClaimRewards(params BattlePassRewardInfo[] rewards)

@@ -25,7 +25,7 @@ public sealed class BattlePassTaskView(Action changed) : Component
 
     protected override void OnShow()
     {
-        cycle = Pass.cycle;
+        cycle = Pass.Season.cycle;
         Refresh();
     }
 
@@ -38,29 +38,29 @@ public sealed class BattlePassTaskView(Action changed) : Component
 
     public void Refresh()
     {
-        var week = Pass.GetWeeklyTasks(cycle);
-        levelTxt.Text = Numbers.Of(Pass.level);
-        levelNameTxt.Text = MenuManager.Localization("战令等级") + Numbers.Of(Pass.level);
-        expOnlineTxt.Text = $"{MenuManager.Localization("本周经验上限")}{Yellow}{week.exp}</color>/{BattlePassManager.canGainedMaxExp}";
+        var week = Pass.Season.GetWeeklyTasks(cycle);
+        levelTxt.Text = Numbers.Of(Pass.Season.level);
+        levelNameTxt.Text = MenuManager.Localization("战令等级") + Numbers.Of(Pass.Season.level);
+        expOnlineTxt.Text = $"{MenuManager.Localization("本周经验上限")}{Yellow}{week.exp}</color>/{SeasonPass.canGainedMaxExp}";
         cycleTxt.Text = string.Format(MenuManager.Localization("第{0}周任务"), cycle);
-        var left = Pass.thisWeekEndTime - DateTimeUtil.GetWorldTime();
+        var left = Pass.Season.thisWeekEndTime - DateTimeUtil.GetWorldTime();
         if (left < TimeSpan.Zero) left = default;
         tipsTxt.Text = string.Format(MenuManager.Localization("本周剩余{0}天{1}小时"), left.Days, left.Hours);
-        (signin.Visible, signinIcon.Visible) = (!Pass.currentWeeklyTasks.isSignin, Pass.currentWeeklyTasks.isSignin);
-        (leftArrow.Visible, rightArrow.Visible) = (cycle != 1, cycle <= Pass.cycle && cycle != BattlePassTasks.Weeks);
-        nextWeekTips.Visible = cycle > Pass.cycle;
-        tasks.Count = cycle > Pass.cycle ? 0 : week.taskInfos.Count;
+        (signin.Visible, signinIcon.Visible) = (!Pass.Season.currentWeeklyTasks.isSignin, Pass.Season.currentWeeklyTasks.isSignin);
+        (leftArrow.Visible, rightArrow.Visible) = (cycle != 1, cycle <= Pass.Season.cycle && cycle != BattlePassTasks.Weeks);
+        nextWeekTips.Visible = cycle > Pass.Season.cycle;
+        tasks.Count = cycle > Pass.Season.cycle ? 0 : week.taskInfos.Count;
         tasks.Refresh();
     }
 
     void ShowTask(Node row, int i)
     {
-        var task = Pass.GetWeeklyTasks(cycle).taskInfos[i];
+        var task = Pass.Season.GetWeeklyTasks(cycle).taskInfos[i];
         if (BattlePassTasks.GetBattlePassTask(task.id, out bool isWeekly) is not { } rules) return;
         row.Find<Widget>("label").Look = isWeekly ? "calendar" : "refresh";                   // once a week, or again and again
-        row.Find<Widget>("expTxt").Text = Numbers.Of(isWeekly ? BattlePassManager.weeklyTaskExpValue : BattlePassManager.dailyTaskExpValue);
+        row.Find<Widget>("expTxt").Text = Numbers.Of(isWeekly ? SeasonPass.weeklyTaskExpValue : SeasonPass.dailyTaskExpValue);
         row.Find<Widget>("titleTxt").Text = $"{MenuManager.Localization(rules.content)} ({Yellow}{Math.Clamp(task.progress, 0, rules.maxProgress)}</color>/{rules.maxProgress})";
-        row.Find<Widget>("resultTxt").Text = cycle < Pass.cycle ? MenuManager.Localization("已结束")
+        row.Find<Widget>("resultTxt").Text = cycle < Pass.Season.cycle ? MenuManager.Localization("已结束")
             : !isWeekly ? string.Format(MenuManager.Localization("完成次数{0}"), $"{Yellow}{task.count}</color>")
             : task.progress < rules.maxProgress ? MenuManager.Localization("未完成") : $"{Green}{MenuManager.Localization("已完成")}</color>";
     }
@@ -68,7 +68,7 @@ public sealed class BattlePassTaskView(Action changed) : Component
     async Task OnSignin()
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        int worth = Pass.isBuyElite ? BattlePassManager.EliteSigninExp : BattlePassManager.SigninExp;
+        int worth = Pass.Season.isBuyElite ? SeasonPass.EliteSigninExp : SeasonPass.SigninExp;
         var payment = await Pass.Signin();
         if (IsDestroyed) return;
         changed();

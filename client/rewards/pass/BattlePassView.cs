@@ -31,9 +31,9 @@ public sealed class BattlePassView() : Panel("pass", opens: static sounds => sou
 
     void Refresh()
     {
-        seasonNameText.Text = MenuManager.Localization("S{0}赛季").Replace("{0}", Numbers.Of(Pass.seasonId));
-        endTimeText.Text = $"{MenuManager.Localization("赛季结束时间")} {DateTimeUtil.ShortDate(Pass.seasonEndTime)}";
-        signInRedDots.Visible = !Pass.currentWeeklyTasks.isSignin;
+        seasonNameText.Text = MenuManager.Localization("S{0}赛季").Replace("{0}", Numbers.Of(Pass.Season.seasonId));
+        endTimeText.Text = $"{MenuManager.Localization("赛季结束时间")} {DateTimeUtil.ShortDate(Pass.Season.seasonEndTime)}";
+        signInRedDots.Visible = !Pass.Season.currentWeeklyTasks.isSignin;
         rewardsView.Refresh();
         taskView.Refresh();
     }

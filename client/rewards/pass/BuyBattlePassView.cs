@@ -16,7 +16,7 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
     static BattlePassManager Pass => BattlePassManager.Instance;
 
     /// <summary>On the last level there is nothing left to buy.</summary>
-    static int MostNow => Math.Min(Most, BattlePassManager.maxLevel - Pass.level);
+    static int MostNow => Math.Min(Most, SeasonPass.maxLevel - Pass.Season.level);
 
     protected override void OnCreate()
     {
@@ -45,8 +45,8 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
     {
         buyLevel = Math.Min(count, MostNow);
         if (!isDragged) slider.Set((buyLevel - 1f) / (Most - 1), silent: true);
-        tipsText.Text = string.Format(MenuManager.Localization("购买{0}级升至{1}级"), $"{Gold}{buyLevel}</color>", $"{Gold}{Pass.level + buyLevel}</color>");
-        priceText.Text = Numbers.Of(buyLevel * BattlePassManager.unitPrice);
+        tipsText.Text = string.Format(MenuManager.Localization("购买{0}级升至{1}级"), $"{Gold}{buyLevel}</color>", $"{Gold}{Pass.Season.level + buyLevel}</color>");
+        priceText.Text = Numbers.Of(buyLevel * SeasonPass.unitPrice);
         shown = Pass.Gained(buyLevel);
         previews.Count = shown.Count;
         previews.Size.X = shown.Count * previews.Step.X - (previews.Step.X - 176);

@@ -9,13 +9,13 @@ public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassVi
 
     protected override void OnCreate()
     {
-        elite.OnTap(() => OnBuyElitePass(BattlePassManager.ElitePrice));
-        eliteMore.OnTap(() => OnBuyElitePass(BattlePassManager.EliteLevelsPrice));
+        elite.OnTap(() => OnBuyElitePass(SeasonPass.ElitePrice));
+        eliteMore.OnTap(() => OnBuyElitePass(SeasonPass.EliteLevelsPrice));
     }
 
     public override void Open()
     {
-        if (Pass.isBuyElite) Say("已购买精英战令");
+        if (Pass.Season.isBuyElite) Say("已购买精英战令");
         else
         {
             if (BattlePassRewards.Look is { } look) prize.Look = $"cat/{look.Reward.Look}:show";

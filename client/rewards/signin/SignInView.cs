@@ -15,7 +15,7 @@ public sealed class SignInView() : Panel("signin", "content", opens: static soun
     {
         var account = await TapDataStorage.Instance.GetUserData(userId: isFresh ? null : UserManager.Instance.ObjectId);
         var rewards = UserManager.Instance.signInRewardsData ?? await Cloud.OrNone(TapDataStorage.Instance.GetSignInData);
-        return account == null || rewards == null ? null : new(account, rewards, DateTimeUtil.GetBeiJingTime());
+        return account == null || rewards == null ? null : new(account.As<Account>(), account.CreatedAt, rewards, DateTimeUtil.GetBeiJingTime());
     }
 
     protected override void OnCreate()

@@ -100,10 +100,16 @@ public sealed class ChatClient
     public async Task<ChatMessage> Send(Conversation conversation, string text)
     {
         var message = await connection.Ask(new SendMessage(conversation.Id, text));
-        var inbox = Box(conversation, Before(message));
+        HasSaid(message);
+        return message;
+    }
+
+    /// <summary>His own message has arrived.</summary>
+    public void HasSaid(ChatMessage message)
+    {
+        var inbox = Box(message.Conversation, Before(message));
         if (message.Number == inbox.Heard + 1) inbox.Heard++;
         if (message.Number == inbox.Taken + 1) inbox.Taken++;
-        return message;
     }
 
     /// <summary>The newest messages below a number; the oldest first.</summary>

@@ -14,24 +14,28 @@ public sealed record ConversationState(Conversation Conversation, long Last, lon
 public sealed record OpenChat : IRequest<ConversationState[]>;
 public sealed record CloseChat : IRequest<bool>;
 
-public sealed record FindRooms(string Name) : IRequest<Conversation[]>;
+public sealed record FindRooms([Most(100)] string Name) : IRequest<Conversation[]>;
 
 /// <summary>A room open to all. There is one of each name.</summary>
-public sealed record MakeRoom(string Name) : IChange<Conversation>;
+public sealed record MakeRoom([Most(100)] string Name) : IChange<Conversation>;
 
 /// <summary>The conversation with another player; there is one of each pair.</summary>
-public sealed record MakeConversation(string With) : IChange<Conversation>;
+public sealed record MakeConversation([Most(Most.Id)] string With) : IChange<Conversation>;
 
 /// <summary>Hears a room's messages from now on. The answer is the number of its last one.</summary>
-public sealed record JoinRoom(string Conversation) : IRequest<long>;
+public sealed record JoinRoom([Most(Most.Id)] string Conversation) : IRequest<long>;
 
-public sealed record SendMessage(string Conversation, string Text) : IChange<ChatMessage>;
+public sealed record SendMessage([Most(Most.Id)] string Conversation, [Most(1000)] string Text) : IChange<ChatMessage>;
+
+/// <summary>The same for who needn't know the conversation yet.</summary>
+/// <param name="To">a player's id, or the name of a room</param>
+public sealed record WriteTo([Most(Most.Id)] string To, bool IsRoom, [Most(1000)] string Text) : IPosted<ChatMessage>;
 
 /// <summary>The newest messages below a number, or the first ones above another; the oldest first.</summary>
-public sealed record ListMessages(string Conversation, int Limit, long? Before = null, long? After = null) : IRequest<ChatMessage[]>;
+public sealed record ListMessages([Most(Most.Id)] string Conversation, [Most(1_000_000)] int Limit, [Most(Most.Any)] long? Before = null, [Most(Most.Any)] long? After = null) : IRequest<ChatMessage[]>;
 
 /// <param name="Number">of the last message that he has seen; null: all there are</param>
-public sealed record MarkRead(string Conversation, long? Number = null) : IChange<bool>;
+public sealed record MarkRead([Most(Most.Id)] string Conversation, [Most(Most.Any)] long? Number = null) : IChange<bool>;
 
 /// <summary>A message has come.</summary>
 public sealed record MessageNotice(ChatMessage Message);

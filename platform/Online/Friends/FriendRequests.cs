@@ -10,26 +10,26 @@ public sealed record FriendRequest(string Id, User From);
 /// <summary>What somebody does with a request that he got.</summary>
 public enum FriendAnswer { Accept, Decline, Delete }
 
-public sealed record ListFriends(int From, int Limit) : IRequest<FriendRecord[]>;
-public sealed record ListBlocked(int From, int Limit) : IRequest<FriendRecord[]>;
+public sealed record ListFriends([Most(1_000_000)] int From, [Most(1_000_000)] int Limit) : IRequest<FriendRecord[]>;
+public sealed record ListBlocked([Most(1_000_000)] int From, [Most(1_000_000)] int Limit) : IRequest<FriendRecord[]>;
 
 /// <summary>Requests that wait for an answer.</summary>
-public sealed record ListFriendRequests(int From, int Limit) : IRequest<FriendRequest[]>;
+public sealed record ListFriendRequests([Most(1_000_000)] int From, [Most(1_000_000)] int Limit) : IRequest<FriendRequest[]>;
 
 /// <summary>Any players, friends or not: by nickname, short code or id.</summary>
-public sealed record FindPlayers(string? Name = null, string? ShortId = null, string? Id = null) : IRequest<FriendRecord[]>;
+public sealed record FindPlayers([Most(100)] string? Name = null, [Most(Most.Id)] string? ShortId = null, [Most(Most.Id)] string? Id = null) : IRequest<FriendRecord[]>;
 
 /// <summary>People whom the player knows at the platform.</summary>
-public sealed record ListPlatformFriends(string Cursor, int Size) : IRequest<PlatformFriend[]>;
+public sealed record ListPlatformFriends([Most(1000)] string Cursor, [Most(1_000_000)] int Size) : IRequest<PlatformFriend[]>;
 public sealed record PlatformFriend(string Name, string Avatar, string OpenId);
 
-public sealed record AskFriendship(string? Id = null, string? ShortId = null) : IChange<bool>;
-public sealed record AnswerFriendRequest(string Request, FriendAnswer Answer) : IChange<bool>;
-public sealed record EndFriendship(string Friend) : IChange<bool>;
-public sealed record BlockPlayer(string Player, bool IsBlocked) : IChange<bool>;
+public sealed record AskFriendship([Most(Most.Id)] string? Id = null, [Most(Most.Id)] string? ShortId = null) : IChange<bool>;
+public sealed record AnswerFriendRequest([Most(Most.Id)] string Request, FriendAnswer Answer) : IPosted<bool>;
+public sealed record EndFriendship([Most(Most.Id)] string Friend) : IChange<bool>;
+public sealed record BlockPlayer([Most(Most.Id)] string Player, bool IsBlocked) : IChange<bool>;
 
 /// <summary>Online, or not; and what the friends get to know. Null as a value takes a key away.</summary>
-public sealed record SetPresence(bool? Online = null, Dictionary<string, string?>? Keys = null) : IRequest<bool>;
+public sealed record SetPresence(bool? Online = null, [Most(10, Each = 200)] Dictionary<string, string?>? Keys = null) : IRequest<bool>;
 
 public enum FriendEvent { Added, RequestCame, RequestAccepted, RequestDeclined, Online, Offline, Presence }
 

@@ -1,7 +1,7 @@
 namespace Velmora.Online;
 
 /// <summary>Whether this version of the game may go on. Asked before anybody signs in.</summary>
-public sealed record VerifyVersion(string Version, string Channel) : IRequest<CloudResult>;
+public sealed record VerifyVersion([Most(100)] string Version, [Most(100)] string Channel) : IRequest<CloudResult>;
 
 /// <param name="code">0: go on; otherwise <paramref name="msg"/> says why not</param>
 public readonly record struct CloudResult(int code, string msg);
@@ -9,15 +9,15 @@ public readonly record struct CloudResult(int code, string msg);
 /// <summary>Buys in the shop that takes no money, where a server has one.</summary>
 /// <param name="Key">such as "Product1" or "MonthlyCard"</param>
 /// <param name="Order">that it pays; none in stores that have no orders</param>
-public sealed record BuyOnTrial(string Key, string Order = "") : IChange<string>;
+public sealed record BuyOnTrial([Most(Most.Id)] string Key, [Most(Most.Id)] string Order = "") : IChange<string>;
 
 /// <summary>Keys of what was paid for and not handed out yet.</summary>
 public sealed record ListPaid : IRequest<string[]>;
 
 /// <summary>The address of the picture that a player has in the store. What he got when he signed in there opens it.</summary>
-public sealed record AskStoreFace(string AccessToken, string MacKey) : IRequest<string>;
+public sealed record AskStoreFace([Most(4000)] string AccessToken, [Most(4000)] string MacKey) : IRequest<string>;
 
 /// <summary>What a publisher's server tells ours when an order was paid; on trial the game tells it.</summary>
 /// <param name="Product">its id at the publisher</param>
 /// <param name="Transaction">the publisher's number for this payment</param>
-public sealed record PayOrderOnTrial(string Order, string Product, string Transaction) : IChange<bool>;
+public sealed record PayOrderOnTrial([Most(Most.Id)] string Order, [Most(Most.Id)] string Product, [Most(Most.Id)] string Transaction) : IChange<bool>;

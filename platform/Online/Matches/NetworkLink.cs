@@ -71,6 +71,9 @@ public sealed class NetworkLink : IRelayLink, IDisposable
 
     public string? Lost { get; private set; }
 
+    /// <summary>It has broken, and he is on his way back.</summary>
+    public bool IsAway => Lost == null && relay is not { ConnectionState: ConnectionState.Connected };
+
     void Connect()
     {
         string host = Ticket.Host.Length > 0 ? Ticket.Host : address.Host;
@@ -125,12 +128,22 @@ public sealed class NetworkLink : IRelayLink, IDisposable
                 Take(packet);
                 break;
             case FromRelay.WhatWas:
-                this.packet.Reset();
-                this.packet.Put((byte)ToRelay.History);
-                this.packet.Put(signature);
-                this.packet.Put(Log.Between(0, Log.Count).ToArray());
-                relay!.Send(this.packet, DeliveryMethod.ReliableOrdered);
+                TellHistory(relay!);
                 break;
+        }
+    }
+
+    void TellHistory(LiteNetPeer relay)
+    {
+        byte[] all = [.. signature, .. Log.Between(0, Log.Count)];
+        int most = relay.GetMaxSinglePacketSize(DeliveryMethod.ReliableOrdered) - 2;
+        for (int at = 0; at < all.Length; at += most)
+        {
+            packet.Reset();
+            packet.Put((byte)ToRelay.History);
+            packet.Put(at + most < all.Length);
+            packet.Put(all.AsSpan(at, Math.Min(most, all.Length - at)));
+            relay.Send(packet, DeliveryMethod.ReliableOrdered);
         }
     }
 
@@ -171,7 +184,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         Log.Read(Log[read++], tick);
         if (Ticket.Slot < 0 || sent == 0) return true;
         if (tick.Slots[Ticket.Slot].Command != null) Arrived(ToRelay.Command);
-        if (tick.Slots[Ticket.Slot].Record != null) Arrived(ToRelay.Record);
+        if (tick.Slots[Ticket.Slot].Record != null && read > 1) Arrived(ToRelay.Record);          // in the first tick it is the server who says who he is
         return true;
     }
 

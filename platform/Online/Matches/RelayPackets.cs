@@ -27,7 +27,10 @@ public enum ToRelay : byte
     Command,
     Record,
 
-    /// <summary>All ticks it has, with their signature: the answer to <see cref="FromRelay.WhatWas"/>.</summary>
+    /// <summary>
+    /// Whether more of it follows, then a part of this: the signature of all ticks it has, and those. The answer to
+    /// <see cref="FromRelay.WhatWas"/>, in packets that are never cut.
+    /// </summary>
     History,
 }
 

@@ -1,6 +1,19 @@
 using System.Text.Json;
+using System.Text.Json.Serialization.Metadata;
 
 namespace Velmora.Online;
+
+/// <summary>
+/// What rows of a class hold: a plain field for each of theirs, by the name that it has there. One that a row hasn't, or that holds
+/// something else, is as in a new one. See <see cref="Row.As{T}()"/>.
+/// </summary>
+public interface IRow
+{
+    static abstract string Class { get; }
+
+    /// <summary>It has just been read: puts right what an old row may have.</summary>
+    void Mend() { }
+}
 
 /// <summary>
 /// A row of the server's records: named fields of one player's account, gear, mail or whatever its class holds.
@@ -9,6 +22,7 @@ namespace Velmora.Online;
 public sealed class Row
 {
     readonly Dictionary<string, JsonElement> fields = [], changed = [];
+    readonly List<object> typed = [];
 
     public Row(RowData data)
     {
@@ -28,7 +42,22 @@ public sealed class Row
     public DateTime CreatedAt { get; }
     public DateTime UpdatedAt { get; }
 
-    public IReadOnlyDictionary<string, JsonElement> Changed => changed;
+    public IReadOnlyDictionary<string, JsonElement> Changed
+    {
+        get
+        {
+            Settle();
+            return changed;
+        }
+    }
+
+    /// <summary>All that it holds. What is changed there is changed in the row, field by field.</summary>
+    public T As<T>() where T : class, IRow, new()
+    {
+        if (Class != T.Class) throw new InvalidOperationException($"a row of {Class} is no {typeof(T).Name}");
+        if (typed.OfType<T>().FirstOrDefault() is not { } all) typed.Add(all = (T)Read(typeof(T)));
+        return all;
+    }
 
     public bool Has(string field) => fields.TryGetValue(field, out var value) && value.ValueKind != JsonValueKind.Null;
 
@@ -56,7 +85,11 @@ public sealed class Row
         catch (JsonException) { return default; }
     }
 
-    public void Set<T>(string field, T value) => fields[field] = changed[field] = CloudJson.Write(value);
+    public void Set<T>(string field, T value)
+    {
+        if (typed.Find(all => FieldsOf(all).Any(known => known.Name == field)) is { } owner) throw new InvalidOperationException($"{field} is changed in {owner.GetType().Name}");
+        Write(field, value);
+    }
 
     /// <summary>Adds to a number.</summary>
     public void Add(string field, long value) => Set(field, Long(field) + value);
@@ -77,13 +110,68 @@ public sealed class Row
     public JsonElement? Find(string field) => field.Split('/', 2) is not [var all, var key] ? As<JsonElement?>(field)
         : int.TryParse(key, out int place) && As<List<JsonElement>>(all) is { } list ? place < list.Count ? list[place] : null : Entry<JsonElement?>(all, key);
 
+    /// <summary>Writes what <see cref="Find"/> finds.</summary>
+    public void Lay(string field, JsonElement value)
+    {
+        if (field.Split('/', 2) is not [var all, var key]) Set(field, value);
+        else if (!int.TryParse(key, out int place)) Put(all, key, value);
+        else if (As<List<JsonElement>>(all) is { } list && place < list.Count)
+        {
+            list[place] = value;
+            Set(all, list);
+        }
+    }
+
     /// <summary>To try something with: the row itself stays as it is.</summary>
-    public Row Copy() => new(new(Class, Id, Milliseconds(CreatedAt), Milliseconds(UpdatedAt), fields));
+    public Row Copy()
+    {
+        Settle();
+        return new(new(Class, Id, Milliseconds(CreatedAt), Milliseconds(UpdatedAt), fields));
+    }
 
     /// <summary>Of who has none yet.</summary>
     public static Row Empty(string className) => new(new(className, "", 0, 0, []));
 
     public override string ToString() => $"{Class} {string.Join(", ", fields.OrderBy(static field => field.Key, StringComparer.Ordinal).Select(static field => $"{field.Key}: {field.Value}"))}";
+
+    object Read(Type type)
+    {
+        var info = CloudJson.Options.GetTypeInfo(type);
+        object all = info.CreateObject!();
+        foreach (var field in info.Properties)
+            if (field.Set != null && Has(field.Name) && Value(field) is { } value) field.Set(all, value);
+        ((IRow)all).Mend();
+        return all;
+    }
+
+    object? Value(JsonPropertyInfo field)
+    {
+        if (field.PropertyType == typeof(int)) return Int(field.Name);
+        try { return fields[field.Name].Deserialize(field.PropertyType, CloudJson.Options); }
+        catch (JsonException) { return null; }
+    }
+
+    /// <summary>Takes over what has changed in the type. A row that is still to be made has all its fields at once: searches go by them.</summary>
+    void Settle() => typed.ForEach(Settle);
+
+    void Settle(object all)
+    {
+        object before = Read(all.GetType());
+        var others = FieldsOf(all).Where(field => !IsSame(field.Get!(all), field.Get(before))).ToArray();
+        // Else a map with one odd entry would lose all others with the next one that is added.
+        if (Array.Find(others, field => !IsPlain(field.PropertyType) && Has(field.Name) && Value(field) == null) is { } odd) throw new InvalidDataException($"{Class} {Id} has something else as {odd.Name}, and keeps it");
+        foreach (var field in others.Length > 0 && Id.Length == 0 ? FieldsOf(all) : others) Write(field.Name, field.Get!(all));
+    }
+
+    void Write<T>(string field, T value) => fields[field] = changed[field] = CloudJson.Write(value);
+
+    static IEnumerable<JsonPropertyInfo> FieldsOf(object all) => CloudJson.Options.GetTypeInfo(all.GetType()).Properties.Where(static field => field.Get != null);
+
+    static bool IsSame(object? one, object? other) => Equals(one, other) || one != null && !IsPlain(one.GetType()) && Text(one).AsSpan().SequenceEqual(Text(other));
+
+    static bool IsPlain(Type type) => type.IsValueType || type == typeof(string);
+
+    static byte[] Text(object? value) => JsonSerializer.SerializeToUtf8Bytes(value, CloudJson.Options);
 
     bool IsNumber(string field, out JsonElement value) => fields.TryGetValue(field, out value) && value.ValueKind == JsonValueKind.Number;
 

@@ -6,14 +6,14 @@ namespace Velmora.Online;
 /// <param name="Version">Of the game.</param>
 /// <param name="Program">The running game that he sits at.</param>
 /// <param name="Run">Counts its room clients: a newer one takes the place of an older one.</param>
-public sealed record RoomGuest(string Region, string Version, string NickName, Guid Program, int Run);
+public sealed record RoomGuest([Most(20)] string Region, [Most(100)] string Version, [Most(100)] string NickName, Guid Program, [Most(1_000_000)] int Run);
 
 public sealed record AskRegions : IRequest<string[]>;
 
 /// <summary>What is new? Whoever doesn't ask for long counts as gone.</summary>
 /// <param name="Room">That the player is in, with the number of the last change that he has heard of.</param>
 /// <param name="List">Of open rooms: the number of the last one that he has; null: he doesn't look at it.</param>
-public sealed record HearRooms(RoomGuest Guest, string? Room = null, long After = 0, long? List = null) : IRequest<RoomNews>;
+public sealed record HearRooms(RoomGuest Guest, [Most(Most.Id)] string? Room = null, [Most(Most.Any)] long After = 0, [Most(Most.Any)] long? List = null) : IRequest<RoomNews>;
 
 /// <param name="Rooms">null: as before.</param>
 public sealed record RoomNews(LobbyStatistics[] Lobbies, RoomChange[] Changes, long List = 0, RoomEntry[]? Rooms = null);
@@ -22,18 +22,18 @@ public enum Seeking { Join, Rejoin, Create, JoinOrCreate, JoinRandom, JoinRandom
 
 /// <summary>A place in a room. Refusals have the numbers of <see cref="JoinFailure"/>.</summary>
 /// <param name="Number">Counts what a client asks, so that a repeated request leads into the same room.</param>
-public sealed record SeekRoom(RoomGuest Guest, long Number, Seeking How, string? Name = null, RoomSearch? Search = null, RoomOptions? Options = null, MatchSearch? Match = null) : IRequest<RoomState>;
+public sealed record SeekRoom(RoomGuest Guest, [Most(Most.Any)] long Number, Seeking How, [Most(Most.Id)] string? Name = null, RoomSearch? Search = null, RoomOptions? Options = null, MatchSearch? Match = null) : IRequest<RoomState>;
 
 /// <param name="GoesHome">The friends of this room, who may just begin to search, don't wait for him.</param>
-public sealed record LeaveRoom(RoomGuest Guest, string Room, bool ComesBack, bool GoesHome = false) : IRequest<bool>;
+public sealed record LeaveRoom(RoomGuest Guest, [Most(Most.Id)] string Room, bool ComesBack, bool GoesHome = false) : IRequest<bool>;
 
-public sealed record WriteRoom(RoomGuest Guest, string Room, RoomWrite[] Writes) : IRequest<bool>;
+public sealed record WriteRoom(RoomGuest Guest, [Most(Most.Id)] string Room, [Most(50)] RoomWrite[] Writes) : IRequest<bool>;
 
 /// <param name="Player">0: the room's own properties.</param>
-public sealed record RoomWrite(long Number, int Player, Properties? Set, bool? IsVisible = null);
+public sealed record RoomWrite([Most(Most.Any)] long Number, [Most(1_000_000)] int Player, [Most(Properties.MostAtOnce)] Properties? Set, bool? IsVisible = null);
 
 /// <summary>In which rooms players are.</summary>
-public sealed record FindInRooms(RoomGuest Guest, string[] Players) : IRequest<FoundPlayer[]>;
+public sealed record FindInRooms(RoomGuest Guest, [Most(500, Each = Most.Id)] string[] Players) : IRequest<FoundPlayer[]>;
 
 /// <summary>A room as somebody finds it who comes in.</summary>
 /// <param name="Number">Of the last change that is in it already.</param>

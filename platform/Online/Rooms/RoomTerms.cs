@@ -25,25 +25,25 @@ public enum JoinFailure
     JoinFailedFoundActiveJoiner = 32746, JoinFailedFoundInactiveJoiner = 32749, JoinFailedWithRejoinerNotFound = 32748, AlreadyJoined = 32750,
 }
 
-public sealed record RoomOptions(int MaxPlayers)
+public sealed record RoomOptions([Most(1_000_000)] int MaxPlayers)
 {
     public bool IsVisible { get; init; } = true;
     /// <summary>Without it members don't learn each other's account ids.</summary>
     public bool PublishUserId { get; init; } = true;
-    public Properties Properties { get; init; } = [];
+    [Most(Properties.MostAtOnce)] public Properties Properties { get; init; } = [];
     /// <summary>Those that are seen from outside, by which rooms are searched.</summary>
-    public string[] LobbyProperties { get; init; } = [];
-    public int PlayerTtl { get; init; }
-    public int EmptyRoomTtl { get; init; }
+    [Most(50, Each = Most.Id)] public string[] LobbyProperties { get; init; } = [];
+    [Most(1_000_000)] public int PlayerTtl { get; init; }
+    [Most(1_000_000)] public int EmptyRoomTtl { get; init; }
 }
 
 /// <summary>Which rooms one would enter: by what they say of themselves.</summary>
 /// <param name="MaxPlayers">0: however many</param>
-public sealed record RoomSearch(int MaxPlayers, Properties Expected);
+public sealed record RoomSearch([Most(1_000_000)] int MaxPlayers, [Most(Properties.MostAtOnce)] Properties Expected);
 
 /// <summary>Somebody looks for a match. Whom he meets, and when it begins, the server says.</summary>
 /// <param name="TeamRoom">in which he and his friends have begun that; empty: he is by himself</param>
-public sealed record MatchSearch(int Mode, string TeamRoom = "");
+public sealed record MatchSearch([Most(1_000_000)] int Mode, [Most(Most.Id)] string TeamRoom = "");
 
 /// <summary>A room as the list shows it.</summary>
 public sealed record RoomEntry(string Name, int PlayerCount, int MaxPlayers, bool IsRemoved, Properties Properties)

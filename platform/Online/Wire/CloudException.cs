@@ -4,6 +4,9 @@ namespace Velmora.Online;
 public sealed class CloudException(int code, string message) : Exception(message)
 {
     public int Code => code;
+
+    /// <summary>Asked again later, it may go well.</summary>
+    public bool MayPass => code is Refused.NoAnswer or Refused.NotSignedIn or Refused.TooOften or Refused.Later;
 }
 
 /// <summary>Codes of refusals.</summary>

@@ -2,6 +2,7 @@ using System.Globalization;
 using System.Text.Encodings.Web;
 using System.Text.Json;
 using System.Text.Json.Serialization;
+using System.Text.Json.Serialization.Metadata;
 using Velmora.Simulation;
 
 namespace Velmora.Online;
@@ -9,7 +10,7 @@ namespace Velmora.Online;
 /// <summary>How everything is written that goes to the server: fields by their own names, times as they stand on the clock.</summary>
 public static class CloudJson
 {
-    public static JsonSerializerOptions Options { get; } = Set(new());
+    public static JsonSerializerOptions Options { get; } = Set(new() { TypeInfoResolver = new DefaultJsonTypeInfoResolver() });
 
     public static JsonSerializerOptions Set(JsonSerializerOptions options)
     {

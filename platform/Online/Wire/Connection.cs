@@ -52,6 +52,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// <summary>For how long somebody has waited for an answer, and nothing has come.</summary>
     public TimeSpan Silence => Volatile.Read(ref waiting) == 0 ? TimeSpan.Zero : WakingTime.Now - quiet;
 
+    /// <summary>How long ago the last answer has come.</summary>
+    public TimeSpan SinceHeard => WakingTime.Now - heard;
+
     /// <summary>Who is signed in; null: nobody.</summary>
     public SignedIn? SignedIn { get; internal set; }
 
@@ -63,6 +66,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
 
     /// <summary>A broken connection stands again.</summary>
     public event Action? Resumed;
+
+    /// <summary>All that belong together, by the player's own word.</summary>
+    public Task<Uri[]> Servers => servers;
 
     /// <summary>The server as this device calls it: what it signs in at.</summary>
     public async Task<Uri> Address()
@@ -77,6 +83,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         var envelope = new Envelope(request.GetType().Name, Guid.NewGuid(), SignedIn?.User.Id, JsonSerializer.SerializeToElement(request, request.GetType(), CloudJson.Options));
         return Ask<T>(new Errand(envelope, request is IChange<T>));
     }
+
+    /// <summary>Whoever has it keeps it until there is an answer. So this may fail, also when it has arrived.</summary>
+    public Task<JsonElement> Send(Letter letter) => Ask<JsonElement>(new Errand(new(letter.Name, letter.Number, letter.Account, letter.Body), isChange: false));
 
     async Task<T> Ask<T>(Errand errand)
     {

@@ -23,8 +23,10 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
         readonly Queue<IWire> waiting = new();
         int saved = pause * AtOnce;
 
+        /// <exception cref="InvalidDataException">No tick can hold it. When that one closes it would be too late: it is everybody's.</exception>
         public void Add(IWire thing)
         {
+            _ = BitStream.Write(thing);
             if (waiting.Count < MostWaiting) waiting.Enqueue(thing);
         }
 
@@ -52,6 +54,9 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     readonly List<EarlyInput> early = [];
 
     public TickLog Log { get; } = log ?? new(rules);
+
+    /// <summary>Who plays, whether he is there yet or not: so the match knows everybody from its first tick on.</summary>
+    public IReadOnlyList<IWire> People { get; init; } = [];
 
     /// <summary>The settings of the match; null until the first client comes.</summary>
     public byte[]? Config { get; private set; }
@@ -117,7 +122,7 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
             given.Input = seat.Received;
             given.Flags = seat.Silent < absentAfter ? (byte)0 : SlotTick.NotPresent;
             given.Command = seat.Commands.Next();
-            given.Record = seat.Records.Next();
+            given.Record = Log.Count == 0 && slot < People.Count ? People[slot] : seat.Records.Next();
         }
         Log.Add(tick);
     }

@@ -82,6 +82,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalCreateBots, ISign
         if (frame.Global.Status != GamePlayStatus.Game || frame.GetPlayerData(slot) is not { } record) return;
         if (GetHeroEntity(frame, slot).IsNone) Join(frame, slot, LobbySystem.ChooseLate(frame, slot, record));
         else if (frame.Config.Playground) Exchange(frame, slot, record);
+        else if (frame.GetReplacedRecord(slot) is { } before) frame.SetRecord(slot, before);        // the time to choose is over
     }
 
     /// <summary>Play has begun without him, and no bot has kept his place.</summary>

@@ -20,9 +20,11 @@ public sealed class GearTests
     /// <summary>A player with tickets and vouchers who wears these pieces, on the page where he upgrades them.</summary>
     static async Task<InheritView> Open(Device device, int cash, params (int Id, int Level, int Debris)[] pieces)
     {
-        Player.inheritInfos = [.. pieces.Select(piece => new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })];
-        foreach (var piece in pieces) Player.inheritPageInfos[0].ids[piece.Id / 100 - 1] = piece.Id;
-        await device.Have("InheritForm", new() { ["infos"] = Player.inheritInfos, ["inheritPageInfos"] = Player.inheritPageInfos });
+        await device.Have<Gear>(gear =>
+        {
+            gear.infos = [.. pieces.Select(piece => new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })];
+            foreach (var piece in pieces) gear.inheritPageInfos[0].ids[piece.Id / 100 - 1] = piece.Id;
+        });
         await device.Have("UserForm", new() { ["cash"] = cash, ["voucher"] = 80 });
         var page = Panel.Of<InheritView>(device.Screen.Scene);
         page.Open();
@@ -40,8 +42,9 @@ public sealed class GearTests
     static async Task<(int Cash, int Voucher, string Levels, int Sets)> Stored()
     {
         await Store.Settled();
-        var (gear, account) = ((await Cloud.Connection.Ask(new FindRows(new Search("InheritForm").Where("userId", Player.ObjectId)))).Single(), (await Store.GetUserData())!);
-        return (account.Int("cash"), account.Int("voucher"), string.Join(' ', new Row(gear).As<List<InheritInfo>>("infos")!.Select(piece => $"{piece.level}+{piece.debris}")), new Row(gear).As<List<InheritPage>>("inheritPageInfos")!.Count);
+        var (row, account) = ((await Cloud.Connection.Ask(new FindRows(new Search(Gear.Class).Where("userId", Player.ObjectId)))).Single(), (await Store.GetUserData())!);
+        var gear = new Row(row).As<Gear>();
+        return (account.Int("cash"), account.Int("voucher"), string.Join(' ', gear.infos.Select(piece => $"{piece.level}+{piece.debris}")), gear.inheritPageInfos.Count);
     }
 
     [Theory]
@@ -52,7 +55,7 @@ public sealed class GearTests
     [InlineData(Harbour, 9, 500, 1000, 100, 9)]
     public void A_set_rises_as_far_as_its_parts_go(int piece, int level, int debris, int cash, int vouchers, int then)
     {
-        Player.inheritInfos = [new() { id = piece, level = level, debris = debris }];
+        Player.Gear.infos = [new() { id = piece, level = level, debris = debris }];
         var plan = UpgradePlan.OfPage([piece, 0, piece, 7]);
         Assert.Equal((cash, vouchers, level, then, then == level), (plan.Cash, plan.Vouchers, plan.Level, plan.UpgradedLevel, plan.IsNothing));
     }
@@ -70,9 +73,9 @@ public sealed class GearTests
         device.Tap(again);
         // What he does with his set meanwhile leaves the levels alone.
         _ = Store.UpdateInheritPage(0);
-        await device.Until(() => Player.inheritInfos[0].level > 1);
+        await device.Until(() => Player.Gear.infos[0].level > 1);
         Assert.Equal((cash, vouchers, "3+0", 3), await Stored());
-        Assert.Equal((cash, vouchers, 3), (Player.Cash, Player.Voucher, Player.inheritInfos[0].level));
+        Assert.Equal((cash, vouchers, 3), (Player.Cash, Player.Voucher, Player.Gear.infos[0].level));
     }, isBadRoad);
 
     [Fact]
@@ -80,7 +83,7 @@ public sealed class GearTests
     {
         await Open(till.Device, 0, (MilkyWay, 4, 440));
         foreach (string button in (string[])["oneClickUpgradeBtn", "voucherBtn", "moneyBtn"]) Tap(till.Device, button);
-        await till.Device.Until(() => Player.inheritInfos[0].level == 9);
+        await till.Device.Until(() => Player.Gear.infos[0].level == 9);
         Assert.Equal((0, 80 + 845 - 800, "9+0", 3), await Stored());
     });
 
@@ -94,11 +97,11 @@ public sealed class GearTests
         var list = (Rows)page.Widgets.Find("itemParent2");
         foreach (var (cash, row) in ((int, int)[])[(150, 5), (50, 4)])
         {
-            int had = Player.inheritPageInfos.Count;
+            int had = Player.Gear.inheritPageInfos.Count;
             device.Screen.App.Stage.Tap(list.Kids[row].Find("unlockBtn"));
             device.Screen.Run(.3f, .05f);
             device.Tap("confirmLabel");
-            await device.Until(() => Player.inheritPageInfos.Count > had);
+            await device.Until(() => Player.Gear.inheritPageInfos.Count > had);
             device.Screen.Run(.3f, .05f);
             Assert.Equal(("传承页" + (had + 1), cash), (list.Kids[row].Find<Widget>("nameTxt").Text, Player.Cash));
         }
@@ -117,7 +120,7 @@ public sealed class GearTests
         device.Type("nameInput", new string('喵', 60));
         device.Tap("nameConfirm");
         await Store.Settled();
-        Assert.Equal(new string('喵', 40), Store.Own("InheritForm")!.As<List<InheritPage>>("inheritPageInfos")![0].name);
+        Assert.Equal(new string('喵', 40), Player.Gear.inheritPageInfos[0].name);
     });
 
     /// <summary>The answer takes long, and he goes on meanwhile.</summary>
@@ -140,13 +143,13 @@ public sealed class GearTests
         _ = Store.UpdateInheritPage(0);                     // he calls another set by a new name
         Ask(4);
         answer.SetResult();
-        await device.Until(() => Player.inheritPageInfos.Count == 4);
+        await device.Until(() => Player.Gear.inheritPageInfos.Count == 4);
         Assert.Equal((150, 80, "", 4), await Stored());
         device.Tap("confirmLabel");                         // that was the price of the fourth
         await device.Until(() => MessagesUI.AddTo(device.Screen.Scene).Rows.Any(static row => ((Widget)row).Text == "购买失败"));
         Ask(4);
         device.Tap("confirmLabel");
-        await device.Until(() => Player.inheritPageInfos.Count == 5);
+        await device.Until(() => Player.Gear.inheritPageInfos.Count == 5);
         Assert.Equal((50, 80, "", 5), await Stored());
 
         void Ask(int row)
@@ -177,7 +180,7 @@ public sealed class GearTests
     [Fact]
     public void Who_signs_in_again_sees_his_sets_as_they_are_now() => Device.Play(async device =>
     {
-        Player.inheritPageInfos[0].name = "before";
+        Player.Gear.inheritPageInfos[0].name = "before";
         await device.SignIn.Out();
         device.IsCutOff = true;
         _ = device.Enter();
@@ -193,14 +196,14 @@ public sealed class GearTests
     public void A_set_goes_into_the_match_with_every_number_and_an_empty_one_takes_all_of_them_away()
     {
         using var test = new TestScene();
-        Player.inheritInfos = [.. GameData.Content.Assets.All<InheritInfoAsset>().Select(piece => new InheritInfo { id = piece.PieceId, level = 7 })];
-        Player.inheritPageInfos = [new() { ids = [103, 203, 303, 403, 503, 603, 703, 803, 903] }, new() { ids = [.. new int[9]] }];
+        Player.Gear.infos = [.. GameData.Content.Assets.All<InheritInfoAsset>().Select(piece => new InheritInfo { id = piece.PieceId, level = 7 })];
+        Player.Gear.inheritPageInfos = [new() { ids = [103, 203, 303, 403, 503, 603, 703, 803, 903] }, new() { ids = [.. new int[9]] }];
         test.App.Scenes.Load(LocalMatch.Choose(MatchModeType.AIMatching, seed: 7));
         var session = MatchSimulation.Session!;
         var records = new PlayerRecords(session, test.App.Preferences);
         records.SendFirst();
         records.Choose(0, isLock: true);
-        GearPage.GetInheritPageInfo(Player.inheritPageInfos[0].ids, out var totals);
+        GearPage.GetInheritPageInfo(Player.Gear.inheritPageInfos[0].ids, out var totals);
         Assert.Equal(Enum.GetValues<AttributeType>().Select(type => totals.Find(total => total.Type == type)?.Value.Raw ?? 0), Sent());
         Assert.True(Sent().Count(value => value != 0) > 8);
         records.UsePage(GameData.Heroes[0].HeroName, 1);

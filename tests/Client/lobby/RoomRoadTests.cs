@@ -27,6 +27,7 @@ public sealed class RoomRoadTests
         await device.Have("QualifyingForm", new() { ["level"] = HighestRank });
         await device.Have("BattleData", Experience(level, played));
         device.Show(new MainMenu());
+        LineBand.ShowIn(device.Screen.App);
     }
 
     static Fields Experience(int level, int played) => new() { ["matchData"] = new Dictionary<string, int> { ["totalField"] = played, ["level"] = level } };
@@ -203,7 +204,7 @@ public sealed class RoomRoadTests
             await friend.Enter(Seeking.Join, room);
             device.IsCutOff = true;
             UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
-            await device.Until(static () => Reads(GameLobby.NoLine));
+            await device.Until(() => device.IsShown("lineBand"));
             Panel.In(device.Screen.App.Scenes.All[0], "team")!.Close();
             Assert.True(Menu is { IsAtHome: true, Page: MenuPage.Home });
             device.IsCutOff = false;
@@ -230,7 +231,7 @@ public sealed class RoomRoadTests
             var line = new TaskCompletionSource();
             device.Delay = _ => line.Task;
             var mail = TapDataStorage.Instance.GetMail(isNewMail: true);
-            await device.Until(static () => Reads(GameLobby.NoLine));
+            await device.Until(() => device.IsShown("lineBand"));
             Assert.True(Menu.IsAtHome);
             line.SetResult();
             Assert.NotNull(await mail);

@@ -42,7 +42,7 @@ public sealed class EditionTests
         device.Tap("startButton");
         await device.Until(() => device.Screen.App.Scenes.Find<MainMenu>() != null);
         Assert.True(await LoginManager.Record);
-        Assert.NotNull(Own.userData);
+        Assert.NotEmpty(Own.userDataObjectId);
     }
 
     [Fact]

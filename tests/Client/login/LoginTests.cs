@@ -1,3 +1,4 @@
+using Velmora.Client.Heroes;
 using Velmora.Client.Tests.Core;
 
 namespace Velmora.Client.Tests.Login;
@@ -13,7 +14,7 @@ public sealed class LoginTests
     public void A_newcomer_gets_his_rows_and_finds_them_again(bool isBadRoad) => Device.Play(async device =>
     {
         Assert.Equal((false, 100, 400, true), (Player.isCompletedNoviceGuidanceGame, Player.CreditScore, Player.LadderScore, Player.isRookie));
-        Assert.Equal(["传承页1", "传承页2", "传承页3"], Player.inheritPageInfos.Select(page => page.name));
+        Assert.Equal(["传承页1", "传承页2", "传承页3"], Player.Gear.inheritPageInfos.Select(GearPage.NameOf));
         Assert.Equal(25, Player.qualifyingConfigData.Count);
         Assert.Contains(128, Player.heroVoucher.Values);
 
@@ -55,21 +56,21 @@ public sealed class LoginTests
     [Fact]
     public void What_he_owns_is_asked_for_until_it_comes() => Device.Play(async device =>
     {
-        await device.Have("InheritForm", new() { ["infos"] = new InheritInfo[] { new() { id = 7, level = 3 } } });
+        await device.Have<Gear>(static gear => gear.infos = [new() { id = 7, level = 3 }]);
         await device.Have("UserForm", new() { ["unlockHero"] = new Fields { ["圣女"] = true } });
         await device.Server.Give(Player.ObjectId, Levels.Class, new() { ["xpLevel"] = 3, ["xpValue"] = 50 });
         await device.SignIn.Out();
         device.Loses = nameof(ComeIn);
         Assert.True(await device.Enter());
         Assert.Null(device.Loses);
-        Assert.Equal((3, "圣女", 3, 50), (Player.inheritInfos.Single().level, Player.unlockHero.Keys.Single(), Player.PlayerLevel, Player.PlayerXP));
+        Assert.Equal((3, "圣女", 3, 50), (Player.Gear.infos.Single().level, Player.unlockHero.Keys.Single(), Player.PlayerLevel, Player.PlayerXP));
         Assert.NotEmpty(Player.herosPrice);
     });
 
     [Fact]
     public void Whoever_signs_out_while_his_record_is_read_leaves_nothing_to_the_next() => Device.Play(async device =>
     {
-        await device.Have("InheritForm", new() { ["infos"] = new InheritInfo[] { new() { id = 7, level = 3 } } });
+        await device.Have<Gear>(static gear => gear.infos = [new() { id = 7, level = 3 }]);
         await device.Have("BattleData", new() { ["totalField"] = 90, ["matchData"] = new { totalField = 90 } });
         string first = Player.ObjectId;
         await device.SignIn.Out();
@@ -82,7 +83,7 @@ public sealed class LoginTests
             await device.SignIn.Anew();
             Assert.True(await device.Enter());
             await late;
-            Assert.Equal((0, 0, 0), (Player.inheritInfos.Count, Player.totalField, Player.matchData["totalField"]));
+            Assert.Equal((0, 0, 0), (Player.Gear.infos.Count, Player.totalField, Player.matchData["totalField"]));
             await device.SignIn.Out();
         }
         Assert.Equal("1", (await device.Server.Sql<string>("select cast(count(*) as text) from record where class = 'InheritForm' and owner = @first", new { first })).Single());

@@ -21,8 +21,8 @@ public sealed class ChoiceTests : IDisposable
     [Fact]
     public void When_play_begins_a_name_that_is_being_typed_is_gone_and_the_keys_belong_to_the_match()
     {
-        UserManager.Instance.inheritPageInfos.Add(new() { name = "mine", ids = [.. new int[9]] });
-        UserManager.Instance.inheritInfos.Add(new() { id = 7, level = 1 });
+        UserManager.Instance.Gear.inheritPageInfos.Add(new() { name = "mine", ids = [.. new int[9]] });
+        UserManager.Instance.Gear.infos.Add(new() { id = 7, level = 1 });
         var match = LocalMatch.Choose(MatchModeType.AIMatching, seed: 7);
         test.App.Scenes.Load(match);
         while (Status != GamePlayStatus.Lobby) test.Run(.1f, .1f);

@@ -43,6 +43,10 @@ public sealed class VoteTests
         using var match = new TestMatch();
         var root = match.Scene.Root;
         match.Run(.3f);
+        ref var theirs = ref match.Frame.Global.SurrenderDataTeam1;
+        (theirs.IsSurrender, theirs.SurrenderTime) = (true, match.Frame.Global.GameTime);
+        match.Run(.1f);
+        Assert.False(root.Find("surrenderView").IsShown);
         ref var vote = ref match.Frame.Global.SurrenderDataTeam0;
         int own = (int)match.Frame.Get<PlayerData>(match.Me).Index, other = (own + 2) % 3;
         for (int i = 0; i < 3; i++) vote.Players[i] = vote.Results[i] = -1;
@@ -50,10 +54,6 @@ public sealed class VoteTests
         vote.SurrenderTime = match.Frame.Global.GameTime;
         vote.Players[other] = other;
         vote.Results[other] = 2;
-        match.Tell(new EventSurrender { Owner = match.Heroes[0], TeamID = 1 });
-        match.Run(.1f);
-        Assert.False(root.Find("surrenderView").IsShown);                       // the others' vote
-        match.Tell(new EventSurrender { Owner = match.Heroes[0], TeamID = 0 });
         match.Run(.1f);
         Assert.Equal([red, null, null], Marks(root, "initiateVote"));
         foreach (string button in (string[])["shopBtn", "magicToggle", "closeBtn", "messageButton", "toggle0", "toggle1", "messageButton", "settingBtn", "layoutBtn", "determine"])
@@ -145,12 +145,12 @@ public sealed class VoteTests
     [InlineData(500, "100 200 500")]
     public void A_stake_can_be_raised_by_what_one_can_pay_for_30_seconds(int cash, string offered)
     {
-        UserManager.Instance.Cash = cash;
+        UserManager.Instance.Account.cash = cash;
         using var match = new TestMatch(mode: MatchModeType.LadderMatching);
         var root = match.Scene.Root;
         match.Run(.3f);
         Assert.Equal(offered, string.Join(' ', ((string[])["100", "200", "500"]).Where(amount => root.Find($"raise{amount}Btn").IsShown)));
-        UserManager.Instance.Cash = 0;
+        UserManager.Instance.Account.cash = 0;
         if (offered == "") return;
         Assert.Equal("30", root.Find<Widget>("countdownTxt").Text);
         match.Frame.Get<PlayerData>(match.Me).RaiseCount = 200;                 // from before he had to join again
@@ -163,6 +163,9 @@ public sealed class VoteTests
         else match.RunUntil(() => match.Frame.Global.GameTime > 30);
         match.Run(.1f);
         Assert.False(root.Find("raiseView").IsShown);
+        Panel.Of<StatisticsView>(match.Scene).OnChangeActive();
+        match.Run(.1f);
+        Assert.Equal(Numbers.Of(match.Heroes.Sum(hero => 100 + (int)match.Frame.Get<PlayerData>(hero).RaiseCount)), root.Find<Widget>("totalPrizePool").Text);
     }
 
     [Fact]

@@ -102,7 +102,7 @@ public sealed class PetViewTests
         device.Show(new MainMenu());
         device.Tap("petHome");
         device.Screen.Run(1, .05f);
-        Assert.Equal((false, 0), (device.IsShown("petCatItem"), Player.petInfo.petCatInfos.Count));
+        Assert.False(device.IsShown("petCatItem"));
         device.IsCutOff = false;
         await device.Until(() => device.IsShown("petCatItem"));
         Assert.Equal(40, Player.petInfo.diamond);
@@ -127,8 +127,8 @@ public sealed class PetViewTests
     {
         long now = DateTimeUtil.GetSecondsTimestamp();
         var (_, friend) = await device.Befriend();
-        await device.Server.Give(friend.Id, PetInfo.Class, new() { [PetInfo.Stories] = new[] { Story(2, now - 90_000), Story(99, now) } });
-        await device.Have(PetInfo.Class, new() { [PetInfo.Stories] = new[] { Story(0, now - 59), Story(1, now - 3599) } });
+        await device.Server.Give(friend.Id, PetInfo.Class, new() { [nameof(PetStories.meowFriendCircles)] = new[] { Story(2, now - 90_000), Story(99, now) } });
+        await device.Have(PetInfo.Class, new() { [nameof(PetStories.meowFriendCircles)] = new[] { Story(0, now - 59), Story(1, now - 3599) } });
         var stories = PetStory.Read((await Store.GetMeowFriendCircles([Player.ObjectId, friend.Id]))!);
         Assert.Equal([(0, Player.UserName), (1, Player.UserName), (2, friend.Nickname)], stories.Select(static story => (story.Outing.id, story.Player)));
         Assert.Equal(["1分钟前", "59分钟前", "1天前"], stories.Select(story => PetStory.GetTimeDifference(story.Time, now)));

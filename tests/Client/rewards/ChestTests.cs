@@ -10,7 +10,7 @@ public sealed class ChestTests
     [Fact]
     public void What_came_out_stays_until_it_was_seen() => Device.Play(async device =>
     {
-        await device.Have("InheritForm", new() { ["keyCount"] = ChestStage.KeysOfChest });
+        await device.Have<Gear>(static gear => gear.keyCount = ChestStage.KeysOfChest);
         Panel.Of<TreasureChestView>(device.Screen.Scene).Open();
         device.Tap("openSmallTreasureChestBtn");
         await device.Until(() => device.IsShown("collectAllBtn"));

@@ -91,12 +91,12 @@ public sealed class ChatTests
         device.Delay = asked => asked.Name == nameof(ListMessages) ? reading.Task : Task.CompletedTask;
         var log = new ChatLog();
         var opening = log.Open();
-        var saying = log.Say(ChatLog.World, "purr");
+        log.Say(ChatLog.World, "purr");
         await device.Until(static () => TapChatAPI.Instance.conversations.ContainsKey(ChatLog.World));
         await mouth.Send(world, "meow");
         await device.Until(() => log.Of(ChatLog.World).Count == 2);
         reading.SetResult();
-        await Task.WhenAll(opening, saying);
+        await opening;
         Assert.Equal(["purr", "meow"], log.Of(ChatLog.World).Select(static line => line.Text));
         Assert.Equal("purr", await heard.Task);
     });
@@ -117,6 +117,55 @@ public sealed class ChatTests
             log.Close();
         }
     });
+
+    /// <summary>The first line has arrived, and his game ends before it hears so.</summary>
+    [Fact]
+    public void What_he_writes_without_a_line_arrives_once_also_when_his_game_ends_before() => Device.Play(async device =>
+    {
+        const string sending = "正在发送";
+        var (other, user) = await device.Befriend();
+        var ears = new ChatClient(other);
+        var chat = Open(device);
+        device.Ends = static request => request == nameof(WriteTo) ? true : null;
+        foreach (string text in (string[])["first", "second"])
+        {
+            device.Type("inputField", text);
+            device.Press(Key.Enter);
+        }
+        await device.Until(() => device.IsCutOff);
+        Assert.Equal([sending, sending], Times(chat));
+        device.Tap("toggle0");
+        device.Type("inputField", "who plays now?");
+        device.Press(Key.Enter);
+
+        await device.Again(async device =>
+        {
+            chat = Open(device);
+            await device.Until(() => Times(chat).Length == 2);
+            Assert.Equal([sending, sending], Times(chat));
+            DateTimeUtil.Clock = new Later();
+            device.IsDeafTo = null;
+            await device.Until(static () => Outbox.Instance.Waiting.Count == 0);
+            Assert.DoesNotContain(sending, Times(chat));
+            Assert.Equal(["first", "second"], (await ears.Messages(TapChatAPI.Instance.conversations[user.Id], 9, long.MaxValue)).Select(static message => message.Text));
+            Assert.Empty(await ears.Messages((await ears.FindRooms("comprehensiveChatRoom")).Single(), 9, long.MaxValue));          // nobody wants to know that now
+        }, isDeafTo: nameof(WriteTo));
+
+        ChatView Open(Device device)
+        {
+            device.Screen.Root.Attach(new MenuManager());
+            var chat = Panel.Of<ChatView>(device.Screen.Scene);
+            chat.Show(user.Id);
+            return chat;
+        }
+
+        static string[] Times(ChatView chat) => [.. chat.Widgets.Find("FriendChatScrollView").FindAll<Widget>("timeTxt").Where(static time => time.IsShown).Select(static time => time.Text)];
+    });
+
+    sealed class Later : TimeProvider
+    {
+        public override DateTimeOffset GetUtcNow() => System.GetUtcNow().AddMinutes(2);
+    }
 
     [Fact]
     public void Lines_of_a_muted_player_are_seen_by_him_alone_until_he_may_speak_again() => Device.Play(async device =>

@@ -18,7 +18,7 @@ public sealed class LiarTests
         var (liar, user) = await server.Enter();
         var piece = content.Assets.All<InheritInfoAsset>().First();
         await server.Give(user.Id, "UserForm", new() { ["userName"] = "mimi", ["unlockHero"] = new Fields { [Sold.HeroName] = true } });
-        await server.Give(user.Id, "InheritForm", new() { ["infos"] = new InheritInfo[] { new() { id = piece.PieceId, level = 2 } }, ["inheritPageInfos"] = new InheritPage[] { new(), new() { ids = [piece.PieceId] } } });
+        await server.Give<Gear>(user.Id, gear => (gear.infos, gear.inheritPageInfos) = ([new() { id = piece.PieceId, level = 2 }], [new(), new() { ids = [piece.PieceId] }]));
         var seat = (await Meeting.Of([liar], MatchModeType.AIMatching))[0];
         using var link = await NetworkLink.Enter(liar, seat, new MatchRules());
         var tick = new TickInput();
@@ -52,7 +52,7 @@ public sealed class LiarTests
             {
                 link.Update(.004);
                 while (link.Receive(tick))
-                    if (tick.Slots[0].Record is RuntimePlayer record) return record;
+                    if (link.Next > 2 && tick.Slots[0].Record is RuntimePlayer record) return record;            // in the first tick stands who he is
                 link.Flush();
                 await Task.Delay(4);
             }

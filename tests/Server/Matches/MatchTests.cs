@@ -205,7 +205,7 @@ public sealed class MatchTests
         }
 
         // Whoever has a seat says a little of everything.
-        byte[][] nonsense = [[0], [0, 1], [1], [1, 200], [2], [2, 0], [99], [1, 0, .. Noise(5000)], [2, 0, .. Noise(5000)]];
+        byte[][] nonsense = [[0], [0, 1], [1], [1, 200], [2], [2, 0], [99], [1, 0, .. Noise(3000)], [2, 0, .. Noise(3000)]];
         foreach (var words in nonsense)
         {
             var ticket = await all[1].Account.Ask(all[1].Seat);
@@ -240,6 +240,38 @@ public sealed class MatchTests
     }));
 
     [Fact]
+    public Task What_no_tick_can_hold_ends_the_match_for_nobody() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        var all = await Meet(server, 2);
+        await server.Give(all[0].Account.SignedIn!.User.Id, "UserForm", new() { ["userAvatar"] = new string('x', 20_000) });
+        using var large = await Enter(all[0].Account, all[0].Seat);
+        using var other = await Enter(all[1].Account, all[1].Seat);
+        await Play([large, other], () => other.Link.Log.Count > 30);
+        large.Link.SendRecord(0, new RuntimePlayer());
+        int known = other.Link.Log.Count;
+        await Play([large, other], () => Math.Min(large.Link.Log.Count, other.Link.Log.Count) > known + 120);       // without his picture
+    }));
+
+    [Fact]
+    public void Who_sends_more_than_a_game_isnt_heard_and_his_neighbours_are()
+    {
+        var door = new Doorkeeper();
+        int Heard(string from, int packets) => Enumerable.Range(0, packets).Count(_ =>
+        {
+            var (place, data, length) = (System.Net.IPEndPoint.Parse(from), new byte[20], 20);
+            door.ProcessInboundPacket(ref place, ref data, ref length);
+            return length > 0;
+        });
+        Assert.InRange(Heard("10.0.0.1:5000", 100_000), 1, 1000);
+        Assert.Equal(100, Heard("10.0.0.1:5001", 100));
+        door.Tick();
+        Assert.InRange(Heard("10.0.0.1:5000", 100), 2, 10);
+        Assert.InRange(Enumerable.Range(1024, 60_000).Sum(port => Heard($"10.0.0.1:{port}", 2)), 1, 60_000);
+        Assert.Equal(100, Heard("10.0.0.2:5000", 100));
+    }
+
+    [Fact]
     public async Task All_players_are_sent_away_when_their_match_goes_on_elsewhere()
     {
         byte[] key = [1, 2, 3];
@@ -263,7 +295,7 @@ public sealed class MatchTests
         Assert.Empty(faults);
         foreach (var guest in guests) guest.Dispose();
 
-        void Host(RelayPort relay, string id) => relay.Host(new(id, key, Players, wait: 0, isMoved: false, relay.Do) { Moves = 1 });
+        void Host(RelayPort relay, string id) => relay.Host(new(id, key, Players, wait: 0, isMoved: false, relay.Do, static _ => { }) { Moves = 1 });
     }
 
     /// <summary>A program that speaks to a relay as it likes.</summary>

@@ -19,8 +19,8 @@ public sealed class RefereeTests
         public NetworkLink Link => link;
         public string Id => account.SignedIn!.User.Id;
 
-        /// <summary>The match has heard who he is.</summary>
-        public bool IsKnown { get; private set; }
+        /// <summary>What the match has heard of him last. Who he is it knows from its first tick.</summary>
+        public RuntimePlayer? Heard { get; private set; }
 
         public static async Task<Player> Enter(Connection account, EnterMatch seat, HeroInfo hero) => new(account, await NetworkLink.Enter(account, seat, new MatchRules()), hero);
 
@@ -29,7 +29,8 @@ public sealed class RefereeTests
         public void Update()
         {
             link.Update(.004);
-            while (link.Receive(closed)) IsKnown |= closed.Slots[link.Ticket.Slot].Record != null;
+            while (link.Receive(closed))
+                if (link.Next > 2 && closed.Slots[link.Ticket.Slot].Record is RuntimePlayer record) Heard = record;
             link.SendInput(link.Ticket.Slot, link.Next + 20, 0);
             link.Flush();
         }
@@ -114,6 +115,82 @@ public sealed class RefereeTests
         Assert.Equal([1, comeBack ? 2 : 3], stars.Order());
     }));
 
+    /// <summary>His line was away as play began, and all other seats belong to bots.</summary>
+    [Theory]
+    [InlineData(MatchModeType.Solo)]
+    [InlineData(MatchModeType.CreateRoom)]
+    public Task Who_comes_late_plays_on_his_own_side_under_his_name_and_for_his_reward(MatchModeType mode) => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start(haste: Haste);
+        Connection[] accounts = [(await server.Enter()).Item1, (await server.Enter()).Item1];
+        foreach (var account in accounts) await account.Ask(new ComeIn());
+        var seats = await Meeting.Of(accounts, mode);
+        var heroes = Sim.Content.Load().Heroes.Where(hero => hero.Price == null).ToArray();
+        using var early = await Player.Enter(accounts[0], seats[0], heroes[0]);
+        early.Say(isReady: false);
+        await Play([early], () => early.Link.Log.Count > Begun);
+        using var late = await Player.Enter(accounts[1], seats[1], heroes[1]);
+        late.Say(isReady: false);
+        await Play([early, late], () => late.Link.Log.Count > Begun * 5 / 3);
+        early.Link.SendCommand(early.Link.Ticket.Slot, new SurrenderCommand { IsSurrender = true, IsAgree = true });
+        var end = End(late);
+        await Play([early, late], () => end.IsCompleted);
+        Assert.True((await end).Got.Coin > 0);
+        var result = JsonSerializer.Deserialize<MatchResult>((await server.Sql<string>("select data from record where class = '_Result'")).Single(), CloudJson.Options)!;
+        Assert.Equal([(early.Id, 0), (late.Id, 1)], result.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId).Select(static hero => (hero.UserId, hero.Team)).OrderBy(static seat => seat.Team));
+    }));
+
+    /// <summary>It begins anew, and doesn't know yet what he has chosen.</summary>
+    [Fact]
+    public Task Whose_game_has_crashed_keeps_his_hero_and_his_heirlooms() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start(haste: Haste);
+        var (account, user) = await server.Enter();
+        var content = Sim.Content.Load();
+        var (hero, piece) = (content.Heroes[0], content.Assets.All<InheritInfoAsset>().First());
+        InheritInfo[] owned = [new() { id = piece.PieceId, level = 2 }];
+        await server.Give(user.Id, "InheritForm", new() { ["infos"] = owned, ["inheritPageInfos"] = new InheritPage[] { new(), new() { ids = [piece.PieceId] } } });
+        Heirlooms.Sum([piece.PieceId], owned, new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
+        var chosen = Heirlooms.Wear(new() { HeroIndex = hero.Index, HeroPrototype = hero.Prototype, HeroName = hero.HeroName, Lock = true }, worn);
+        var seat = (await Meeting.Of([account], MatchModeType.AIMatching))[0];
+        using (var before = await Player.Enter(account, seat, hero))
+        {
+            before.Link.SendRecord(0, chosen);
+            await Play([before], () => before.Link.Log.Count > Begun);
+            before.Link.Expect();
+        }
+        using var after = await Player.Enter(account, seat, hero);
+        after.Link.SendRecord(0, new RuntimePlayer());
+        await Play([after], () => after.Heard != null && after.Link.Log.Count > Begun * 5 / 4);
+
+        using var frame = content.NewMatch(after.Link.Config).FirstFrame();
+        var tick = new TickInput();
+        for (int i = 0; i < after.Link.Log.Count; i++)
+        {
+            after.Link.Log.Read(after.Link.Log[i], tick);
+            frame.Step(tick, verified: true);
+        }
+        var held = frame.GetPlayerData(0)!;
+        Assert.Equal((GamePlayStatus.Game, hero.Index), (frame.Global.Status, held.HeroIndex));
+        Assert.Equal(Heirlooms.Wear(held, worn), held);
+    }));
+
+    [Fact]
+    public Task Heroes_are_chosen_also_while_the_accounts_are_away() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        var (account, _) = await server.Enter();
+        await account.Ask(new ComeIn());
+        var hero = Sim.Content.Load().Heroes.First(static hero => hero.Price == null);
+        using var player = await Player.Enter(account, (await Meeting.Of([account], MatchModeType.AIMatching))[0], hero);
+        await server.Sql<int>("alter table record rename to away");
+        player.Say(isReady: false);
+        await Play([player], () => player.Heard != null);
+        Assert.Equal((hero.Index, true), (player.Heard!.HeroIndex, player.Heard.Lock));
+        Assert.InRange(player.Link.Log.Count, 1, 10 * RelayPackets.TicksPerSecond);
+        await server.Sql<int>("alter table away rename to record");
+    }));
+
     /// <summary>Also when he closes his game, and leaves the others to it.</summary>
     [Theory]
     [InlineData(false)]
@@ -122,7 +199,7 @@ public sealed class RefereeTests
     {
         var (server, players) = await Begin(MatchModeType.Matching, 2, late: 1);
         await using var _ = server;
-        await Play(players, () => players.All(p => p.IsKnown && (leaves || p.Link.Log.Count > 31 * 60)));
+        await Play(players, () => players.All(p => p.Heard != null && (leaves || p.Link.Log.Count > 31 * 60)));
         foreach (var player in players) player.Dispose();
         Row[] suspended;
         do suspended = [.. (await players[1].Account.Ask(new FindRows(new Search(Suspension.Class).OneOf("userId", players.Select(static p => p.Id))))).Select(static row => new Row(row))]; while (suspended.Length == 0);

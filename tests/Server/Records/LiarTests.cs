@@ -28,6 +28,7 @@ public sealed class LiarTests
         }
 
         public Task Have(string className, Fields fields) => server.Give(Id, className, fields);
+        public Task Have<T>(Action<T> change) where T : class, IRow, new() => server.Give(Id, change);
 
         /// <summary>All that has any worth, but for the pet home: there time and chance do what they like.</summary>
         public async Task<string> Books()
@@ -68,8 +69,8 @@ public sealed class LiarTests
     static async Task MakeRich(Player player)
     {
         await player.Have("UserForm", new() { ["coin"] = 10_000, ["cash"] = 10_000, ["voucher"] = 10_000 });
-        await player.Have("InheritForm", new() { ["keyCount"] = 300, ["infos"] = new InheritInfo[] { new() { id = 101, level = 1, debris = 100 } } });
-        await player.Have(SeasonPass.Class, new() { ["level"] = 40 });
+        await player.Have<Gear>(static gear => (gear.keyCount, gear.infos) = (300, [new() { id = 101, level = 1, debris = 100 }]));
+        await player.Have<SeasonPass>(static season => season.level = 40);
         await player.Have(DailyTasks.Class, new() { ["day"] = Beijing.Day(Beijing.Time(DateTime.UtcNow)), ["challenges"] = new DailyChallenge[] { new() { challengeId = "start_match", completed = true, rewardId = "coin", rewardAmount = 50 } } });
     }
 

@@ -40,6 +40,21 @@ public sealed class AccountTests
     }, isBadRoad);
 
     [Fact]
+    public void A_key_opens_no_other_server_than_the_one_where_it_was_made() => Device.Run(async device =>
+    {
+        var folder = Directory.CreateTempSubdirectory("velmora");
+        var secrets = new Secrets(Path.Combine(folder.FullName, "secrets.json"));
+        var signIn = new SignIn(secrets);
+        await signIn.OfThisDevice();
+        Assert.True(await signIn.Resume());
+        secrets["at-" + UserManager.Instance.ObjectId] = "cats.example,cats.example:27016";
+        int asked = device.Asked;
+        Assert.False(await signIn.Resume());
+        Assert.Equal(asked, device.Asked);
+        folder.Delete(recursive: true);
+    });
+
+    [Fact]
     public void Rows_are_asked_for_once_and_forgotten_with_the_account() => Device.Run(async device =>
     {
         int calls = 0;
@@ -109,17 +124,15 @@ public sealed class AccountTests
         await Store.UpdateSkinsIndex(new() { ["圣女"] = 1 });
         await Store.UpdateSkinsIndex(new() { ["圣女"] = 2, ["悟空"] = 2 });
         await Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
-        Player.inheritPageInfos[0].name = "mine";
+        Player.Gear.inheritPageInfos[0].name = "mine";
         await Store.UpdateInheritPage(0);
         await device.Server.Give(Player.ObjectId, "UserForm", new() { ["skinsIndex"] = new Fields { ["小胖"] = 3, ["悟空"] = 3 } });
-        var there = Store.Own("InheritForm")!.As<InheritPage[]>("inheritPageInfos")!;
-        there[1].name = "theirs";
-        await device.Server.Give(Player.ObjectId, "InheritForm", new() { ["inheritPageInfos"] = there });
+        await device.Server.Give<Gear>(Player.ObjectId, static gear => gear.inheritPageInfos[1].name = "theirs");
         if (hasEnded) Store.ClearMemoryData();
         device.IsCutOff = false;
         if (hasEnded) Assert.True(await device.Enter());
         await device.Until(static async () => (await Store.GetCustomData())?.Find("preparation/圣女")?.GetString() == "/4204" && (await Store.GetUserData())!.Find("skinsIndex/圣女") != null
-            && (await Store.ReadInheritData())!.As<InheritPage[]>("inheritPageInfos")!.Select(static page => page.name).SequenceEqual(["mine", "theirs", ""]));
+            && (await Store.ReadInheritData())!.As<Gear>().inheritPageInfos.Select(static page => page.name).SequenceEqual(["mine", "theirs", ""]));
         Assert.Equal("圣女 2, 小胖 3, 悟空 3", string.Join(", ", (await Store.GetUserData())!.As<Dictionary<string, int>>("skinsIndex")!.OrderBy(look => look.Key, StringComparer.Ordinal).Select(look => $"{look.Key} {look.Value}")));
         if (hasEnded) Assert.Equal((2, "/4204"), (Player.skinSelectedIndex["圣女"], Player.preparation["圣女"]));
     });

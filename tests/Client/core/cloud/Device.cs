@@ -25,7 +25,8 @@ sealed class Device : IAsyncDisposable
     TestScene? screen;
 
     public required TestServer Server { get; init; }
-    public SignIn SignIn => field ??= new(new Secrets(Path.Combine(folder.FullName, "secrets.json"))) { Farewell = patience };
+    public SignIn SignIn => field ??= new(new Secrets(secrets ?? Path.Combine(folder.FullName, "secrets.json"))) { Farewell = patience };
+    string? secrets;
 
     /// <summary>What he sees. A new one, with settings of its own, is another device with the same account.</summary>
     public TestScene Screen
@@ -92,6 +93,18 @@ sealed class Device : IAsyncDisposable
         await play(device);
     }
 
+    /// <summary>His game is killed, and he opens it again.</summary>
+    /// <param name="isDeafTo">see <see cref="IsDeafTo"/></param>
+    public async Task Again(Func<Device, Task> play, string? isDeafTo = null)
+    {
+        await Cloud.Connection.DisposeAsync();
+        Game.Begin();
+        await using var next = Start(Server);
+        (next.secrets, next.Screen, next.IsDeafTo) = (Path.Combine(folder.FullName, "secrets.json"), new(Screen.Remembered), isDeafTo);
+        Assert.True(await next.Enter());
+        await play(next);
+    }
+
     public static void Play(Func<Device, Task> play, bool isBadRoad = false) => Run(async device =>
     {
         Assert.True(await device.Enter());
@@ -109,6 +122,12 @@ sealed class Device : IAsyncDisposable
     public async Task Have(string className, Fields fields)
     {
         await Server.Give(UserManager.Instance.ObjectId, className, fields);
+        Assert.True(await TapDataStorage.Instance.ComeIn());
+    }
+
+    public async Task Have<T>(Action<T> change) where T : class, IRow, new()
+    {
+        await Server.Give(UserManager.Instance.ObjectId, change);
         Assert.True(await TapDataStorage.Instance.ComeIn());
     }
 

@@ -1,3 +1,4 @@
+using Velmora.Client.Match;
 using Velmora.Client.Tests.Match;
 
 namespace Velmora.Client.Tests.Core;
@@ -41,6 +42,23 @@ public sealed class JudgementTests
             Assert.All(letters, mail => Assert.Contains(mail.Text("title"), device.Screen.App.Texts.Terms));
             return [.. letters.Select(static mail => (mail.Text("key"), mail.Int("deductScore"))).Order()];
         }
+    });
+
+    [Fact]
+    public void A_report_without_a_line_is_heard_when_it_is_back() => Device.Play(async device =>
+    {
+        var (_, mate) = await device.Server.Enter();
+        string[] players = [Player.ObjectId, mate.Id, "3", "4", "5", "6"];
+        var heroes = players.Select(static (id, i) => ScoreTests.Hero(i / 3, id, new()) with { Hero = new(i, 1) }).ToArray();
+        var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes, [.. players[..2].Select(static id => new Seat(id, true, true, false, 0, 0))]);
+        device.IsCutOff = true;
+        new MatchEnd(match.ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, match.Match).Accuse(mate.Id, [3], "he sang");
+        await device.Server.End(match);
+        await device.Server.Give(Player.ObjectId, "BattleData", new() { ["totalField"] = 6 });
+        Assert.Single(Outbox.Instance.Waiting);
+        device.IsCutOff = false;
+        await device.Until(static () => Outbox.Instance.Waiting.Count == 0);
+        Assert.Equal(mate.Id, (await device.Server.Sql<string>("select owner from record where class = '_Report'")).Single());
     });
 
     [Fact]

@@ -28,7 +28,7 @@ public sealed class MeetingTests
         Assert.True(Chat.isUnreadMessages[id]);
         await Chat.OnRead(id);
         Assert.False(Chat.isUnreadMessages[id]);
-        await Chat.SendChat("comprehensive", "hello");
+        Chat.SendChat("comprehensive", "hello");
         await device.Until(() => live.Contains((true, "hello " + Player.UserName)));
 
         await Friends.SetRichPresenceAwait("delete", id);
@@ -50,7 +50,7 @@ public sealed class MeetingTests
         {
             if (!keys.TryGetValue("opType", out string? latest)) return;               // nothing new: his connection was broken
             string value = keys[latest];
-            if (latest == "inviteable" && value.Split('/') is [var room, var who, _] && who == player.ObjectId) await chat.SendChat(friend!.User.Id, "I come to " + room);
+            if (latest == "inviteable" && value.Split('/') is [var room, var who, _] && who == player.ObjectId) chat.SendChat(friend!.User.Id, "I come to " + room);
             if (latest != "delete" || value != player.ObjectId) return;
             MenuManager.Instance!.needUpdateFriendList = true;
             await friends.DeleteFriend(friend!.User.Id);
@@ -58,7 +58,7 @@ public sealed class MeetingTests
         });
         await chat.AddListener(async (isWorld, sender, text, _) =>
         {
-            if (isWorld) await chat.SendChat("comprehensive", text + " " + sender.User.Nickname);
+            if (isWorld) chat.SendChat("comprehensive", text + " " + sender.User.Nickname);
         });
         await chat.JoinComprehensiveChatRoom((_, _, _, _) => { });
         code.SetResult(player.ShortId);

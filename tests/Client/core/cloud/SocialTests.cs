@@ -7,6 +7,12 @@ public sealed class SocialTests
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
     static TapChatAPI Chat => TapChatAPI.Instance;
 
+    static Task Say(string to, string text)
+    {
+        Chat.SendChat(to, text);
+        return Outbox.Instance.Deliver();
+    }
+
     [Fact]
     public void Friends_find_invite_and_leave_each_other() => Device.Run(async device =>
     {
@@ -180,7 +186,7 @@ public sealed class SocialTests
         var (other, user) = await device.Server.Enter();
         var otherChat = new ChatClient(other);
         await otherChat.Open();
-        await Chat.SendChat("comprehensive", "nobody is there");
+        await Say("comprehensive", "nobody is there");
         await device.SignIn.Anew();
         var history = new List<string>();
         void Show(FriendRecord sender, string text, long time, bool isFirst) => history.Add(text + (isFirst ? "" : "-"));
@@ -201,7 +207,7 @@ public sealed class SocialTests
         var heard = new List<string>();
         otherChat.OnMessage = message => { heard.Add(message.Text); return Task.CompletedTask; };
         await otherChat.Send(room, "hello");
-        await Chat.SendChat("comprehensive", "hi");
+        await Say("comprehensive", "hi");
         await device.Until(() => live.Count + heard.Count == 2);
         Assert.Equal((true, user.Id, "hello"), live.Single());
         Assert.Equal("hi", heard.Single());
@@ -248,7 +254,7 @@ public sealed class SocialTests
         Assert.True(Chat.isUnreadMessages[user.Id]);
 
         await Chat.OnRead(user.Id);
-        await Chat.SendChat(user.Id, "5");
+        await Say(user.Id, "5");
         var kept = new List<(string, string, bool)>();
         await Chat.AddListener((_, _, text, _) => live.Add(text), (key, _, message, isUnread) => kept.Add((key, message.Text, isUnread)));
         Assert.Equal(Enumerable.Range(1, 5).Select(i => (user.Id, $"{i}", false)), kept);
@@ -263,7 +269,7 @@ public sealed class SocialTests
 
         // Who writes before he has heard the other still hears him: what he hasn't read comes again.
         await otherChat.Send(talk, "9");
-        await Chat.SendChat(user.Id, "10");
+        await Say(user.Id, "10");
         live.Clear();
         await Chat.AddListener((_, _, text, _) => live.Add(text));
         await Player.Chat.Open();

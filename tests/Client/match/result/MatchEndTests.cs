@@ -36,7 +36,7 @@ public sealed class MatchEndTests
         Assert.Equal((ends[0].Gains with { Rank = null }, ends[0].Gains.Rank?.After), (gains with { Rank = null }, gains.Rank?.After));
         ends[1].Settle();
         Assert.Equal(gains, await ends[1].Booked);
-        Assert.Equal((gains.Coin, gains.Xp, gains.Keys ?? 0, 1), (Player.Coin, Player.PlayerXP + (Player.PlayerLevel > 1 ? 100 : 0), Player.keyCount, Player.totalField));
+        Assert.Equal((gains.Coin, gains.Xp, gains.Keys ?? 0, 1), (Player.Coin, Player.PlayerXP + (Player.PlayerLevel > 1 ? 100 : 0), Player.Gear.keyCount, Player.totalField));
         Assert.Equal(400 + (gains.LadderScore ?? 0), Player.LadderScore);
         var line = Assert.Single((await Store.GetCompetitionRecord(Player.ObjectId, 10, 0))!);
         Assert.Equal((true, "6/0/0", 600, "15/6"), (line.Flag("isWin"), line.Text("kda"), line.Int("gameDuration"), (await Store.GetCompetitionInfo(line.Text("competitionInfoId")))!.Text("totalScore")));
@@ -64,7 +64,7 @@ public sealed class MatchEndTests
             new MatchEnd(Won(MatchModeType.NoviceGuidance).ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences).Settle();
             await device.SignIn.Out();
             Assert.True(await device.Enter());
-            await device.Until(static () => Player.userData!.Flag("isCompletedNoviceGuidance"));
+            await device.Until(static () => Player.Account.isCompletedNoviceGuidance);
         }
         await Store.GetUserData();
         Assert.Equal((50, 50, true), (Player.Coin, Player.PlayerXP, Player.isCompletedNoviceGuidanceGame));

@@ -1,68 +1,52 @@
 using System.Globalization;
+using System.Text.Json.Serialization;
 
 namespace Velmora.Rules;
 
 /// <summary>A player's season: its level, what was claimed, and twelve weeks of tasks.</summary>
-public class SeasonPass
+public sealed class SeasonPass : IRow
 {
-    public const string Class = "BattlePassForm";
+    public static string Class => "BattlePassForm";
+
     public const int maxLevel = 120, maxExp = 2000, weeklyTaskExpValue = 2000, dailyTaskExpValue = 300, canGainedMaxExp = 16000;
     public const int EliteExtraLevels = 30, SigninExp = 1000, EliteSigninExp = 3000, unitPrice = 20, ElitePrice = 488, EliteLevelsPrice = 988;
 
-    public int seasonId = 1, level = 1, exp, cycle = 1;
+    public int level = 1, exp;
     public bool isBuyElite;
+    public string seasonName => string.Format(CultureInfo.InvariantCulture, "S{0}赛季", seasonId);
 
     /// <summary>The day of the last login that counted; empty: none in this season.</summary>
     public string signinDate = "";
-    public DateTime seasonStartTime, seasonEndTime, thisWeekEndTime;
+    public DateTime seasonStartTime, seasonEndTime;
     public List<int> receivedLevels = [], eliteReceivedLevels = [];
-    public List<WeeklyBattlePassTask> currentSeasonAllTasks = [];
+    [JsonPropertyName("tasks")] public List<WeeklyBattlePassTask> currentSeasonAllTasks = [];
 
-    public string seasonName => string.Format(CultureInfo.InvariantCulture, "S{0}赛季", seasonId);
-    public WeeklyBattlePassTask currentWeeklyTasks => GetWeeklyTasks(cycle);
+    // ---- what follows from it
+
+    [JsonIgnore] public int seasonId => seasonEndTime == default ? 1 : Season.Ending(seasonEndTime).Id;
+
+    /// <summary>The week that it is now, from 1.</summary>
+    [JsonIgnore] public int cycle = 1;
+    [JsonIgnore] public DateTime thisWeekEndTime => seasonStartTime.AddDays(7 * cycle);
+    [JsonIgnore] public WeeklyBattlePassTask currentWeeklyTasks => GetWeeklyTasks(cycle);
     public WeeklyBattlePassTask GetWeeklyTasks(int week) => currentSeasonAllTasks[Math.Clamp(week, 1, BattlePassTasks.Weeks) - 1];
 
-    /// <summary>Takes up the season of a row. When that is over a new one begins, with new tasks.</summary>
-    public void Read(Row row, DateTime now, Random chance)
+    public static SeasonPass Of(Books books) => books.Own<SeasonPass>().At(books.Now, books.Chance);
+
+    /// <summary>As it is now. When it is over a new one begins, with new tasks.</summary>
+    public SeasonPass At(DateTime now, Random chance)
     {
         var season = Season.At(now);
-        if (!(row.Time("seasonEndTime") >= season.End))
+        if (seasonEndTime < season.End)
         {
-            (seasonId, seasonStartTime, seasonEndTime) = season;
-            (level, exp) = (1, 0);
-            (isBuyElite, signinDate) = (false, "");
-            (receivedLevels, eliteReceivedLevels) = ([], []);
-            currentSeasonAllTasks = BattlePassTasks.GetCurrentSeasonAllTasks(chance);
+            (seasonEndTime, level, exp, isBuyElite, signinDate) = (season.End, 1, 0, false, "");
+            (receivedLevels, eliteReceivedLevels, currentSeasonAllTasks) = ([], [], []);
         }
-        else
-        {
-            (level, exp) = (Math.Clamp(row.Int("level", 1), 1, maxLevel), Math.Max(row.Int("exp"), 0));
-            (isBuyElite, signinDate) = (row.Flag("isBuyElite"), row.Text("signinDate"));
-            (seasonId, seasonStartTime, seasonEndTime) = Season.Ending(row.Time("seasonEndTime")!.Value);
-            (receivedLevels, eliteReceivedLevels) = (row.As<List<int>>("receivedLevels") ?? [], row.As<List<int>>("eliteReceivedLevels") ?? []);
-            var tasks = row.As<List<WeeklyBattlePassTask>>("tasks");
-            currentSeasonAllTasks = tasks?.Count == BattlePassTasks.Weeks ? tasks : BattlePassTasks.GetCurrentSeasonAllTasks(chance);
-        }
-        cycle = new Season(seasonId, seasonStartTime, seasonEndTime).WeekAt(now);
-        thisWeekEndTime = seasonStartTime.AddDays(7 * cycle);
-    }
-
-    /// <summary>The player's, to be changed and then written.</summary>
-    public static SeasonPass Of(Books books)
-    {
-        var pass = new SeasonPass();
-        pass.Read(books[Class], books.Now, books.Chance);
-        return pass;
-    }
-
-    public void Write(Row row)
-    {
-        (string, object)[] fields =
-        [
-            ("level", level), ("exp", exp), ("isBuyElite", isBuyElite), ("seasonName", seasonName), ("signinDate", signinDate), ("seasonStartTime", seasonStartTime), ("seasonEndTime", seasonEndTime),
-            ("receivedLevels", receivedLevels), ("eliteReceivedLevels", eliteReceivedLevels), ("tasks", currentSeasonAllTasks)
-        ];
-        foreach (var (name, value) in fields) row.Set(name, value);
+        season = Season.Ending(seasonEndTime);
+        (seasonStartTime, seasonEndTime, cycle) = (season.Start, season.End, season.WeekAt(now));
+        (level, exp) = (Math.Clamp(level, 1, maxLevel), Math.Max(exp, 0));
+        if (currentSeasonAllTasks.Count != BattlePassTasks.Weeks) currentSeasonAllTasks = BattlePassTasks.GetCurrentSeasonAllTasks(chance);
+        return this;
     }
 
     // ---- tasks

@@ -1,0 +1,36 @@
+using Velmora.Simulation;
+
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// Knows within three seconds whether there is a line to the server, wherever the player is, and also while his game has nothing
+/// to ask. A match has a line of its own, which counts as well.
+/// </summary>
+public sealed class ServerLine
+{
+    /// <summary>Seconds.</summary>
+    const float Quiet = 1, ToldAfter = 2;
+
+    Task<bool>? question;
+    float waited, asked, lost;
+
+    /// <summary>He should know it, and nothing that needs a line looks well.</summary>
+    public bool IsAway => waited > ToldAfter || lost > ToldAfter;
+
+    /// <summary>Once for each picture.</summary>
+    public void Step(float time)
+    {
+        var road = Cloud.Connection;
+        lost = RunningMatches.Current is RelaySession { Link: NetworkLink { IsAway: true } } ? lost + time : 0;
+        if (road.SignedIn == null || road.SinceHeard.TotalSeconds < Quiet || question is { IsCompleted: true, Result: true }) (question, waited, asked) = (null, 0, 0);
+        else if (question == null || question.IsCompleted && waited > asked + Quiet) (question, asked) = (Ask(road), waited);
+        else waited += time;
+    }
+
+    /// <summary>Something small that every server knows by heart.</summary>
+    static async Task<bool> Ask(Connection road)
+    {
+        try { return await road.Ask(new AskRegions()).ConfigureAwait(false) != null; }
+        catch (Exception fault) when (fault is CloudException or OperationCanceledException) { return false; }
+    }
+}

@@ -1,0 +1,71 @@
+using System.Buffers.Binary;
+using System.Net;
+using System.Runtime.InteropServices;
+using LiteNetLib.Layers;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// Counts what comes in at a port before anybody looks into it: over each line, and from each address. What is more than games
+/// send is as good as lost on the way. It goes by ticks, so that it costs nobody a look at the clock.
+/// </summary>
+sealed class Doorkeeper() : PacketLayerBase(0)
+{
+    /// <summary>Packets in a tick. A game sends up to two, and a hundred may play in one house.</summary>
+    public const int OfLine = 4, OfHouse = 400;
+
+    /// <summary>Who has been quiet may send at once what he has saved in so many ticks.</summary>
+    public const int Saved = 120;
+
+    /// <summary>What each has used up. Who is quiet isn't in it.</summary>
+    readonly Dictionary<IPEndPoint, int> lines = [];
+    readonly Dictionary<ulong, int> houses = [];
+
+    int came;
+    bool isPressed;
+
+    public override void ProcessInboundPacket(ref IPEndPoint from, ref byte[] data, ref int length)
+    {
+        came++;
+        ulong house = HouseOf(from.Address);
+        if (lines.GetValueOrDefault(from) >= OfLine * Saved || houses.GetValueOrDefault(house) >= OfHouse * Saved)
+        {
+            (length, isPressed) = (0, true);
+            return;
+        }
+        CollectionsMarshal.GetValueRefOrAddDefault(lines, from, out _)++;
+        CollectionsMarshal.GetValueRefOrAddDefault(houses, house, out _)++;
+    }
+
+    public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length) { }
+
+    /// <summary>How many packets have come since the last time, and whether some were too many.</summary>
+    public (int Came, bool IsPressed) Count()
+    {
+        var counted = (came, isPressed);
+        (came, isPressed) = (0, false);
+        return counted;
+    }
+
+    /// <summary>A tick has passed.</summary>
+    public void Tick()
+    {
+        Forgive(lines, OfLine);
+        Forgive(houses, OfHouse);
+    }
+
+    static void Forgive<T>(Dictionary<T, int> used, int each) where T : notnull
+    {
+        foreach (var (who, count) in used)
+            if (count > each) used[who] = count - each;
+            else used.Remove(who);
+    }
+
+    /// <summary>In the newer kind of addresses half of it names a house, and the rest is his to choose.</summary>
+    static ulong HouseOf(IPAddress address)
+    {
+        Span<byte> bytes = stackalloc byte[16];
+        address.TryWriteBytes(bytes, out _);
+        return BinaryPrimitives.ReadUInt64LittleEndian(bytes);
+    }
+}
