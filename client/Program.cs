@@ -30,6 +30,7 @@ static class Program
 
     static int Main(string[] args)
     {
+        if (!OperatingSystem.IsLinux()) AppDomain.CurrentDomain.UnhandledException += static (_, end) => LastWords.Say(((Exception)end.ExceptionObject).Message);
         var options = new Dictionary<string, string>();
         for (int i = 0; i < args.Length; i += 2)
         {
@@ -55,7 +56,7 @@ static class Program
 
     static int Fail(string why)
     {
-        Console.Error.WriteLine(why);
+        LastWords.Say(why);
         return 1;
     }
 

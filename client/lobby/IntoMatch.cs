@@ -70,12 +70,14 @@ public sealed class IntoMatch(GameLobby lobby)
         catch (Exception refusal) when (refusal is CloudException or InvalidDataException)
         {
             Log.Error("The match can't be entered: " + refusal.Message);
+            bool isOutdated = refusal is CloudException { Code: Refused.Outdated };
             if (lobby.State == match) lobby.Take(new IsOff(refusal switch
             {
-                CloudException { Code: Refused.Outdated } => "请更新到最新版本",
+                _ when isOutdated => "请更新到最新版本",
                 CloudException { Code: Refused.NotFound } when wasIn => "你回来时，这场对局已经结束了",
                 _ => "匹配失败"
             }));
+            if (isOutdated && app.Scenes.Find<MainMenu>() is { } home) await AccessGate.TellToUpdate(home);
         }
     }
 

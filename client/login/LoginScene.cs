@@ -66,7 +66,7 @@ public sealed class LoginScene : Scene
 
     async Task OnLogoFeedbackComplete()
     {
-        if (!Edition.IsRegionCN && !await AccessGate.CheckIfCanAccess(this) || Root.IsDestroyed) return;
+        if (!await AccessGate.CheckIfCanAccess(this) || Root.IsDestroyed) return;
         Publisher.Init();
         // Where players don't choose, the account of this device is signed in underneath, unless they have signed out.
         if (Login.IsWelcome) isOpen = true;

@@ -8,10 +8,11 @@ namespace Velmora.Online;
 /// <param name="CommunityPages">Where players meet outside the game.</param>
 /// <param name="Stores">The store platform's terms for this game, "cn" and "global".</param>
 /// <param name="LeastVersion">Older versions are turned away with the text <paramref name="TooOld"/>.</param>
+/// <param name="UpdatePage">The web page that has the newest version.</param>
 /// <param name="TaskAddress">Where each day's tasks come from; empty: the game's data have them.</param>
 /// <param name="SupportReplay">Matches are kept on the device to be seen again.</param>
 public sealed record Edition(string Channel, string Payment, string Region, string TestUsers, string ChatManagers, string[] CommunityPages, string LeastVersion, string TooOld, bool HasStandIns, GiftCodeService GiftCodes, RoomSettings Rooms,
-    bool UsePlatformSdk = false, bool IsTestUser = false, string PrivacyPage = "", Dictionary<string, StoreTerms>? Stores = null, OruChannel? Oru = null, bool SupportReplay = false, GatewaySettings? Gateway = null, string TaskAddress = "")
+    string UpdatePage = "", bool UsePlatformSdk = false, bool IsTestUser = false, string PrivacyPage = "", Dictionary<string, StoreTerms>? Stores = null, OruChannel? Oru = null, bool SupportReplay = false, GatewaySettings? Gateway = null, string TaskAddress = "")
 {
     public bool IsRegionCN => Region == "cn";
 

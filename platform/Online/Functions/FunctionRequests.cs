@@ -4,7 +4,8 @@ namespace Velmora.Online;
 public sealed record VerifyVersion([Most(100)] string Version, [Most(100)] string Channel) : IRequest<CloudResult>;
 
 /// <param name="code">0: go on; otherwise <paramref name="msg"/> says why not</param>
-public readonly record struct CloudResult(int code, string msg);
+/// <param name="page">where the newest version is to be had; empty: whoever runs the server knows</param>
+public readonly record struct CloudResult(int code, string msg, string page = "");
 
 /// <summary>Buys in the shop that takes no money, where a server has one.</summary>
 /// <param name="Key">such as "Product1" or "MonthlyCard"</param>

@@ -155,17 +155,21 @@ public sealed class EditionTests
     });
 
     [Theory]
-    [InlineData("9.0", "请更新到最新版本")]
-    [InlineData(null, "请连接网络，如网络正常则该版本已停止测试")]
-    public void A_version_that_may_not_play_any_more_says_why_and_ends(string? least, string why) => In(least == null ? global : global with { LeastVersion = least }, async device =>
+    [InlineData("9.0", "", "请更新到最新版本\n新版本请向这个服务器的主人要")]
+    [InlineData("9.0", "https://cats.example/new", "请更新到最新版本")]
+    [InlineData(null, "", "请连接网络，如网络正常则该版本已停止测试")]
+    public void A_version_that_may_not_play_any_more_says_why_and_where_there_is_a_newer_one(string? least, string page, string why) =>
+        In(least == null ? global : global with { LeastVersion = least, UpdatePage = page }, async device =>
     {
         if (least == null) device.IsDeafTo = nameof(VerifyVersion);
+        string opened = "";
+        device.Screen.App.Browse = address => opened = address;
         device.Show(new LoginScene());
         await device.Until(() => device.IsShown("message"));
         Assert.Equal(why, device.Screen.App.Stage.Root.Find<Widget>("message").Text);
         Assert.False(device.IsShown("tapLogin"));
-        device.Tap("cancelLabel");
-        Assert.True(device.Screen.App.IsClosing);
+        device.Tap("confirmLabel");
+        Assert.Equal((true, page), (device.Screen.App.IsClosing, opened));
     });
 
     /// <summary>What players are called elsewhere may hold anything.</summary>
