@@ -7,13 +7,7 @@ namespace Velmora.Rules;
 /// <param name="now">world time</param>
 public sealed class Books(DateTime now, Random chance, IEnumerable<Row> rows)
 {
-    /// <summary>Which hero costs what, and which belong to everybody. Every deed has them.</summary>
-    public const string Prices = "HeroPriceList";
-
     readonly ILookup<string, Row> rows = rows.ToLookup(static row => row.Class);
-
-    /// <summary>His balances, what is unlocked, which presents he has had.</summary>
-    public static string AccountClass => Rules.Account.Class;
 
     public DateTime Now => now;
 
@@ -67,7 +61,7 @@ public sealed class Books(DateTime now, Random chance, IEnumerable<Row> rows)
     /// <summary>Heroes without a price belong to everybody.</summary>
     public bool Owns(GiftKind kind, string key) => kind switch
     {
-        GiftKind.Hero => Account.unlockHero.GetValueOrDefault(key) || this[Prices].As<Dictionary<string, int>>("heroPrice")?.ContainsKey(key) == false,
+        GiftKind.Hero => Account.unlockHero.GetValueOrDefault(key) || !Own<Prices>().heroPrice.ContainsKey(key),
         GiftKind.Skin => Account.unlockSkins.GetValueOrDefault(key),
         GiftKind.Emoticon => Account.unlockEmoticon.GetValueOrDefault(key),
         _ => false

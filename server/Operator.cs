@@ -71,10 +71,8 @@ sealed class Operator
     {
         if (what == "0") return 0;
         if (int.TryParse(what, NumberStyles.None, CultureInfo.InvariantCulture, out _)) return 1;
-        string prices = await work.First<string>("select data from record where class = 'HeroPriceList'") ?? throw NotReady;
-        var heroes = JsonDocument.Parse(prices).RootElement.GetProperty("skins").EnumerateArray().ToArray();
-        string[] cats = [.. heroes.Select(hero => hero.GetProperty("heroName").GetString()!)];
-        string[] clothes = [.. heroes.SelectMany(hero => hero.GetProperty("skins").EnumerateArray()).Select(skin => skin.GetProperty("name").GetString()!)];
+        var heroes = (await records.Everybodys<Prices>(work)).FirstOrDefault()?.skins ?? throw NotReady;
+        string[] cats = [.. heroes.Select(static hero => hero.heroName)], clothes = [.. heroes.SelectMany(static hero => hero.skins).Select(static skin => skin.name)];
         return cats.Contains(what) ? 2 : clothes.Contains(what) ? 3 : throw new FormatException($"nobody can give {what}; there are coins, {string.Join(", ", cats.Concat(clothes))}");
     }
 

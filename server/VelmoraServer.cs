@@ -178,13 +178,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         (await records.Keep(work, className, account, await records.Lock(work, className, null, account), fields)).Id);
 
     /// <summary>The same for a kind of which he has one: <c>Give&lt;Gear&gt;(player, gear => gear.keyCount = 30)</c></summary>
-    public Task<string> Give<T>(string account, Action<T> change) where T : class, IRow, new() => database.Change(async work =>
-    {
-        var (kept, row) = (await records.Lock(work, T.Class, null, account), Row.Empty(T.Class));
-        if (kept != null) row = new(kept.In(T.Class));
-        change(row.As<T>());
-        return (await records.Keep(work, T.Class, account, kept, row.Changed)).Id;
-    });
+    public Task<string> Give<T>(string account, Action<T> change) where T : class, IRow, new() => database.Change(async work => (await records.Change(work, account, change)).Id);
 
     /// <summary>For tests: a match has ended so.</summary>
     internal Task End(MatchResult result) => settlements.End(result);

@@ -86,7 +86,7 @@ public sealed class SampleAccount : IAsyncDisposable
         TapIAP.Instance.Use(new TrialStore(preferences));
         Player.UserName = account.own;
         await account.server.Give(Player.ObjectId, "_User", new() { ["nickname"] = account.own });
-        await account.server.Give(Player.ObjectId, "UserForm", new() { ["userName"] = account.own });
+        await account.server.Give(Player.ObjectId, (Account mine) => mine.userName = account.own);
         await Task.WhenAll(account.others.Select(account.Come));
         foreach (var request in (await TapFriendsAPI.Instance.QueryFriendRequestList() ?? []).OrderBy(r => Array.FindIndex(account.others, o => o.Name == r.From.Nickname)).Take(Friends))
             await TapFriendsAPI.Instance.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
@@ -103,9 +103,9 @@ public sealed class SampleAccount : IAsyncDisposable
         lock (people) people.Add(road);
         var user = await road.SignIn(DeviceKey.Make(), isNew: true);
         string face = RandomAvatarData.Own + GameData.Heroes[Array.IndexOf(others, who)].Folder;
-        await server.Give(user.Id, "UserForm", new() { ["userName"] = who.Name, ["userAvatar"] = face, ["coin"] = 800 });
+        await server.Give(user.Id, (Account account) => (account.userName, account.userAvatar, account.coin) = (who.Name, face, 800));
         await server.Give(user.Id, "QualifyingForm", new() { ["userName"] = who.Name, ["userAvatar"] = face, ["level"] = who.Rank, ["maxLevel"] = who.Rank, ["stars"] = who.Stars, ["integral"] = 60, ["consecutiveWins"] = 0 });
-        await server.Give(user.Id, PetInfo.Class, SamplePet.Story(who.Rank));
+        await server.Give<PetStories>(user.Id, stories => SamplePet.Tell(stories, who.Rank));
         await server.Give(user.Id, "_User", new() { ["nickname"] = who.Name, ["avatar"] = face, ["win"] = 1, ["score"] = 3 + who.Rank % 5 });
         await road.Ask(new SetPresence(who.IsThere, new() { ["status"] = (who.Rank % 4) switch { 1 => "房间中", 2 => "匹配&" + DateTimeUtil.GetSecondsTimestamp(), _ => null } }));
         await road.Ask(new AskFriendship(Id: Player.ObjectId));
@@ -115,9 +115,10 @@ public sealed class SampleAccount : IAsyncDisposable
     {
         // The last ones of those that are sold are still to be had, and those on sale.
         var heroes = GameData.Heroes.ToDictionary(static hero => hero.HeroName, hero => hero.Index < GameData.Heroes.Length * 2 / 3 && !Player.discounts.Exists(offer => offer.name == hero.HeroName) || hero.Price == null);
-        await server.Give(Player.ObjectId, "UserForm", new()
+        await server.Give<Account>(Player.ObjectId, account =>
         {
-            ["coin"] = 12480 * Times, ["cash"] = 900 * Times, ["voucher"] = 330, ["unlockHero"] = heroes, ["unlockSkins"] = ((string[])["圣女_1", "电猫_1", "悟空_1"]).ToDictionary(static skin => skin, static _ => true)
+            (account.coin, account.cash, account.voucher, account.unlockHero) = (12480 * Times, 900 * Times, 330, heroes);
+            account.unlockSkins = ((string[])["圣女_1", "电猫_1", "悟空_1"]).ToDictionary(static skin => skin, static _ => true);
         });
         await server.Give<Gear>(Player.ObjectId, gear =>
         {
@@ -127,7 +128,8 @@ public sealed class SampleAccount : IAsyncDisposable
             gear.inheritPageInfos[1].ids = [0, 0, 0, 402, 0, 0, 701, 0, 901];
         });
         await server.Give(Player.ObjectId, "QualifyingForm", new() { ["userName"] = own, ["userAvatar"] = Player.Avatar, ["level"] = 11, ["maxLevel"] = 11, ["integral"] = 85, ["stars"] = 2, ["consecutiveWins"] = 1 });
-        await server.Give(Player.ObjectId, PetInfo.Class, SamplePet.Home(Times));
+        await server.Give<PetInfo>(Player.ObjectId, home => SamplePet.Furnish(home, Times));
+        await server.Give<PetStories>(Player.ObjectId, SamplePet.Tell);
         await Store.ComeIn();
     }
 

@@ -5,23 +5,35 @@ static class SamplePet
 {
     /// <summary>A few weeks with a cat.</summary>
     /// <param name="times">as many fish</param>
-    public static Fields Home(int times)
+    public static void Furnish(PetInfo home, int times)
     {
         long now = DateTimeUtil.GetSecondsTimestamp();
-        return new()
-        {
-            ["diamond"] = 12, ["goldfish"] = 1340 * times, ["silverfish"] = 265 * times, ["homeLevel"] = 2, ["homeGrowthValue"] = 22000f,
-            ["cats"] = new PetCatInfo[] { new() { level = 6, growthValue = 1920, emotion = 85, emotionUpdateTime = now, money = 120, food = 62, bookStage = [2, 2, 2, 1], foodInfo = new() { id = 2, time = now - 8200, count = 3, updateTime = now } } },
-            ["collections"] = new[] { ("fuse", 195), ("bottle", 180), ("cog", 165), ("shell", 80), ("tile", 72), ("page", 63), ("marble", 26), ("leaf", 22), ("button", 20), ("crust", 20) }
-                .Select(static find => new PetCollectionInfo { code = find.Item1, value = find.Item2, rarity = CollectionConfig.OfGame.Find(find.Item1)!.rarity }),
-            [nameof(PetStories.meowFriendCircles)] = new PetMeowFriendCircleInfo[] { new() { catId = 0, outingEventId = 8, timeStamp = now - 100_000, collectionCode = "crust", collectionValue = 20 }, new() { catId = 0, outingEventId = 21, timeStamp = now - 70, collectionCode = "bottle", collectionValue = 180, isNew = true } }
-        };
+        (home.diamond, home.goldfish, home.silverfish, home.homeLevel, home.homeGrowthValue) = (12, 1340 * times, 265 * times, 2, 22000);
+        home.petCatInfos =
+        [
+            new()
+            {
+                level = 6, growthValue = 1920, emotion = 85, emotionUpdateTime = now, money = 120, food = 62, bookStage = [2, 2, 2, 1],
+                foodInfo = new() { id = 2, time = now - 8200, count = 3, updateTime = now }
+            }
+        ];
+        var finds = new[] { ("fuse", 195), ("bottle", 180), ("cog", 165), ("shell", 80), ("tile", 72), ("page", 63), ("marble", 26), ("leaf", 22), ("button", 20), ("crust", 20) };
+        home.collections = [.. finds.Select(static find => new PetCollectionInfo { code = find.Item1, value = find.Item2, rarity = CollectionConfig.OfGame.Find(find.Item1)!.rarity })];
+    }
+
+    /// <summary>What his own cat has told.</summary>
+    public static void Tell(PetStories stories)
+    {
+        long now = DateTimeUtil.GetSecondsTimestamp();
+        stories.meowFriendCircles =
+        [
+            new() { catId = 0, outingEventId = 8, timeStamp = now - 100_000, collectionCode = "crust", collectionValue = 20 },
+            new() { catId = 0, outingEventId = 21, timeStamp = now - 70, collectionCode = "bottle", collectionValue = 180, isNew = true }
+        ];
     }
 
     /// <summary>A friend's cat has raced over the roofs.</summary>
     /// <param name="number">each of them at another time</param>
-    public static Fields Story(int number) => new()
-    {
-        [nameof(PetStories.meowFriendCircles)] = new[] { new PetMeowFriendCircleInfo { outingEventId = 13, timeStamp = DateTimeUtil.GetSecondsTimestamp() - 7200 - 5000 * (number % 7) } }
-    };
+    public static void Tell(PetStories stories, int number) =>
+        stories.meowFriendCircles = [new() { outingEventId = 13, timeStamp = DateTimeUtil.GetSecondsTimestamp() - 7200 - 5000 * (number % 7) }];
 }

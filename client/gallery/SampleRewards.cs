@@ -8,7 +8,8 @@ static class SampleRewards
     public static async Task Give(VelmoraServer server)
     {
         var (player, store, today) = (UserManager.Instance.ObjectId, TapDataStorage.Instance, DateTimeUtil.GetBeiJingTime());
-        await server.Give(player, "UserForm", new() { ["isfirstWeekRewards"] = false, ["firstWeekRewardsSignInDay"] = 7, ["signInDay"] = 2, ["signInTime"] = "" });
+        await server.Give<Account>(player, static account =>
+            (account.isfirstWeekRewards, account.firstWeekRewardsSignInDay, account.signInDay, account.signInTime) = (false, 7, 2, ""));
         var tasks = store.Tasks!;
         foreach (var (action, count) in ((string, int)[])[(TaskConstants.DAILY_START_MATCH_3, 3), (TaskConstants.DAILY_KILL_ASSIST_30, 21), (TaskConstants.DAILY_WIN_MATCH_2, 1), (TaskConstants.DAILY_TEAM_MATCH_1, 1)]) tasks.Act(action, count);
         await server.Give(player, DailyTasks.Class, new() { ["day"] = Beijing.Day(today), ["challenges"] = tasks.challenges });

@@ -16,7 +16,7 @@ public static class Wardrobe
     public static bool Has(HeroInfo hero, int look) => look == 0 ? Has(hero) : Player.unlockSkin.GetValueOrDefault($"{hero.HeroName}_{look}");
 
     /// <summary>Everybody may play him for now.</summary>
-    public static bool IsFree(HeroInfo hero) => Player.limitedHeroExemption.ContainsKey(hero.HeroName);
+    public static bool IsFree(HeroInfo hero) => Player.Prices.limitedHeroExemption.ContainsKey(hero.HeroName);
 
     /// <summary>What is written down may be a look that there isn't any more, or that he never had.</summary>
     public static int Worn(HeroInfo hero) =>

@@ -94,10 +94,10 @@ sealed class HomePageView
     async Task UpdateUserData(string who)
     {
         if (await Store.GetUserData(userId: who) is not { } row || !IsShown(who)) return;
-        if (url == "") avatarImg.ShowFace(row.Text("userAvatar"));
-        var heroes = row.As<Dictionary<string, bool>>("unlockHero") ?? [];
-        Tell(Fact.Heroes, Numbers.Of(GameData.Heroes.Count(hero => Wardrobe.Has(hero, heroes))));
-        Tell(Fact.Skins, Numbers.Of(row.As<Dictionary<string, bool>>("unlockSkins")?.Values.Count(static isOwned => isOwned) ?? 0));
+        var account = row.As<Account>();
+        if (url == "") avatarImg.ShowFace(account.userAvatar);
+        Tell(Fact.Heroes, Numbers.Of(GameData.Heroes.Count(hero => Wardrobe.Has(hero, account.unlockHero))));
+        Tell(Fact.Skins, Numbers.Of(account.unlockSkins.Values.Count(static isOwned => isOwned)));
         Tell(Fact.Days, Numbers.Of((int)Math.Round((DateTimeUtil.GetWorldTime() - row.CreatedAt).TotalDays) + 1));
     }
 }

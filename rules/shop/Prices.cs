@@ -20,20 +20,33 @@ public sealed class Skin
 /// <param name="price">in coins; below 0 it isn't sold, and <paramref name="describe"/> says how to get it</param>
 public readonly record struct SkinInfo(string name, string describe, int price, int voucher);
 
-/// <summary>What things in the shop cost, as the list has it that belongs to everybody.</summary>
-public sealed class Prices(Row list)
+/// <summary>What things in the shop cost. The list belongs to everybody.</summary>
+public sealed class Prices : IRow
 {
+    public static string Class => "HeroPriceList";
+
     public const int Emoticon = 80;
+
+    /// <summary>In coins and in vouchers, by the hero's name. Who has no price belongs to everybody.</summary>
+    public Dictionary<string, int> heroPrice = [], heroVoucher = [];
+
+    /// <summary>Heroes whom everybody may play for now, though not on the ladder.</summary>
+    public Dictionary<string, int> limitedHeroExemption = [];
+
+    /// <summary>In rooms that players open everybody may play every hero.</summary>
+    public bool roomHeroExemption;
+    public List<Discount> discounts = [];
+    public List<Skin> skins = [];
 
     /// <returns>0: it isn't sold so</returns>
     public int Of(GiftKind kind, string key, bool inVouchers)
     {
         switch (kind)
         {
-            case GiftKind.Hero when inVouchers: return list.As<List<Discount>>("discounts")?.Find(offer => offer.name == key)?.currentPrice ?? list.Entry<int>("heroVoucher", key);
-            case GiftKind.Hero: return list.Entry<int>("heroPrice", key);
+            case GiftKind.Hero when inVouchers: return discounts.Find(offer => offer.name == key)?.currentPrice ?? heroVoucher.GetValueOrDefault(key);
+            case GiftKind.Hero: return heroPrice.GetValueOrDefault(key);
             case GiftKind.Skin:
-                var skin = list.As<List<Skin>>("skins")?.SelectMany(static hero => hero.skins).FirstOrDefault(skin => skin.name == key) ?? default;
+                var skin = skins.SelectMany(static hero => hero.skins).FirstOrDefault(skin => skin.name == key);
                 return skin.price < 0 ? 0 : inVouchers ? skin.voucher : skin.price;
             case GiftKind.Emoticon: return inVouchers ? Emoticon : 0;
             default: return 0;
@@ -51,7 +64,7 @@ public sealed record Buy(GiftKind Kind, [Most(Most.Id)] string Key, bool WithVou
     {
         if (Key.Length > LongestKey || Kind == GiftKind.Hero && Key.Contains('_')) throw new CloudException(Refused.BadRequest, "nothing is called so");
         if (books.Owns(Kind, Key)) throw new CloudException(Refused.Already, "he has it already");
-        int price = new Prices(books[Books.Prices]).Of(Kind, Key, WithVouchers);
+        int price = books.Own<Prices>().Of(Kind, Key, WithVouchers);
         if (price <= 0) throw new CloudException(Refused.NotAvailable, "this isn't sold");
         if (price != Price) throw new CloudException(Refused.BadRequest, "this has another price");
         Books.Pay(ref WithVouchers ? ref books.Account.voucher : ref books.Account.coin, price);

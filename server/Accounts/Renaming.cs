@@ -11,7 +11,7 @@ sealed class Renaming(Records records, Deeds deeds, Names names)
         // Who wants the same one at this moment waits here, and finds it taken.
         await records.Insert(work, Wanted, rename.Name, who, [], isOnly: false);
         await work.Execute("delete from record where class = '_Wanted' and id = @Name", new { rename.Name });
-        await records.Lock(work, Books.AccountClass, null, who);
+        await records.Lock(work, Account.Class, null, who);
         if (await Names.IsTaken(work, who, rename.Name)) throw new CloudException(Refused.Already, "somebody is called so");
         return await deeds.Do(work, who, nameof(Rename), Rename.Classes, rename.Do);
     });

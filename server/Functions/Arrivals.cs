@@ -1,5 +1,3 @@
-using System.Text.Json;
-
 namespace Velmora.Server;
 
 /// <summary>Receives players, see <see cref="ComeIn"/>: makes their rows, and what operators give becomes letters.</summary>
@@ -8,20 +6,20 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
     /// <summary>What testers begin with.</summary>
     public const int TesterCoins = 100_000, TesterTickets = 1000, TesterMatches = 10;
 
-    static readonly string[] shared = ["RankData", "SignInData", "HeroPriceList", "ChatManageForm", BattlePassRewardConfig.Class, DailyTasks.Catalogue];
+    static readonly string[] shared = ["RankData", "SignInData", Prices.Class, "ChatManageForm", BattlePassRewardConfig.Class, DailyTasks.Catalogue];
 
     public void Open(Desk desk) => desk.Answers<ComeIn, Arrival>((who, _) => database.Change(work => Receive(work, who)));
 
     async Task<Arrival> Receive(Work work, string who)
     {
-        var account = await records.Lock(work, Books.AccountClass, null, who) ?? await Make(work, who);
+        var account = await records.Lock(work, Account.Class, null, who) ?? await Make(work, who);
         await deeds.Do(work, who, nameof(ComeIn), FirstRows.Classes, books =>
         {
             FirstRows.Make(books);
             return true;
         });
         await settlements.MakeUp(work, who);
-        await Deliver(work, who, new(account.In(Books.AccountClass)));
+        await Deliver(work, who, account.As<Account>().receivedRewardIds);
         var own = new List<RowData>();
         foreach (string name in Rights.OneEach.Append("_User"))
             if (await work.First<Stored>($"{Stored.Where} class = @name and owner = @who and slot = ''", new { name, who }) is { } row) own.Add(Rights.ForOwner(row.In(name)));
@@ -33,40 +31,31 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
     async Task<Stored> Make(Work work, string who)
     {
         var user = Accounts.AsUser((await work.First<Stored>($"{Stored.Where} class = '_User' and id = @who", new { who }))!);
-        var first = new Fields
+        var prices = (await records.Everybodys<Prices>(work))[0];
+        // Newcomers meet nobody.
+        if (edition.IsTestUser) await records.Keep(work, "BattleData", who, null, new Fields { ["totalField"] = TesterMatches, ["matchData"] = new { totalField = TesterMatches, level = 1 } });
+        return await records.Change<Account>(work, who, account =>
         {
-            ["coin"] = 0, ["userName"] = user.Nickname, ["userAvatar"] = user.Avatar, ["recordId"] = "", ["receivedRewardIds"] = "", ["isCompletedNoviceGuidance"] = false
-        };
-        if (edition.IsTestUser)
-        {
-            await GiveAll(work, first);
-            // Newcomers meet nobody.
-            await records.Keep(work, "BattleData", who, null, new Fields { ["totalField"] = TesterMatches, ["matchData"] = new { totalField = TesterMatches, level = 1 } });
-        }
-        return await records.Keep(work, Books.AccountClass, who, null, first);
+            (account.userName, account.userAvatar, account.freeChangeNameCount, account.isfirstWeekRewards) = (user.Nickname, user.Avatar, 1, true);
+            if (edition.IsTestUser) GiveAll(account, prices);
+        });
     }
 
     /// <summary>Testers have everything that is sold.</summary>
-    async Task GiveAll(Work work, Fields account)
+    static void GiveAll(Account account, Prices prices)
     {
-        var prices = new Row((await records.Everybodys(work, Books.Prices))[0].In(Books.Prices));
-        (account["coin"], account["cash"]) = (TesterCoins, TesterTickets);
-        account["unlockHero"] = prices.As<Dictionary<string, int>>("heroPrice")!.Keys.ToDictionary(static hero => hero, static _ => true);
-        account["unlockSkins"] = prices.As<JsonElement[]>("skins")!.SelectMany(static hero => hero.GetProperty("skins").EnumerateArray()).ToDictionary(static skin => skin.GetProperty("name").GetString()!, static _ => true);
+        (account.coin, account.cash) = (TesterCoins, TesterTickets);
+        account.unlockHero = prices.heroPrice.Keys.ToDictionary(static hero => hero, static _ => true);
+        account.unlockSkins = prices.skins.SelectMany(static hero => hero.skins).ToDictionary(static skin => skin.name, static _ => true);
     }
 
     /// <summary>Everybody's presents are remembered in the account, a player's own are marked: each comes once.</summary>
-    async Task Deliver(Work work, string who, Row account)
+    async Task Deliver(Work work, string who, string received)
     {
-        string received = account.Text("receivedRewardIds");
         var known = received.Split('&').ToHashSet();
         var presents = (await records.Everybodys(work, "RewardsEveryoneForm")).Where(present => known.Add(present.Id)).ToArray();
         foreach (var present in presents) await Write(work, who, new(present.In("")));
-        if (presents.Length > 0)
-        {
-            var row = (await records.Lock(work, Books.AccountClass, null, who))!;
-            await records.Keep(work, Books.AccountClass, who, row, new Fields { ["receivedRewardIds"] = received + string.Concat(presents.Select(static present => "&" + present.Id)) });
-        }
+        if (presents.Length > 0) await records.Change<Account>(work, who, account => account.receivedRewardIds += string.Concat(presents.Select(static present => "&" + present.Id)));
         foreach (var row in await work.All<Stored>($"{Stored.Where} class = 'RewardsPersonalForm' and owner = @who order by created, id", new { who }))
         {
             var present = new Row(row.In(""));

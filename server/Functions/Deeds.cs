@@ -25,7 +25,7 @@ sealed class Deeds(Records records, Ids ids, TimeProvider clock)
     {
         var held = new Dictionary<string, Stored?>();
         var rows = new List<Row>();
-        foreach (string name in classes.Append(Books.Prices).Distinct().Order(StringComparer.Ordinal).Prepend(Books.AccountClass))
+        foreach (string name in classes.Append(Prices.Class).Distinct().Order(StringComparer.Ordinal).Prepend(Account.Class))
         {
             if (Rights.Find(name)?.IsGlobal == true)
             {
@@ -33,7 +33,7 @@ sealed class Deeds(Records records, Ids ids, TimeProvider clock)
                 continue;
             }
             var row = held[name] = await records.Lock(work, name, null, who);
-            if (row == null && name == Books.AccountClass) throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
+            if (row == null && name == Account.Class) throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
             rows.Add(row != null ? new(row.In(name)) : Row.Empty(name));
         }
         int vouchers = rows[0].As<Account>().voucher;

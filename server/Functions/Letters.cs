@@ -7,7 +7,7 @@ sealed class Letters(Records records, Deeds deeds)
 
     public void Open(Desk desk) => desk.Changes<TakeLetter, Done<Gift>>(async (who, take, work) =>
     {
-        await records.Lock(work, Books.AccountClass, null, who);
+        await records.Lock(work, Account.Class, null, who);
         if (await records.Lock(work, Class, take.Id, who) is not { } row || row.Owner != who) throw new CloudException(Refused.NotFound, "there is no such letter");
         var letter = new Row(row.In(Class));
         if (letter.Flag("isReceive")) throw new CloudException(Refused.Already, "it has been taken");

@@ -28,11 +28,11 @@ sealed class Payments(Records records, Receipts receipts, Ids ids, bool isTrial)
     async Task<string> Place(string who, PlaceOrder place, Work work)
     {
         var sold = Products.Find(place.Product) ?? throw Unsold;
-        var account = await records.Lock(work, Books.AccountClass, null, who) ?? throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
+        var account = await records.Lock(work, Account.Class, null, who) ?? throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
         string order = ids.Next();
         await records.Insert(work, PlaceOrder.Class, order, who, new Fields
         {
-            ["userId"] = who, ["userName"] = new Row(account.In(Account.Class)).As<Account>().userName, ["channel"] = Limits.Check(place.Channel, Limits.Nickname, "a channel"), ["product"] = sold.id,
+            ["userId"] = who, ["userName"] = account.As<Account>().userName, ["channel"] = Limits.Check(place.Channel, Limits.Nickname, "a channel"), ["product"] = sold.id,
             ["productPrice"] = sold.priceString.Replace("US$", ""), ["productName"] = Limits.Check(place.Title, Limits.RoomName, "a title"), ["state"] = PlaceOrder.Paying, ["thirdPartyOrderNumber"] = ""
         }, isOnly: false);
         return order;

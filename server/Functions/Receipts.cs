@@ -19,7 +19,7 @@ sealed class Receipts(Database database, Records records, Deeds deeds)
     /// <summary>A receipt is used up in the same moment that gives the goods.</summary>
     public async Task<Done<string[]>> Hand(Work work, string who, TakePaid take)
     {
-        await records.Lock(work, Books.AccountClass, null, who);
+        await records.Lock(work, Account.Class, null, who);
         var receipts = (await work.All<Stored>($"{Stored.Where} class = '_Receipt' and owner = @who order by created, id", new { who })).Select(static row => new Row(row.In(Receipt))).ToArray();
         if (receipts.Length == 0) return new([], []);
         var used = new List<Row>();

@@ -31,10 +31,9 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, Action
         var said = choice ?? new();
         var heroes = (await content.Value).Heroes;
         if (await Read(seat.Player) is not { } rows) return held != null ? Choose(said, held, heroes) : throw new CloudException(Refused.Later, "the accounts are away");
-        var (account, gear, prices) = (Of(Account.Class).As<Account>(), Of(Gear.Class).As<Gear>(), Of("HeroPriceList"));
-        var sold = prices.As<Dictionary<string, int>>("heroPrice") ?? [];
-        var free = mode == MatchModeType.LadderMatching ? [] : prices.As<Dictionary<string, int>>("limitedHeroExemption") ?? [];
-        bool areAllFree = mode == MatchModeType.CreateRoom && prices.Flag("roomHeroExemption");
+        var (account, gear, prices) = (Of<Account>(), Of<Gear>(), Of<Prices>());
+        var free = mode == MatchModeType.LadderMatching ? [] : prices.limitedHeroExemption;
+        bool areAllFree = mode == MatchModeType.CreateRoom && prices.roomHeroExemption;
         var right = said with
         {
             UserId = seat.Player, Nickname = account.userName, AvatrUrl = account.userAvatar is { Length: <= LongestAddress } picture ? picture : "",
@@ -45,9 +44,10 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, Action
         else right = right with { HeroIndex = -1, HeroName = null, HeroPrototype = default, Lock = false };
         return Wears(right);
 
-        Row Of(string name) => new(new(name, "", 0, 0, rows.Find(row => row.Class == name) is { } found ? JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(found.Data, CloudJson.Options)! : []));
+        T Of<T>() where T : class, IRow, new() =>
+            new Row(new(T.Class, "", 0, 0, rows.Find(static row => row.Class == T.Class) is { } found ? JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(found.Data, CloudJson.Options)! : [])).As<T>();
 
-        bool MayPlay(HeroInfo hero) => account.unlockHero.GetValueOrDefault(hero.HeroName, !sold.ContainsKey(hero.HeroName)) || free.ContainsKey(hero.HeroName) || areAllFree;
+        bool MayPlay(HeroInfo hero) => account.unlockHero.GetValueOrDefault(hero.HeroName, !prices.heroPrice.ContainsKey(hero.HeroName)) || free.ContainsKey(hero.HeroName) || areAllFree;
 
         // The skin that he names, if it is his.
         AssetRef<EntityPrototype>? LookOf(HeroInfo? hero)
@@ -85,7 +85,7 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, Action
             {
                 return (await database.Read(c => c.QueryAsync<Found>($"""
                     select class, data from record where class in ('{Account.Class}', '{Gear.Class}') and owner = @who and slot = ''
-                    union all select class, data from record where class = 'HeroPriceList'
+                    union all select class, data from record where class = '{Prices.Class}'
                     """, new { who }))).AsList();
             }
             catch (DbException) when (left > 0) { await Task.Delay(pause); }

@@ -112,7 +112,7 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
     /// <returns>null: the match isn't over</returns>
     async Task<Done<MatchGains>?> Settle(Work work, string who, string match)
     {
-        await records.Lock(work, Books.AccountClass, null, who);
+        await records.Lock(work, Account.Class, null, who);
         string id = match + ":" + who;
         if (await work.First<Stored>($"{Stored.Where} class = '_Settled' and id = @id", new { id }) is { } settled) return new(JsonSerializer.Deserialize<MatchGains>(settled.Data, CloudJson.Options)!, await Now(work, who));
         if (await Find(work, match) is not { } result)
@@ -132,7 +132,7 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
     async Task<RowData[]> Now(Work work, string who)
     {
         var rows = new List<RowData>();
-        foreach (string name in Settlement.Classes.Append(Books.AccountClass))
+        foreach (string name in Settlement.Classes.Append(Account.Class))
             if (Rights.Find(name)?.IsGlobal != true && await work.First<Stored>($"{Stored.Where} class = @name and owner = @who and slot = ''", new { name, who }) is { } row) rows.Add(row.In(name));
         return [.. rows];
     }

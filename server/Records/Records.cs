@@ -13,6 +13,9 @@ sealed record Stored(string Id, string Owner, long Created, long Updated, string
     public Values Fields => JsonSerializer.Deserialize<Values>(Data, CloudJson.Options)!;
 
     public RowData In(string className) => new(className, Id, Created, Updated, Fields);
+
+    /// <summary>What it holds, as a row of that kind.</summary>
+    public T As<T>() where T : class, IRow, new() => new Row(In(T.Class)).As<T>();
 }
 
 /// <summary>The players' records: reads them, and writes them within everybody's rights.</summary>
@@ -51,7 +54,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         var rows = new RowData?[changes.Length];
         (string, string)? last = null;
         // Always in the same order, the account first, or two calls wait for each other's rows.
-        foreach (int i in Enumerable.Range(0, rows.Length).OrderBy(i => changes[i].Class != "UserForm")
+        foreach (int i in Enumerable.Range(0, rows.Length).OrderBy(i => changes[i].Class != Account.Class)
             .ThenBy(i => changes[i].Class, StringComparer.Ordinal).ThenBy(i => Which(changes[i]), StringComparer.Ordinal))
         {
             var (change, which) = (changes[i], (changes[i].Class, Which(changes[i])));
@@ -126,18 +129,36 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
     /// <summary>Writes what the server itself has changed in a player's row, or makes that row.</summary>
     public async Task<Stored> Keep(Work work, string className, string owner, Stored? row, IEnumerable<KeyValuePair<string, JsonElement>> set)
     {
-        var fields = row?.Fields ?? new Values(Rights.Of(className).Defaults) { ["userId"] = CloudJson.Write(owner) };
+        var fields = row?.Fields ?? [];
         foreach (var (name, value) in set) fields[name] = value;
+        if (row == null) fields["userId"] = CloudJson.Write(owner);
         if (row != null) return await Replace(work, className, row, fields);
         return await Insert(work, className, ids.Next(), owner, fields, isOnly: Rights.Find(className)?.Rows != Rows.Many) ?? throw new CloudException(Refused.Later, "this row is just being made");
     }
+
+    /// <summary>
+    /// Changes what a player has of a kind: <c>Change&lt;Gear&gt;(work, who, gear => gear.keyCount++)</c>. Who has none yet gets a new one.
+    /// </summary>
+    public async Task<Stored> Change<T>(Work work, string owner, Action<T> change) where T : class, IRow, new()
+    {
+        var held = await Lock(work, T.Class, null, owner);
+        var row = held != null ? new Row(held.In(T.Class)) : Row.Empty(T.Class);
+        change(row.As<T>());
+        return await Keep(work, T.Class, owner, held, row.Changed);
+    }
+
+    /// <summary>What a player has of a kind; null: nothing yet.</summary>
+    public static async Task<T?> Read<T>(Work work, string owner) where T : class, IRow, new() =>
+        (await work.First<Stored>($"{Stored.Where} class = @Class and owner = @owner and slot = ''", new { T.Class, owner }))?.As<T>();
+
+    /// <summary>What everybody has of a kind, such as prices.</summary>
+    public async Task<T[]> Everybodys<T>(Work work) where T : class, IRow, new() => [.. (await Everybodys(work, T.Class)).Select(static row => row.As<T>())];
 
     /// <summary>Null when the owner has such a row already.</summary>
     async Task<Stored?> Insert(Work work, string className, string owner, Rights rights, Values given)
     {
         rights.CheckNew(given);
-        var fields = new Values(rights.Defaults);
-        foreach (var (name, value) in given) fields[name] = value;
+        var fields = new Values(given);
         if (className != "CompetitionInfoForm") fields["userId"] = CloudJson.Write(owner);
         if (rights.Rows == Rows.Many && await work.First<int>("select count(*) from record where class = @className and owner = @owner", new { className, owner }) >= rights.Most)
             throw new CloudException(Refused.TooLarge, $"a player has {rights.Most} rows of {className} at most");

@@ -12,9 +12,6 @@ enum Writers { Owner, Administrators, Nobody }
 /// <param name="IsPrivate">Only its owner reads it.</param>
 sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate = false)
 {
-    /// <summary>What a new row has in fields that nobody wrote.</summary>
-    public Dictionary<string, JsonElement> Defaults { get; init; } = [];
-
     /// <summary>How many characters a row holds when a player has written it, and how many rows he has. What the server writes fits in any case.</summary>
     public int Size { get; init; } = 4 << 10;
     public int Most { get; init; } = 1000;
@@ -39,13 +36,8 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
     {
         [Account.Class] = large with
         {
-            FoundBy = "userName",
-            Open = new() { ["skinsIndex"] = 16 << 10, ["userAvatar"] = Limits.Avatar },
-            Defaults = Values(new
-            {
-                voucher = 0, cash = 0, changeNameCount = 0, freeChangeNameCount = 1,
-                signInDay = 0, signInTime = "", isfirstWeekRewards = true, firstWeekRewardsSignInDay = 0
-            })
+            FoundBy = nameof(Account.userName),
+            Open = new() { [nameof(Account.skinsIndex)] = 16 << 10, [nameof(Account.userAvatar)] = Limits.Avatar }
         },
         ["QualifyingForm"] = new(Rows.OneEach, Writers.Nobody) { Ladder = ["level", "stars"] }, ["CustomForm"] = large, ["BattleData"] = new(Rows.OneEach, Writers.Nobody), ["MatchingForm"] = oneEach, [Suspension.Class] = new(Rows.OneEach, Writers.Nobody),
         ["CreditScoreForm"] = new(Rows.OneEach, Writers.Nobody), [Levels.Class] = new(Rows.OneEach, Writers.Nobody), ["ShareForm"] = oneEach, ["UserCustomPermissions"] = oneEach,
@@ -56,7 +48,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
         [PlaceOrder.Class] = new(Rows.Many, Writers.Nobody, IsPrivate: true),
         ["RewardsPersonalForm"] = new(Rows.Many, Writers.Nobody, IsPrivate: true),
         ["ChatBannedForm"] = new(Rows.OneEach, Writers.Administrators),
-        ["RankData"] = global, ["SignInData"] = global, ["HeroPriceList"] = global, ["TestUserForm"] = global, ["ChatManageForm"] = global,
+        ["RankData"] = global, ["SignInData"] = global, [Prices.Class] = global, ["TestUserForm"] = global, ["ChatManageForm"] = global,
         ["RewardsEveryoneForm"] = global, [BattlePassRewardConfig.Class] = global, [DailyTasks.Catalogue] = global
     };
 
@@ -91,7 +83,4 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
     }
 
     static CloudException NotTheirs => new(Refused.Forbidden, "players don't write this");
-
-    static Dictionary<string, JsonElement> Values(object values) =>
-        CloudJson.Write(values).EnumerateObject().ToDictionary(p => p.Name, p => p.Value);
 }

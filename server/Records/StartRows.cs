@@ -21,7 +21,7 @@ sealed class StartRows(Records records, string data, Edition edition)
             for (int i = 0; i < rows!.AsArray().Count; i++)
             {
                 var row = rows[i]!.AsObject();
-                if (className == "HeroPriceList") AddPrices(row);
+                if (className == Prices.Class) AddPrices(row);
                 await Write(work, className, i.ToString("x24"), row, follows: true);
             }
         return true;

@@ -5,7 +5,7 @@ public sealed class GearTests
     readonly TestBooks player = new()
     {
         [Gear.Class] = new Gear { infos = [new() { id = 101, level = 1, debris = 15 }, new() { id = 203, level = 4, debris = 440 }], inheritPageInfos = [InheritPage.Empty, InheritPage.Empty, InheritPage.Empty] },
-        [Books.AccountClass] = new { cash = 250, voucher = 800 }
+        [Account.Class] = new { cash = 250, voucher = 800 }
     };
 
     [Fact]
@@ -16,7 +16,7 @@ public sealed class GearTests
         foreach (var (wrong, why) in ((RaiseGear, int)[])[(raise, Refused.Already), (new([new(101, 3, 4)], false, 100), Refused.TooLittle), (new([new(999, 1, 2)], false, 0), Refused.Already), (new([new(203, 4, 5)], false, 1), Refused.BadRequest), (new([new(203, 4, 5)], false, 640), Refused.TooLittle), (new([], false, 0), Refused.BadRequest), (new([new(203, 4, -5)], true, 0), Refused.BadRequest)])
             Assert.Equal(why, player.Refuses(wrong));
         player.Do(new RaiseGear([new(203, 4, 5)], WithVouchers: true, 64));
-        Assert.Equal((150, 736), (player.Row(Books.AccountClass).Int("cash"), player.Row(Books.AccountClass).Int("voucher")));
+        Assert.Equal((150, 736), (player.Row(Account.Class).Int("cash"), player.Row(Account.Class).Int("voucher")));
     }
 
     [Fact]
@@ -25,7 +25,7 @@ public sealed class GearTests
         player.Do(new BuyPage(3));
         Assert.Equal(Refused.Already, player.Refuses(new BuyPage(3)));
         player.Do(new BuyPage(4));
-        Assert.Equal(150, player.Row(Books.AccountClass).Int("cash"));
+        Assert.Equal(150, player.Row(Account.Class).Int("cash"));
         SetPages With(int page, params int[] ids) => new(new() { [page] = new() { name = "mine", ids = [.. ids, .. new int[9 - ids.Length]] } });
         player.Do(With(1, 101, 203));
         foreach (var wrong in (SetPages[])[With(0, 102), With(0, 203, 101), With(5), With(-1)]) Assert.Equal(Refused.BadRequest, player.Refuses(wrong));

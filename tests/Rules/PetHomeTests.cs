@@ -146,7 +146,7 @@ public sealed class PetHomeTests
     [Fact]
     public void A_letter_waits_until_it_is_opened_and_pays_once()
     {
-        player[Books.AccountClass] = new { userId = "mimi", userName = "喵小侠" };
+        player[Account.Class] = new { userId = "mimi", userName = "喵小侠" };
         Change(home => (home.petCatInfos[0].goOutInfo, home.petCatInfos[0].money) = (new() { id = 22, time = Now - Day, count = 5 }, 130));        // the mountain: 2 diamonds, for 40 of her money
         for (int visit = 0; visit < 50; visit++)
         {

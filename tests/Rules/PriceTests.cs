@@ -4,13 +4,13 @@ public sealed class PriceTests
 {
     readonly TestBooks player = new()
     {
-        [Books.Prices] = new
+        [Prices.Class] = new
         {
             heroPrice = new Dictionary<string, int> { ["虎妞"] = 888, ["月铃"] = 1888 }, heroVoucher = new Dictionary<string, int> { ["虎妞"] = 128, ["月铃"] = 158 },
             discounts = new[] { new Discount { name = "月铃", currentPrice = 48, originalPrice = 158 } },
             skins = new[] { new Skin { heroName = "虎妞", skins = [new("虎妞_1", "", 3888, 388), new("虎妞_2", "a feast", -1, 0), new("虎妞_3", "", 0, 688)] } }
         },
-        [Books.AccountClass] = new { coin = 5000, voucher = 1000 }
+        [Account.Class] = new { coin = 5000, voucher = 1000 }
     };
 
     [Fact]
@@ -23,7 +23,7 @@ public sealed class PriceTests
             player.Do(new Buy(kind, key, withVouchers, price));
             Assert.Equal(Refused.Already, player.Refuses(new Buy(kind, key, withVouchers, price)));
         }
-        Assert.Equal((5000 - 888 - 3888, 1000 - 48 - 688 - 80), (player.Coins, player.Row(Books.AccountClass).Int("voucher")));
+        Assert.Equal((5000 - 888 - 3888, 1000 - 48 - 688 - 80), (player.Coins, player.Row(Account.Class).Int("voucher")));
     }
 
     [Theory]
@@ -38,7 +38,7 @@ public sealed class PriceTests
     [Fact]
     public void Who_has_too_little_pays_nothing()
     {
-        player[Books.AccountClass] = new { coin = 887 };
+        player[Account.Class] = new { coin = 887 };
         Assert.Equal((Refused.TooLittle, 887), (player.Refuses(new Buy(GiftKind.Hero, "虎妞", false, 888)), player.Coins));
     }
 }

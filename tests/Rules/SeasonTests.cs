@@ -17,7 +17,7 @@ public sealed class SeasonTests
     void Have(int level, bool isElite = false, int vouchers = 0)
     {
         Change(pass => (pass.level, pass.isBuyElite) = (level, isElite));
-        player[Books.AccountClass] = new { voucher = vouchers };
+        player[Account.Class] = new { voucher = vouchers };
     }
 
     [Theory]
@@ -69,7 +69,7 @@ public sealed class SeasonTests
         Assert.Equal(Refused.Already, player.Refuses(new ClaimLevels(all, all)));
         Assert.Equal(Refused.BadRequest, player.Refuses(new ChooseHero("虎妞")));
         player.Do(new ChooseHero("悟空"));
-        Assert.Equal((true, Refused.Already), (player.Row(Books.AccountClass).Entry<bool>("unlockHero", "悟空"), player.Refuses(new ChooseHero(""))));
+        Assert.Equal((true, Refused.Already), (player.Row(Account.Class).Entry<bool>("unlockHero", "悟空"), player.Refuses(new ChooseHero(""))));
     }
 
     [Fact]
@@ -83,6 +83,6 @@ public sealed class SeasonTests
         foreach (var (from, to, why) in ((int, int, int)[])[(5, 40, Refused.Already), (35, 35, Refused.BadRequest), (35, 30, Refused.BadRequest), (35, 1000, Refused.BadRequest), (35, 41, Refused.TooLittle)])
             Assert.Equal(why, player.Refuses(new BuyLevels(from, to)));
         player.Do(new BuyLevels(35, 40));
-        Assert.Equal((40, 0), (Pass.level, player.Row(Books.AccountClass).Int("voucher")));
+        Assert.Equal((40, 0), (Pass.level, player.Row(Account.Class).Int("voucher")));
     }
 }

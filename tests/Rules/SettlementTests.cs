@@ -34,7 +34,7 @@ public sealed class SettlementTests
         int[] keys = [.. Enumerable.Range(0, 2).Select(_ => Book(Match(MatchModeType.Qualifying)).Keys!.Value)];
         player.Now = player.Now.AddDays(1);
         Assert.Equal([30, 15, 30], [.. keys, Book(Match(MatchModeType.Qualifying)).Keys!.Value]);
-        Assert.Equal((3 * 76, 3 * 60, 75), (player.Coins, player.Row(Books.AccountClass).Int("cash"), player.Own<Gear>().keyCount));
+        Assert.Equal((3 * 76, 3 * 60, 75), (player.Coins, player.Row(Account.Class).Int("cash"), player.Own<Gear>().keyCount));
         Assert.Equal((3, 359), (player.Row(Levels.Class).Int("xpLevel"), player.Row(Levels.Class).Int("xpValue")));
         var (rank, played) = (Rank.Of(player.Row("QualifyingForm")), player.Row("BattleData"));
         Assert.Equal((2, 1, 3), (rank.Level, rank.Stars, rank.ConsecutiveWins));
@@ -59,7 +59,7 @@ public sealed class SettlementTests
         Assert.Equal((0, null, 0), (Book(Match(MatchModeType.Qualifying, idle: 300)) is var got ? got.Coin : null, got.Xp, got.Cash));
         Assert.Equal(90, player.Row("CreditScoreForm").Int("creditScore"));
         Assert.Equal(280, Book(Match(MatchModeType.LadderMatching, raised: 200)).Cash);
-        Assert.Equal(300 + 280, player.Row(Books.AccountClass).Int("cash"));
+        Assert.Equal(300 + 280, player.Row(Account.Class).Int("cash"));
     }
 
     MatchGains Book(MatchResult match, string who = "a") => player.Do(Settlement.Classes, books => Settlement.Book(books, match, who));

@@ -5,7 +5,7 @@ public sealed class SignInTests
     readonly TestBooks player = new()
     {
         [SignInDays.Class] = new { dayOne = 100, dayTwo = 150, dayThree = 200, dayFourth = 250, dayFive = 300, daySix = 400, daySeven = 600, firstWeekRewards = "英雄:虎妞&金币:300&皮肤:圣女_1&金币:500&金币:600&金币:800&皮肤:栗子_1" },
-        [Books.AccountClass] = new { isfirstWeekRewards = true }
+        [Account.Class] = new { isfirstWeekRewards = true }
     };
 
     [Fact]
@@ -19,7 +19,7 @@ public sealed class SignInTests
             foreach (int day in (int[])[i % 7, (i + 1) % 7, 9])
                 if (i > 0 || day != 1) Assert.Equal(Refused.Already, player.Refuses(new ClaimDay(day)));
         }
-        Assert.Equal((4300, true, true), (player.Coins, player.Row(Books.AccountClass).Entry<bool>("unlockHero", "虎妞"), player.Row(Books.AccountClass).Entry<bool>("unlockSkins", "栗子_1")));
+        Assert.Equal((4300, true, true), (player.Coins, player.Row(Account.Class).Entry<bool>("unlockHero", "虎妞"), player.Row(Account.Class).Entry<bool>("unlockSkins", "栗子_1")));
     }
 
     [Theory]
@@ -27,7 +27,7 @@ public sealed class SignInTests
     [InlineData("2027-01-01T16:00:00", true)]          // midnight in Beijing
     public void A_day_ends_at_midnight_in_Beijing(string now, bool isNew)
     {
-        player[Books.AccountClass] = new { signInDay = 6, signInTime = "2027/01/01" };
+        player[Account.Class] = new { signInDay = 6, signInTime = "2027/01/01" };
         player.Now = DateTime.Parse(now);
         if (isNew) Assert.Equal(600, player.Do(new ClaimDay(6)).Count);
         else Assert.Equal(Refused.Already, player.Refuses(new ClaimDay(6)));
@@ -36,7 +36,7 @@ public sealed class SignInTests
     [Fact]
     public void Who_has_a_look_already_gets_coins()
     {
-        player[Books.AccountClass] = new { isfirstWeekRewards = true, unlockHero = new Dictionary<string, bool> { ["虎妞"] = true } };
+        player[Account.Class] = new { isfirstWeekRewards = true, unlockHero = new Dictionary<string, bool> { ["虎妞"] = true } };
         Assert.Equal((new Gift(GiftKind.Coins, 500), 500), (player.Do(new ClaimDay(0)), player.Coins));
     }
 }

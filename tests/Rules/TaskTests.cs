@@ -40,7 +40,7 @@ public sealed class TaskTests
         player[DailyTasks.Card] = new { endTime = DateTime.Parse(end), recentCollectionDate = collected };
         if (vouchers == 0) Assert.Equal(Refused.Already, player.Refuses(new TakeTasks("monthly_card")));
         else Assert.Equal((vouchers, Refused.Already), (player.Do(new TakeTasks("monthly_card")).Vouchers, player.Refuses(new TakeTasks("monthly_card"))));
-        Assert.Equal(vouchers, player.Row(Books.AccountClass).Int("voucher"));
+        Assert.Equal(vouchers, player.Row(Account.Class).Int("voucher"));
     }
 
     [Fact]

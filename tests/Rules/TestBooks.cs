@@ -16,8 +16,8 @@ sealed class TestBooks
 
     public TestBooks()
     {
-        this[Books.AccountClass] = new { };
-        this[Books.Prices] = new { heroPrice = new Dictionary<string, int> { ["虎妞"] = 888, ["悟空"] = 8888 } };
+        this[Account.Class] = new { };
+        this[Prices.Class] = new { heroPrice = new Dictionary<string, int> { ["虎妞"] = 888, ["悟空"] = 8888 } };
     }
 
     /// <summary>World time.</summary>
@@ -38,14 +38,14 @@ sealed class TestBooks
 
     public T Own<T>() where T : class, IRow, new() => Row(T.Class).Copy().As<T>();
 
-    public int Coins => Row(Books.AccountClass).Int("coin");
+    public int Coins => Row(Account.Class).Int("coin");
 
     public T Do<T>(Deed<T> deed) => Do(deed.Rows, deed.Do);
 
     /// <summary>For rules that the server calls by itself.</summary>
     public T Do<T>(string[] classes, Func<Books, T> rule)
     {
-        var books = new Books(Now, Chance, ((string[])[Books.AccountClass, Books.Prices, .. classes]).Distinct().SelectMany(name => (rows.GetValueOrDefault(name) ?? [Row(name)]).Select(row => row.Copy())));
+        var books = new Books(Now, Chance, ((string[])[Account.Class, Prices.Class, .. classes]).Distinct().SelectMany(name => (rows.GetValueOrDefault(name) ?? [Row(name)]).Select(row => row.Copy())));
         var got = rule(books);
         foreach (var row in books.Changed) rows[row.Class] = [row.Copy()];
         return got;

@@ -50,10 +50,11 @@ sealed class Books
         {
             var (account, gear, homes) = (await Store.GetUserData(), await Store.ReadInheritData(), await Store.GetMeowFriendCircles([UserManager.Instance.ObjectId]));
             if (account == null || gear == null || homes is not [var home]) continue;
+            var (mine, pets) = (account.As<Account>(), home.As<PetInfo>());
             return
             [
-                account.Int("coin"), account.Int("voucher"), account.Int("cash"), gear.As<Gear>().keyCount, gear.As<Gear>().infos.Sum(static piece => (long)piece.debris),
-                home.Int("diamond"), home.Int("goldfish"), home.Int("silverfish")
+                mine.coin, mine.voucher, mine.cash, gear.As<Gear>().keyCount, gear.As<Gear>().infos.Sum(static piece => (long)piece.debris),
+                pets.diamond, pets.goldfish, pets.silverfish
             ];
         }
     }

@@ -12,7 +12,7 @@ sealed class HomeWithoutServer : IPetDoor
 
     HomeWithoutServer(int seed)
     {
-        (chance, rows) = (new(seed), [Row.Empty(Rules.Books.AccountClass), home]);
+        (chance, rows) = (new(seed), [Row.Empty(Account.Class), home]);
         Info.Begin("");
     }
 

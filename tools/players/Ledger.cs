@@ -12,27 +12,25 @@ static class Ledger
     {
         public T Read<T>() => JsonSerializer.Deserialize<T>(Data, CloudJson.Options)!;
         public Row Row => new(new(Class, Id, 0, 0, Read<Dictionary<string, JsonElement>>()));
-        public int Int(string field) => Row.Int(field);
-        public bool Has(string flag) => Row.Flag(flag);
     }
 
     /// <returns>what is wrong</returns>
     public static async Task<string[]> Check(string database)
     {
         await using var books = Database.At(database);
-        var rows = (await books.Read(c => c.QueryAsync<Line>($"select class, id, owner, data from record where class in ('_Result', '_Settled', 'UserForm', '{Gear.Class}')"))).ToLookup(line => line.Class);
+        var rows = (await books.Read(c => c.QueryAsync<Line>($"select class, id, owner, data from record where class in ('_Result', '_Settled', '{Account.Class}', '{Gear.Class}')"))).ToLookup(line => line.Class);
         var results = rows["_Result"].Select(line => line.Read<MatchResult>()).ToArray();
         var booked = rows["_Settled"].ToDictionary(line => line.Id, line => line.Read<MatchGains>());
         var faults = results.SelectMany(match => match.Seats, (match, seat) => $"{match.Match}:{seat.Player}").Where(id => !booked.ContainsKey(id)).Select(id => $"{id} isn't booked").ToList();
-        foreach (var account in rows["UserForm"])
+        foreach (var line in rows[Account.Class])
         {
-            string who = account.Owner;
+            var (who, account) = (line.Owner, line.Row.As<Account>());
             var own = results.Where(match => match.SeatOf(who) != null).Select(match => (Match: match, Gains: booked.GetValueOrDefault($"{match.Match}:{who}") ?? new())).ToArray();
             // On the ladder the stake comes back with what it has won.
             int cash = own.Sum(m => (m.Gains.Cash ?? 0) + (m.Gains.Cash != null && m.Match.Mode == MatchModeType.LadderMatching ? m.Match.ScoresOf(who).GetLocalInvestmentCash() : 0));
-            int lesson = account.Has("isCompletedNoviceGuidance") ? Prizes.Lesson.Coin : 0;
-            Compare("coins", account.Int("coin"), Arrivals.TesterCoins + lesson + own.Sum(m => m.Gains.Coin ?? 0));
-            Compare("tickets", account.Int("cash"), Arrivals.TesterTickets + cash);
+            int lesson = account.isCompletedNoviceGuidance ? Prizes.Lesson.Coin : 0;
+            Compare("coins", account.coin, Arrivals.TesterCoins + lesson + own.Sum(m => m.Gains.Coin ?? 0));
+            Compare("tickets", account.cash, Arrivals.TesterTickets + cash);
             Compare("keys", rows[Gear.Class].FirstOrDefault(gear => gear.Owner == who)?.Row.As<Gear>().keyCount ?? 0, own.Sum(m => m.Gains.Keys ?? 0));
 
             void Compare(string what, int has, int right)

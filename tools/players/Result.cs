@@ -29,9 +29,9 @@ sealed partial class PlayerWithoutWindow
         if ((await Result.Booked)?.Rank is { After: var rank } change) Say($"rank {rank.Level} with {rank.Stars} stars and {rank.Integral} points: {change.Kind}");
         var store = TapDataStorage.Instance;
         await store.Settled();
-        var account = await store.GetUserData();
+        await store.GetUserData();
         var level = await store.GetPlayerXpInfo();
         var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(UserManager.Instance.ObjectId);
-        Say($"has {account?.Int("coin")} coins, {account?.Int("cash")} tickets, level {level?.Int("xpLevel")} with {level?.Int("xpValue")} experience, {store.Own<Gear>().keyCount} keys, {(place is [var own, ..] ? own.Value : 0)} ladder points");
+        Say($"has {UserManager.Instance.Coin} coins, {UserManager.Instance.Cash} tickets, level {level?.Int("xpLevel")} with {level?.Int("xpValue")} experience, {store.Own<Gear>().keyCount} keys, {(place is [var own, ..] ? own.Value : 0)} ladder points");
     }
 }

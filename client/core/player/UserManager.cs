@@ -64,10 +64,11 @@ public sealed partial class UserManager
     public Dictionary<string, bool> unlockSkin => Account.unlockSkins;
     public Dictionary<string, bool> unlockEmoticon => Account.unlockEmoticon;
     public Dictionary<string, int> skinSelectedIndex => Account.skinsIndex;
-    public Dictionary<string, int> herosPrice = [], heroVoucher = [], limitedHeroExemption = [];
-    public bool roomHeroExemption;
-    public List<Discount> discounts = [];
-    public List<Skin> skinInfos = [];
+    public Prices Prices => TapDataStorage.Instance.Own<Prices>();
+    public Dictionary<string, int> herosPrice => Prices.heroPrice;
+    public Dictionary<string, int> heroVoucher => Prices.heroVoucher;
+    public List<Discount> discounts => Prices.discounts;
+    public List<Skin> skinInfos => Prices.skins;
     public Gear Gear => TapDataStorage.Instance.Own<Gear>();
     public SeasonPass Season => TapDataStorage.Instance.Own<SeasonPass>();
 

@@ -4,7 +4,7 @@ namespace Velmora.Client.Core;
 public partial class TapDataStorage
 {
     /// <summary>Other players change theirs at any time, so these aren't held.</summary>
-    readonly PlayersRows accounts = new("UserForm");
+    readonly PlayersRows accounts = new(Account.Class);
 
     /// <summary>An account's row. Without arguments, or with empty ones, the player's own is asked for anew; with his id the held one serves.</summary>
     public async Task<Row?> GetUserData(string? objectId = null, string? userId = null, Action<bool, Row?>? onCompleted = null)
@@ -20,7 +20,7 @@ public partial class TapDataStorage
                 bool isOwn = userId == Player.ObjectId, isFresh = objectId == null ? userId == null : objectId == Player.userDataObjectId;
                 row = isOwn && userData.Mine != null ? await userData.Read()
                     : isOwn || isFresh ? await userData.Read(isFresh: true)
-                    : objectId != null ? await Find("UserForm", objectId) : await accounts.Find(userId!);
+                    : objectId != null ? await Find(Account.Class, objectId) : await accounts.Find(userId!);
                 isRead = true;
             }
             catch (CloudException) { }
@@ -28,10 +28,10 @@ public partial class TapDataStorage
         return row;
     }
 
-    public Task SaveAvatar() => Tell(userData, new() { ["userAvatar"] = Player.Avatar });
+    public Task SaveAvatar() => Tell(userData, new() { [nameof(Account.userAvatar)] = Player.Avatar });
 
     /// <param name="skinsIndex">for these heroes; the others wear what they wear</param>
-    public Task UpdateSkinsIndex(Dictionary<string, int> skinsIndex) => Tell(userData, Entries("skinsIndex", skinsIndex));
+    public Task UpdateSkinsIndex(Dictionary<string, int> skinsIndex) => Tell(userData, Entries(nameof(Account.skinsIndex), skinsIndex));
 
     public async Task<int> GetVoucher()
     {
@@ -40,7 +40,7 @@ public partial class TapDataStorage
     }
 
     public async Task<bool> IsDuplicateName(string name) =>
-        IsSignedIn && await Cloud.Connection.Ask(new CountRows(new Search("UserForm").Where("userName", name))) > 0;
+        IsSignedIn && await Cloud.Connection.Ask(new CountRows(new Search(Account.Class).Where(nameof(Account.userName), name))) > 0;
 
     /// <summary>What the server says he has is what he has: nobody else writes these.</summary>
     static void Known(Row row)

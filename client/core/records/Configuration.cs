@@ -20,13 +20,4 @@ public partial class TapDataStorage
             }
             catch (CloudException) { }
     }
-
-    static void Priced(Row list)
-    {
-        (Player.herosPrice, Player.heroVoucher, Player.limitedHeroExemption) = (Counts("heroPrice"), Counts("heroVoucher"), Counts("limitedHeroExemption"));
-        (Player.skinInfos, Player.discounts) = (list.As<List<Skin>>("skins") ?? [], list.As<List<Discount>>("discounts") ?? []);
-        Player.roomHeroExemption = list.Flag("roomHeroExemption");
-
-        Dictionary<string, int> Counts(string field) => list.As<Dictionary<string, int>>(field) ?? [];
-    }
 }

@@ -16,7 +16,7 @@ public partial class TapDataStorage
     public async Task<(Payment Payment, T? Got)> Do<T>(IChange<Done<T>> deed, params string[] classes)
     {
         if (!IsSignedIn) return (Payment.Failed, default);
-        classes = [Books.AccountClass, .. classes];
+        classes = [Account.Class, .. classes];
         try
         {
             var done = await Together(classes, () => Cloud.Connection.Ask(deed), static done => done.Rows);
@@ -26,7 +26,7 @@ public partial class TapDataStorage
         {
             Simulation.Log.Warning($"{deed} is refused: {refusal.Message}");
             // He may have done it elsewhere, or it has another price by now, so his device looks anew.
-            if (refusal.Code != Refused.NoAnswer) await Cloud.OrNone(() => Task.WhenAll(all.Where(rows => rows.Class == Books.Prices || classes.Contains(rows.Class)).Select(static rows => rows.InLine(() => rows.Read(isFresh: true)))));
+            if (refusal.Code != Refused.NoAnswer) await Cloud.OrNone(() => Task.WhenAll(all.Where(rows => rows.Class == Prices.Class || classes.Contains(rows.Class)).Select(static rows => rows.InLine(() => rows.Read(isFresh: true)))));
             return (Outcome(refusal), default);
         }
         catch (OperationCanceledException) { return (Payment.Failed, default); }          // the connection has been given up: the game ends
@@ -39,10 +39,10 @@ public partial class TapDataStorage
     public (Payment Payment, T? Got) Try<T>(Deed<T> deed)
     {
         var rows = new List<Row>();
-        foreach (string name in (string[])[Books.AccountClass, Books.Prices, .. deed.Rows])
+        foreach (string name in (string[])[Account.Class, Prices.Class, .. deed.Rows])
         {
             var held = all.First(rows => rows.Class == name);
-            if (held.Mine == null && (held.IsGlobal || held.HasFailed || name == Books.AccountClass)) return (Payment.Failed, default);
+            if (held.Mine == null && (held.IsGlobal || held.HasFailed || name == Account.Class)) return (Payment.Failed, default);
             rows.Add(held.Mine?.Copy() ?? Row.Empty(name));
         }
         try { return (Payment.Done, deed.Do(new(DateTimeUtil.GetWorldTime(), new Random(0), rows))); }

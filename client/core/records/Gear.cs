@@ -13,6 +13,6 @@ public partial class TapDataStorage
     /// <summary>What stands where in a set, and what it is called.</summary>
     public Task UpdateInheritPage(int page) => Tell(inheritData, new() { [$"{Pages}/{page}"] = Player.Gear.inheritPageInfos[page] });
 
-    Task SetPages(Fields pages) => Together([Books.AccountClass, inheritData.Class],
+    Task SetPages(Fields pages) => Together([Account.Class, inheritData.Class],
         () => Cloud.Connection.Ask(new SetPages(pages.ToDictionary(static page => int.Parse(page.Key[(Pages.Length + 1)..]), static page => CloudJson.Read<InheritPage>(page.Value)))), static done => done.Rows);
 }

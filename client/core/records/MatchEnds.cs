@@ -17,11 +17,11 @@ public partial class TapDataStorage
     }
 
     Books Copy(string[] classes) => new(DateTimeUtil.GetWorldTime(), new Random(0),
-        classes.Append(Books.AccountClass).SelectMany(name => all.FirstOrDefault(held => held.Class == name) is { } held ? [held.Mine?.Copy() ?? Row.Empty(name)] : Everybodys(name)));
+        classes.Append(Account.Class).SelectMany(name => all.FirstOrDefault(held => held.Class == name) is { } held ? [held.Mine?.Copy() ?? Row.Empty(name)] : Everybodys(name)));
 
     /// <summary>Pays into the pot of a ladder match.</summary>
     public async Task<bool> Raise(string match, int amount) =>
-        await Cloud.OrNone(() => Together([Books.AccountClass], () => Cloud.Connection.Ask(new Raise(match, amount)), static done => done.Rows)!) != null;
+        await Cloud.OrNone(() => Together([Account.Class], () => Cloud.Connection.Ask(new Raise(match, amount)), static done => done.Rows)!) != null;
 
     /// <summary>Asks until the server has judged the match, and knows then what it has brought.</summary>
     /// <returns>null: nobody can say</returns>

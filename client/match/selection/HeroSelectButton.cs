@@ -9,7 +9,7 @@ sealed class HeroSelectButton
     public HeroSelectButton(HeroInfo info, MatchModeType mode)
     {
         Info = info;
-        limitedExemption = mode != MatchModeType.LadderMatching && Wardrobe.IsFree(info) || mode == MatchModeType.CreateRoom && UserManager.Instance.roomHeroExemption;
+        limitedExemption = mode != MatchModeType.LadderMatching && Wardrobe.IsFree(info) || mode == MatchModeType.CreateRoom && UserManager.Instance.Prices.roomHeroExemption;
         isOwned = mode == MatchModeType.Practice || Wardrobe.Has(info);
     }
 

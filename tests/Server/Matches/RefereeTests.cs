@@ -236,7 +236,7 @@ public sealed class RefereeTests
         await mimi.Ask(new ComeIn());
         await server.Grant("_Match", "", new { Machine = "" }, "runs");
         foreach (string match in (string[])["lost", "runs"]) await server.Grant("_Seat", user.Id, new { match, paid = 100 }, match + ":" + user.Id);
-        for (int i = 0; i < 2; i++) Assert.Equal(100, new Row((await mimi.Ask(new ComeIn())).Own.Single(row => row.Class == Books.AccountClass)).Int("cash"));
+        for (int i = 0; i < 2; i++) Assert.Equal(100, new Row((await mimi.Ask(new ComeIn())).Own.Single(row => row.Class == Account.Class)).Int("cash"));
     }
 
     /// <summary>He has paid 500, and the match has heard of 200.</summary>
@@ -245,13 +245,13 @@ public sealed class RefereeTests
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        await server.Give(user.Id, Books.AccountClass, new() { ["cash"] = 1000 });
+        await server.Give(user.Id, Account.Class, new() { ["cash"] = 1000 });
         await server.Grant("_Seat", user.Id, new { match = "m" }, "m:" + user.Id);
         await mimi.Ask(new Raise("m", 500));
         await server.End(new("m", MatchModeType.LadderMatching, 600, 0, [1, 0],
             [.. Enumerable.Range(0, 6).Select(i => new HeroResult(new(i, 1), i / 3, "", i == 0 ? user.Id : "-1", 0, 0, 1, default, 0, i == 0 ? 200 : 0, [], IsRemote: true))], [new(user.Id, true, true, false, 0, 0)]));
         var (got, rows) = await mimi.Ask(new EndMatch("m"));
-        Assert.Equal((180, 1000 + 100 + 180), (got.Cash, new Row(rows.Single(row => row.Class == Books.AccountClass)).Int("cash")));          // nobody pays the first 100
+        Assert.Equal((180, 1000 + 100 + 180), (got.Cash, new Row(rows.Single(row => row.Class == Account.Class)).Int("cash")));          // nobody pays the first 100
     }
 
     /// <summary>There a command makes invincible, ends the match or brings coins. And the pot is what was paid.</summary>
