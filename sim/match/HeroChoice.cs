@@ -150,6 +150,19 @@ public sealed partial class LobbySystem
         else isLocked = true;
     }
 
+    /// <summary>Play begins before they have thought of a hero: they take the same ones as if they had.</summary>
+    static void ChooseForBots(Frame frame)
+    {
+        for (int team = 0; team < 2; team++)
+            for (int i = 0; i < frame.Open(team == 0 ? frame.Global.AIPlayersTeamA : frame.Global.AIPlayersTeamB).Count; i++)
+            {
+                ref int chosen = ref (team == 0 ? ref frame.Global.AiPlayersTeamAHeroIndex[i] : ref frame.Global.AiPlayersTeamBHeroIndex[i]);
+                if (chosen != -1) continue;
+                ChangeAIHeroSelect(frame, team, i, isFixed: false);
+                UpdateAiPlayers(frame);
+            }
+    }
+
     static void UpdateAiPlayers(Frame frame)
     {
         ref var global = ref frame.Global;

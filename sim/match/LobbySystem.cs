@@ -57,7 +57,12 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
                 BanPick(frame);
             }
         }
-        if (global.GameTime >= config.LobbyTime || AreAllSure(frame)) EnterPrepare(frame);
+        if (global.GameTime >= config.LobbyTime) EnterPrepare(frame);
+        else if (AreAllSure(frame))
+        {
+            ChooseForBots(frame);
+            EnterPrepare(frame);
+        }
         if (global.GameTime >= TutorialTime && frame.IsTutorial) SetUpTutorial(frame);
         if (config.IsClone && config.LobbyTime - global.GameTime is var left && left > 0 && left <= frame.DeltaTime) ConfirmCloneHeroes(frame);
         if (!config.IsFillAi || global.GameTime <= BotFillTime) return;
@@ -70,13 +75,13 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
     }
 
     /// <summary>
-    /// Nobody waits when all are sure: everybody for whom there is a seat, also who is still on his way, and every bot. With
-    /// clones the last moment decides.
+    /// Nobody waits when all are sure: everybody for whom there is a seat, also who is still on his way, and every bot that
+    /// passes for one of them. With clones the last moment decides, and the first lesson begins by itself.
     /// </summary>
     static bool AreAllSure(Frame frame)
     {
         var config = frame.Config;
-        if (config.IsClone || config.IsFillAi && frame.Global.GameTime <= BotFillTime + frame.DeltaTime) return false;
+        if (config.IsClone || frame.IsTutorial || config.IsFillAi && frame.Global.GameTime <= BotFillTime + frame.DeltaTime) return false;
         int people = 0;
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
@@ -84,7 +89,8 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
             if (!player.Lock) return false;
             people++;
         }
-        return people > 0 && people + config.AiPlayerCount >= config.PlayersCount && AreSure(frame.Open(frame.Global.AIPlayersTeamA)) && AreSure(frame.Open(frame.Global.AIPlayersTeamB));
+        return people > 0 && people + config.AiPlayerCount >= config.PlayersCount
+            && (config.Mode.Foes != Foes.Strangers || AreSure(frame.Open(frame.Global.AIPlayersTeamA)) && AreSure(frame.Open(frame.Global.AIPlayersTeamB)));
 
         static bool AreSure(ListView<RuntimePlayerData> bots)
         {

@@ -37,8 +37,9 @@ static class LobbyScript
             "ladder" => (MatchModeType.LadderMatching, 6, 30,       // player 3 says nothing at all
                 [[new(3, 7, true)], [new(5, 8), new(8, 9, true)], [new(30, 10, true)], [], [new(32, 11, true)], [new(36, 12, true)]]),
             "clone" => (MatchModeType.CreateRoom, 6, 10, [[new(2, 3)], [new(2, 4)], [new(3, 5)], [], [new(5, 3)], [new(6, 6)]]),
+            "bots" => (MatchModeType.AIMatching, 6, 30, [[new(1, 2, true)]]),
             "tutorial" => (MatchModeType.NoviceGuidance, 2, 30, [[]]),
-            _ => throw new UsageException($"there is no lobby {name}; there are matching, ladder, clone, tutorial"),
+            _ => throw new UsageException($"there is no lobby {name}; there are matching, ladder, clone, bots, tutorial"),
         };
         var plan = MatchPlan.OfClients(content, seed, people.Length, seats, mode);
         (plan.Config.LobbyTime, plan.Config.TotalField, plan.Config.IsClone) = (lobbyTime, 0, name == "clone");

@@ -30,6 +30,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     Session? session;
     int? winner;
     ulong end;
+    long clicked;           // when he asked for this match; 0: he came back to it
 
     /// <summary>How many play together; the one who follows nobody leads them.</summary>
     public int Team { get; init; }
@@ -123,7 +124,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     /// <returns>false: the match was called off</returns>
     public async Task<bool> Play()
     {
-        (session, winner, end) = (null, null, 0);
+        (session, winner, end, clicked) = (null, null, 0, 0);
         IntoMatch.Open = (_, begun) => Join(begun);
         if (MenuManager.Instance == null) app.Scenes.Load(new Menu());
         await Until(() => MenuManager.Instance != null, "the menu");
@@ -141,6 +142,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         if (IsWatching) Say("watches");
         else await Pick();
         await Until(() => Status >= GamePlayStatus.Game, "the match to begin");
+        if (clicked > 0) Say($"may walk {Stopwatch.GetElapsedTime(clicked).TotalSeconds:0.0} s after his click");
         TellHeroes();
         if (Substitute != null)
         {

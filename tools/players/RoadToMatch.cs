@@ -1,3 +1,4 @@
+using System.Diagnostics;
 using Velmora.Client;
 using Velmora.Client.Core;
 using Velmora.Client.Heroes;
@@ -59,6 +60,7 @@ sealed partial class PlayerWithoutWindow
     async Task Set()
     {
         var row = MatchMode.Of(mode);
+        clicked = Stopwatch.GetTimestamp();
         if (row.HasTeamRoom && Follows) Lobby.Follow((await Invitation())!, mode);
         else if (row.Foes == Foes.Guests) await OpenRoom();
         else Lobby.PlayGame((int)mode);

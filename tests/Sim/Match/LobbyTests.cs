@@ -256,14 +256,27 @@ public class LobbyTests
         Assert.Equal(GamePlayStatus.Lobby, lobby.Global.Status);
         lobby.Send(1, Player(1, 1, isLocked: true)).Run(0.01);
         Assert.Equal(GamePlayStatus.Prepare, lobby.Global.Status);
+    }
 
-        using var withBots = new Lobby(MatchModeType.CreateRoom, 2, c => (c.TeamSize, c.AiPlayerCount, c.IsFillAi) = (1, 1, true));
-        withBots.Send(0, Player(0, 1, isLocked: true)).Run(1);
-        while (withBots.Global.Status == GamePlayStatus.Lobby && !AreSure()) withBots.Run(0.01);
-        Assert.Equal(GamePlayStatus.Lobby, withBots.Global.Status);
-        Assert.Equal(GamePlayStatus.Prepare, withBots.Run(0.01).Global.Status);
-
-        bool AreSure() => withBots.Seats(withBots.Global.AIPlayersTeamA).Concat(withBots.Seats(withBots.Global.AIPlayersTeamB)).All(bot => bot.Lock);
+    [Theory]
+    [InlineData(MatchModeType.AIMatching, false)]
+    [InlineData(MatchModeType.CreateRoom, false)]
+    [InlineData(MatchModeType.Solo, false)]
+    [InlineData(MatchModeType.Practice, false)]
+    [InlineData(MatchModeType.Matching, true)]
+    [InlineData(MatchModeType.Qualifying, true)]
+    public void Nobody_waits_for_bots_unless_they_pass_for_people(MatchModeType mode, bool waits)
+    {
+        using var lobby = new Lobby(mode, 6, c => (c.AiPlayerCount, c.IsFillAi) = (5, true));
+        lobby.Send(0, Player(0, 6, isLocked: true)).Run(1);
+        Assert.Equal(waits ? GamePlayStatus.Lobby : GamePlayStatus.Prepare, lobby.Global.Status);
+        while (lobby.Global.Status == GamePlayStatus.Lobby) lobby.Run(0.01);
+        var bots = lobby.Seats(lobby.Global.AIPlayersTeamA).Concat(lobby.Seats(lobby.Global.AIPlayersTeamB)).ToArray();
+        Assert.Equal(6, bots.Select(bot => bot.HeroIndex).Append(6).Distinct().Count());
+        if (waits) Assert.True(lobby.Global.GameTime == 0 && bots.All(bot => bot.Lock) || lobby.Frame.Tick >= 30 * 60);
+        if (mode != MatchModeType.AIMatching) return;
+        Assert.All(bots[..2], bot => Assert.Contains(bot.HeroIndex, (int[])[2, 0, 3]));         // a newcomer's are easy ones, as ever
+        Assert.All(bots[2..], bot => Assert.Contains(bot.HeroIndex, (int[])[18, 4, 19, 12, 20]));
     }
 
     [Fact]
@@ -313,6 +326,7 @@ public class LobbyTests
     [InlineData("matching", "player 0 takes hero 2")]
     [InlineData("ladder", "it is up to player 5")]
     [InlineData("clone", "player 4 takes hero 3")]
+    [InlineData("bots", "player 0 takes hero 2")]
     [InlineData("tutorial", "takes hero 18")]
     public void All_clients_live_through_the_same_lobby(string name, string line)
     {
