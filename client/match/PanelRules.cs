@@ -7,7 +7,6 @@ namespace Velmora.Client.Match;
 /// <summary>When the panels of a match open, and what holds for them from picture to picture.</summary>
 public sealed partial class GameManager
 {
-    const int SurrenderPause = 60;
     static readonly Fp PanelsFrom = (Fp)0.2;
 
     List<Node> HideObjects = [];
@@ -44,9 +43,7 @@ public sealed partial class GameManager
         ref readonly var vote = ref SurrenderOf(frame, team);
         if (global.Status == GamePlayStatus.Game)
         {
-            // The whole team waits, whoever has asked.
-            bool waits = vote.SurrenderTime > 0 && frame.Config.MatchModeType != MatchModeType.Practice;
-            surrenderView?.Wait(waits ? (int)vote.SurrenderTime + SurrenderPause - global.GameTime : 0);
+            surrenderView?.Wait(HeroMovementSystem.VoteWait(frame, team));
             statisticsView?.SetMiniHeroItemInfo();
         }
         if (vote.IsSurrender && !MatchSimulation.IsWatching && GetLocalPlayer() is { IsNone: false } own) surrenderView?.Show(frame, team, (int)frame.Get<PlayerData>(own).Index);

@@ -5,6 +5,9 @@ namespace Velmora.Sim;
 /// <summary>Bots think here, before their heroes are steered like everybody else's; hits and pins are passed on to them.</summary>
 public sealed unsafe partial class HeroMovementSystem : ISignalOnAttack, ISignalOnPinnedMessage
 {
+    /// <summary>Seconds: so long a bot thinks about giving up, and so long it doesn't for a person.</summary>
+    const int LongestThought = 9, LoyalTime = 60;
+
     static void UpdateBot(Frame frame, in Hero hero)
     {
         ref var unit = ref hero.Unit;
@@ -20,14 +23,18 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOnAttack, ISignal
             frame.SetPlayerInput(hero.Slot, bot->Input);
             bot->Input.Clear();
         }
-        if (!HasVote(unit) || !VoteOf(frame, unit.TeamID).IsSurrender) return;
+        if (unit.SurrenderTime > LongestThought) unit.SurrenderTime -= frame.DeltaTime;
+        if (!HasVote(unit) || !VoteOf(frame, unit.TeamID).IsSurrender || unit.SurrenderTime > LongestThought) return;
         if (unit.SurrenderTime > 0) unit.SurrenderTime -= frame.DeltaTime;
         if (unit.SurrenderTime > 0) return;
         unit.SurrenderTime = DrawSurrenderTime(frame);
         SurrenderVote(frame, hero.Entity, unit, hero.Player, true, false);
     }
 
-    static Fp DrawSurrenderTime(Frame frame) => frame.Random.Next(3, 10);
+    /// <summary>A bot plays on for somebody whose line has just broken, and gives up nothing in his place: he may be back in a minute.</summary>
+    internal static void StandIn(ref CharacterData unit) => unit.SurrenderTime = LongestThought + LoyalTime;
+
+    static Fp DrawSurrenderTime(Frame frame) => frame.Random.Next(3, LongestThought + 1);
 
     public void OnAttack(Frame frame, EntityRef origin, EntityRef target)
     {

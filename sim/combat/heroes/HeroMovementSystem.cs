@@ -58,7 +58,7 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem
     static void UpdateIdleTime(Frame frame, in Hero hero, in Input input)
     {
         ref Fp idle = ref hero.Unit.HangUpCheckTime;
-        if (input.Direction != 0 || input.skillId != 0)
+        if (input.Direction != 0 || input.skillId != 0 || input.curPressedSkillId != 0)
         {
             idle = 0;
             return;

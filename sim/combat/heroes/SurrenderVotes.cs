@@ -6,6 +6,10 @@ namespace Velmora.Sim;
 public sealed unsafe partial class HeroMovementSystem
 {
     const int VoteTime = 120, Seats = 3;
+
+    /// <summary>Seconds from one question to the next. The whole team waits, whoever has asked.</summary>
+    const int VotePause = 60;
+
     const int NotVoted = -1, Agreed = 1, Refused = 2;
 
     static void Lapse(ref SurrenderData vote, Fp time)
@@ -19,27 +23,33 @@ public sealed unsafe partial class HeroMovementSystem
     static ref SurrenderData VoteOf(Frame frame, int team) =>
         ref team == 0 ? ref frame.Global.SurrenderDataTeam0 : ref frame.Global.SurrenderDataTeam1;
 
+    /// <summary>Seconds until a team may be asked again; 0 or less: it may. Alone in practice nobody is bothered.</summary>
+    public static Fp VoteWait(Frame frame, int team) =>
+        VoteOf(frame, team).SurrenderTime is var last && last > 0 && frame.Config.MatchModeType != MatchModeType.Practice ? last + VotePause - frame.Global.GameTime : 0;
+
     static void Surrender(Frame frame, in Hero hero, SurrenderCommand command)
     {
         if (!HasVote(hero.Unit)) return;
         ref var vote = ref VoteOf(frame, hero.Unit.TeamID);
-        if (command.IsSurrender && !vote.IsSurrender)
+        bool begins = command.IsSurrender && !vote.IsSurrender && VoteWait(frame, hero.Unit.TeamID) <= 0;
+        if (begins)
         {
             for (int seat = 0; seat < Seats; seat++) vote.Players[seat] = vote.Results[seat] = NotVoted;
             vote.IsSurrender = true;
             vote.SurrenderTime = frame.Global.GameTime;
             vote.SurrenderTeam = hero.Unit.TeamID;
-            Cast(ref vote, (int)hero.Player.Index, Agreed);
         }
-        if (vote.IsSurrender) SurrenderVote(frame, hero.Entity, hero.Unit, hero.Player, command.IsAgree, command.IsRefuse);
+        if (vote.IsSurrender) SurrenderVote(frame, hero.Entity, hero.Unit, hero.Player, begins || command.IsAgree, command.IsRefuse);
     }
 
     /// <summary>A vote once cast doesn't change.</summary>
-    static void Cast(ref SurrenderData vote, int seat, int result)
+    /// <returns>whether it was cast</returns>
+    static bool Cast(ref SurrenderData vote, int seat, int result)
     {
-        if (seat is < 0 or >= Seats || vote.Players[seat] != NotVoted) return;
+        if (seat is < 0 or >= Seats || vote.Players[seat] != NotVoted) return false;
         vote.Players[seat] = seat;
         vote.Results[seat] = result;
+        return true;
     }
 
     public static void SurrenderVote(Frame frame, EntityRef hero, in CharacterData unit, in PlayerData player, bool isAgree, bool isRefuse)
@@ -48,8 +58,7 @@ public sealed unsafe partial class HeroMovementSystem
         int team = unit.TeamID;
         ref var vote = ref VoteOf(frame, team);
         int seat = (int)player.Index;
-        if (isAgree) Cast(ref vote, seat, Agreed);
-        if (isRefuse) Cast(ref vote, seat, Refused);
+        if (!(isAgree && Cast(ref vote, seat, Agreed)) && !(isRefuse && Cast(ref vote, seat, Refused))) return;         // nothing new
 
         bool isUnanimous = true, isComplete = true;
         int voters = Math.Min(team == 0 ? match.PlayersTeamACount : match.PlayersTeamBCount, Seats);

@@ -11,26 +11,12 @@ public sealed class TakeOverTests
     [Fact]
     public void A_bot_plays_for_a_player_who_is_away_and_gives_his_hero_back()
     {
-        var content = Content.Load(ContentCheckTests.Data);
-        var config = content.NewConfig();
-        config.Seed = 3;
-        config.MatchModeType = MatchModeType.CreateRoom;
-        config.TeamSize = 3;
-        config.PlayersCount = 6;
-        config.AiPlayerCount = 4;
-        (config.IsFillAi, config.TotalField, config.LobbyTime) = (true, 3, 1);
         var relay = new Relay(new MatchRules());
-        using var session = new RelaySession(new UnsteadyLink(relay, config.ToByteArray(), 1), content.NewMatch);
+        using var session = Begin(relay, people: [0, 1]);
         var frame = session.Verified;
         var changes = new List<string>();
         session.Events.Subscribe<EventChangePlayerAITakeoverStatus>(this, e =>
             changes.Add($"{frame.Get<PlayerData>(e.Owner).Player.Slot} {e.IsAITakeover} {frame.Global.GameTime.RoundToInt}"));
-        for (int slot = 0; slot < 2; slot++)
-            session.SendRecord(slot, new RuntimePlayer
-            {
-                TeamID = slot, HeroIndex = 2 + slot, HeroPrototype = config.BotPrototypes[2 + slot], HeroName = config.BotName[2 + slot], Lock = true,
-            });
-
         var held = Unsafe.BitCast<Input, UInt128>(default);
         Fp walked = 0;
         int lastBlow = 0, leftAt = 0;
@@ -56,5 +42,49 @@ public sealed class TakeOverTests
         Assert.Equal([$"1 True {Away + 1}", $"1 False {Back}"], changes);
         Assert.True(walked > 10, $"he walked {walked}");
         Assert.True(lastBlow > leftAt, "he has hit nobody");
+    }
+
+    /// <summary>Of three friends one asks to give up just after another's line has broken; the third is a bot.</summary>
+    [Fact]
+    public void For_his_first_minute_away_nobody_gives_up_in_a_players_place()
+    {
+        var relay = new Relay(new MatchRules());
+        using var session = Begin(relay, people: [0, 0]);
+        var frame = session.Verified;
+        var answers = new List<int>();
+        session.Events.Subscribe<EventSurrender>(this, e => answers.Add(frame.Global.GameTime.RoundToInt));
+        for (bool hasAsked = false; frame.Global.Status < GamePlayStatus.Finished; session.Update(1.0 / Rate))
+        {
+            bool plays = frame.Global.Status == GamePlayStatus.Game;
+            relay.Input(0, relay.Open, 0);
+            if (!plays || frame.Global.GameTime < 10) relay.Input(1, relay.Open, 0);
+            else if (!hasAsked && frame.Global.GameTime > 12)
+            {
+                hasAsked = true;
+                session.SendCommand(0, new SurrenderCommand { IsSurrender = true });
+            }
+            relay.Close();
+            Assert.True(!plays || frame.Global.GameTime < 12 + 120, "he never agrees");
+        }
+        Assert.Equal(3, answers.Count);                     // each is told once
+        Assert.Equal(12, answers[0]);
+        Assert.InRange(answers[1], 15, 21);
+        Assert.InRange(answers[2], 10 + 60, 10 + 60 + 11);
+    }
+
+    /// <param name="people">their sides; bots take the other seats</param>
+    static RelaySession Begin(Relay relay, int[] people)
+    {
+        var content = Content.Load(ContentCheckTests.Data);
+        var config = content.NewConfig();
+        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount) = (3, MatchModeType.CreateRoom, 3, 6, 6 - people.Length);
+        (config.IsFillAi, config.TotalField, config.LobbyTime) = (true, 3, 1);
+        var session = new RelaySession(new UnsteadyLink(relay, config.ToByteArray(), 1), content.NewMatch);
+        for (int slot = 0; slot < people.Length; slot++)
+            session.SendRecord(slot, new RuntimePlayer
+            {
+                TeamID = people[slot], HeroIndex = 2 + slot, HeroPrototype = config.BotPrototypes[2 + slot], HeroName = config.BotName[2 + slot], Lock = true,
+            });
+        return session;
     }
 }

@@ -44,6 +44,23 @@ public class CommandTests
         Assert.Equal(stake, arena.Frame.Get<PlayerData>(hero).RaiseCount);
     }
 
+    /// <summary>Whoever besieges a palace only holds the attack button.</summary>
+    [Theory]
+    [InlineData(0, 0, true)]
+    [InlineData(4, 0, false)]
+    [InlineData(0, 90, false)]
+    public void Who_holds_a_button_or_the_stick_is_not_idle(byte button, byte direction, bool isIdle)
+    {
+        using var arena = new Arena();
+        var hero = arena.Hero(0);
+        int warnings = 0;
+        arena.Events.Subscribe<EventHangUpPrompt>(this, _ => warnings++);
+        (arena[0].curPressedSkillId, arena[0].Direction) = (button, direction);
+        arena.RunSeconds(35);
+        Assert.Equal(isIdle ? 1 : 0, warnings);
+        Assert.Equal(isIdle, arena.Frame.Get<Score>(hero).HangUpTime > 4);
+    }
+
     [Theory]
     [InlineData(0, false)]
     [InlineData(2, false)]

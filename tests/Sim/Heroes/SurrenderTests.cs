@@ -41,6 +41,30 @@ public sealed class SurrenderTests : IDisposable
         Assert.False(arena.Frame.Global.SurrenderDataTeam1.IsSurrender);
     }
 
+    [Fact]
+    public void An_answer_is_told_once_and_who_was_refused_waits()
+    {
+        foreach (int slot in new[] { 0, 2, 4 }) arena.Hero(slot, slot);
+        int told = 0;
+        arena.Events.Subscribe<EventSurrender>(this, _ => told++);
+        Vote(0, begin: true);
+        Vote(2, begin: true);               // asks while he is asked: that is no answer
+        Vote(2, refuse: true);
+        Vote(2, agree: true);
+        Vote(4, agree: true);
+        Assert.Equal(3, told);
+        for (int i = 0; i < 58; i++)
+        {
+            Vote(0, begin: true);
+            Assert.False(arena.Frame.Global.SurrenderDataTeam0.IsSurrender);
+            arena.RunSeconds(1);
+        }
+        arena.RunSeconds(2);
+        Vote(0, begin: true);
+        Assert.True(arena.Frame.Global.SurrenderDataTeam0.IsSurrender);
+        Assert.Equal(4, told);
+    }
+
     [Theory]
     [InlineData(7)]
     [InlineData(-1)]

@@ -16,7 +16,7 @@ public sealed class SurrenderView : Component
     /// <summary>Caption of the button that starts a vote.</summary>
     Widget surrenderLabel = null!;
     int secondsToWait = int.MinValue;
-    (Fp, Fp, Fp, Fp) shown;
+    (Fp Since, Fp, Fp, Fp) shown;
 
     /// <summary>The team has to wait before it may vote again.</summary>
     public bool isCd;
@@ -71,7 +71,9 @@ public sealed class SurrenderView : Component
     {
         ref readonly var vote = ref GameManager.SurrenderOf(frame, team);
         var now = (vote.SurrenderTime, vote.Results[0], vote.Results[1], vote.Results[2]);
-        if (!panel.Visible || now != shown) ShowAnswers(frame, team, player);          // it has begun, or somebody has answered
+        bool begins = !panel.Visible || now.SurrenderTime != shown.Since;
+        if (begins || now != shown) ShowAnswers(frame, team, player);
+        if (begins && initiate.Visible) Node.Component<MatchSettings>()?.Close();         // it lies over the question
         shown = now;
         UpdateCountDown(frame, team);
     }
@@ -82,7 +84,6 @@ public sealed class SurrenderView : Component
         panel.Visible = true;
         initiate.Visible = vote.Players[player] == -1;
         result.Visible = !initiate.Visible;
-        if (initiate.Visible) Node.Component<MatchSettings>()?.Close();          // it lies over the question
         int members = Math.Min(team == 1 ? frame.Global.PlayersTeamBCount : frame.Global.PlayersTeamACount, Members), answers = 0;
         Array.Clear(votes);
         for (int i = 0; i < members; i++)
