@@ -106,7 +106,7 @@ public sealed class GameLobby : IRoomListener
         if (isNews && Guide.Room is { } told) Hear(told);
         Search?.Pass(time);
         if (wasCutOff != Guide.IsCutOff) Tell();
-        if (Player.SuspensionTime > 0) Player.SuspensionTime -= time;
+        Almanac.Instance.Step(time);
         if ((kept -= time) < 0 || sawEnd != SeesEnd) Keep();
     }
 

@@ -12,7 +12,7 @@ public sealed class RewardsAtHome(Node home) : Component
     BattlePass battlePass = null!;
     float passed = Pause;
     bool isDue, wasAway;
-    DateTime today;
+    int turns;
 
     static UserManager Player => UserManager.Instance;
 
@@ -20,7 +20,7 @@ public sealed class RewardsAtHome(Node home) : Component
     {
         (firstWeekRewardsBtn, signInBtn, taskRedDot) = (home.Find("firstWeekRewardsBtn"), home.Find("signInBtn"), home.Find("taskRedDot"));
         battlePass = new(home.Find("battlePass"));
-        today = DateTimeUtil.GetBeiJingTime().Date;
+        turns = Almanac.Instance.Turns;
         _ = Cloud.Alone(async () => isDue = await LoginManager.Record);
     }
 
@@ -33,20 +33,10 @@ public sealed class RewardsAtHome(Node home) : Component
         isDue |= wasAway && !isAway;
         wasAway = isAway;
         if (Panel.IsAnyOpen(Scene)) return;
-        if (today != DateTimeUtil.GetBeiJingTime().Date) BeginDay();
+        if (turns != Almanac.Instance.Turns) (turns, isDue) = (Almanac.Instance.Turns, true);
         if (!isDue || !IsFree) return;
         isDue = false;
         _ = Cloud.Alone(Offer);
-    }
-
-    /// <summary>Midnight passes at home, too.</summary>
-    void BeginDay()
-    {
-        (today, isDue) = (DateTimeUtil.GetBeiJingTime().Date, true);
-        _ = Cloud.Alone(async () =>
-        {
-            if (await TapDataStorage.Instance.ComeIn() && !IsDestroyed) home.Component<Lobby.Player>()?.UpdateMonthlyCard(Player.monthlyCardEndTime);
-        });
     }
 
     /// <summary>At home, with nothing else to do.</summary>

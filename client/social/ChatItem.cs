@@ -37,8 +37,7 @@ static class ChatItem
     /// <summary>By the clock of who reads it; of an earlier day with its date.</summary>
     static string Time(long timestamp)
     {
-        var clock = DateTimeUtil.Clock;
-        var time = TimeZoneInfo.ConvertTime(DateTimeOffset.FromUnixTimeMilliseconds(timestamp), clock.LocalTimeZone);
-        return time.ToString(time.Date == clock.GetLocalNow().Date ? "HH:mm" : "MM-dd HH:mm", CultureInfo.InvariantCulture);
+        var time = TimeZoneInfo.ConvertTime(DateTimeOffset.FromUnixTimeMilliseconds(timestamp), DateTimeUtil.Clock.LocalTimeZone);
+        return time.ToString(time.Date == DateTimeUtil.GetLocalTime().Date ? "HH:mm" : "MM-dd HH:mm", CultureInfo.InvariantCulture);
     }
 }

@@ -44,7 +44,7 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
         var mail = box.Mails[i];
         row.Alpha = mail.IsOpen ? .3f : 1;
         row.Find<Widget>("titleTxt").Text = mail.Title;
-        row.Find<Widget>("dateTxt").Text = mail.Date(DateTimeUtil.Clock.GetLocalNow().DateTime);
+        row.Find<Widget>("dateTxt").Text = mail.Date(DateTimeUtil.GetLocalTime());
         var chest = row.Find<Widget>("treasureBox");
         (chest.Visible, chest.Look) = (mail.HasReward, mail.IsReceived ? "chest_open" : mail.Kind == Mail.Gift.Coins ? "chest_1" : "chest_2");
     }

@@ -11,6 +11,8 @@ public sealed class SeasonPass : IRow
     public const int maxLevel = 120, maxExp = 2000, weeklyTaskExpValue = 2000, dailyTaskExpValue = 300, canGainedMaxExp = 16000;
     public const int EliteExtraLevels = 30, SigninExp = 1000, EliteSigninExp = 3000, unitPrice = 20, ElitePrice = 488, EliteLevelsPrice = 988;
 
+    const int MostAhead = 2;
+
     public int level = 1, exp;
     public bool isBuyElite;
     public string seasonName => string.Format(CultureInfo.InvariantCulture, "S{0}赛季", seasonId);
@@ -20,6 +22,9 @@ public sealed class SeasonPass : IRow
     public DateTime seasonStartTime, seasonEndTime;
     public List<int> receivedLevels = [], eliteReceivedLevels = [];
     [JsonPropertyName("tasks")] public List<WeeklyBattlePassTask> currentSeasonAllTasks = [];
+
+    /// <summary>His seasons that aren't on: the last one, whose presents may still wait, and those that a wrong clock has begun too early.</summary>
+    public List<SeasonPass> others = [];
 
     // ---- what follows from it
 
@@ -33,20 +38,33 @@ public sealed class SeasonPass : IRow
 
     public static SeasonPass Of(Books books) => books.Own<SeasonPass>().At(books.Now, books.Chance);
 
+    /// <summary>The one that he means, also when the next has begun meanwhile.</summary>
+    public static SeasonPass Of(Books books, int season) => Of(books).Numbered(season) ?? throw new CloudException(Refused.NotAvailable, "this season is over");
+
+    /// <returns>null: nothing is left of it</returns>
+    public SeasonPass? Numbered(int season) => seasonId == season ? this : others.Find(other => other.seasonId == season);
+
     /// <summary>As it is now. When it is over a new one begins, with new tasks.</summary>
     public SeasonPass At(DateTime now, Random chance)
     {
         var season = Season.At(now);
-        if (seasonEndTime < season.End)
-        {
-            (seasonEndTime, level, exp, isBuyElite, signinDate) = (season.End, 1, 0, false, "");
-            (receivedLevels, eliteReceivedLevels, currentSeasonAllTasks) = ([], [], []);
-        }
-        season = Season.Ending(seasonEndTime);
-        (seasonStartTime, seasonEndTime, cycle) = (season.Start, season.End, season.WeekAt(now));
+        if (seasonEndTime != season.End) Turn(season.End);
+        (seasonStartTime, cycle) = (season.Start, season.WeekAt(now));
         (level, exp) = (Math.Clamp(level, 1, maxLevel), Math.Max(exp, 0));
         if (currentSeasonAllTasks.Count != BattlePassTasks.Weeks) currentSeasonAllTasks = BattlePassTasks.GetCurrentSeasonAllTasks(chance);
         return this;
+    }
+
+    /// <summary>Whoever's clock was wrong for a while finds each season as he left it.</summary>
+    void Turn(DateTime end)
+    {
+        var (left, next) = ((SeasonPass)MemberwiseClone(), others.Find(other => other.seasonEndTime == end) ?? new());
+        left.others = [];
+        if (left.seasonEndTime != default) others.Add(left);
+        var kept = others.Where(other => other != next).OrderBy(static other => other.seasonEndTime).ToLookup(other => other.seasonEndTime < end);
+        others = [.. kept[true].TakeLast(1), .. kept[false].Take(MostAhead)];
+        (seasonEndTime, level, exp, isBuyElite, signinDate) = (end, next.level, next.exp, next.isBuyElite, next.signinDate);
+        (receivedLevels, eliteReceivedLevels, currentSeasonAllTasks) = (next.receivedLevels, next.eliteReceivedLevels, next.currentSeasonAllTasks);
     }
 
     // ---- tasks
@@ -97,6 +115,9 @@ public sealed class SeasonPass : IRow
     public List<int> Received(bool isElite) => isElite ? eliteReceivedLevels : receivedLevels;
 
     public bool IsClaimable(int of, bool isElite) => of >= 1 && of <= level && (!isElite || isBuyElite) && !Received(isElite).Contains(of);
+
+    /// <summary>So many levels have something for him; one with two open rewards counts once.</summary>
+    [JsonIgnore] public int Waiting => Enumerable.Range(1, level).Count(of => IsClaimable(of, isElite: false) || IsClaimable(of, isElite: true));
 }
 
 /// <summary>A week of the season pass.</summary>

@@ -5,7 +5,7 @@ public sealed class OwnedTests
     /// <summary>By these names rows lie in the database. Who calls one otherwise takes it from everybody.</summary>
     [Theory]
     [InlineData(typeof(Gear), "InheritForm: userName infos inheritPageInfos keyCount chestIndex openChestCount")]
-    [InlineData(typeof(SeasonPass), "BattlePassForm: seasonName level exp isBuyElite signinDate seasonStartTime seasonEndTime receivedLevels eliteReceivedLevels tasks")]
+    [InlineData(typeof(SeasonPass), "BattlePassForm: seasonName level exp isBuyElite signinDate seasonStartTime seasonEndTime receivedLevels eliteReceivedLevels tasks others")]
     [InlineData(typeof(Account), "UserForm: userId userName userAvatar recordId changeNameCount freeChangeNameCount coin cash voucher unlockHero unlockSkins unlockEmoticon skinsIndex isfirstWeekRewards signInDay firstWeekRewardsSignInDay signInTime dailyGiftPackDate receivedRewardIds isCompletedNoviceGuidance isBuyNoviceGiftPack")]
     [InlineData(typeof(PetInfo), "PetForm: userName diamond goldfish silverfish homeLevel homeGrowthValue cats collections dicePosition draw")]
     public void Fields_keep_their_names(Type kind, string names) =>

@@ -7,6 +7,7 @@ public sealed class SeasonTests
     public SeasonTests() => player.Load(BattlePassRewardConfig.Class, "season.json");
 
     SeasonPass Pass => player.Own<SeasonPass>().At(player.Now, player.Chance);
+    int Now => Season.At(player.Now).Id;
 
     void Change(Action<SeasonPass> change) => player.Do([SeasonPass.Class], books =>
     {
@@ -49,8 +50,8 @@ public sealed class SeasonTests
                 for (int match = 0; match < 60; match++)
                     foreach (string action in (string[])["bpt001", "bpt002", "bpt003", "bpt004", "bpt0051", "bpt0052", "bpt0053", "bpt0054", "bpt0055", "bpt101"]) pass.Action(action, 5);
             });
-            if (week <= 12) player.Do(new SignInWeek());
-            Assert.Equal(Refused.Already, player.Refuses(new SignInWeek()));
+            if (week <= 12) player.Do(new SignInWeek(Now));
+            Assert.Equal(Refused.Already, player.Refuses(new SignInWeek(Now)));
         }
         Assert.Equal((level, 0), (Pass.level, Pass.exp));
         player.Now = player.Now.AddDays(7);
@@ -63,26 +64,57 @@ public sealed class SeasonTests
     {
         int[] all = [.. Enumerable.Range(-1, 125)];
         Have(120, isElite: true);
-        var got = player.Do(new ClaimLevels(all, all));
+        var got = player.Do(new ClaimLevels(Now, all, all));
         Assert.Equal([GiftKind.Coins, GiftKind.Xp, GiftKind.Skin], got.Select(gift => gift.Kind).Order());
         Assert.Equal(player.Coins, got.Single(gift => gift.Kind == GiftKind.Coins).Count);
-        Assert.Equal(Refused.Already, player.Refuses(new ClaimLevels(all, all)));
-        Assert.Equal(Refused.BadRequest, player.Refuses(new ChooseHero("虎妞")));
-        player.Do(new ChooseHero("悟空"));
-        Assert.Equal((true, Refused.Already), (player.Row(Account.Class).Entry<bool>("unlockHero", "悟空"), player.Refuses(new ChooseHero(""))));
+        Assert.Equal(Refused.Already, player.Refuses(new ClaimLevels(Now, all, all)));
+        Assert.Equal(Refused.BadRequest, player.Refuses(new ChooseHero(Now, "虎妞")));
+        player.Do(new ChooseHero(Now, "悟空"));
+        Assert.Equal((true, Refused.Already), (player.Row(Account.Class).Entry<bool>("unlockHero", "悟空"), player.Refuses(new ChooseHero(Now, ""))));
     }
 
     [Fact]
     public void The_elite_lane_is_closed_to_who_hasnt_paid_and_levels_cost_what_they_cost()
     {
         Have(5, vouchers: 988 + 100);
-        Assert.Equal(Refused.Already, player.Refuses(new ClaimLevels([6, 120], [1, 2])));
-        Assert.Equal(Refused.BadRequest, player.Refuses(new BuyElite(0)));
-        player.Do(new BuyElite(988));
-        Assert.Equal((35, true, Refused.Already), (Pass.level, Pass.isBuyElite, player.Refuses(new BuyElite(488))));
+        Assert.Equal(Refused.Already, player.Refuses(new ClaimLevels(Now, [6, 120], [1, 2])));
+        Assert.Equal(Refused.BadRequest, player.Refuses(new BuyElite(Now, 0)));
+        player.Do(new BuyElite(Now, 988));
+        Assert.Equal((35, true, Refused.Already), (Pass.level, Pass.isBuyElite, player.Refuses(new BuyElite(Now, 488))));
         foreach (var (from, to, why) in ((int, int, int)[])[(5, 40, Refused.Already), (35, 35, Refused.BadRequest), (35, 30, Refused.BadRequest), (35, 1000, Refused.BadRequest), (35, 41, Refused.TooLittle)])
-            Assert.Equal(why, player.Refuses(new BuyLevels(from, to)));
-        player.Do(new BuyLevels(35, 40));
+            Assert.Equal(why, player.Refuses(new BuyLevels(Now, from, to, (to - from) * SeasonPass.unitPrice)));
+        player.Do(new BuyLevels(Now, 35, 40, 100));
         Assert.Equal((40, 0), (Pass.level, player.Row(Account.Class).Int("voucher")));
+    }
+
+    /// <summary>His page still shows the season that has just ended.</summary>
+    [Fact]
+    public void What_is_asked_of_a_season_that_has_ended_is_done_there_or_not_at_all()
+    {
+        Have(3, vouchers: 488);
+        var (over, end) = (Now, Pass.seasonEndTime);
+        player.Now = end.AddMinutes(1);
+        player.Do(new ClaimLevels(over, [1, 2], []));
+        player.Do(new BuyElite(over, 488));
+        player.Do(new ClaimLevels(over, [3], [2]));
+        Assert.Equal((1, false, Refused.Already), (Pass.level, Pass.isBuyElite, player.Refuses(new ClaimLevels(over + 1, [2], []))));
+        player.Now = end.AddMonths(4);
+        Change(static _ => { });
+        Assert.Equal(Refused.NotAvailable, player.Refuses(new ClaimLevels(over, [1], [1])));
+    }
+
+    [Theory]
+    [InlineData(12)]
+    [InlineData(-600)]
+    public void A_clock_that_was_wrong_for_a_while_takes_no_season_away(int months)
+    {
+        Have(60, isElite: true);
+        var (right, tasks) = (player.Now, CloudJson.Write(Pass.currentSeasonAllTasks).GetRawText());
+        player.Now = right.AddMonths(months);
+        Change(static pass => pass.level = 7);
+        Assert.Equal((7, false), (Pass.level, Pass.isBuyElite));
+        player.Now = right;
+        Change(static _ => { });
+        Assert.Equal((60, true, tasks), (Pass.level, Pass.isBuyElite, CloudJson.Write(Pass.currentSeasonAllTasks).GetRawText()));
     }
 }

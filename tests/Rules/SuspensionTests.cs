@@ -12,5 +12,6 @@ public sealed class SuspensionTests
             Assert.Equal(seconds, player.Do([Suspension.Class], Suspension.Begin));
             Assert.Equal(seconds, Suspension.Left(player.Row(Suspension.Class), Beijing.Time(player.Now)));
         }
+        Assert.Equal(0, Suspension.Left(player.Row(Suspension.Class), Beijing.Time(player.Now.AddYears(-1))));          // the clock was ahead
     }
 }

@@ -54,10 +54,11 @@ sealed class TestServer : IAsyncDisposable
     public Uri Address => server.Address;
 
     /// <param name="edition">another than the data's</param>
-    public async Task Restart(Edition? edition = null)
+    /// <param name="data">others than the game's</param>
+    public async Task Restart(Edition? edition = null, string? data = null)
     {
         if (server != null) await server.DisposeAsync();
-        server = await VelmoraServer.Start(new() { Database = Database, HasStandIns = true, Port = port, Edition = edition, Clock = clock, MatchSpeed = haste, Matches = Path.Combine(folder.FullName, "matches") });
+        server = await VelmoraServer.Start(new() { Database = Database, HasStandIns = true, Port = port, Edition = edition, Data = data, Clock = clock, MatchSpeed = haste, Matches = Path.Combine(folder.FullName, "matches") });
     }
 
     /// <summary>Leaves only the database.</summary>

@@ -39,7 +39,7 @@ public sealed partial class UserManager
     public int CreditScore;
 
     /// <summary>Seconds until he may search for a match again.</summary>
-    public float SuspensionTime;
+    public float SuspensionTime => TapDataStorage.Instance.SuspensionLeft;
     public int LadderScore, totalField, qualifyingLevel;
     public int PlayerLevel, PlayerXP, PlayerNextLevelXP;
 
@@ -71,6 +71,9 @@ public sealed partial class UserManager
     public List<Skin> skinInfos => Prices.skins;
     public Gear Gear => TapDataStorage.Instance.Own<Gear>();
     public SeasonPass Season => TapDataStorage.Instance.Own<SeasonPass>();
+
+    /// <summary>Its number, as he signed in. 0: he hasn't come in yet.</summary>
+    public int SeasonAtStart;
 
     /// <summary>As it is now. After each deed there is another one here, so nobody holds it.</summary>
     public PetInfo petInfo => TapDataStorage.Instance.Own<PetInfo>();

@@ -9,14 +9,17 @@ public partial class TapDataStorage
     public async Task<bool> ComeIn()
     {
         string who = Player.ObjectId;
-        var (asked, user) = (DateTimeUtil.Clock.GetUtcNow(), Player.CurrentUser);
+        var user = Player.CurrentUser;
         if (await If(() => Cloud.Connection.Ask(new ComeIn())) is not { } here || who != Player.ObjectId || !ReferenceEquals(user, Player.CurrentUser)) return false;
-        DateTimeUtil.Follow(here.Now, asked);
+        DateTimeUtil.Follow(here.Now);
         everybodys = [.. here.Everybodys.Select(static row => new Row(row))];
         foreach (var rows in all) rows.Take((rows.IsGlobal ? here.Everybodys : here.Own).FirstOrDefault(row => row.Class == rows.Class) is { } row ? new(row) : null);
         Player.qualifyingConfigData = qualifyingConfigData = [.. Everybodys("RankData").OrderBy(static rank => rank.Int("level"))];
         await Cloud.Alone(() => Task.WhenAll(all.Where(static rows => !rows.IsGlobal).Select(static rows => rows.Choices.CatchUp(rows.Mine))));
-        return ReferenceEquals(user, Player.CurrentUser);
+        if (!ReferenceEquals(user, Player.CurrentUser)) return false;
+        if (Player.SeasonAtStart == 0) Player.SeasonAtStart = Player.Season.seasonId;
+        Almanac.Instance.Begin();
+        return true;
     }
 
     /// <summary>The day's, as they are now; null: nobody knows them yet.</summary>

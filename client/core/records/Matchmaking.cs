@@ -11,6 +11,9 @@ public partial class TapDataStorage
             ["teamingRoomName"] = teamingRoomName, ["isTeamMatching"] = isTeamMatching, ["matchAllPlayerInfo"] = matchAllPlayerInfo, ["modeType"] = modeType
         });
 
+    /// <summary>Seconds until he may search again.</summary>
+    public long SuspensionLeft => suspensionForm.Mine is { } row ? Math.Max(Suspension.Left(row, DateTimeUtil.GetBeiJingTime()), 0) : 0;
+
     /// <summary>Anew: the server writes it when he wasn't ready.</summary>
     public Task<Row?> GetSuspensionForm() => If(() => suspensionForm.Read(isFresh: true));
 }

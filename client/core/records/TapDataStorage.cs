@@ -12,7 +12,7 @@ public sealed partial class TapDataStorage
         qualifyingData = new("QualifyingForm") { HoldsMissing = true, Changed = static row => Player.qualifyingLevel = row.Int("level") }, userData = new(Account.Class) { Changed = static row => Known(row) },
         signInData = new("SignInData") { IsGlobal = true }, heroPriceList = new(Prices.Class) { IsGlobal = true },
         customData = new("CustomForm"), battleData = new("BattleData") { HoldsMissing = true, Changed = Fought },
-        matchingForm = new("MatchingForm"), suspensionForm = new(Suspension.Class) { Changed = static row => Player.SuspensionTime = Suspension.Left(row, DateTimeUtil.GetBeiJingTime()) },
+        matchingForm = new("MatchingForm"), suspensionForm = new(Suspension.Class),
         creditScoreData = new("CreditScoreForm") { HoldsMissing = true, KeepsFirst = true, Changed = static row => Player.CreditScore = row.Int("creditScore") }, playerXp = new("PlayerXpForm") { Changed = PlayerLevel.Take },
         userCustomPermissions = new("UserCustomPermissions") { HoldsMissing = true, KeepsFirst = true },
         chatBannedData = new("ChatBannedForm") { HoldsMissing = true, KeepsFirst = true },

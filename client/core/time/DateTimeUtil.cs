@@ -12,29 +12,29 @@ public static class DateTimeUtil
     ];
     static readonly string[] extraWorkdays = ["2023-05-06", "2023-06-25", "2023-10-07", "2023-10-08"];
 
-    /// <summary>So much may two clocks differ.</summary>
-    static readonly TimeSpan trust = TimeSpan.FromSeconds(10);
+    static readonly Own<TimeProvider> own = new(static () => SteadyClock.Own);
 
-    static readonly Own<TimeProvider> own = new(static () => TimeProvider.System);
+    /// <summary>What the server's clock said, and when that was on the steady one of this machine.</summary>
+    static readonly Own<(DateTime Now, long At)?> told = new();
 
-    /// <summary>Where the time comes from: tests put a clock of their own here.</summary>
-    public static TimeProvider Clock { get => own.Value; set => own.Value = value; }
-
-    static readonly Own<TimeSpan> ahead = new();
-
-    /// <summary>The server's clock counts, whatever this device's is set to.</summary>
-    /// <param name="asked">when this device has asked for it</param>
-    public static void Follow(DateTime now, DateTimeOffset asked)
+    /// <summary>Where the time comes from before the server has told it: tests put a clock of their own here.</summary>
+    public static TimeProvider Clock
     {
-        var here = Clock.GetUtcNow().UtcDateTime;
-        ahead.Value = now > asked.UtcDateTime - trust && now < here + trust ? TimeSpan.Zero : now - here;
+        get => own.Value;
+        set => (own.Value, told.Value) = (value, null);
     }
+
+    /// <summary>From now on the server's clock counts, whatever this device's is set to.</summary>
+    public static void Follow(DateTime now) => told.Value = (now, Clock.GetTimestamp());
 
     public static long GetTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalMilliseconds);
     public static long GetSecondsTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalSeconds);
     public static DateTime GetBeiJingTime() => Beijing.Time(GetWorldTime());
     public static long GetBeiJingSecondsTimestamp() => (long)Math.Round(SinceStart(GetBeiJingTime()).TotalSeconds);
-    public static DateTime GetWorldTime() => Clock.GetUtcNow().UtcDateTime + ahead.Value;
+    public static DateTime GetWorldTime() => told.Value is var (now, at) ? now + Clock.GetElapsedTime(at) : Clock.GetUtcNow().UtcDateTime;
+
+    /// <summary>The wall clock where the player lives.</summary>
+    public static DateTime GetLocalTime() => TimeZoneInfo.ConvertTimeFromUtc(GetWorldTime(), Clock.LocalTimeZone);
 
     /// <summary>Beijing's wall clock at a Unix time in milliseconds.</summary>
     public static DateTime FormatTimestamp(long timestamp) => new DateTime(1970, 1, 1, 8, 0, 0).AddMilliseconds(timestamp);

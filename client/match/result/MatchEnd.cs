@@ -13,7 +13,7 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
 {
     public MatchScores Scores => scores;
     public bool IsWatching => isWatching;
-    public DateTime Begun { get; } = DateTime.Now.AddSeconds(-scores.Seconds);
+    public DateTime Begun { get; } = DateTimeUtil.GetLocalTime().AddSeconds(-scores.Seconds);
 
     /// <summary>What the player is shown.</summary>
     public MatchGains Gains { get; private set; } = new();

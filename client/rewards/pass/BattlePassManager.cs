@@ -9,7 +9,10 @@ public sealed class BattlePassManager
     Task busy = Task.CompletedTask;
 
     static UserManager Player => UserManager.Instance;
-    public SeasonPass Season => Player.Season;
+
+    /// <summary>The one that he sees. If it ends while he is here, it stays until he has taken what it had for him, or signs in anew.</summary>
+    public SeasonPass Season => Player.Season.Numbered(Player.SeasonAtStart) is { Waiting: > 0 } own ? own : Player.Season;
+
     static TapDataStorage Store => TapDataStorage.Instance;
     static BattlePassRewardConfig Config => BattlePassRewards.Shipped;
 
@@ -22,7 +25,7 @@ public sealed class BattlePassManager
     public bool IsExistReward() => CanClaimLevelRewardsCount() > 0;
 
     /// <summary>A level with two open rewards counts once.</summary>
-    public int CanClaimLevelRewardsCount() => !IsKnown ? 0 : Enumerable.Range(1, Season.level).Count(of => Season.IsClaimable(of, isElite: false) || Season.IsClaimable(of, isElite: true));
+    public int CanClaimLevelRewardsCount() => IsKnown ? Season.Waiting : 0;
 
     /// <summary>Everything that is open, the ordinary rewards first.</summary>
     public BattlePassRewardInfo[] Open => [.. Config.ordinary.Concat(Config.elite).Where(reward => Season.IsClaimable(reward.level, reward.isElite))];
@@ -46,17 +49,21 @@ public sealed class BattlePassManager
     public async Task<(Payment, List<RewardInfo>)> ClaimRewards(params BattlePassRewardInfo[] wanted)
     {
         var (chests, others) = (wanted.Where(static reward => reward.rewardType == BattlePassRewardInfo.Chest).ToArray(), wanted.Where(static reward => reward.rewardType != BattlePassRewardInfo.Chest).ToLookup(static reward => reward.isElite, static reward => reward.level));
-        var (payment, got) = others.Count == 0 ? (chests.Any(chest => Season.IsClaimable(chest.level, chest.isElite)) ? Payment.Done : Payment.Already, []) : await Alone(new ClaimLevels([.. others[false]], [.. others[true]]));
+        var (payment, got) = others.Count == 0 ? (chests.Any(chest => Season.IsClaimable(chest.level, chest.isElite)) ? Payment.Done : Payment.Already, []) : await Alone(new ClaimLevels(Season.seasonId, [.. others[false]], [.. others[true]]));
         return (payment, payment != Payment.Done ? [] : Merge([.. chests.Select(BattlePassRewards.Shown), .. got!.Select(RewardInfo.Of)]));
     }
 
     /// <summary>What lies in the hero chest.</summary>
     /// <param name="hero">his name; empty: coins</param>
-    public async Task<Payment> TakeChest(string hero) => (await Alone(new ChooseHero(hero))).Item1;
+    public async Task<Payment> TakeChest(string hero) => (await Alone(new ChooseHero(Season.seasonId, hero))).Item1;
 
-    public async Task<Payment> Signin() => (await Alone(new SignInWeek())).Item1;
+    public async Task<Payment> Signin() => (await Alone(new SignInWeek(Season.seasonId))).Item1;
 
-    public async Task<Payment> BuyElite(int price) => (await Alone(new BuyElite(price))).Item1;
+    public async Task<Payment> BuyElite(int price) => (await Alone(new BuyElite(Season.seasonId, price))).Item1;
 
-    public async Task<Payment> BuyLevels(int count) => (await Alone(new BuyLevels(Season.level, Math.Min(Season.level + count, SeasonPass.maxLevel)))).Item1;
+    public async Task<Payment> BuyLevels(int count)
+    {
+        int to = Math.Min(Season.level + count, SeasonPass.maxLevel);
+        return (await Alone(new BuyLevels(Season.seasonId, Season.level, to, (to - Season.level) * SeasonPass.unitPrice))).Item1;
+    }
 }

@@ -11,12 +11,12 @@ sealed class Errand(Envelope envelope, bool isChange)
     /// <summary>Servers remember for an hour what they have done. Asked again after that, they would do it once more.</summary>
     static readonly TimeSpan longest = TimeSpan.FromMinutes(50);
 
-    readonly DateTime began = DateTime.UtcNow;
+    readonly long began = SteadyClock.Own.GetTimestamp();
     int state = AtHome, times;
 
     public Envelope Envelope => envelope;
 
-    bool IsForgotten => DateTime.UtcNow - began > longest;
+    bool IsForgotten => SteadyClock.Own.GetElapsedTime(began) > longest;
 
     public void SetOut()
     {

@@ -7,6 +7,7 @@ public sealed class DateTimeTests
     internal sealed class Fixed(string time) : TimeProvider
     {
         public override DateTimeOffset GetUtcNow() => DateTimeOffset.Parse(time, CultureInfo.InvariantCulture);
+        public override long GetTimestamp() => 0;
     }
 
     [Fact]

@@ -378,7 +378,7 @@ public sealed class RoomRoadTests
         },
         ["who has to wait can't search before his record says so"] = async device =>
         {
-            await device.Server.Give(Own.ObjectId, Suspension.Class, new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}", ["suspensionCount"] = 1 });
+            await device.Server.Give(Own.ObjectId, Suspension.Class, new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}", ["suspensionCount"] = 31 });
             var late = new TaskCompletionSource();
             device.Delay = asked => asked.Body.GetRawText().Contains("SuspensionForm") ? late.Task : Task.CompletedTask;
             await Open(device);

@@ -52,8 +52,8 @@ public sealed class LiarTests
     /// <summary>What gives, takes or sells something, each as an honest game asks for it. A new deed has to come in here.</summary>
     static readonly Func<TestServer, Player, Task<object>>[] honest =
     [
-        Says(new ClaimDay(0)), Says(new TakeDailyGift()), Says(new FinishLesson()), Says(new SignInWeek()), Says(new TakeTasks("start_match")), Says(new OpenChests(0, 0)),
-        Says(new Buy(GiftKind.Hero, "电猫", false, 2888)), Says(new BuyElite(SeasonPass.ElitePrice)), Says(new BuyLevels(41, 43)), Says(new ClaimLevels([1, 2], [1])), Says(new ChooseHero("悟空")),
+        Says(new ClaimDay(0)), Says(new TakeDailyGift()), Says(new FinishLesson()), Says(new SignInWeek(Now)), Says(new TakeTasks("start_match")), Says(new OpenChests(0, 0)),
+        Says(new Buy(GiftKind.Hero, "电猫", false, 2888)), Says(new BuyElite(Now, SeasonPass.ElitePrice)), Says(new BuyLevels(Now, 41, 43, 40)), Says(new ClaimLevels(Now, [1, 2], [1])), Says(new ChooseHero(Now, "悟空")),
         Says(new RaiseGear([new(101, 1, 2)], false, 40)), Says(new BuyPage(3)), Says(new GivePocketMoney(0, 50, 0)), Says(new RollDice(0, 1)),
         async static (server, who) => new TakeLetter(await server.Give(who.Id, "MailForm", new() { ["rewardType"] = 1, ["rewardContent"] = "70" })),
         async static (server, who) => new Rename("cat" + who.Id[^8..], 0),
@@ -63,6 +63,8 @@ public sealed class LiarTests
             return new ExchangeCode("M" + who.Id);
         }
     ];
+
+    static int Now => Season.At(DateTime.UtcNow).Id;
 
     static Func<TestServer, Player, Task<object>> Says(object deed) => (_, _) => Task.FromResult(deed);
 
@@ -113,7 +115,7 @@ public sealed class LiarTests
     {
         await using var server = await TestServer.Start();
         var (poor, other) = (await Player.Enter(server, Doors), await Player.Enter(server, 1));
-        foreach (object free in (object[])[new ClaimDay(0), new ClaimDay(1), new TakeDailyGift(), new FinishLesson(), new SignInWeek(), new Rename("cat" + poor.Id[^8..], 0)]) await Ask(poor.Doors[0], free);
+        foreach (object free in (object[])[new ClaimDay(0), new ClaimDay(1), new TakeDailyGift(), new FinishLesson(), new SignInWeek(Now), new Rename("cat" + poor.Id[^8..], 0)]) await Ask(poor.Doors[0], free);
         await poor.Have("UserForm", new() { ["coin"] = 0 });
         string letter = await server.Give(other.Id, "MailForm", new() { ["rewardType"] = 1, ["rewardContent"] = "70" }), before = await poor.Books(), others = await other.Books();
         object?[] texts = [null, "", "圣女", "圣女_1", letter, other.Id, "a\0", new string('9', 2000)], numbers = [int.MinValue, -1, 0, 1, 2, 99, 488, int.MaxValue];

@@ -1,0 +1,46 @@
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// Sees when something turns over while the game is open: a day, a week or a season ends, or the line was away and the server has
+/// come back with other prices. Then the player comes in anew, and <see cref="Turns"/> tells all who show something of it. Who is in
+/// a match comes in when he is home.
+/// </summary>
+public sealed class Almanac
+{
+    /// <summary>Seconds.</summary>
+    const float Glance = 1, Rest = 10;
+
+    static readonly Own<Almanac> own = new(static () => new());
+    public static Almanac Instance => own.Value;
+
+    Connection? road;
+    string days = "";
+    volatile bool wasAway;
+    bool isAsking;
+    float wait;
+
+    /// <summary>Grows with each of them.</summary>
+    public int Turns { get; private set; }
+
+    /// <summary>Days are Beijing's; weeks, seasons and logins go by world time.</summary>
+    static string Days => Beijing.Day(DateTimeUtil.GetBeiJingTime()) + " " + Beijing.Day(DateTimeUtil.GetWorldTime());
+
+    /// <summary>The player has come in: all that he knows is of now.</summary>
+    internal void Begin() => (days, wasAway, Turns) = (Days, false, Turns + 1);
+
+    public void Step(float time)
+    {
+        if ((wait -= time) > 0) return;
+        wait = Glance;
+        if (road != Cloud.Connection) (road = Cloud.Connection).Resumed += () => wasAway = true;
+        if (days == "" || isAsking || RunningMatches.Current != null || road.SignedIn == null || !wasAway && days == Days) return;
+        _ = Cloud.Alone(ComeIn);
+    }
+
+    async Task ComeIn()
+    {
+        isAsking = true;
+        try { await TapDataStorage.Instance.ComeIn(); }
+        finally { (isAsking, wait) = (false, Rest); }
+    }
+}

@@ -1,0 +1,28 @@
+using System.Diagnostics;
+using System.Runtime.InteropServices;
+
+namespace Velmora.Online;
+
+/// <summary>
+/// The machine's clock. How long something has lasted doesn't follow from what somebody sets it to, and the hours count in which
+/// the machine slept.
+/// </summary>
+public sealed class SteadyClock : TimeProvider
+{
+    struct Passed
+    {
+        public nint Seconds, Nanoseconds;
+    }
+
+    [DllImport("libc")] static extern int clock_gettime(int clock, out Passed passed);
+
+    /// <summary>The one that runs on in sleep has another number in each system. On Windows the usual one does.</summary>
+    static readonly int? sleepless = OperatingSystem.IsLinux() ? 7 : OperatingSystem.IsMacOS() ? 6 : null;
+
+    public static SteadyClock Own { get; } = new();
+
+    public override long TimestampFrequency => TimeSpan.TicksPerSecond;
+
+    public override long GetTimestamp() => sleepless is { } clock && clock_gettime(clock, out var passed) == 0
+        ? passed.Seconds * TimeSpan.TicksPerSecond + passed.Nanoseconds / TimeSpan.NanosecondsPerTick : Stopwatch.GetElapsedTime(0).Ticks;
+}

@@ -1,0 +1,54 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Rewards;
+using Velmora.Sim;
+using Velmora.Sim.Tests;
+
+namespace Velmora.Client.Tests.Core;
+
+public sealed class AlmanacTests
+{
+    static UserManager Player => UserManager.Instance;
+    static BattlePassManager Pass => BattlePassManager.Instance;
+
+    [Fact]
+    public void A_season_that_ends_while_he_is_here_stays_until_he_has_taken_what_it_had_for_him() => Device.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        await device.Have<SeasonPass>(static season => season.level = 3);
+        int over = Pass.Season.seasonId;
+        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{Pass.Season.seasonEndTime.AddMinutes(1):O}");
+        await device.Until(() => Player.Season.seasonId == over + 1);
+        Assert.Equal((over, 3, 1), (Pass.Season.seasonId, Pass.CanClaimLevelRewardsCount(), Player.Season.level));
+        Assert.Equal(Payment.Done, (await Pass.ClaimRewards(Pass.Open)).Item1);
+        Assert.Equal((over + 1, 1), (Pass.Season.seasonId, Pass.Season.level));
+    });
+
+    /// <summary>While he was away the server was updated: it has other prices now, and letters for him.</summary>
+    [Fact]
+    public void After_a_line_that_was_away_he_knows_what_holds_now() => Device.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        using var data = new DataCopy(DataFolder.Find());
+        data.Replace("heroes/dianmao/hero.json", "2888", "1888");
+        await device.Server.Restart(data: data.Root);
+        await device.Until(static () => Player.herosPrice["电猫"] == 1888);
+    });
+
+    [Fact]
+    public void His_own_clock_may_say_what_it_likes() => Device.Play(device =>
+    {
+        var clock = new Turned();
+        DateTimeUtil.Clock = clock;
+        DateTimeUtil.Follow(new(2027, 3, 1, 12, 0, 0));
+        (clock.Ahead, clock.Slept) = (TimeSpan.FromDays(400), TimeSpan.FromHours(3));
+        Assert.Equal(new(2027, 3, 1, 15, 0, 0), DateTimeUtil.GetWorldTime());
+        return Task.CompletedTask;
+    });
+
+    sealed class Turned : TimeProvider
+    {
+        public TimeSpan Ahead, Slept;
+        public override DateTimeOffset GetUtcNow() => DateTimeOffset.UnixEpoch + Ahead + Slept;
+        public override long GetTimestamp() => (long)(Slept.TotalSeconds * TimestampFrequency);
+    }
+}
