@@ -10,16 +10,20 @@ public sealed partial class Painter
         for (int shift = 0; shift < (rune < Narrow ? 4 : 1); shift++)
         {
             if (style.Outline != null) Glyphs.Get(style.Face, rune, size, style.Width * K, shift);
-            Glyphs.Get(style.Face, rune, size, Body(style.Colour), shift);
+            Glyphs.Get(style.Face, rune, size, style.Outline != null && IsThin(rune) ? Text.Glyphs.Strong : Body(style.Colour), shift);
         }
     }
 
     // Letters before the Chinese ones are narrow.
     const int Narrow = 0x2e80;
 
+    /// <summary>Letters that an outline would eat up, unless they are drawn stronger. Chinese ones have no room for that.</summary>
+    internal static bool IsThin(int rune) => rune is >= 0 and < Narrow;
+
     static float Body(Color colour) => colour.G * 2 < colour.A ? Text.Glyphs.Dark : 0;
 
     /// <summary>A letter on its line. It stands on whole pixels, or a quarter of one where letters are narrow, unless it is in motion.</summary>
+    /// <param name="outline">as for <see cref="Text.Glyphs.Get"/>, in canvas units</param>
     internal void Letter(Glyphs glyphs, Face face, int rune, Vector2 at, float size, float outline, float motion, Color colour)
     {
         int pixels = (int)MathF.Round(size * K);
@@ -28,7 +32,7 @@ public sealed partial class Painter
         bool still = Math.Abs(motion - 1) < .001f;
         float x = MathF.Floor(at.X), part = at.X - x;
         int shift = still && rune < Narrow ? (int)(part * 4) : 0;
-        var glyph = glyphs.Get(face, rune, pixels, outline > 0 ? outline * K : Body(colour), shift);
+        var glyph = glyphs.Get(face, rune, pixels, outline > 0 ? outline * K : outline < 0 ? outline : Body(colour), shift);
         if (glyph.Picture is not { } picture) return;
         if (still)
         {

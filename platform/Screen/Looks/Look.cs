@@ -92,6 +92,9 @@ public sealed record LookDetail
     public float Shift { get; init; }
     public float Blur { get; init; }
 
+    /// <summary>Of a scene: the group of its drawing that is left out.</summary>
+    public string? Without { get; init; }
+
     /// <summary>The part of a picture's width in the middle.</summary>
     public float Focus { get; init; } = .5f;
     public float Zoom { get; init; }

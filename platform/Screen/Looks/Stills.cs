@@ -119,15 +119,15 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
     // A scene covers its box. What is out of focus is drawn small first, or it would take seconds.
     void Scene(SKCanvas canvas, string file, SKRect box, LookDetail detail)
     {
-        var art = files.Whole(file);
+        var art = files.Apart(file);
         float cover = Math.Max(box.Width / art.Size.X, box.Height / art.Size.Y);
         canvas.Translate(box.MidX - art.Size.X * cover / 2, box.MidY - art.Size.Y * cover / 2);
         canvas.Scale(cover);
-        if (detail.Blur == 0) { canvas.DrawPicture(art.Picture); return; }
+        if (detail.Blur == 0) { Scene(canvas, art, detail); return; }
         float small = 1 / Math.Min(detail.Blur, 8);
         using var sharp = SKSurface.Create(new SKImageInfo((int)(art.Size.X * small), (int)(art.Size.Y * small), SKColorType.Rgba8888, SKAlphaType.Premul));
         sharp.Canvas.Scale(small);
-        sharp.Canvas.DrawPicture(art.Picture);
+        Scene(sharp.Canvas, art, detail);
         using var image = sharp.Snapshot();
         using var blur = SKImageFilter.CreateBlur(detail.Blur * small * .6f, detail.Blur * small * .6f, SKShaderTileMode.Clamp);
         using var paint = new SKPaint { ImageFilter = blur };
@@ -135,6 +135,12 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
         soft.Canvas.DrawImage(image, 0, 0, new SKSamplingOptions(SKFilterMode.Linear), paint);
         using var done = soft.Snapshot();
         canvas.DrawImage(done, SKRect.Create(art.Size.X, art.Size.Y), new SKSamplingOptions(SKCubicResampler.Mitchell));
+    }
+
+    static void Scene(SKCanvas canvas, Artwork art, LookDetail detail)
+    {
+        foreach (var part in art.Parts)
+            if (part.Id != detail.Without) canvas.DrawPicture(part.Picture);
     }
 
     static void Round(SKCanvas canvas, SKRect box, float radius)

@@ -126,7 +126,7 @@ public sealed class Screens(string folder, TextTable texts)
         {
             Round = t["round"] is { } round ? Number(round) : null, Back = (string?)t["back"], Grey = Flag(t, "grey"), NoShadow = Flag(t, "noShadow"), Ring = Number(t["ring"]),
             Of = Number(t["of"], none.Of), Filled = Number(t["filled"]), Wide = Number(t["wide"], none.Wide), Eyes = Number(t["eyes"], none.Eyes), Shift = Number(t["dx"]),
-            Blur = Number(t["blur"]), Focus = Number(t["focus"], none.Focus), Zoom = Number(t["zoom"]), Foe = Flag(t, "foe")
+            Blur = Number(t["blur"]), Without = (string?)t["without"], Focus = Number(t["focus"], none.Focus), Zoom = Number(t["zoom"]), Foe = Flag(t, "foe")
         };
         return detail == none ? none : detail;
     }

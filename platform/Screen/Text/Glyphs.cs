@@ -16,6 +16,12 @@ sealed class Glyphs(Atlas atlas)
     /// <summary>For <c>outline</c>: the letter itself, to be shown dark.</summary>
     public const float Dark = -1;
 
+    /// <summary>For <c>outline</c>: the letter itself, upon its outline. A line of its own colour keeps it readable there.</summary>
+    public const float Strong = -2;
+
+    /// <summary>Of the letter's size.</summary>
+    const float StrongLine = .06f;
+
     /// <param name="rune">or a shape of joined letters</param>
     /// <param name="outline">width of the line around the letter, 0 for the letter itself</param>
     /// <param name="shift">quarters of a pixel that it stands right of a whole one</param>
@@ -32,12 +38,12 @@ sealed class Glyphs(Atlas atlas)
         using var path = (typeface != null ? shape : font.GetGlyph(rune)) is > 0 and var letter ? font.GetGlyphPath(letter) : null;
         if (path == null || path.IsEmpty) return default;
         var box = path.TightBounds;
-        float edge = Math.Max(0, outline) / 2 + 1;
+        float line = outline == Strong ? size * StrongLine : Math.Max(0, outline), edge = line / 2 + 1;
         box.Inflate(edge, edge);
         int x = (int)MathF.Floor(box.Left), y = (int)MathF.Floor(box.Top);
         var picture = atlas.Draw((int)MathF.Ceiling(box.Right + shift) - x, (int)MathF.Ceiling(box.Bottom) - y, canvas =>
         {
-            using var paint = new SKPaint { IsAntialias = true, Color = SKColors.White, StrokeJoin = SKStrokeJoin.Round, StrokeWidth = Math.Max(0, outline), Style = outline > 0 ? SKPaintStyle.Stroke : SKPaintStyle.Fill };
+            using var paint = new SKPaint { IsAntialias = true, Color = SKColors.White, StrokeJoin = SKStrokeJoin.Round, StrokeWidth = line, Style = outline == Strong ? SKPaintStyle.StrokeAndFill : outline > 0 ? SKPaintStyle.Stroke : SKPaintStyle.Fill };
             canvas.Translate(shift - x, -y);
             // Light letters drawn as text get a little stronger, as the eye wants them; dark ones and outlines must not.
             if (outline != 0 || rune < 0) canvas.DrawPath(path, paint); else canvas.DrawText(char.ConvertFromUtf32(rune), 0, 0, SKTextAlign.Left, font, paint);

@@ -136,6 +136,7 @@ public sealed class TextBlock
         var outline = style.Outline;
         bool coloured = outline != null;
         if (!coloured && style.Colour.R < 90) foreach (var l in letters) coloured |= l.Colour != null;
+        // An outline fades first: through a pale letter it would be seen, and make it brown.
         for (int pass = coloured ? 0 : 1; pass < 2; pass++)
         {
             float y = top ? place.Y : place.Y + (place.Height - Size.Y * zoom * motion) / 2;
@@ -148,9 +149,10 @@ public sealed class TextBlock
                     var l = letters[i];
                     if (pass == 0 && outline == null && l.Colour == null) continue;
                     var colour = pass == 1 ? l.Colour ?? style.Colour : outline ?? ink;
-                    float thick = pass == 1 ? 0 : outline == null ? 5 : style.Width;
+                    bool isStrong = pass == 1 && outline != null && l.Shape == 0 && Painter.IsThin(l.Rune);
+                    float thick = pass == 1 ? 0 : (outline == null ? 5 : style.Width) * scale * l.Size * zoom;
                     var at = new Vector2(x + l.X * unit, y + step / 2 + style.Size * l.Size * unit * .36f) + l.Shift * (style.Size * l.Size * unit);
-                    painter.Letter(glyphs, style.Face, l.Shape != 0 ? l.Shape : l.Rune, at, style.Size * l.Size * scale * zoom, thick * scale * l.Size * zoom, motion, colour.Times(tint) * alpha);
+                    painter.Letter(glyphs, style.Face, l.Shape != 0 ? l.Shape : l.Rune, at, style.Size * l.Size * scale * zoom, isStrong ? Glyphs.Strong : thick, motion, colour.Times(tint) * (pass == 0 ? alpha * alpha : alpha));
                 }
                 y += step;
             }

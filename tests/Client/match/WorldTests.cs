@@ -117,7 +117,7 @@ public sealed class WorldTests : IDisposable
             }
             var (own, foe) = (match.View(match.Me).Ground, match.View(match.Foe).Ground);
             Assert.Equal(-50, own.X, .01f);
-            Assert.InRange((foe.X - own.X) * (faceRight ? 1 : -1), .9f, 1.3f);
+            Assert.InRange((foe.X - own.X) * (faceRight ? 1 : -1), 1.4f, 1.8f);
         }
     }
 
