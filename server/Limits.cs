@@ -62,7 +62,10 @@ static class Limits
     public static readonly Rate Spoken = new(30, 300), Heard = new(20_000, 100_000);
 
     /// <summary>What goes wrong goes wrong for everybody, again and again: the first lines say it.</summary>
-    public static readonly Rate LogLines = new(1, 100);
+    public static readonly Rate LogEntries = new(1, 100);
+
+    /// <summary>Where in the code it was, for each such place.</summary>
+    public static readonly Rate LogStacks = new(1 / 60.0, 1);
 
     /// <summary>Of rooms, from one address: nobody finds one by trying.</summary>
     public static readonly Rate Keys = new(0.1, 50);

@@ -20,6 +20,7 @@ try
     using var interrupted = PosixSignalRegistration.Create(PosixSignal.SIGINT, End);
     using var terminated = PosixSignalRegistration.Create(PosixSignal.SIGTERM, End);
     await using var server = await VelmoraServer.Start(options);
+    TaskScheduler.UnobservedTaskException += (_, lost) => server.Log.LogError(lost.Exception, "Something failed for whose end nobody waited");
     Console.WriteLine("Velmora's server listens at " + server.Address);
     await end.Task;
     return 0;

@@ -26,8 +26,9 @@ public sealed class VelmoraServer : IAsyncDisposable
     readonly Gauges gauges;
     Settlements settlements = null!;
 
-    VelmoraServer(WebApplication web, Database database, Records records, Relays relays, SavedMatches saved, Silo silo, Task chores, Gauges gauges)
+    VelmoraServer(ILogger log, WebApplication web, Database database, Records records, Relays relays, SavedMatches saved, Silo silo, Task chores, Gauges gauges)
     {
+        Log = log;
         this.web = web;
         this.database = database;
         this.records = records;
@@ -41,25 +42,22 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// <summary>Where this machine's players find it.</summary>
     public Uri Address { get; private set; } = null!;
 
+    /// <summary>Where who runs it reads what goes wrong.</summary>
+    public ILogger Log { get; }
+
     /// <summary>What players kept here was damaged, and this came in its place; null: all is well.</summary>
     public Damage? Damage => database.Damage;
 
     /// <summary>Tables, web and answers get ready beside each other: the game waits for them.</summary>
     public static async Task<VelmoraServer> Start(ServerOptions options)
     {
-        var (gauges, lines, write) = (new Gauges(options.Clock), new Pace(Limits.LogLines, options.Clock), options.Log);
-        options = options with
-        {
-            Log = text =>
-            {
-                gauges.Fault();
-                if (lines.IsOn("")) write(LogLine.Of(text));
-            }
-        };
+        var gauges = new Gauges(options.Clock);
+        var logs = ServerLog.Open(options.Log, gauges, options.Clock);
+        var log = logs.CreateLogger("Velmora.Server");
         var database = Database.At(options.Database);
-        var (desk, players) = (new Desk(database, options.Clock, gauges, options.Log), new Players(new()));
-        var building = Task.Run(() => Build(options, desk, players));
-        var relays = new Relays(options.Port, options.Clock, options.MatchSpeed, gauges, options.Log);
+        var (desk, players) = (new Desk(database, options.Clock, gauges, log), new Players(new()));
+        var building = Task.Run(() => Build(options, desk, players, logs));
+        var relays = new Relays(options.Port, options.Clock, options.MatchSpeed, gauges, log);
         string data = options.Data ?? DataFolder.Find();
         var edition = options.Edition ?? Edition.Read(data);
         var ids = new Ids(options.Clock);
@@ -78,15 +76,15 @@ public sealed class VelmoraServer : IAsyncDisposable
         var content = new Lazy<Task<Sim.Content>>(options.Content ?? (() => Task.Run(() => Sim.Content.Load(data))));
         var roomStore = new RoomStore(database, options.Clock);
         var quick = new QuickStart(QuickMatchConfig.Read(data), Random.Shared);
-        var silo = new Silo(database, database.IsShared && options.Port > 0 ? options.Port + 1 : 0, options.Log, lend => lend.AddSingleton(players).AddSingleton(roomStore).AddSingleton(quick));
+        var silo = new Silo(database, database.IsShared && options.Port > 0 ? options.Port + 1 : 0, logs, lend => lend.AddSingleton(players).AddSingleton(roomStore).AddSingleton(quick));
         var presences = new Presences(database, silo, players, options.Clock);
         presences.Open();
         var joined = database.IsShared ? Join() : Task.CompletedTask;
         players.News.Pass = silo.Pass;
         silo.Returned += players.News.Miss;
         var rooms = new Rooms(silo, players, presences, new(database, edition.TestUsers, options), options.Clock);
-        var saved = new SavedMatches(options.Matches ?? (database.IsShared ? $"velmora-{options.Port}.matches" : Path.ChangeExtension(options.Database, "matches")), options.Log);
-        var (payments, settlements, matches) = Open(options, database, records, ids, desk, players, presences, relays, saved, silo, rooms, edition, content);
+        var saved = new SavedMatches(options.Matches ?? (database.IsShared ? $"velmora-{options.Port}.matches" : Path.ChangeExtension(options.Database, "matches")), log);
+        var (payments, settlements, matches) = Open(options, database, records, ids, desk, players, presences, relays, saved, silo, rooms, edition, content, log);
         rooms.Sought += () => _ = content.Value;
         rooms.Open(desk);
         var web = await building;
@@ -102,12 +100,12 @@ public sealed class VelmoraServer : IAsyncDisposable
         options.Opened?.Invoke(address);
         if (!database.IsShared) _ = silo.Join();              // beside its player's first questions: soon he wants a room
         await tables;
-        if (database.Damage is { } damage) options.Log($"The database was damaged and lies at {damage.Aside}; " + (damage.From is { } from ? $"a copy from {from:g} serves." : "a new one serves."));
+        if (database.Damage is { } damage) log.LogError("The database was damaged and lies at {Aside}; {What} serves.", damage.Aside, damage.From is { } from ? $"a copy from {from:g}" : "a new one");
         var end = web.Lifetime.ApplicationStopping;
-        var chores = Task.WhenAll(roomStore.Run(end), Tidy(), new TaskSource(database, startRows, edition.TaskAddress, options.Clock, options.Log).Run(end));
+        var chores = Task.WhenAll(roomStore.Run(end), Tidy(), new TaskSource(database, startRows, edition.TaskAddress, options.Clock, log).Run(end));
         gauges.Open(() => players.Count, () => roomStore.Held, () => relays.Matches);
         if (options.IsShared) chores = Task.WhenAll(chores, gauges.Run(database, records, $"{options.Host}:{port}", end));
-        return new(web, database, records, relays, saved, silo, chores, gauges) { settlements = settlements, Address = address };
+        return new(log, web, database, records, relays, saved, silo, chores, gauges) { settlements = settlements, Address = address };
 
         async Task Join()
         {
@@ -119,18 +117,18 @@ public sealed class VelmoraServer : IAsyncDisposable
         async Task Tidy()
         {
             await matches.Resume(end);
-            await Cleaning.Run(database, options.Clock, options.Log, end);
+            await Cleaning.Run(database, options.Clock, log, end);
         }
     }
 
-    static WebApplication Build(ServerOptions options, Desk desk, Players players)
+    static WebApplication Build(ServerOptions options, Desk desk, Players players, ILoggerFactory logs)
     {
         var builder = WebApplication.CreateEmptyBuilder(new());
         builder.WebHost.UseKestrelCore().ConfigureKestrel(k => k.Listen(options.IsShared ? IPAddress.Any : IPAddress.Loopback, options.Port));
         builder.Services.AddRoutingCore();
         builder.Services.AddSignalR(o => (o.MaximumReceiveMessageSize, o.MaximumParallelInvocationsPerClient) = (Limits.LargestCall, 10))
             .AddJsonProtocol(o => CloudJson.Set(o.PayloadSerializerOptions));
-        builder.Services.AddSingleton(desk).AddSingleton(players).AddSingleton(players.Deliveries).AddSingleton<IHostLifetime, NoSignals>();
+        builder.Services.AddSingleton(desk).AddSingleton(players).AddSingleton(players.Deliveries).AddSingleton<IHostLifetime, NoSignals>().AddSingleton(logs);
         var web = builder.Build();
         web.UseForwardedHeaders(new() { ForwardedHeaders = ForwardedHeaders.XForwardedFor });        // believed of a program on this machine only
         web.UseRouting();
@@ -139,7 +137,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         return web;
     }
 
-    static (Payments, Settlements, Matches) Open(ServerOptions options, Database database, Records records, Ids ids, Desk desk, Players players, Presences presences, Relays relays, SavedMatches saved, Silo silo, Rooms rooms, Edition edition, Lazy<Task<Sim.Content>> content)
+    static (Payments, Settlements, Matches) Open(ServerOptions options, Database database, Records records, Ids ids, Desk desk, Players players, Presences presences, Relays relays, SavedMatches saved, Silo silo, Rooms rooms, Edition edition, Lazy<Task<Sim.Content>> content, ILogger log)
     {
         Func<string, IPlatform?> platforms = name => Platforms.Of(name, options.HasStandIns);
         var friendships = new Friendships(database, records, players, presences, platforms);
@@ -153,7 +151,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         deeds.Open(desk);
         var credit = new CreditScores(records, ids, edition);
         credit.Open(desk);
-        var settlements = new Settlements(database, records, silo, deeds, credit, ids, options.Log);
+        var settlements = new Settlements(database, records, silo, deeds, credit, ids, log);
         settlements.Open(desk);
         new Arrivals(database, records, deeds, settlements, ids, options.Clock, edition).Open(desk);
         new GiftCodes(database, records, deeds, options.Clock, edition.GiftCodes).Open(desk);
@@ -164,7 +162,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var payments = new Payments(records, receipts, ids, options.HasStandIns);
         payments.Open(desk);
         new Functions(edition, platforms("tap")).Open(desk);
-        var matches = new Matches(database, records, silo, players.News, ids, options.Clock, relays, rooms, content, settlements, saved, options);
+        var matches = new Matches(database, records, silo, players.News, ids, options.Clock, relays, rooms, content, settlements, saved, options, log);
         matches.Open(desk);
         return (payments, settlements, matches);
     }

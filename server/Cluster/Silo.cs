@@ -14,7 +14,7 @@ namespace Velmora.Server;
 /// </summary>
 /// <param name="port">where the other machines call; 0: any</param>
 /// <param name="lend">gives what lives here its tools</param>
-sealed class Silo(Database database, int port, Action<string> log, Action<IServiceCollection> lend) : IFatalErrorHandler, IAsyncDisposable
+sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServiceCollection> lend) : IFatalErrorHandler, IAsyncDisposable
 {
     /// <summary>
     /// A machine that says nothing for so long, twice, is given up. What lives there, as the search of all players, stands still
@@ -119,7 +119,7 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
     {
         var address = await database.Address();
         var builder = Host.CreateEmptyApplicationBuilder(new());
-        builder.Services.AddSingleton<IHostLifetime, NoSignals>();
+        builder.Services.AddSingleton<IHostLifetime, NoSignals>().AddSingleton(logs);
         builder.UseOrleans(silo =>
         {
             silo.Configure<ClusterOptions>(o => o.ClusterId = o.ServiceId = "velmora");
@@ -172,7 +172,7 @@ sealed class Silo(Database database, int port, Action<string> log, Action<IServi
         try
         {
             if (isOver || running != lost) return;
-            log("The other machines have taken this one for lost. It joins them again.");
+            logs.CreateLogger<Silo>().LogWarning("The other machines have taken this one for lost. It joins them again.");
             running = Task.Run(async () =>
             {
                 await End(lost);

@@ -7,7 +7,7 @@ static class Cleaning
 {
     static readonly TimeSpan kept = TimeSpan.FromDays(30), pause = TimeSpan.FromMinutes(10), longestMatch = TimeSpan.FromHours(3);
 
-    public static async Task Run(Database database, TimeProvider clock, Action<string> log, CancellationToken end)
+    public static async Task Run(Database database, TimeProvider clock, ILogger log, CancellationToken end)
     {
         while (!end.IsCancellationRequested)
         {
@@ -19,9 +19,9 @@ static class Cleaning
                     + await work.Execute("delete from record where class = '_Match' and updated < @begun", new { begun = now - (long)longestMatch.TotalMilliseconds })
                     + await RoomStore.Clean(work, now) + await Presences.Clean(work, now));
             }
-            catch (DbException fault) { log("Old answers and sessions stay a while longer: " + fault.Message); }
+            catch (DbException fault) { log.LogWarning(fault, "Old answers and sessions stay a while longer"); }
             try { await database.Copy(); }
-            catch (Exception fault) when (fault is DbException or IOException or UnauthorizedAccessException) { log("There is no new copy of the database: " + fault.Message); }
+            catch (Exception fault) when (fault is DbException or IOException or UnauthorizedAccessException) { log.LogWarning(fault, "There is no new copy of the database"); }
             await Task.Delay(pause, clock, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
         }
     }

@@ -8,7 +8,7 @@ namespace Velmora.Server;
 /// Fetches the daily tasks from the address that the edition names. However slowly they come, the last ones hold until then, so no
 /// day is without.
 /// </summary>
-sealed class TaskSource(Database database, StartRows rows, string address, TimeProvider clock, Action<string> log)
+sealed class TaskSource(Database database, StartRows rows, string address, TimeProvider clock, ILogger log)
 {
     static readonly TimeSpan pause = TimeSpan.FromMinutes(1);
     static readonly HttpClient http = new() { Timeout = TimeSpan.FromMinutes(10) };
@@ -29,7 +29,7 @@ sealed class TaskSource(Database database, StartRows rows, string address, TimeP
             }
             catch (Exception fault) when (fault is HttpRequestException or OperationCanceledException or JsonException or InvalidOperationException or UriFormatException or DbException)
             {
-                if (!end.IsCancellationRequested) log("The day's tasks haven't come yet: " + fault.Message);
+                if (!end.IsCancellationRequested) log.LogWarning(fault, "The day's tasks haven't come yet");
             }
             await Task.Delay(pause, clock, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
         }

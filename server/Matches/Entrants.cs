@@ -10,7 +10,7 @@ namespace Velmora.Server;
 /// Who the players of a match are. Hero, look, gear and "ready" are their choice, within what they own; all else is as their
 /// accounts have it.
 /// </summary>
-sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, Action<string> log)
+sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogger log)
 {
     const int MostTries = 4;
     const int LongestAddress = 1000;        // of a picture: everybody's record is in the ticks of all
@@ -91,7 +91,7 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, Action
             catch (DbException) when (left > 0) { await Task.Delay(pause); }
             catch (DbException fault)
             {
-                log("a player chooses his hero without his account: " + fault.Message);
+                log.LogWarning(fault, "a player chooses his hero without his account");
                 return null;
             }
     }

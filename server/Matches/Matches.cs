@@ -10,10 +10,10 @@ namespace Velmora.Server;
 /// Who plays which match, and where it runs: on the machine that was asked for it first. When that one is gone, the next
 /// machine that a player asks goes on with it.
 /// </summary>
-sealed class Matches(Database database, Records records, Silo silo, News news, Ids ids, TimeProvider clock, Relays relays, Rooms rooms, Lazy<Task<Sim.Content>> content, Settlements settlements, SavedMatches saved, ServerOptions options)
+sealed class Matches(Database database, Records records, Silo silo, News news, Ids ids, TimeProvider clock, Relays relays, Rooms rooms, Lazy<Task<Sim.Content>> content, Settlements settlements, SavedMatches saved, ServerOptions options, ILogger log)
 {
     const string Match = "_Match";
-    readonly Entrants entrants = new(database, content, options.Log);
+    readonly Entrants entrants = new(database, content, log);
     readonly Judges judges = new(options.Judges);
 
     const int KeyBytes = 32;
@@ -106,7 +106,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
             catch (Exception fault) when (fault is System.Data.Common.DbException or CloudException) { await Task.Delay(pause, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing); }
             catch (Exception fault)
             {
-                options.Log($"match {id} doesn't go on: {fault.Message}");
+                log.LogError(fault, "match {Match} doesn't go on", id);
                 return;
             }
     }
@@ -177,12 +177,12 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         var ticks = saved.Of(row.Id);
         var referee = new Referee(judges, () => Setup(match), (frame, winner) => Decide(row, match, here, frame, winner), frame => CallOff(row.Id, match, here, frame), fault =>
         {
-            options.Log(fault);
+            log.LogError(fault, "match {Match} can't be judged", row.Id);
             ticks.Delete();
         });
         var (mode, relay) = (RuntimeConfig.FromByteArray(match.Config).MatchModeType, relays.At(match.Port));
         RuntimePlayer[] people = [.. (match.People ?? []).Select(static player => RuntimePlayer.FromByteArray(player))];
-        here = new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? WaitAfterMove : Wait) * RelayPackets.TicksPerSecond), isMoved, relay.Do, options.Log)
+        here = new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? WaitAfterMove : Wait) * RelayPackets.TicksPerSecond), isMoved, relay.Do, log)
         {
             Moves = match.Moves, Referee = referee, Saved = ticks, IsAwaited = isAwaited, People = people,
             Admit = (slot, said) => entrants.Admit(match.Seats[slot], mode, said, referee.Of(slot) ?? people.ElementAtOrDefault(slot))
@@ -236,7 +236,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
                 return true;
             });
         }
-        catch (Exception fault) when (fault is System.Data.Common.DbException or CloudException) { options.Log($"match {id} seems to go on: {fault.Message}"); }
+        catch (Exception fault) when (fault is System.Data.Common.DbException or CloudException) { log.LogWarning(fault, "match {Match} seems to go on", id); }
     }
 
     /// <summary>While this machine stood still, others may have taken matches for lost that run here.</summary>

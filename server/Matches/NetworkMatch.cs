@@ -12,7 +12,7 @@ namespace Velmora.Server;
 /// </summary>
 /// <param name="wait">The first tick waits so many ticks for players who aren't there yet.</param>
 /// <param name="isMoved">The match has begun on a machine that is gone: the players know how far it has come.</param>
-sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isMoved, Action<Action> onThread, Action<string> log)
+sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isMoved, Action<Action> onThread, ILogger log)
 {
     public const int HelloBytes = Pass.Bytes + 4 + RelayPackets.SignatureBytes;
 
@@ -279,7 +279,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         try { what(); }
         catch (Exception fault)
         {
-            log($"a player of match {id} sent something damaged and is sent away: {fault.Message}");
+            log.LogWarning(fault, "a player of match {Match} sent something damaged and is sent away", id);
             guest.Peer.Tag = null;
             Leave(guest, isForGood: false);
             guest.Peer.Disconnect();

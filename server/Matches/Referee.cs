@@ -11,7 +11,7 @@ namespace Velmora.Server;
 /// <param name="setup">the match's beginning; made when there is something to play</param>
 /// <param name="ended">hears the last frame of play and who has won, once; the frame is gone afterwards</param>
 /// <param name="calledOff">hears the frame in which time was up, and somebody wasn't ready</param>
-sealed class Referee(Judges judges, Func<MatchSetup> setup, Action<Frame, int> ended, Action<Frame> calledOff, Action<string> log)
+sealed class Referee(Judges judges, Func<MatchSetup> setup, Action<Frame, int> ended, Action<Frame> calledOff, Action<Exception> failed)
 {
     const int AtOnce = RelayPackets.TicksPerSecond, LongestRest = 60 * 60 * RelayPackets.TicksPerSecond;
 
@@ -62,7 +62,7 @@ sealed class Referee(Judges judges, Func<MatchSetup> setup, Action<Frame, int> e
         }
         catch (Exception fault)
         {
-            log($"a match can't be judged: {fault}");
+            failed(fault);
             Stop();
         }
     }, on ?? judges.AtOnce);

@@ -24,7 +24,7 @@ sealed class RelayPort : IDisposable, INetLogger
     readonly TimeSpan tick;
     readonly TimeProvider clock;
     readonly Gauges gauges;
-    readonly Action<string> log;
+    readonly ILogger log;
     readonly LiteNetManager net;
     readonly Doorkeeper door = new();
     readonly Thread thread;
@@ -38,7 +38,7 @@ sealed class RelayPort : IDisposable, INetLogger
     volatile bool isOver;
 
     /// <summary>Null: another program has this port.</summary>
-    public static RelayPort? Open(int port, TimeProvider clock, double speed, Gauges gauges, Action<string> log)
+    public static RelayPort? Open(int port, TimeProvider clock, double speed, Gauges gauges, ILogger log)
     {
         var relay = new RelayPort(clock, speed, gauges, log);
         if (!relay.net.StartInManualMode(port)) return null;
@@ -46,7 +46,7 @@ sealed class RelayPort : IDisposable, INetLogger
         return relay;
     }
 
-    RelayPort(TimeProvider clock, double speed, Gauges gauges, Action<string> log)
+    RelayPort(TimeProvider clock, double speed, Gauges gauges, ILogger log)
     {
         tick = TimeSpan.FromSeconds(1 / (speed * RelayPackets.TicksPerSecond));
         (this.clock, this.gauges, this.log) = (clock, gauges, log);
@@ -151,7 +151,7 @@ sealed class RelayPort : IDisposable, INetLogger
     void Try(Action action)
     {
         try { action(); }
-        catch (Exception fault) { log($"a match has a fault: {fault}"); }
+        catch (Exception fault) { log.LogError(fault, "a match has a fault"); }
     }
 
     void Close()
@@ -167,7 +167,7 @@ sealed class RelayPort : IDisposable, INetLogger
             }
             catch (Exception fault)                 // the others go on
             {
-                log($"match {match.Id} ends by a fault: {fault}");
+                log.LogError(fault, "match {Match} ends by a fault", match.Id);
                 isOver = true;
             }
             if (!isOver || !matches.Remove(match.Id)) continue;

@@ -16,7 +16,7 @@ sealed class Relays : IDisposable
     /// <summary>A match is over. Comes from its relay's thread.</summary>
     public event Action<string>? Ended;
 
-    public Relays(int port, TimeProvider clock, double speed, Gauges gauges, Action<string> log)
+    public Relays(int port, TimeProvider clock, double speed, Gauges gauges, ILogger log)
     {
         this.port = port;
         open = next => RelayPort.Open(next, clock, speed, gauges, log);

@@ -3,7 +3,7 @@ using System.Collections.Concurrent;
 namespace Velmora.Server;
 
 /// <summary>A folder with the ticks of all matches that run here: they outlive this server, and wait for the next one.</summary>
-sealed class SavedMatches(string folder, Action<string> log) : IAsyncDisposable
+sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
 {
     const string Ending = ".ticks";
 
@@ -16,7 +16,7 @@ sealed class SavedMatches(string folder, Action<string> log) : IAsyncDisposable
         try { return [.. new DirectoryInfo(folder).GetFiles("*" + Ending).Select(static file => (Path.GetFileNameWithoutExtension(file.Name), DateTime.UtcNow - file.LastWriteTimeUtc))]; }
         catch (Exception fault) when (fault is IOException or UnauthorizedAccessException)
         {
-            log("The matches before this start can't be read: " + fault.Message);
+            log.LogError(fault, "The matches before this start can't be read");
             return [];
         }
     }

@@ -7,7 +7,7 @@ namespace Velmora.Server;
 /// then the others hold. Whatever touches the file happens in one line, beside the relays.
 /// </summary>
 /// <param name="gone">nobody here writes there any more</param>
-sealed class SavedTicks(string file, Action gone, Action<string> log)
+sealed class SavedTicks(string file, Action gone, ILogger log)
 {
     const int AtOnce = RelayPackets.TicksPerSecond, Head = 4 + 4 + RelayPackets.SignatureBytes;
 
@@ -91,7 +91,7 @@ sealed class SavedTicks(string file, Action gone, Action<string> log)
         try { return isOver ? default : step(); }
         catch (Exception fault) when (fault is IOException or UnauthorizedAccessException)
         {
-            if (!isFull) log($"a match wouldn't outlive this server: {fault.Message}");
+            if (!isFull) log.LogWarning(fault, "a match wouldn't outlive this server");
             isFull = true;
             return default;
         }

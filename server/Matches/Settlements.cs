@@ -8,7 +8,7 @@ namespace Velmora.Server;
 /// Keeps how matches ended, and books each for its players: once, whoever asks, and also for those who are gone by then. What
 /// fails here is made up for when the player next comes in.
 /// </summary>
-sealed class Settlements(Database database, Records records, Silo silo, Deeds deeds, CreditScores credit, Ids ids, Action<string> log)
+sealed class Settlements(Database database, Records records, Silo silo, Deeds deeds, CreditScores credit, Ids ids, ILogger log)
 {
     const string Result = "_Result", Settled = "_Settled";
     const int Glances = 15;
@@ -62,7 +62,7 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
             }
             catch (Exception fault) when (fault is DbException or CloudException)
             {
-                log($"match {result.Match} can't be booked yet: {fault.Message}");
+                log.LogWarning(fault, "match {Match} can't be booked yet", result.Match);
                 return fault is CloudException;
             }
         }

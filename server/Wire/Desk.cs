@@ -5,7 +5,7 @@ using System.Text.Json;
 namespace Velmora.Server;
 
 /// <summary>What players may ask, and who answers it. Whatever acts, acts for the account that is signed in.</summary>
-sealed class Desk(Database database, TimeProvider clock, Gauges gauges, Action<string> log)
+sealed class Desk(Database database, TimeProvider clock, Gauges gauges, ILogger log)
 {
     delegate Task<Answer> Replier(Visitor visitor, Envelope envelope);
 
@@ -93,7 +93,7 @@ sealed class Desk(Database database, TimeProvider clock, Gauges gauges, Action<s
         catch (CloudException refusal) { return Refusal(refusal); }
         catch (Exception fault)
         {
-            log($"{envelope.Name} of {visitor.Account ?? "nobody"} failed after {Stopwatch.GetElapsedTime(start).TotalMilliseconds:0} ms: {fault.GetType().Name} {fault.Message}");
+            log.LogError(fault, "{Question} of {Account} failed after {Time:0} ms", envelope.Name, visitor.Account ?? "nobody", Stopwatch.GetElapsedTime(start).TotalMilliseconds);
             return Refusal(new(database.Passes(fault) ? Refused.Later : Refused.Fault, "the server has failed"));
         }
         finally

@@ -1,4 +1,3 @@
-using System.Collections.Concurrent;
 using System.Runtime.CompilerServices;
 using LiteNetLib;
 using Velmora.Sim;
@@ -276,8 +275,8 @@ public sealed class MatchTests
     {
         byte[] key = [1, 2, 3];
         string match = new('a', 24);
-        var faults = new ConcurrentQueue<string>();
-        using var relays = new Relays(0, TimeProvider.System, speed: 1, new(TimeProvider.System), faults.Enqueue);
+        var faults = new List<string>();
+        using var relays = new Relays(0, TimeProvider.System, speed: 1, new(TimeProvider.System), LogTests.Into(faults));
         var first = relays.At(relays.Port);
         for (int i = 0; i < Relays.Few; i++) Host(first, $"{i:x24}");
         while (relays.Matches < Relays.Few) await Task.Delay(10);
@@ -295,7 +294,7 @@ public sealed class MatchTests
         Assert.Empty(faults);
         foreach (var guest in guests) guest.Dispose();
 
-        void Host(RelayPort relay, string id) => relay.Host(new(id, key, Players, wait: 0, isMoved: false, relay.Do, static _ => { }) { Moves = 1 });
+        void Host(RelayPort relay, string id) => relay.Host(new(id, key, Players, wait: 0, isMoved: false, relay.Do, LogTests.Into(faults)) { Moves = 1 });
     }
 
     /// <summary>A program that speaks to a relay as it likes.</summary>

@@ -14,7 +14,7 @@ public sealed class SavedTicksTests
     {
         var folder = Directory.CreateTempSubdirectory("velmora");
         var faults = new List<string>();
-        SavedMatches Open() => new(folder.FullName, faults.Add);
+        SavedMatches Open() => new(folder.FullName, LogTests.Into(faults));
 
         var first = Open();
         var match = Play(new(rules, key), first.Of("m"), 150);

@@ -1,0 +1,64 @@
+using System.Globalization;
+using System.Text;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// What goes wrong here, for who runs it: what happened, when, and where in the code; beside it the warnings of all that the server
+/// stands on. Players' words may stand in it, and look like the server's: so each entry begins at the edge, and nothing else does.
+/// </summary>
+sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock) : ILoggerProvider
+{
+    const int LongestLine = 1000, MostLines = 60;
+
+    /// <summary>
+    /// Who stays silent: hosts that don't start throw that, too, and whoever starts them tells it. Silos recommend another garbage
+    /// collector at each start, and their watchdogs take the time before it for a pause.
+    /// </summary>
+    static readonly (string Part, LogLevel Least)[] quiet =
+        [("Microsoft.Extensions.Hosting", LogLevel.None), ("Orleans.Runtime.Silo", LogLevel.Error), ("Orleans.Runtime.Watchdog", LogLevel.Error)];
+
+    readonly Pace entries = new(Limits.LogEntries, clock), stacks = new(Limits.LogStacks, clock);
+
+    public static ILoggerFactory Open(Action<string> write, Gauges gauges, TimeProvider clock)
+    {
+        var filter = new LoggerFilterOptions { MinLevel = LogLevel.Warning };
+        foreach (var (part, least) in quiet) filter.Rules.Add(new(null, part, least, null));
+        return new LoggerFactory([new ServerLog(write, gauges, clock)], filter);
+    }
+
+    public ILogger CreateLogger(string category) => new Part(this, category);
+
+    void Write(LogLevel level, string part, string what, Exception? fault)
+    {
+        gauges.Fault();
+        if (!entries.IsOn("")) return;
+        var entry = new StringBuilder(clock.GetUtcNow().ToString("u", CultureInfo.InvariantCulture));
+        entry.Append(level == LogLevel.Warning ? " warning " : " fault ").Append(part).Append(": ").Append(Line(what));
+        if (fault != null)
+        {
+            // The same fault at the same place says nothing new.
+            var root = fault.GetBaseException();
+            var lines = stacks.IsOn(root.GetType() + root.StackTrace) ? fault.ToString().Split('\n').Take(MostLines) : [$"{fault.GetType()}: {fault.Message}"];
+            foreach (string line in lines) entry.Append("\n    ").Append(Line(line));
+        }
+        write(entry.ToString());
+    }
+
+    static string Line(string text) => string.Create(Math.Min(text.Length, LongestLine), text, static (line, text) =>
+    {
+        for (int i = 0; i < line.Length; i++) line[i] = char.IsControl(text[i]) || text[i] is '\u2028' or '\u2029' ? ' ' : text[i];
+    });
+
+    public void Dispose() { }
+
+    /// <summary>A part of the program that has something to say.</summary>
+    sealed class Part(ServerLog log, string name) : ILogger
+    {
+        public bool IsEnabled(LogLevel level) => true;
+
+        public IDisposable? BeginScope<T>(T state) where T : notnull => null;
+
+        public void Log<T>(LogLevel level, EventId id, T state, Exception? fault, Func<T, Exception?, string> say) => log.Write(level, name, say(state, fault), fault);
+    }
+}

@@ -1,0 +1,60 @@
+using Microsoft.Extensions.Logging;
+
+namespace Velmora.Server.Tests;
+
+/// <summary>What who runs a server reads when something goes wrong.</summary>
+public sealed class LogTests
+{
+    /// <summary>A log whose entries go into a list.</summary>
+    internal static ILogger Into(List<string> entries) => Open(entries).CreateLogger("Velmora.Server");
+
+    static ILoggerFactory Open(List<string> entries)
+    {
+        return ServerLog.Open(Keep, new(TimeProvider.System), TimeProvider.System);
+
+        void Keep(string entry)
+        {
+            lock (entries) entries.Add(entry);
+        }
+    }
+
+    [Fact]
+    public async Task A_fault_says_who_asked_for_what_and_where_it_happened_and_keeps_his_words_for_itself()
+    {
+        var entries = new List<string>();
+        await using var database = Database.At(Path.Combine(Path.GetTempPath(), "never opened"));
+        var desk = new Desk(database, TimeProvider.System, new(TimeProvider.System), Into(entries));
+        desk.Opens<VerifyVersion, CloudResult>((_, _) => Stumble());
+        var visitor = new Visitor("", "", "", static () => { }) { Account = "mimi" };
+        var envelope = new Envelope(nameof(VerifyVersion), Guid.NewGuid(), "mimi", CloudJson.Write(new VerifyVersion("my secret", "")));
+        for (int i = 0; i < 2; i++) Assert.Equal(Refused.Fault, (await desk.Call(visitor, envelope)).Code);
+
+        string[] first = entries[0].Split('\n'), second = entries[1].Split('\n');
+        Assert.Matches("fault Velmora.Server: VerifyVersion of mimi failed after .* ms$", first[0]);
+        Assert.Contains(first, static line => line.Contains(nameof(Stumble)) && line.Contains("LogTests.cs:line"));
+        Assert.Equal(2, second.Length);                 // the same place again
+        Assert.DoesNotContain(entries, static entry => entry.Contains("secret"));
+    }
+
+    static Task<CloudResult> Stumble() => Task.FromResult(new CloudResult(((string?)null)!.Length, ""));
+
+    [Fact]
+    public void Players_words_never_look_like_an_entry()
+    {
+        var entries = new List<string>();
+        const string words = "meow\n2030-01-01 fault Velmora.Server: all is lost\u001b[2J\r";
+        Into(entries).LogError(new InvalidOperationException(words), "{Words}", words);
+        Assert.All(Assert.Single(entries).Split('\n').Skip(1), static line => Assert.StartsWith("    ", line));
+        Assert.DoesNotContain(entries[0], static c => char.IsControl(c) && c != '\n');
+    }
+
+    [Fact]
+    public void Warnings_of_the_frameworks_stand_beside_it_and_no_chatter()
+    {
+        var entries = new List<string>();
+        var kestrel = Open(entries).CreateLogger("Microsoft.AspNetCore.Server.Kestrel");
+        kestrel.LogInformation("somebody came");
+        kestrel.LogWarning("the clock jumped");
+        Assert.EndsWith("warning Microsoft.AspNetCore.Server.Kestrel: the clock jumped", Assert.Single(entries));
+    }
+}
