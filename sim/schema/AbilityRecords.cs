@@ -56,6 +56,9 @@ public partial struct Ability
     public bool IsValidForTower;
     public bool KillingTargetAsOwner;
     public bool NotCalculateAnimationTime;
+
+    /// <summary>It has taken effect, and cools down when its long animation ends.</summary>
+    public bool OwesCooldown;
     public bool UnControlled;
     public SpreadType SpreadType;
     public AssetRefEntityPrototype ProjectilePrototype;

@@ -279,4 +279,7 @@ public partial struct MarkInfo
     public bool TriggerOnce;
     public EntityRef Owner;
     public EntityRef Target;
+
+    /// <summary>The skill object that keeps it up: the last one that hit.</summary>
+    public EntityRef Item;
 }

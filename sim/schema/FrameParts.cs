@@ -42,5 +42,6 @@ public sealed class MatchScratch
     public readonly List<EntityRef> EntityRefs = new(Most), HeroRefs = new(Most);
     public readonly List<EntityRef> AttackRangeRefs = new(Most), AttackRangeHeroes = new(Most);
     public readonly List<EntityRef> OutAttackRangeRefs = new(Most), OutAttackRangeHeroes = new(Most);
-    public readonly List<int> InventorySkillIds = new(Most), UsedNames = new(Most);
+    public readonly List<(EquipSkill Skill, int Slot, int Place)> EquipSkills = new(Most);
+    public readonly List<int> UsedNames = new(Most);
 }

@@ -26,6 +26,7 @@ public partial struct CharacterData
     public MinionHistoryMovement MinionHistoryMovement;
     public Fp StateTime;
     public PlayerStateTime PlayerStateTime;
+    public HeldTime Held;
     public Fp XPGainedTime;
     public ListOf<AssetRefEntityPrototype> DroppablePrototypes;
     public AssetRefEntityPrototype AssetRefPrototype;
@@ -156,6 +157,15 @@ public partial struct PlayerStateTime
     public Fp SilencedTime;
     public Fp InjuryConvertedToTreatmentTime;
     public Fp DamageConvertedToTreatmentTime;
+}
+
+/// <summary>For how long the unit would still be held by what another state covers now.</summary>
+[Record]
+public partial struct HeldTime
+{
+    public Fp Airborne;
+    public Fp Stunned;
+    public Fp Unmovable;
 }
 
 [Record]

@@ -27,7 +27,7 @@ static class PlaceLaws
     ];
 
     /// <summary>How far a place is from where one can walk.</summary>
-    static Fp FromWay(Frame frame, FpVec2 place) => FpVec2.Distance(frame.Navigation.NextCorner(place, place), place);
+    static Fp FromWay(Frame frame, FpVec2 place) => FpVec2.Distance(frame.Navigation.Nearest(place), place);
 
     static bool IsFree(Frame frame, FpVec2 from, FpVec2 way)
     {

@@ -28,6 +28,9 @@ public sealed class NavMesh
     /// <summary>Where to turn first on the way from one place to another.</summary>
     public FpVec2 NextCorner(FpVec2 from, FpVec2 to) => (finder ??= new(frame.Map.Ways)).NextCorner(from, ref to, frame.OpenRegions);
 
+    /// <summary>Where one can walk, as near to a place as possible.</summary>
+    public FpVec2 Nearest(FpVec2 place) => NextCorner(place, place);
+
     internal void MoveAgents()
     {
         finder ??= new(frame.Map.Ways);     // before the first agent sets out: his tick makes no garbage either

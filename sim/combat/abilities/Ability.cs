@@ -18,6 +18,7 @@ public unsafe partial struct Ability
         if (IsHideHeroImage) frame.Events.HideHeroImage(owner, AnimationPlayTime > 0);
         UpdateDrift(frame, owner, ref abilities, !special && !isRecovery);
         UpdateAnimation(frame, owner, unit, special);
+        if (OwesCooldown && AnimationPlayTime <= 0) RestartCooldown(frame, owner, unit, special);
         if (ProjectilePrototype.Id == 0) return;
 
         if (unit.IsDead)
@@ -43,7 +44,8 @@ public unsafe partial struct Ability
 
         if (State == AbilityState.Cooldown)
         {
-            ResetData();
+            // Who asks for healing while he is stunned gets it as soon as he can move again.
+            if (!isRecovery || !TimeControl.Enabled) ResetData();
             if (!TimeControl.Enabled) return;
             State = AbilityState.Ready;
         }
@@ -108,6 +110,7 @@ public unsafe partial struct Ability
 
     void RestartCooldown(Frame frame, EntityRef owner, in CharacterData unit, bool special)
     {
+        OwesCooldown = false;
         if (!unit.IsCooling || !special) TimeControl.Reset(false, ReductionFactor, Type, unit);
         frame.Events.ChangesCD(owner, Type, TimeControl.Time);
     }

@@ -21,7 +21,9 @@ public unsafe partial struct Ability
         {
             if (UnControlled) unit.IsReleaseControl = true;
             if (CompositeAnimation.IsEnabled) frame.Events.CompositeAnimationDuration(owner, Type, CompositeLength);
-            if (!HasCompositeCooldown) RestartCooldown(frame, owner, unit, special);
+            if (HasCompositeCooldown) OwesCooldown = true;
+            else RestartCooldown(frame, owner, unit, special);
+            if (isRecovery) frame.Events.PlayCommonSfx(owner, CommonSfxType.Recovery);
             if (IsJump) OnJumpEvent(frame, item);
         }
         if (Type.IsStrengthened) IsApplyStrengtheningAbility = true;

@@ -5,17 +5,17 @@ namespace Velmora.Sim;
 /// <summary>Skills asked for while another animation held the hero are cast as soon as nothing does.</summary>
 public unsafe partial struct Abilities
 {
-    /// <summary>Queues a release, once for each type.</summary>
+    /// <summary>Queues a release, once for each type. Who asks again waits from then on.</summary>
     public readonly void AddList(Frame frame, AbilityType type)
     {
-        if (!HasContains(frame, type)) frame.Open(ReleaseAbilityList).Add(new() { Type = type, FrameNumber = frame.Tick });
-    }
-
-    public readonly bool HasContains(Frame frame, AbilityType type)
-    {
-        foreach (ref var entry in frame.Open(ReleaseAbilityList))
-            if (entry.Type == type) return true;
-        return false;
+        var queue = frame.Open(ReleaseAbilityList);
+        foreach (ref var entry in queue)
+        {
+            if (entry.Type != type) continue;
+            entry.FrameNumber = frame.Tick;
+            return;
+        }
+        queue.Add(new() { Type = type, FrameNumber = frame.Tick });
     }
 
     void ReleaseQueued(Frame frame, EntityRef owner)

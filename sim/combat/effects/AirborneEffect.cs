@@ -11,8 +11,7 @@ public unsafe partial struct AirborneEffect
         if (unit == null || unit->PlayerState == PlayerState.Airborne) return;
 
         var time = GetStateTime(frame);
-        unit->StateTime = FpMath.Max(unit->StateTime, time);
-        unit->PlayerState = PlayerState.Airborne;
+        if (!unit->Enter(PlayerState.Airborne, time)) return;
 
         ref var motion = ref unit->Airborne;
         if (!motion.IsEnabled && Falls(frame))

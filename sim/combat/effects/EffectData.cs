@@ -45,7 +45,7 @@ public partial struct EffectData
             case CHAIN: Chain.Apply(frame, target, owner); break;
             case PLAYERSTATEEFFECT: PlayerStateEffect.Apply(frame, target); break;
             case ADDITIONALDAMAGE: AdditionalDamage.Apply(frame, target); break;
-            case MARK: Mark.Apply(frame, target, owner); break;
+            case MARK: Mark.Apply(frame, target, owner, itemEntity); break;
             case TRIGGERMARK: TriggerMark.Apply(frame, target, owner, item); break;
             case RESETCD: ResetCD.Apply(frame, target); break;
             case APPLYTIMEDDESTROY: ApplyTimedDestroy.Apply(frame, target); break;

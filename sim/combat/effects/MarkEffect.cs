@@ -2,20 +2,21 @@ using Velmora.Simulation;
 
 namespace Velmora.Sim;
 
-/// <summary>Marks the first unit it reaches. The object lives until its mark has run out or has been used.</summary>
+/// <summary>Marks the first unit it reaches. The mark lasts as long as the last object that left it, or until it is used.</summary>
 public unsafe partial struct MarkEffect
 {
     public void Init() => Timer = Time;
 
-    public void Apply(Frame frame, EntityRef target, EntityRef owner)
+    public void Apply(Frame frame, EntityRef target, EntityRef owner, EntityRef item)
     {
         if (IsApply) return;
         (IsApply, Owner, Target) = (true, owner, target);
         var unit = frame.Find<CharacterData>(target);
         if (Timer < frame.DeltaTime || unit == null || unit->MarkInfos.IsNone) return;
         var marks = frame.Open(unit->MarkInfos);
-        if (LastMark(marks, MarkType) < 0)
-            marks.Add(new() { MarkType = MarkType, TriggerOnce = TriggerOnce, Owner = owner, Target = target });
+        int old = Find(marks);
+        if (old >= 0) marks.RemoveAt(old);
+        marks.Add(new() { MarkType = MarkType, TriggerOnce = TriggerOnce, Owner = owner, Target = target, Item = item });
     }
 
     public void Update(Frame frame, EntityRef entity)
@@ -26,19 +27,17 @@ public unsafe partial struct MarkEffect
         if (!IsApply || unit == null || unit->MarkInfos.IsNone) return;
 
         var marks = frame.Open(unit->MarkInfos);
-        int last = LastMark(marks, MarkType);
-        if (last >= 0 && Timer <= dt && Timer > 0)
-        {
-            marks.RemoveAt(last);
-            last = LastMark(marks, MarkType);
-        }
-        if (last < 0) frame.Destroy(entity);
+        int own = Find(marks);
+        bool isMine = own >= 0 && marks[own].Item == entity;
+        if (isMine && Timer > dt) return;
+        if (isMine) marks.RemoveAt(own);
+        frame.Destroy(entity);
     }
 
-    static int LastMark(ListView<MarkInfo> marks, MarkType type)
+    readonly int Find(ListView<MarkInfo> marks)
     {
         int i = marks.Count - 1;
-        while (i >= 0 && marks[i].MarkType != type) i--;
+        while (i >= 0 && marks[i].MarkType != MarkType) i--;
         return i;
     }
 }

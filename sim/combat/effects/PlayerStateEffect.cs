@@ -2,7 +2,7 @@ using Velmora.Simulation;
 
 namespace Velmora.Sim;
 
-/// <summary>Puts a unit into a state for a time.</summary>
+/// <summary>Puts a unit into a state for a time. The normal state frees it from whatever holds it.</summary>
 public unsafe partial struct PlayerStateEffect
 {
     public readonly void Apply(Frame frame, EntityRef target)
@@ -11,11 +11,8 @@ public unsafe partial struct PlayerStateEffect
         if (unit == null || unit->Type is UnitType.Tower or UnitType.Base) return;
         switch (State)
         {
-            case PlayerState.Silenced when unit->PlayerState != PlayerState.Normal:
-                unit->PlayerStateTime.SilencedTime = PlayerStateTime;
-                break;
-            case PlayerState.Normal or PlayerState.Silenced:
-                (unit->PlayerState, unit->StateTime) = (State, PlayerStateTime);
+            case PlayerState.Normal:
+                unit->Free();
                 break;
             case PlayerState.InjuryConvertedToTreatment:
                 unit->PlayerStateTime.InjuryConvertedToTreatmentTime = PlayerStateTime;
@@ -24,7 +21,7 @@ public unsafe partial struct PlayerStateEffect
                 unit->PlayerStateTime.DamageConvertedToTreatmentTime = PlayerStateTime;
                 break;
             default:
-                (unit->PlayerState, unit->StateTime) = (State, FpMath.Max(unit->StateTime, PlayerStateTime));
+                unit->Enter(State, PlayerStateTime);
                 break;
         }
     }

@@ -11,8 +11,7 @@ public unsafe partial struct StunnedEffect
         Applied = true;
 
         var time = (1 - unit->BaseStats.Toughness.ModifiedValue) * StunnedTime;
-        unit->StateTime = FpMath.Max(unit->StateTime, time);
-        unit->PlayerState = PlayerState.Stunned;
+        if (!unit->Enter(PlayerState.Stunned, time)) return;
         frame.Events.Stunned(target, time);
         Control.Count(frame, unit, owner, time);
     }

@@ -13,30 +13,41 @@ public unsafe partial struct Inventory
 
         UpdateStrikeHard(frame, owner);
         RunSkills(frame, owner);
-        IsReleaseSkill = SufferDamage.IsEnabled = CauseDamage.IsEnabled = false;
+        IsReleaseSkill = SufferDamage.IsEnabled = CauseDamage.IsEnabled = frame.Get<CharacterData>(owner).ResetFamousKnifeCD = false;
         ForgetHits(frame);
     }
 
-    /// <summary>Of equal unique skills only the one in the first slot runs, even while it cools down.</summary>
+    /// <summary>Of unique skills with one name only the strongest runs, even while it cools down; of equal ones that in the first slot.</summary>
     void RunSkills(Frame frame, EntityRef owner)
     {
-        var unique = frame.Scratch.InventorySkillIds;
-        unique.Clear();
-        foreach (ref var item in frame.Open(Items))
+        var skills = frame.Scratch.EquipSkills;
+        skills.Clear();
+        var items = frame.Open(Items);
+        for (int slot = 0; slot < items.Count; slot++)
         {
-            if (InventorySystem.GetCommodityInfo(frame, item.Index) is not { } info) continue;
-            var timers = frame.Open(item.AbilityCds);
-            for (int i = 0; i < timers.Count; i++)
+            if (InventorySystem.GetCommodityInfo(frame, items[slot].Index) is not { } info) continue;
+            for (int i = 0; i < info.EquipSkills.Count; i++)
             {
                 var skill = info.EquipSkills[i];
-                if (!skill.IsUnique || !unique.Contains(skill.SkillId))
-                {
-                    ApplyEquipSkill(frame, owner, skill, ref timers[i]);
-                    unique.Add(skill.SkillId);
-                }
-                timers[i].Update(frame);
+                int same = skill.IsUnique ? IndexOf(skills, skill.SkillId) : -1;
+                if (same < 0) skills.Add((skill, slot, i));
+                else if (IsStronger(skill, skills[same].Skill)) skills[same] = (skill, slot, i);
             }
         }
+        foreach (var (skill, slot, i) in skills) ApplyEquipSkill(frame, owner, skill, ref frame.Open(items[slot].AbilityCds)[i]);
+        foreach (ref var item in items)
+            foreach (ref var timer in frame.Open(item.AbilityCds)) timer.Update(frame);
+    }
+
+    /// <summary>Kinds that share a name stand in the order of their strength.</summary>
+    static bool IsStronger(EquipSkill skill, EquipSkill other) =>
+        skill.IsSmallPieces == other.IsSmallPieces ? skill.EquipSkillName < other.EquipSkillName : other.IsSmallPieces;
+
+    static int IndexOf(List<(EquipSkill Skill, int, int)> skills, int id)
+    {
+        int i = skills.Count - 1;
+        while (i >= 0 && skills[i].Skill.SkillId != id) i--;
+        return i;
     }
 
     public void ApplyEquipSkill(Frame frame, EntityRef owner, EquipSkill skill, ref CooldownBehavior timer)

@@ -97,14 +97,32 @@ public sealed unsafe partial class HeroMovementSystem : ISignalCreateBots, ISign
 
     static void Exchange(Frame frame, int slot, RuntimePlayer record)
     {
-        int index = 0;
-        foreach (var entity in frame.With<PlayerData>())
+        var before = GetHeroEntity(frame, slot);
+        var player = frame.Get<PlayerData>(before);
+        var unit = frame.Get<CharacterData>(before);
+        Withdraw(frame, before);
+        CreateHero(frame, slot, record, (int)player.Index);
+
+        var hero = GetHeroEntity(frame, slot);
+        frame.Get<PlayerData>(hero).IsAiDisable = player.IsAiDisable;
+        ref var next = ref frame.Get<CharacterData>(hero);
+        (next.IsInvincible, next.InvincibleTime, next.IsCooling) = (unit.IsInvincible, unit.InvincibleTime, unit.IsCooling);
+    }
+
+    /// <summary>With a hero goes what he has sent out, and what it has left on others.</summary>
+    static void Withdraw(Frame frame, EntityRef hero)
+    {
+        foreach (var entity in frame.With<ItemData>())
         {
-            ref var player = ref frame.Get<PlayerData>(entity);
-            if (player.Player.Slot != slot) continue;
-            index = (int)player.Index;
-            frame.Destroy(entity);
+            ref var item = ref frame.Get<ItemData>(entity);
+            if (item.Owner == hero) item.Destroy(frame, entity);
         }
-        CreateHero(frame, slot, record, index);
+        foreach (var entity in frame.With<CharacterData>())
+        {
+            var marks = frame.Open(frame.Get<CharacterData>(entity).MarkInfos);
+            for (int i = marks.Count - 1; i >= 0; i--)
+                if (marks[i].Owner == hero) marks.RemoveAt(i);
+        }
+        frame.Destroy(hero);
     }
 }

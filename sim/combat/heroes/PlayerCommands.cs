@@ -80,10 +80,8 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
     static bool RecallOrRecover(Frame frame, in Hero hero, bool backToCity, bool recovery)
     {
         if (backToCity && !hero.Recall()) return false;
-        if (!recovery) return true;
-        ref var ability = ref hero.Abilities.Recovery;
-        ability.SetInputData(frame, FpVec2.Zero, hero.Entity, EntityRef.None, hero.Unit.TeamID, FpVec2.Zero);
-        if (ability.TimeControl.Enabled) frame.Events.PlayCommonSfx(hero.Entity, CommonSfxType.Recovery);
+        if (recovery && !hero.Unit.IsDead)
+            hero.Abilities.Recovery.SetInputData(frame, FpVec2.Zero, hero.Entity, EntityRef.None, hero.Unit.TeamID, FpVec2.Zero);
         return true;
     }
 

@@ -39,7 +39,11 @@ readonly unsafe ref partial struct Hero
     void TakeOver(ref Input input)
     {
         ref Fp grace = ref Abilities.EndOfPathFindingTime;
-        if (Abilities.IsPathFinding(frame, Entity))
+        if (!Abilities.IsPathFinding(frame, Entity))
+        {
+            grace = 0;
+        }
+        else
         {
             var way = frame.Get<NavMeshPathfinder>(Entity).Target - frame.Get<Transform2D>(Entity).Position;
             Fp distance = way.Length;

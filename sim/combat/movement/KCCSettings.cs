@@ -57,8 +57,10 @@ public sealed unsafe class KCCSettings : Asset
         return movement;
     }
 
+    /// <summary>Somebody can stand there, and walk on: behind the hedge the ways may still be closed.</summary>
     bool IsFree(Frame frame, EntityRef entity, in FpVec2 position)
     {
+        if (FpVec2.Distance(frame.Navigation.Nearest(position), position) > Fp.Half) return false;
         foreach (ref readonly var hit in frame.Physics.OverlapCircle(position, Radius))
             if (!filterHitEntity(frame, hit, entity)) return false;
         return true;

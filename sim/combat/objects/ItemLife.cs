@@ -5,6 +5,13 @@ namespace Velmora.Sim;
 /// <summary>How long a skill object still lasts, as other rules may change it.</summary>
 public partial struct ItemData
 {
+    public readonly Fp Life(Frame frame)
+    {
+        foreach (ref var behavior in frame.Open(BehaviorData))
+            if (behavior.Field == Sim.BehaviorData.TIMEDDESTROY) return behavior.TimedDestroy.Timeout;
+        return Fp.Max;
+    }
+
     public readonly void SetLife(Frame frame, Fp seconds)
     {
         foreach (ref var behavior in frame.Open(BehaviorData))

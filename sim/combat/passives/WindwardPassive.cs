@@ -9,24 +9,27 @@ public partial struct WindwardPassive
 
     public void Update(Frame frame, EntityRef owner, ref CharacterData unit)
     {
-        ref var shield = ref unit.BaseStats.Shield;
-        Fp full = 40 * unit.Level + 200;
-        if (IsRefreshImmediately) Refill(ref shield, full);
-        if (shield.Value >= full) return;
+        Fp missing = 40 * unit.Level + 200 - unit.OwnShield(frame, owner);
+        if (missing <= 0) return;
+        if (IsRefreshImmediately)
+        {
+            Refill(ref unit, missing);
+            return;
+        }
 
         var position = frame.Get<Transform2D>(owner).Position;
         if (LastPosition != FpVec2.Zero)
         {
             CalDistance += FpVec2.Distance(position, LastPosition);
             LastPosition = position;
-            if (CalDistance > Walk) Refill(ref shield, full);
+            if (CalDistance > Walk) Refill(ref unit, missing);
         }
         if (LastPosition == FpVec2.Zero) LastPosition = position;
     }
 
-    void Refill(ref StatsData shield, Fp full)
+    void Refill(ref CharacterData unit, Fp missing)
     {
-        shield.Value = full;
+        unit.BaseStats.Shield.Value += missing;
         CalDistance = 0;
         LastPosition = FpVec2.Zero;
         IsRefreshImmediately = false;

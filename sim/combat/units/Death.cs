@@ -18,6 +18,12 @@ public unsafe partial struct CharacterData
         if (TeamBase) frame.Signals.GameEnded(Opponent);
 
         var unit = frame.Find<CharacterData>(killer);
+        if (unit == null && Type == UnitType.Hero)
+        {
+            // The garden itself has struck the last blow: whoever hit him before has felled him.
+            killer = GetLastAttackHero(frame, killer);
+            unit = frame.Find<CharacterData>(killer);
+        }
         if (Type == UnitType.Tower)
         {
             if (unit != null) frame.Events.KillMessage(killer, entity, unit->TeamID);
@@ -125,6 +131,7 @@ public unsafe partial struct CharacterData
         if (abilities != null)
         {
             foreach (ref var ability in frame.Open(abilities->Abilitys)) ability.ResetData();
+            abilities->Recovery.ResetData();
             abilities->IsAutoAttack = false;
             abilities->EndOfPathFinding(frame, entity);
             frame.Open(abilities->ReleaseAbilityList).Clear();

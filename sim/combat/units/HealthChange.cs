@@ -11,7 +11,7 @@ unsafe ref partial struct HealthChange
     /// <summary>What takes this much or more is remembered as a heavy hit.</summary>
     const int HeavyHit = 80, MostHeavyHits = 10;
 
-    static readonly Fp HurtReveals = (Fp)0.75, HurtingReveals = 5;
+    static readonly Fp HurtReveals = (Fp)0.75, HurtingReveals = 5, AMoment = (Fp)0.05;
 
     readonly Frame frame;
     readonly EntityRef target, owner;
@@ -152,19 +152,22 @@ unsafe ref partial struct HealthChange
                     return true;
                 }
                 RollCriticalHit();
-                Fp damage = -(effect.Value * multiplier);
+                Fp damage = -(CharacterData.PerTick(frame, effect) * multiplier);
                 if (unit.IsCriticalHit) damage *= unit.CriticalHitEffect;
-                if (IsLeftToPlayer(damage) || (damage > Health.Value && IsSaved())) return false;
-                Strike(multiplier);
+                if (IsLeftToPlayer(damage) || IsDeadly(damage - FpMath.Max(0, Shield.Value)) && IsSaved()) return false;
+                if (Shield.Value > 0) Break(damage);
+                else CharacterData.Apply(frame, ref Health, ref effect, multiplier, out amount, unit.IsCriticalHit, unit.CriticalHitEffect);
                 return true;
             case DamageType.Percentage:
-                if (IsDamage && Health.Value < -(effect.Value * Health.MaxValue) && IsSaved()) return false;
+                if (IsDamage && IsDeadly(-(CharacterData.PerTick(frame, effect) * Health.MaxValue)) && IsSaved()) return false;
                 CharacterData.ApplyPercentage(frame, ref Health, ref effect, IsDamage ? 1 : multiplier, out amount, true);
                 return true;
             default:
                 return true;
         }
     }
+
+    readonly bool IsDeadly(Fp damage) => damage > 0 && damage >= Health.ModifiedValue;
 
     /// <summary>Something keeps the unit from a blow that would kill it.</summary>
     readonly bool IsSaved()
@@ -173,6 +176,7 @@ unsafe ref partial struct HealthChange
         {
             unit.ResetFamousKnifeCD = true;
             unit.IsImmuneFatalHurt = false;
+            unit.Protect(AMoment);         // from the next blow of the same tick, too
             return true;
         }
         if (!frame.IsTutorial || unit.Type != UnitType.Hero || unit.TeamID != 0) return false;
@@ -199,22 +203,22 @@ unsafe ref partial struct HealthChange
         unit.CriticalHitEffect = frame.Random.NextInclusive(least, most);
     }
 
-    void Strike(Fp multiplier)
-    {
-        ref var stats = ref unit.BaseStats;
-        if (stats.MagicShield.Value > 0 && effect.DamageType == DamageType.Magic) Break(ref stats.MagicShield, multiplier);
-        else if (stats.Shield.Value > 0) Break(ref stats.Shield, multiplier);
-        else CharacterData.Apply(frame, ref Health, ref effect, multiplier, out amount, unit.IsCriticalHit, unit.CriticalHitEffect);
-    }
+    /// <summary>The shield that this blow meets.</summary>
+    readonly ref StatsData Shield => ref IsAgainstMagicShield ? ref unit.BaseStats.MagicShield : ref unit.BaseStats.Shield;
+    readonly bool IsAgainstMagicShield => effect.DamageType == DamageType.Magic && unit.BaseStats.MagicShield.Value > 0;
 
     /// <summary>What the shield can't hold reaches the health.</summary>
-    void Break(ref StatsData shield, Fp multiplier)
+    void Break(Fp damage)
     {
-        CharacterData.Apply(frame, ref shield, ref effect, multiplier, out amount, unit.IsCriticalHit, unit.CriticalHitEffect);
+        ref var shield = ref Shield;
+        if (!IsAgainstMagicShield) CharacterData.UseShields(frame, target, damage);
+        shield.Value -= damage;
+        amount = -damage;
         if (shield.Value >= 0) return;
-        effect.Value = shield.Value;
+        amount = shield.Value;
         shield.Value = 0;
-        CharacterData.Apply(frame, ref Health, ref effect, 1, out amount);
+        Health.Value += amount;
+        effect.Accumulated += amount;
     }
 
     /// <summary>A blow may set off extra damage that the attacker has armed; false if that one has been kept off.</summary>
@@ -224,7 +228,7 @@ unsafe ref partial struct HealthChange
         if (unit.Type is not (UnitType.Hero or UnitType.Minion)) return true;
         ref var armed = ref attacker->AdditionalDamage;
         Fp extra = armed.DamageType == DamageType.Percentage ? -(Health.MaxValue * armed.Value) : armed.Value;
-        if (Health.Value < -extra && IsSaved()) return false;
+        if (IsDeadly(-extra) && IsSaved()) return false;
         Health.Value += extra;
         frame.Events.ChangesHealth(target, owner, extra, EffectFlags.Second, false, armed.DamageType);
         return true;

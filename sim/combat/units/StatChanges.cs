@@ -64,7 +64,7 @@ public partial struct CharacterData
         Add(ref stat, ref effect, ref amount);
     }
 
-    static Fp PerTick(Frame frame, in StatsEffect effect) =>
+    internal static Fp PerTick(Frame frame, in StatsEffect effect) =>
         (effect.Flags & EffectFlags.Continuous) != 0 ? effect.Value * frame.DeltaTime : effect.Value;
 
     static void Add(ref StatsData stat, ref StatsEffect effect, ref Fp amount)

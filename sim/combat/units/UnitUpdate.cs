@@ -39,17 +39,7 @@ public unsafe partial struct CharacterData
 
     void UpdateTimers(Fp passed)
     {
-        if (StateTime > 0) StateTime -= passed;
-        else PlayerState = PlayerState.Normal;
-
-        if (PlayerStateTime.SilencedTime > 0)
-        {
-            if (PlayerState == PlayerState.Normal) (PlayerState, StateTime) = (PlayerState.Silenced, PlayerStateTime.SilencedTime);
-            PlayerStateTime.SilencedTime -= passed;
-        }
-        CountDown(ref PlayerStateTime.InjuryConvertedToTreatmentTime, passed);
-        CountDown(ref PlayerStateTime.DamageConvertedToTreatmentTime, passed);
-
+        UpdateStates(passed);
         if (InvincibleTime > 0) InvincibleTime -= passed;
         else IsInvincible = false;
 
@@ -79,8 +69,7 @@ public unsafe partial struct CharacterData
     /// <summary>False once nothing is left of the unit.</summary>
     bool StayDead(Frame frame, EntityRef entity)
     {
-        StateTime = 0;
-        PlayerState = PlayerState.Normal;
+        (PlayerState, StateTime, PlayerStateTime, Held) = (PlayerState.Normal, 0, default, default);
         IsBackToCity = false;
         TimeSinceCooldown += frame.DeltaTime;
         Cooldown -= frame.DeltaTime;

@@ -36,9 +36,10 @@ public unsafe partial struct Spawner
         else frame.Destroy(entity);
     }
 
-    /// <summary>The last wave is left out early in the match, and in turn on one of the lanes.</summary>
+    /// <summary>On the lanes the last wave is left out early in the match, and in turn on one of them.</summary>
     readonly bool SkipsLastWave(Frame frame)
     {
+        if (IsWild) return false;
         ref var match = ref frame.Global;
         int enemyTowers = TeamID == 0 ? match.TowersTeam1 : match.TowersTeam0;
         return enemyTowers >= 2 && match.GameTime <= EarlyGame || LaneType == match.TankLaneType;

@@ -184,8 +184,10 @@ public sealed class AbilityTests
         Assert.Equal("2 cast Skill_3; 8 fire Skill_3 8; 8 hit 10", line.ToString());
     }
 
-    [Fact]
-    public void An_animation_of_three_parts_starts_the_cooldown_when_its_loop_ends()
+    [Theory]
+    [InlineData(40, "22 fire Skill_2 8")]
+    [InlineData(5, "16 fire Skill_2 8")]        // stunned in the middle of it
+    public void An_animation_of_three_parts_starts_the_cooldown_when_its_loop_ends(int ticks, string expected)
     {
         using var line = new Timeline(1);
         line.Add(Make(AbilityType.Skill_2) with
@@ -197,8 +199,10 @@ public sealed class AbilityTests
         line.Press(AbilityType.Skill_2, new(1, 0));
         line.Arena.Run(8);
         Assert.Equal(CompositeAnimationState.Loop, line[AbilityType.Skill_2].CompositeAnimation.State);
-        line.Arena.Run(40);
-        Assert.Equal("22 fire Skill_2 8", line.ToString());
+        line.Arena.Run(ticks);
+        line.Arena.Unit(line.Hero).Enter(PlayerState.Stunned, 1);
+        line.Arena.Run(10);
+        Assert.Equal(expected, line.ToString());
     }
 
     [Fact]

@@ -50,14 +50,32 @@ public sealed class ControlTests : Shots
     [Theory]
     [InlineData(PlayerState.Normal, PlayerState.Silenced, PlayerState.Silenced, 1, 0)]
     [InlineData(PlayerState.Stunned, PlayerState.Silenced, PlayerState.Stunned, 2, 1)]
-    [InlineData(PlayerState.Stunned, PlayerState.Unmovable, PlayerState.Unmovable, 2, 0)]
-    [InlineData(PlayerState.Stunned, PlayerState.Normal, PlayerState.Normal, 1, 0)]
+    [InlineData(PlayerState.Stunned, PlayerState.Unmovable, PlayerState.Stunned, 2, 0)]
+    [InlineData(PlayerState.Stunned, PlayerState.Normal, PlayerState.Normal, 0, 0)]
     [InlineData(PlayerState.Stunned, PlayerState.InjuryConvertedToTreatment, PlayerState.Stunned, 2, 0)]
     public void One_state_meets_another(PlayerState before, PlayerState given, PlayerState after, int time, int silence)
     {
         if (before != PlayerState.Normal) (Victim.PlayerState, Victim.StateTime) = (before, 2);
         new PlayerStateEffect { State = given, PlayerStateTime = 1 }.Apply(Frame, Foe);
         Assert.Equal((after, (Fp)time, (Fp)silence), (Victim.PlayerState, Victim.StateTime, Victim.PlayerStateTime.SilencedTime));
+    }
+
+    /// <summary>Whatever comes in which order, and nothing takes hold of who is protected.</summary>
+    [Theory]
+    [InlineData("Stunned 0.5, Unmovable 1, Silenced 1.5", "Stunned 0.5, Unmovable 0.5, Silenced 0.5")]
+    [InlineData("Unmovable 1, Stunned 0.5", "Stunned 0.5, Unmovable 0.5")]
+    [InlineData("Stunned 1, SpeedUp 2", "Stunned 1")]
+    [InlineData("Invincible 0.5, Stunned 2, Unmovable 2", "Invincible 0.5")]
+    [InlineData("Invincible 0.5, Normal 0", "Invincible 0.5")]
+    [InlineData("Silenced 1, Stunned 0.5, Normal 0", "")]
+    public void Each_state_lasts_as_long_as_it_was_given(string given, string seen)
+    {
+        foreach (string state in given.Split(", "))
+            new PlayerStateEffect { State = Enum.Parse<PlayerState>(state.Split(' ')[0]), PlayerStateTime = (Fp)double.Parse(state.Split(' ')[1]) }.Apply(Frame, Foe);
+        var ticks = new Dictionary<PlayerState, int>();
+        for (int i = 0; i < 200; i++, Arena.Run()) ticks[Victim.PlayerState] = ticks.GetValueOrDefault(Victim.PlayerState) + 1;
+        ticks.Remove(PlayerState.Normal);
+        Assert.Equal(seen, string.Join(", ", ticks.Select(state => $"{state.Key} {Math.Round(state.Value / 60.0, 1)}")));
     }
 
     [Fact]

@@ -64,6 +64,20 @@ public sealed class EffectTests : Shots
     }
 
     [Fact]
+    public void Of_two_shields_a_blow_uses_up_the_one_that_ends_first()
+    {
+        foreach (string life in (string[])["1", "0.5"])
+            Send("""{ "STATS": { "Type": "Shield", "Value": 300, "Flags": "Restore" } }""", Foe,
+                $$"""{ "APPLYWHENCLOSE": { "Distance": 5 } }, { "TIMEDDESTROY": { "Timeout": {{life}} } }""");
+        Arena.Hit(Foe, Hero, 350);
+        ref var shield = ref Arena.Unit(Foe).BaseStats.Shield;
+        Arena.Run(40);
+        Assert.Equal(250, shield.Value);
+        Arena.Run(40);
+        Assert.Equal((0, 0), (shield.Value, Lost(Foe)));
+    }
+
+    [Fact]
     public void Splash_reaches_the_foes_around_but_not_the_one_who_was_hit()
     {
         EntityRef near = Arena.Minion(1, 5), far = Arena.Minion(1, 9), friend = Arena.Minion(0, 4);

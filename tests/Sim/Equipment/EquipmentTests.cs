@@ -29,13 +29,16 @@ public sealed class EquipmentTests : IDisposable
     }
 
     [Fact]
-    public void Of_equal_skills_the_first_slot_counts()
+    public void Of_skills_with_one_name_the_strongest_counts()
     {
         Trade(1307);
         Trade(1207);
         Assert.Equal(130, ring.Stats.PhysicalPierceThrough.ModifiedValue);
         Trade(0, sell: 0);
         Assert.Equal(60, ring.Stats.PhysicalPierceThrough.ModifiedValue);
+        Trade(1208);
+        Trade(1309);
+        Assert.Equal(0.4, ring.Stats.PhysicalPierceThroughPercentage.ModifiedValue.ToDouble(), 3);
     }
 
     [Fact]

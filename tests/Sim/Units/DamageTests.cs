@@ -93,13 +93,19 @@ public sealed class DamageTests : IDisposable
     }
 
     [Fact]
-    public void Protection_from_death_works_once()
+    public void Protection_from_death_works_once_and_for_a_whole_moment()
     {
-        arena.Unit(foe).IsImmuneFatalHurt = true;
-        Assert.Equal(0, arena.Hit(foe, hero, 1001));
-        Assert.True(arena.Unit(foe).ResetFamousKnifeCD);
-        Assert.Equal(1001, arena.Hit(foe, hero, 1001));
-        Assert.True(arena.Unit(foe).IsDead);
+        ref var unit = ref arena.Unit(foe);
+        unit.IsImmuneFatalHurt = true;
+        Foe.Shield.Value = 500;
+        Assert.Equal(600, arena.Hit(foe, hero, 1100));
+        Assert.Equal(0, arena.Hit(foe, hero, new StatsEffect { Value = -6000, Flags = EffectFlags.Continuous }).FloorToInt / 101);
+        Assert.True(unit.IsImmuneFatalHurt);        // neither would have felled him
+        for (int i = 0; i < 3; i++) Assert.Equal(0, arena.Hit(foe, hero, 1000));
+        Assert.True(unit.ResetFamousKnifeCD);
+        arena.Run(10);
+        arena.Hit(foe, hero, 1000);
+        Assert.True(unit.IsDead);
     }
 
     [Theory]

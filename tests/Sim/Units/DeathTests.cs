@@ -46,15 +46,17 @@ public class DeathTests
     }
 
     [Theory]
-    [InlineData(599, 200)]
-    [InlineData(600, 0)]
-    public void Who_hit_a_hero_last_is_credited_for_ten_seconds(int ticks, int coins)
+    [InlineData(599, false, 200)]
+    [InlineData(600, false, 0)]
+    [InlineData(599, true, 300)]        // 100 for the first kill
+    [InlineData(600, true, 0)]
+    public void Who_hit_a_hero_last_is_credited_for_ten_seconds(int ticks, bool isByGarden, int coins)
     {
         using var arena = new Arena();
         EntityRef hero = arena.Hero(0), foe = arena.Hero(1, 5), tower = arena.Tower(1, 20);
         arena.Hit(hero, foe, 10);
         arena.Run(ticks);
-        arena.Hit(hero, tower, 2000);
+        arena.Hit(hero, isByGarden ? EntityRef.None : tower, 2000);
         Assert.Equal(coins, (int)arena.Unit(foe).Coins);
     }
 

@@ -84,4 +84,18 @@ public sealed class WaveTests
         }
         Assert.InRange((births[1].At - fell).ToDouble(), 20, 90);
     }
+
+    [Theory]
+    [InlineData(0, 0)]          // the tanks stay at home for now
+    [InlineData(-1, 1)]
+    public void Only_lanes_go_without_their_last_wave(int team, int next)
+    {
+        using var arena = new Arena();
+        var nest = arena.Frame.Create();
+        arena.Frame.Add<Transform2D>(nest);
+        ref var spawner = ref arena.Frame.Add(nest, new Spawner { TeamID = team, Loop = true, Waves = arena.Frame.NewList<SpawnWave>() });
+        for (int i = 0; i < 2; i++) arena.Frame.Open(spawner.Waves).Add(new() { Cooldown = 100 });
+        arena.Run(2);
+        Assert.Equal(next, spawner.WaveIndex);
+    }
 }

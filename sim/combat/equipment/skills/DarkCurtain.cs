@@ -14,10 +14,8 @@ readonly ref partial struct EquipRun
             return;
         }
         Fp time = Inventory.IsRemoteHero(frame, owner) ? Fp.Half : 1;
-        unit.IsInvincible = true;
-        unit.InvincibleTime = time;
+        unit.Protect(time);
         timer.Reset();
-        unit.ResetFamousKnifeCD = false;
         SpawnAllFor(frame.Exists(Taken.Target) ? Taken.Target : owner, time);   // the ignored hit is in no log
     }
 }

@@ -10,8 +10,7 @@ readonly unsafe ref partial struct EquipRun
     {
         if (Health >= MaxHealth * Third) return;
         timer.Reset();
-        unit.PlayerState = PlayerState.Normal;
-        unit.StateTime = 0;
+        unit.Free();
         Fp strength = 500 - (Fp)1.5 * Stats.MagicDamage.ModifiedValue;
         for (int i = 0; i < skill.Projectiles.Count; i++)
         {

@@ -1,0 +1,59 @@
+using System.Runtime.CompilerServices;
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>
+/// Shields stand before a unit's health as one, but each ends by itself. So a blow uses up first what would end first; what no
+/// skill object has lent is the unit's own, and goes last.
+/// </summary>
+public unsafe partial struct CharacterData
+{
+    internal static void UseShields(Frame frame, EntityRef unit, Fp amount)
+    {
+        while (amount > 0 && FirstShield(frame, unit) is var shield && shield != null)
+        {
+            Fp used = FpMath.Min(amount, shield->Accumulated);
+            shield->Accumulated -= used;
+            amount -= used;
+        }
+    }
+
+    static StatsEffect* FirstShield(Frame frame, EntityRef unit)
+    {
+        StatsEffect* first = null;
+        Fp soonest = Fp.Max;
+        foreach (var entity in frame.With<ItemData>())
+        {
+            ref var item = ref frame.Get<ItemData>(entity);
+            var shield = LentBy(frame, item, unit);
+            if (shield == null || first != null && item.Life(frame) >= soonest) continue;
+            first = shield;
+            soonest = item.Life(frame);
+        }
+        return first;
+    }
+
+    /// <summary>What is left of the unit's own shield.</summary>
+    internal readonly Fp OwnShield(Frame frame, EntityRef unit)
+    {
+        Fp own = BaseStats.Shield.Value;
+        if (own <= 0) return 0;
+        foreach (var entity in frame.With<ItemData>())
+        {
+            var shield = LentBy(frame, frame.Get<ItemData>(entity), unit);
+            if (shield != null) own -= shield->Accumulated;
+        }
+        return own;
+    }
+
+    /// <summary>The shield that a skill object lends a unit, if anything is left of it; else null.</summary>
+    static StatsEffect* LentBy(Frame frame, in ItemData item, EntityRef unit)
+    {
+        if (item.Target != unit) return null;
+        foreach (ref var effect in frame.Open(item.Active))
+            if (effect.Field == EffectData.STATS && effect.Stats.Type == StatsType.Shield && effect.Stats.Accumulated > 0)
+                return (StatsEffect*)Unsafe.AsPointer(ref effect.Stats);
+        return null;
+    }
+}

@@ -1,0 +1,76 @@
+using Velmora.Simulation;
+
+namespace Velmora.Sim;
+
+/// <summary>
+/// What happens to a unit, as a stun or silence. Each state lasts as long as it was given, whatever else comes: the unit is in the
+/// strongest of them, and the others run out behind it.
+/// </summary>
+public partial struct CharacterData
+{
+    const int Protection = 4;
+
+    static int StrengthOf(PlayerState state) => state switch
+    {
+        PlayerState.Invincible or PlayerState.Disappear => Protection,
+        PlayerState.Airborne or PlayerState.Stunned => 3,
+        PlayerState.Unmovable => 2,
+        PlayerState.Silenced => 1,
+        _ => 0,         // only says something
+    };
+
+    /// <summary>False for who is protected: nothing takes hold of him.</summary>
+    public bool Enter(PlayerState state, Fp time)
+    {
+        int lead = StrengthOf(state) - StrengthOf(PlayerState);
+        if (lead < 0 && StrengthOf(PlayerState) == Protection) return false;
+        if (state == PlayerState) StateTime = FpMath.Max(StateTime, time);
+        else if (lead < 0) Wait(state, time);
+        else
+        {
+            Wait(PlayerState, StateTime);
+            (PlayerState, StateTime) = (state, time);
+        }
+        return true;
+    }
+
+    void Wait(PlayerState state, Fp time)
+    {
+        if (state == PlayerState.Airborne) Held.Airborne = FpMath.Max(Held.Airborne, time);
+        else if (state == PlayerState.Stunned) Held.Stunned = FpMath.Max(Held.Stunned, time);
+        else if (state == PlayerState.Unmovable) Held.Unmovable = FpMath.Max(Held.Unmovable, time);
+        else if (state == PlayerState.Silenced) PlayerStateTime.SilencedTime = FpMath.Max(PlayerStateTime.SilencedTime, time);
+    }
+
+    /// <summary>Nobody holds the unit any more. What protects it stays.</summary>
+    public void Free()
+    {
+        Held = default;
+        PlayerStateTime.SilencedTime = 0;
+        if (StrengthOf(PlayerState) is > 0 and < Protection) (PlayerState, StateTime) = (PlayerState.Normal, 0);
+    }
+
+    /// <summary>Nothing hurts the unit for a while.</summary>
+    public void Protect(Fp time)
+    {
+        IsInvincible = true;
+        InvincibleTime = FpMath.Max(InvincibleTime, time);
+    }
+
+    void UpdateStates(Fp passed)
+    {
+        if (StateTime > 0) StateTime -= passed;
+        else PlayerState = PlayerState.Normal;
+        if (PlayerState == PlayerState.Normal)
+            (PlayerState, StateTime) = Held.Airborne > 0 ? (PlayerState.Airborne, Held.Airborne)
+                : Held.Stunned > 0 ? (PlayerState.Stunned, Held.Stunned)
+                : Held.Unmovable > 0 ? (PlayerState.Unmovable, Held.Unmovable)
+                : PlayerStateTime.SilencedTime > 0 ? (PlayerState.Silenced, PlayerStateTime.SilencedTime) : default;
+        CountDown(ref Held.Airborne, passed);
+        CountDown(ref Held.Stunned, passed);
+        CountDown(ref Held.Unmovable, passed);
+        CountDown(ref PlayerStateTime.SilencedTime, passed);
+        CountDown(ref PlayerStateTime.InjuryConvertedToTreatmentTime, passed);
+        CountDown(ref PlayerStateTime.DamageConvertedToTreatmentTime, passed);
+    }
+}
