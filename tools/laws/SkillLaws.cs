@@ -48,6 +48,8 @@ static class SkillLaws
         return null;
     }
 
+    static bool IsKnown(Cat cat, int button) => button == Heal || cat.Now.InputInfo.LevelOf(AbilityType.Attack + button) > 0;
+
     /// <summary>He has learnt it, and no other form stands in for it.</summary>
     static bool IsHis(Cat cat, int button) => cat.Was.InputInfo.LevelOf(AbilityType.Attack + button) > 0 && !cat.Could(button).IsStrengthen && !cat.Was.IsSecondForm;
 
@@ -58,7 +60,7 @@ static class SkillLaws
         if (isPressed && cat.Could(button) is { State: AbilityState.Ready, TimeControl.Enabled: true }) pressed = cat.Frame.Tick;
         bool hasBegun = cat.Can(button).State == AbilityState.Warming || !cat.Can(button).TimeControl.Enabled;
         bool hasWalkedOn = button != Heal && cat.Input.Direction != 0 && cat.Frame.Tick - pressed >= Patience;
-        if (!cat.Lives || cat.IsHeld || hasBegun || hasWalkedOn || pressed > 0 && !cat.IsBusy && cat.FindsNobody(button)) pressed = 0;
+        if (!cat.Lives || cat.IsHeld || !IsKnown(cat, button) || hasBegun || hasWalkedOn || pressed > 0 && !cat.IsBusy && cat.FindsNobody(button)) pressed = 0;
         return pressed > 0 && cat.FreeFor > AtOnce && cat.Frame.Tick - pressed > AtOnce;
     }
 }

@@ -96,7 +96,7 @@ sealed class Witness
             if (gone.Contains(item.Owner)) Orphaned[item.Target] = entity;
             foreach (ref var effect in Frame.Open(item.Active))
                 if (effect.Field == EffectData.MARK && effect.Mark.IsApply) Lent.Add(new(entity, effect.Mark.Target, effect, effect.Mark.Timer));
-                else if (effect.Field == EffectData.STATS && (effect.Stats.Flags & EffectFlags.Restore) != 0 && effect.Stats.Accumulated != 0)
+                else if (effect.Field == EffectData.STATS && (effect.Stats.Flags & EffectFlags.Restore) != 0 && effect.Stats.Applied)
                     Lent.Add(new(entity, item.Target, effect, LifeOf(item)));
         }
     }
