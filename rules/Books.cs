@@ -24,8 +24,8 @@ public sealed class Books(DateTime now, Random chance, IEnumerable<Row> rows)
     /// <summary>What such a row holds. What is changed there is written when the deed is done.</summary>
     public T Own<T>() where T : class, IRow, new() => this[T.Class].As<T>();
 
-    /// <summary>The rows of a class that belongs to everybody, when there are several.</summary>
-    public IEnumerable<Row> All(string className) => rows[className];
+    /// <summary>What everybody has of a kind, when there are several rows of it.</summary>
+    public IEnumerable<T> All<T>() where T : class, IRow, new() => rows[T.Class].Select(static row => row.As<T>());
 
     public IEnumerable<Row> Changed => rows.SelectMany(static rows => rows).Where(static row => row.Changed.Count > 0);
 
@@ -46,7 +46,7 @@ public sealed class Books(DateTime now, Random chance, IEnumerable<Row> rows)
             case GiftKind.Coins: Account.coin += gift.Count; break;
             case GiftKind.Vouchers: Account.voucher += gift.Count; break;
             case GiftKind.Tickets: Account.cash += gift.Count; break;
-            case GiftKind.Xp: Levels.Gain(this[Levels.Class], gift.Count); break;
+            case GiftKind.Xp: Own<Experience>().Gain(gift.Count); break;
             case GiftKind.Hero: Account.unlockHero[gift.Key] = true; break;
             case GiftKind.Skin: Account.unlockSkins[gift.Key] = true; break;
             case GiftKind.Emoticon: Account.unlockEmoticon[gift.Key] = true; break;

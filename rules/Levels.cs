@@ -3,7 +3,6 @@ namespace Velmora.Rules;
 /// <summary>A player's level, from 1 to 99, and what each of them needs.</summary>
 public static class Levels
 {
-    public const string Class = "PlayerXpForm";
     public const int Highest = 99;
 
     /// <summary>From the last one on all need the same.</summary>
@@ -21,12 +20,5 @@ public static class Levels
         level = Math.Clamp(level, 1, Highest);
         for (; xp >= Need(level) && level < Highest; level++) xp -= Need(level);
         return (level, Math.Clamp(xp, 0, Need(level)));
-    }
-
-    public static void Gain(Row row, int xp)
-    {
-        var (level, rest) = After(row.Int("xpLevel", 1), row.Int("xpValue") + xp);
-        row.Set("xpLevel", level);
-        row.Set("xpValue", rest);
     }
 }

@@ -9,11 +9,11 @@ sealed class Operator
     const string Everybody = "everybody", Coins = "金币";
 
     /// <summary>Lists of players, with the row and the field where they stand.</summary>
-    static readonly Dictionary<string, (string Class, Func<Edition, string> Id, string Field)> lists = new()
+    static readonly Dictionary<string, (string Class, Func<Edition, string> Id, string Field, Func<Stored, List<string>> Read)> lists = new()
     {
-        ["helper"] = ("ChatManageForm", static edition => edition.ChatManagers, "administrators"),
-        ["tester"] = ("TestUserForm", static edition => edition.TestUsers, "testUsers"),
-        ["streamer"] = ("TestUserForm", static edition => edition.TestUsers, "anchors")
+        ["helper"] = (Helpers.Class, static edition => edition.ChatManagers, nameof(Helpers.administrators), static row => row.As<Helpers>().administrators),
+        ["tester"] = (Testers.Class, static edition => edition.TestUsers, nameof(Testers.testUsers), static row => row.As<Testers>().testUsers),
+        ["streamer"] = (Testers.Class, static edition => edition.TestUsers, nameof(Testers.anchors), static row => row.As<Testers>().anchors)
     };
 
     public const string Usage = """
@@ -54,15 +54,14 @@ sealed class Operator
 
     async Task<string> Give(string player, string what, string title, string text)
     {
-        var letter = new Fields { ["title"] = title, ["describe"] = text, ["rewardType"] = await Kind(what), ["rewardContent"] = what };
+        int kind = await Kind(what);
         if (player == Everybody)
         {
-            await records.Insert(work, "RewardsEveryoneForm", ids.Next(), "", letter, isOnly: false);
+            await records.Add(work, "", new HandoutForEverybody { title = title, describe = text, rewardType = kind, rewardContent = what });
             return "everybody finds it among his letters when he next starts the game";
         }
         var (id, name) = await Find(player);
-        (letter["userId"], letter["isReceive"]) = (id, false);
-        await records.Insert(work, "RewardsPersonalForm", ids.Next(), id, letter, isOnly: false);
+        await records.Add(work, id, new HandoutForPlayer { title = title, describe = text, rewardType = kind, rewardContent = what });
         return $"{name} finds it among his letters when he next starts the game";
     }
 
@@ -78,11 +77,10 @@ sealed class Operator
 
     async Task<string> Write(string list, string player, bool isIn)
     {
-        var (className, id, field) = lists[list];
+        var (className, id, field, read) = lists[list];
         var (who, name) = await Find(player);
         var row = await records.Lock(work, className, id(Edition.Read(Sim.DataFolder.Find())), "") ?? throw NotReady;
-        var all = new Row(row.In(className)).As<string[]>(field) ?? [];
-        await records.Write(work, className, row, new Fields { [field] = all.Where(other => other != who).Concat(isIn ? [who] : []) });
+        await records.Write(work, className, row, new Fields { [field] = read(row).Where(other => other != who).Concat(isIn ? [who] : []) });
         return $"{name} is {(isIn ? "a" : "no")} {list} when he next starts the game";
     }
 

@@ -149,11 +149,11 @@ public sealed class VelmoraServer : IAsyncDisposable
         new Leaderboard(database).Open(desk);
         var deeds = new Deeds(records, ids, options.Clock);
         deeds.Open(desk);
-        var credit = new CreditScores(records, ids, edition);
+        var credit = new CreditScores(records, edition);
         credit.Open(desk);
-        var settlements = new Settlements(database, records, silo, deeds, credit, ids, log);
+        var settlements = new Settlements(database, records, silo, deeds, credit, log);
         settlements.Open(desk);
-        new Arrivals(database, records, deeds, settlements, ids, options.Clock, edition).Open(desk);
+        new Arrivals(database, records, deeds, settlements, options.Clock, edition).Open(desk);
         new GiftCodes(database, records, deeds, options.Clock, edition.GiftCodes).Open(desk);
         new Letters(records, deeds).Open(desk);
         new Renaming(records, deeds, names).Open(desk);

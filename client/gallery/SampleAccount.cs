@@ -85,7 +85,7 @@ public sealed class SampleAccount : IAsyncDisposable
         Player.iapMode = IapMode.tap;
         TapIAP.Instance.Use(new TrialStore(preferences));
         Player.UserName = account.own;
-        await account.server.Give(Player.ObjectId, "_User", new() { ["nickname"] = account.own });
+        await account.server.Give(Player.ObjectId, (Person mine) => mine.nickname = account.own);
         await account.server.Give(Player.ObjectId, (Account mine) => mine.userName = account.own);
         await Task.WhenAll(account.others.Select(account.Come));
         foreach (var request in (await TapFriendsAPI.Instance.QueryFriendRequestList() ?? []).OrderBy(r => Array.FindIndex(account.others, o => o.Name == r.From.Nickname)).Take(Friends))
@@ -104,9 +104,10 @@ public sealed class SampleAccount : IAsyncDisposable
         var user = await road.SignIn(DeviceKey.Make(), isNew: true);
         string face = RandomAvatarData.Own + GameData.Heroes[Array.IndexOf(others, who)].Folder;
         await server.Give(user.Id, (Account account) => (account.userName, account.userAvatar, account.coin) = (who.Name, face, 800));
-        await server.Give(user.Id, "QualifyingForm", new() { ["userName"] = who.Name, ["userAvatar"] = face, ["level"] = who.Rank, ["maxLevel"] = who.Rank, ["stars"] = who.Stars, ["integral"] = 60, ["consecutiveWins"] = 0 });
+        var reached = new Rank(who.Rank, who.Stars, Integral: 60, ConsecutiveWins: 0, MaxLevel: who.Rank);
+        await server.Give(user.Id, (PlayerRank rank) => (rank.userName, rank.userAvatar, rank.Rank) = (who.Name, face, reached));
         await server.Give<PetStories>(user.Id, stories => SamplePet.Tell(stories, who.Rank));
-        await server.Give(user.Id, "_User", new() { ["nickname"] = who.Name, ["avatar"] = face, ["win"] = 1, ["score"] = 3 + who.Rank % 5 });
+        await server.Give(user.Id, (Person person) => (person.nickname, person.avatar, person.win, person.score) = (who.Name, face, 1, 3 + who.Rank % 5));
         await road.Ask(new SetPresence(who.IsThere, new() { ["status"] = (who.Rank % 4) switch { 1 => "房间中", 2 => "匹配&" + DateTimeUtil.GetSecondsTimestamp(), _ => null } }));
         await road.Ask(new AskFriendship(Id: Player.ObjectId));
     }
@@ -127,7 +128,8 @@ public sealed class SampleAccount : IAsyncDisposable
             gear.inheritPageInfos[0].ids = [101, 202, 301, 401, 503, 601, 702, 801, 0];
             gear.inheritPageInfos[1].ids = [0, 0, 0, 402, 0, 0, 701, 0, 901];
         });
-        await server.Give(Player.ObjectId, "QualifyingForm", new() { ["userName"] = own, ["userAvatar"] = Player.Avatar, ["level"] = 11, ["maxLevel"] = 11, ["integral"] = 85, ["stars"] = 2, ["consecutiveWins"] = 1 });
+        var reached = new Rank(Level: 11, Stars: 2, Integral: 85, ConsecutiveWins: 1, MaxLevel: 11);
+        await server.Give(Player.ObjectId, (PlayerRank rank) => (rank.userName, rank.userAvatar, rank.Rank) = (own, Player.Avatar, reached));
         await server.Give<PetInfo>(Player.ObjectId, home => SamplePet.Furnish(home, Times));
         await server.Give<PetStories>(Player.ObjectId, SamplePet.Tell);
         await Store.ComeIn();
@@ -136,7 +138,8 @@ public sealed class SampleAccount : IAsyncDisposable
     /// <summary>New mails.</summary>
     async Task Write()
     {
-        foreach (var (title, text, coins) in letters) await server.Give(Player.ObjectId, "MailForm", new() { ["title"] = title, ["content"] = text, ["rewardType"] = coins > 0 ? 1 : 0, ["rewardContent"] = $"{coins}", ["type"] = 0, ["isReceive"] = false });
+        foreach (var (title, text, coins) in letters)
+            await server.Give(Player.ObjectId, (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) = (title, text, coins > 0 ? 1 : 0, $"{coins}"));
     }
 
     async Task Play()
@@ -149,11 +152,16 @@ public sealed class SampleAccount : IAsyncDisposable
                 equipmentId = "1301/1304/2302/4201/", score = 12 - seat, isMvp = seat == 0, damage = 9000 - 900 * seat, sufferDamage = 7000, coin = 6100 - 300 * seat, level = 12 - seat % 3,
                 damagePercentVal = .3f, sufferDamagePercentVal = .3f, coinPercentVal = .3f
             }).ToArray();
-            string match = await server.Give("", "CompetitionInfoForm", new() { ["totalScore"] = "23/17", ["TeamA"] = PlayerInfo.Join(team[..3]), ["TeamB"] = PlayerInfo.Join(team[3..]), ["winTeam"] = i % 2, ["gameDuration"] = 780 + 40 * i });
-            await server.Give(Player.ObjectId, "CompetitionRecordForm", new()
+            string match = await server.Give("", (FinishedMatch all) =>
             {
-                ["userName"] = Player.UserName, ["competitionInfoId"] = match, ["heroGuid"] = Hero(i), ["type"] = modes[i % modes.Length].ToString(), ["teamId"] = 0, ["isFinish"] = true,
-                ["isWin"] = i % 2 == 0, ["isMvp"] = i % 3 == 0, ["kda"] = team[0].kda, ["equipmentId"] = team[0].equipmentId, ["gameDuration"] = 780 + 40 * i, ["score"] = 12 - i
+                (all.totalScore, all.TeamA, all.TeamB) = ("23/17", PlayerInfo.Join(team[..3]), PlayerInfo.Join(team[3..]));
+                (all.winTeam, all.gameDuration) = (i % 2, 780 + 40 * i);
+            });
+            await server.Give(Player.ObjectId, (PlayedMatch line) =>
+            {
+                (line.userName, line.competitionInfoId, line.heroGuid, line.type) = (Player.UserName, match, Hero(i), modes[i % modes.Length].ToString());
+                (line.isFinish, line.isWin, line.isMvp, line.kda, line.equipmentId) = (true, i % 2 == 0, i % 3 == 0, team[0].kda, team[0].equipmentId);
+                (line.gameDuration, line.score) = (780 + 40 * i, 12 - i);
             });
         }
 

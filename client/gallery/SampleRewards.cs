@@ -12,7 +12,7 @@ static class SampleRewards
             (account.isfirstWeekRewards, account.firstWeekRewardsSignInDay, account.signInDay, account.signInTime) = (false, 7, 2, ""));
         var tasks = store.Tasks!;
         foreach (var (action, count) in ((string, int)[])[(TaskConstants.DAILY_START_MATCH_3, 3), (TaskConstants.DAILY_KILL_ASSIST_30, 21), (TaskConstants.DAILY_WIN_MATCH_2, 1), (TaskConstants.DAILY_TEAM_MATCH_1, 1)]) tasks.Act(action, count);
-        await server.Give(player, DailyTasks.Class, new() { ["day"] = Beijing.Day(today), ["challenges"] = tasks.challenges });
+        await server.Give<TodaysTasks>(player, own => (own.day, own.challenges) = (Beijing.Day(today), tasks.challenges));
 
         await server.Give<SeasonPass>(player, static pass =>
         {

@@ -47,7 +47,8 @@ sealed class InviteFriends : Component
     {
         Lobby.needUpdateFriendList = true;
         await TapFriendsAPI.Instance.UpdateFriendInfos();
-        foreach (var rank in await TapDataStorage.Instance.GetFriendsRankingListData([.. Player.friendInfos.Select(static friend => friend.User.Id)]) ?? []) Player.friendRankData[rank.Text("userId")] = rank;
+        var ranks = await TapDataStorage.Instance.GetFriendsRankingListData([.. Player.friendInfos.Select(static friend => friend.User.Id)]);
+        foreach (var rank in ranks ?? []) Player.friendRankData[rank.userId] = rank;
     }
 
     protected override void OnHide() => Lobby.needUpdateFriendList = false;
@@ -89,7 +90,7 @@ sealed class InviteFriends : Component
         var face = row.Find<Widget>("avatarImg");
         face.ShowFace(friend.User.Avatar);
         face.Alpha = friend.Online ? 1 : .5f;
-        int level = Player.friendRankData.GetValueOrDefault(id)?.Int("level") ?? 0;
+        int level = Player.friendRankData.GetValueOrDefault(id)?.level ?? 0;
         var status = row.Find<Widget>("statusTxt");
         row.Find<Widget>("rankIcon").ShowRank(level);
         row.Find<Widget>("rank").Text = level == 0 ? "" : Player.GetQualifyingLevelName(level - 1, isHomePage: false);

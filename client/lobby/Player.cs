@@ -80,7 +80,7 @@ public sealed class Player(Node home) : Component
     async Task InitCreditScore()
     {
         await Store.ReadCreditScore();
-        if (IsDestroyed || Store.HasFailed("CreditScoreForm")) return;
+        if (IsDestroyed || Store.HasFailed<Credit>()) return;
         creditScoreTxt.Text = string.Format(MenuManager.Localization("信誉分：{0}"), Own.CreditScore);
         creditScoreTxt.Visible = true;
         if (!MatchMode.Of(MatchModeType.Matching).Admits(Own.CreditScore) && GameLobby.Instance.State is LobbyState.Team) GameLobby.Instance.Take(new Leaves());
@@ -90,9 +90,7 @@ public sealed class Player(Node home) : Component
 
     async Task InitMonthlyCard()
     {
-        if (await Store.GetMonthlyCardInfo(isNewRequest: false) is not { } row) return;
-        Own.monthlyCardCollectionDate = row.Text("recentCollectionDate");
-        if (row.Time("endTime") is { } end) UpdateMonthlyCard(Own.monthlyCardEndTime = end);
+        if ((await Store.GetMonthlyCardInfo(isNewRequest: false))?.endTime is { } end) UpdateMonthlyCard(end);
     }
 
     /// <summary>A card was bought, or is known now, or a new day has begun. While it runs it does its task by itself.</summary>
@@ -108,8 +106,8 @@ public sealed class Player(Node home) : Component
     async Task InitShareInfo()
     {
         if (Cloud.Edition.CommunityPages.Length == 0) return;
-        var row = await Store.GetShareForm();
-        if (!Store.HasFailed("ShareForm")) ShowCommunity(row?.Flag("joinDiscord") != true);
+        var own = await Store.GetShareForm();
+        if (!Store.HasFailed<Community>()) ShowCommunity(own?.joinDiscord != true);
     }
 
     public void JoinDiscord()

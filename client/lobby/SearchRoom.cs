@@ -71,7 +71,7 @@ public sealed class SearchRoom(GameLobby lobby, LobbyState.Search search, float 
         Analytics.Track("#match_data", new()
         {
             ["#match_status"] = how, ["#match_roomLevel"] = room.Properties.Get(InRoom.Level), ["#match_waitingTime"] = Waited, ["#match_playerCount"] = room.PlayerCount,
-            ["#match_ownLevel"] = Player.matchData.GetValueOrDefault("level", 2), ["#match_ownSessions"] = Player.matchData.GetValueOrDefault("totalField")
+            ["#match_ownLevel"] = Player.matchData.Skill, ["#match_ownSessions"] = Player.totalField
         });
     }
 }

@@ -1,6 +1,6 @@
 namespace Velmora.Client;
 
-/// <summary>What the player's rows say, for the screens.</summary>
+/// <summary>The player's rows come, and with them what is due to who has just come in.</summary>
 public sealed partial class LoginManager
 {
     /// <summary>This device has seen the first match through.</summary>
@@ -16,40 +16,12 @@ public sealed partial class LoginManager
     {
         for (var who = Player.CurrentUser; !await Store.ComeIn(); await Task.Delay(pause))
             if (!ReferenceEquals(who, Player.CurrentUser)) throw new CloudException(Refused.NotSignedIn, "the player has signed out");
-        TakeEverybodys();
-        TakeAccount();
-        TakeSettings();
-        await Cloud.Alone(ShowFace);
-    }
-
-    static void TakeEverybodys()
-    {
-        Player.signInRewardsData = Store.Everybodys("SignInData").First();
-        Player.isChatAdministrators = Lists(Store.Everybodys("ChatManageForm").FirstOrDefault(static row => row.Id == Cloud.Edition.ChatManagers), "administrators");
-    }
-
-    void TakeAccount()
-    {
         var account = Player.Account;
         Player.UserName = account.userName;
         if (preferences.GetText(Taught) == Player.ObjectId && !account.isCompletedNoviceGuidance) _ = Store.Do(new FinishLesson());
         Player.isCompletedNoviceGuidanceGame = Player.isCompletedNoviceGuidance = preferences.Has(GuidanceDone) || account.isCompletedNoviceGuidance;
-        Player.hideRecord = Store.Own("UserCustomPermissions")?.Flag("hideRecord") == true;
-        Player.endChatBannedTime = Store.Own("ChatBannedForm")?.Time("endTime") ?? DateTimeUtil.GetBeiJingTime();
-        Player.rankingData = Counts(Store.Own("BattleData"), "rankingData");
+        await Cloud.Alone(ShowFace);
     }
-
-    static void TakeSettings()
-    {
-        var row = Store.Own("CustomForm");
-        Player.preparation = row?.As<Dictionary<string, string>>("preparation") ?? [];
-        Player.customLayout = row?.As<Dictionary<string, string>>("customLayout") ?? [];
-        Player.internalSetting = row?.As<Dictionary<string, float>>("internalSetting") ?? [];
-    }
-
-    static Dictionary<string, int> Counts(Row? row, string field) => row?.As<Dictionary<string, int>>(field) ?? [];
-
-    static bool Lists(Row? row, string field) => row?.As<List<string>>(field)?.Contains(Player.ObjectId) == true;
 
     /// <summary>Who has none yet gets one of the cats'.</summary>
     static async Task ShowFace()

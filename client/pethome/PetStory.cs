@@ -18,7 +18,7 @@ public sealed record PetStory(string Player, string Avatar, PetCat Cat, PetEvent
         var stories = new List<PetStory>();
         foreach (var row in rows)
         {
-            var (name, avatar) = Known(row.Text("userId"));
+            var (name, avatar) = Known(row.Owner);
             foreach (var post in row.As<PetStories>().meowFriendCircles)
                 if (Of(post, name, avatar) is { } story) stories.Add(story);
         }

@@ -62,12 +62,12 @@ sealed class HomePageView
 
     async Task UpdateCreditScore(string who)
     {
-        if (await Store.GetCreditScore(who) is { } row && IsShown(who)) Tell(Fact.Credit, Numbers.Of(row.Int("creditScore")));
+        if (await Store.GetCreditScore(who) is { } credit && IsShown(who)) Tell(Fact.Credit, Numbers.Of(credit.creditScore));
     }
 
     async Task UpdateQualifyingData(string who)
     {
-        if (await Store.GetQualifyingData(who) is { } row && IsShown(who)) ShowRanks(row.Int("level"), row.Int("maxLevel"));
+        if (await Store.GetQualifyingData(who) is { } rank && IsShown(who)) ShowRanks(rank.level, rank.maxLevel);
     }
 
     void ShowRanks(int level, int best)

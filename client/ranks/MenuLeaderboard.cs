@@ -50,7 +50,7 @@ public sealed class MenuLeaderboard(Node home) : Component
         var rows = await TapDataStorage.Instance.GetFriendsRankingListData([Own.ObjectId, .. Own.friendInfos.Select(static friend => friend.User.Id)]);
         if (IsDestroyed) return;
         Own.friendRankData.Clear();
-        foreach (var row in rows ?? []) Own.friendRankData[row.Text("userId")] = row;
+        foreach (var row in rows ?? []) Own.friendRankData[row.userId] = row;
         ranked.Clear();
         if (rows != null) ranked.AddRange(InOrder(Own.friendRankData.Keys));
         RefreshFriends();
@@ -119,7 +119,7 @@ public sealed class MenuLeaderboard(Node home) : Component
     void ShowCard(int entry)
     {
         var (user, friend) = Cells[entry];
-        int level = Own.friendRankData.GetValueOrDefault(user.Id)?.Int("level") ?? 0;
+        int level = Own.friendRankData.GetValueOrDefault(user.Id)?.level ?? 0;
         Panel.Of<PlayerDetails>(Scene).ShowCard(user.Id, user.Avatar, user.Nickname, list.MiddleOf(entry), !IsRanked && friend is { Online: true }, level, isUpdateState: true);
     }
 }

@@ -13,17 +13,10 @@ public static class Qualifying
     public static async Task<Rank?> Load()
     {
         if (Player.ObjectId.Length == 0 || !await KnowTiers()) return null;
-        var row = await Store.GetQualifyingData();
-        if (row == null && Store.HasFailed("QualifyingForm")) return null;
-        var rank = row == null ? Rank.First : Rank.Of(row);
-        Player.qualifyingLevel = rank.Level;
-        return rank;
+        var own = await Store.GetQualifyingData();
+        return own == null && Store.HasFailed<PlayerRank>() ? null : own?.Rank ?? Rank.First;
     }
 
     /// <summary>Asks for the ranks if they aren't there yet, and says whether they are now.</summary>
-    internal static async Task<bool> KnowTiers()
-    {
-        if (Player.qualifyingConfigData.Count == 0 && await Cloud.OrNone(Store.GetQualifyingConfigData!) is { } tiers) Player.qualifyingConfigData = [.. tiers];
-        return Player.qualifyingConfigData.Count > 0;
-    }
+    internal static async Task<bool> KnowTiers() => await Cloud.OrNone(Store.GetQualifyingConfigData!) is { Count: > 0 };
 }

@@ -50,8 +50,8 @@ public sealed class QualifyingView() : Panel("ranked", opens: static sounds => s
         picture.Badge.Visible = playBtn.Visible = true;
         picture.ShowBadge(rank.Level);
         picture.ShowName(rank.Level);
-        picture.ShowPoints(rank.Integral, tier.MaxIntegral);
-        picture.ShowStars(rank.Level, 0, tier.MaxStars);
+        picture.ShowPoints(rank.Integral, tier.maxIntegral);
+        picture.ShowStars(rank.Level, 0, tier.maxStars);
         App.Calls.After(qualifyingView, StarsCome, () => picture.ChangeStars(rank.Level, rank.Stars));
         GUISoundManager.Instance?.PlayBadgeEntranceSound();
         App.Tweens.Run(picture.Badge, Entrance, t => picture.Badge.Scale = .5f + .5f * t, Screen.Motion.Ease.OutBack);

@@ -21,9 +21,9 @@ public sealed class Rankings : Component
 
     const int Unlisted = 1000;
 
-    internal List<Row>? friendsRankingInfos, wholeRegionRankingInfos;
+    internal List<PlayerRank>? friendsRankingInfos, wholeRegionRankingInfos;
     internal RankingRow[]? friendsLadderInfos, wholeRegionLadderInfos, ownerLadderInfo;
-    internal Row? ownerRankingInfo;
+    internal PlayerRank? ownerRankingInfo;
 
     Task reading = Task.CompletedTask;
 
@@ -44,7 +44,7 @@ public sealed class Rankings : Component
     /// <summary>The player has a rank now: boards that were read before his first one don't know it.</summary>
     public void HasRank()
     {
-        if (friendsRankingInfos?.Exists(static row => row.Text("userId") == Own.ObjectId) != true) _ = Cloud.Alone(Init);
+        if (friendsRankingInfos?.Exists(static row => row.userId == Own.ObjectId) != true) _ = Cloud.Alone(Init);
     }
 
     /// <summary>Read already, or now. Null: there is no answer.</summary>
@@ -91,12 +91,12 @@ public sealed class Rankings : Component
     /// <summary>The player's own line. It is there also when he stands on no board: with his first star, before he has played for more.</summary>
     public Standing OwnLine(bool isLadder, bool isFriends) =>
         Board(isLadder, isFriends).Find(static who => who.IsOwn) is { } listed ? listed
-        : !isLadder ? Nobody with { Rank = Unlisted, Level = ownerRankingInfo?.Int("level") ?? Math.Max(1, Own.qualifyingLevel), Stars = ownerRankingInfo?.Int("stars") ?? Rank.First.Stars }
+        : !isLadder ? Nobody with { Rank = Unlisted, Level = ownerRankingInfo?.level ?? Own.qualifyingLevel, Stars = ownerRankingInfo?.stars ?? Rank.First.Stars }
         : ownerLadderInfo is [var own, ..] ? Of(own) : Nobody with { Rank = Unlisted };
 
     static Standing Nobody => new(Own.ObjectId, 0, Own.UserName, Own.Avatar);
 
-    static Standing Of(Row row, int rank) => Named(new(row.Text("userId"), rank, row.Text("userName"), row.Text("userAvatar"), row.Int("level"), row.Int("stars")));
+    static Standing Of(PlayerRank row, int rank) => Named(new(row.userId, rank, row.userName, row.userAvatar, row.level, row.stars));
     static Standing Of(RankingRow row) => Named(new(row.User.Id, row.Rank + 1, row.User.Nickname, row.User.Avatar, Score: (int)row.Value + TapLeaderboard.FirstScore));
 
     /// <summary>He may have taken another name since.</summary>

@@ -44,7 +44,6 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         hides.Changed += isOn =>
         {
             GUISoundManager.Instance?.PlayCommonButtonClick();
-            Own.hideRecord = isOn;
             _ = Store.SetUserCustomPermissions(isOn);
         };
     }
@@ -73,7 +72,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         int load = ++loads;
         userId = player;
         Fill([]);
-        bool isHidden = player != Own.ObjectId && await Store.GetUserCustomPermissions(player) is { } permissions && permissions.Flag("hideRecord");
+        bool isHidden = player != Own.ObjectId && await Store.GetUserCustomPermissions(player) is { } permissions && permissions.hideRecord;
         var found = isHidden ? [] : await Waiting.Until(Node, () => Store.GetCompetitionRecord(player, Most, 0));
         if (load != loads || IsDestroyed) return;
         if (found == null) userId = "";
@@ -92,18 +91,19 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         list.Refresh();
     }
 
-    static void Show(Node row, Row match)
+    static void Show(Node row, Row record)
     {
-        bool isWin = match.Flag("isWin"), isMvp = match.Flag("isMvp");
-        row.Find<Widget>("heroIconImg").ShowHero(match.Long("heroGuid"));
+        var match = record.As<PlayedMatch>();
+        bool isWin = match.isWin, isMvp = match.isMvp;
+        row.Find<Widget>("heroIconImg").ShowHero(match.heroGuid);
         row.Find<Widget>("side").Look = "fill/" + (isWin ? Won : Lost);
         (row.Find("mvpWin").Visible, row.Find("mvpFail").Visible) = (isMvp && isWin, isMvp && !isWin);
         var result = row.Find<Widget>("win");
         (result.Text, result.Style) = (MenuManager.Localization(isWin ? "胜利" : "失败"), result.Style with { Colour = Colours.Parse(isWin ? WonWord : LostWord) });
-        row.Find<Widget>("gameModeTxt").Text = MatchRows.GetGameMode(match.Text("type"));
-        row.Find<Widget>("kdaTxt").Text = Typed.Line(match.Text("kda").Replace("/", " / "));
-        row.Find<Widget>("dateTxt").Text = DateTimeUtil.DayAndClock(match.UpdatedAt.ToLocalTime(), DateTimeUtil.GetWorldTime().ToLocalTime());
-        row.ShowEquipment(match.Text("equipmentId"));
+        row.Find<Widget>("gameModeTxt").Text = MatchRows.GetGameMode(match.type);
+        row.Find<Widget>("kdaTxt").Text = Typed.Line(match.kda.Replace("/", " / "));
+        row.Find<Widget>("dateTxt").Text = DateTimeUtil.DayAndClock(record.UpdatedAt.ToLocalTime(), DateTimeUtil.GetWorldTime().ToLocalTime());
+        row.ShowEquipment(match.equipmentId);
     }
 
     async Task ShowDetail(Row record)
@@ -112,7 +112,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         GUISoundManager.Instance?.PlayCommonButtonClick();
         Row? match;
         list.Busy = true;                                       // or a second tap opens a second page over the first
-        try { match = await Waiting.For(Node, Cloud.OrNone(() => Store.GetCompetitionInfo(record.Text("competitionInfoId")))); }
+        try { match = await Waiting.For(Node, Cloud.OrNone(() => Store.GetCompetitionInfo(record.As<PlayedMatch>().competitionInfoId))); }
         finally { list.Busy = false; }
         if (!IsDestroyed && IsOpen && (match == null || !Free<FinishView>().Show(player, record, match))) Say("暂无详细信息");
     }

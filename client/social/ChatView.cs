@@ -21,7 +21,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     Pages pages = null!;
     TextField field = null!;
     string conversationKey = "";
-    int newMessageCount, muteReads;
+    int newMessageCount;
     float updateStatusCd, top;
     bool isStarted;
 
@@ -284,12 +284,8 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         }
     }
 
-    /// <summary>Somebody may have muted him meanwhile. The newest answer counts.</summary>
-    async Task ReadMute()
-    {
-        int mine = ++muteReads;
-        if ((await TapDataStorage.Instance.GetChatBanned(UserManager.Instance.ObjectId, isFresh: true))?.Time("endTime") is { } end && mine == muteReads) UserManager.Instance.endChatBannedTime = end;
-    }
+    /// <summary>Somebody may have muted him meanwhile.</summary>
+    static Task ReadMute() => TapDataStorage.Instance.GetChatBanned(UserManager.Instance.ObjectId, isFresh: true);
 
     /// <summary>Pictures for which the game's face has no letter.</summary>
     [GeneratedRegex(@"\p{Cs}|\p{Co}|\p{Cn}|[\u2702-\u27B0]")] private static partial Regex Unprintable();

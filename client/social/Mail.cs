@@ -11,12 +11,13 @@ public sealed class Mail
     const string Gold = "<color=#FED702>";
 
     readonly Row row;
+    readonly PlayerMail letter;
     readonly string reward;
 
     public Mail(Row row)
     {
-        (this.row, reward) = (row, row.Text("rewardContent"));
-        (IsOpen, IsReceived, Kind) = (row.Int("type") == TapDataStorage.OpenedMail, row.Flag("isReceive"), (Gift)row.Int("rewardType"));
+        (this.row, letter) = (row, row.As<PlayerMail>());
+        (reward, IsOpen, IsReceived, Kind) = (letter.rewardContent, letter.type == TapDataStorage.OpenedMail, letter.isReceive, (Gift)letter.rewardType);
         if (Kind == Gift.Coins && int.TryParse(reward, NumberStyles.None, CultureInfo.InvariantCulture, out int coins)) Coins = coins;
         string[] skin = reward.Split('_');
         if (Kind is Gift.Hero or Gift.Skin) Hero = GameData.Heroes.FirstOrDefault(hero => hero.HeroName == skin[0]);
@@ -42,7 +43,7 @@ public sealed class Mail
     /// <summary>This player's clock.</summary>
     public DateTime Time => TimeZoneInfo.ConvertTimeFromUtc(row.CreatedAt, TimeZoneInfo.Local);
 
-    public string Title => MenuManager.Localization(row.Text("title"));
+    public string Title => MenuManager.Localization(letter.title);
 
     public string Date(DateTime now) => DateTimeUtil.DayAndClock(Time, now);
 
@@ -51,10 +52,10 @@ public sealed class Mail
     {
         get
         {
-            string key = row.Text("key"), date = Mark(Time.ToString("yyyy-MM-dd HH:mm", CultureInfo.InvariantCulture)), mode = Mark(MenuManager.Localization(row.Text("gameMode")));
-            string reasons = Mark(string.Join('/', row.Text("accusationType").Split('/').Select(MenuManager.Localization)));
-            string target = row.Has("targetName") ? Mark(row.Text("targetName")) : "", deducted = Number("deductScore"), total = Number("deductTotalScore");
-            string[]? values = key switch
+            string date = Mark(Time.ToString("yyyy-MM-dd HH:mm", CultureInfo.InvariantCulture)), mode = Mark(MenuManager.Localization(letter.gameMode ?? ""));
+            string reasons = Mark(string.Join('/', (letter.accusationType ?? "").Split('/').Select(MenuManager.Localization)));
+            string target = letter.targetName is { } name ? Mark(name) : "", deducted = Number(letter.deductScore), total = Number(letter.deductTotalScore);
+            string[]? values = letter.key switch
             {
                 "举报反馈1" => [date, mode, reasons, deducted, total],
                 "举报反馈2" => [date, mode, target],
@@ -62,10 +63,10 @@ public sealed class Mail
                 "举报反馈4" => [date, mode, reasons, deducted],
                 _ => null
             };
-            return values == null ? MenuManager.Localization(row.Text("content")) : string.Format(CultureInfo.InvariantCulture, MenuManager.Localization(key), values);
+            return values == null ? MenuManager.Localization(letter.content) : string.Format(CultureInfo.InvariantCulture, MenuManager.Localization(letter.key!), values);
         }
     }
 
-    string Number(string field) => row.Has(field) ? Mark(Numbers.Of(row.Int(field))) : "0";
+    static string Number(int? score) => score is { } known ? Mark(Numbers.Of(known)) : "0";
     static string Mark(string words) => Gold + Typed.Line(words) + "</color>";
 }

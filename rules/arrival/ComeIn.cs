@@ -17,28 +17,36 @@ public static class FirstRows
 {
     const int MostForgiven = 90, HoursOfPoint = 2, GearPages = 3, WithdrawnPiece = 1000;
 
-    public static readonly string[] Classes = [Levels.Class, "CreditScoreForm", "BattleData", Gear.Class, "CustomForm", "UserCustomPermissions", "QualifyingForm", SeasonPass.Class, PetInfo.Class];
+    public static readonly string[] Classes =
+        [Experience.Class, Credit.Class, Battles.Class, Gear.Class, Custom.Class, Permissions.Class, PlayerRank.Class, SeasonPass.Class, PetInfo.Class];
 
     public static void Make(Books books)
     {
         string name = books.Account.userName;
-        if (New(books, Levels.Class) is { } level) (level["userName"], level["xpLevel"], level["xpValue"]) = (name, 1, 0);
-        if (New(books, "CreditScoreForm") is { } credit) (credit["userName"], credit["creditScore"]) = (name, FairPlay.FullCredit);
-        if (New(books, "BattleData") is { } battles) (battles["totalField"], battles["matchData"]) = (0, new { totalField = 0, level = 1, win = 0, fail = 0, winRepeatedly = 0 });
-        if (New(books, "UserCustomPermissions") is { } permissions) permissions["hideRecord"] = false;
-        if (New(books, "CustomForm") is { } custom) custom["preparation"] = null;
-        if (books[PetInfo.Class].Id == "") books.Own<PetInfo>().Begin(name);
+        Begin<Experience>(level => level.userName = name);
+        Begin<Credit>(credit => credit.userName = name);
+        Begin<Battles>(static battles => battles.matchData.level = 1);
+        Begin<Permissions>(static _ => { });
+        Begin<Custom>(static _ => { });
+        Begin<PetInfo>(home => home.Begin(name));
         SeasonPass.Of(books).LogIn(books.Now);
         Equip(books.Own<Gear>(), name);
-        Forgive(books["CreditScoreForm"], books.Now);
-        if (books["QualifyingForm"] is { Id: not "" } rank && rank.Text("userName") != name) rank.Set("userName", name);
+        Forgive(books.Own<Credit>(), books[Credit.Class], books.Now);
+        if (books[PlayerRank.Class].Id != "") books.Own<PlayerRank>().userName = name;
+
+        void Begin<T>(Action<T> fill) where T : class, IRow, new()
+        {
+            if (books[T.Class].Id != "") return;
+            fill(books.Own<T>());
+            books[T.Class].Make<T>();
+        }
     }
 
     /// <summary>Quiet hours bring credit back, though not all of it.</summary>
-    static void Forgive(Row credit, DateTime now)
+    static void Forgive(Credit credit, Row row, DateTime now)
     {
-        int score = credit.Int("creditScore"), hours = credit.Id == "" ? 0 : (int)(now - credit.UpdatedAt).TotalHours;
-        if (hours > HoursOfPoint && score < MostForgiven) credit.Set("creditScore", Math.Min(score + hours / HoursOfPoint, MostForgiven));
+        int hours = row.Id == "" ? 0 : (int)(now - row.UpdatedAt).TotalHours;
+        if (hours > HoursOfPoint && credit.creditScore < MostForgiven) credit.creditScore = Math.Min(credit.creditScore + hours / HoursOfPoint, MostForgiven);
     }
 
     /// <summary>Gear with a piece that has been withdrawn from the game starts anew. Pages without a name are called by their number.</summary>
@@ -47,12 +55,5 @@ public static class FirstRows
         if (gear.infos.Exists(static piece => piece.id == WithdrawnPiece)) (gear.infos, gear.inheritPageInfos) = ([], []);
         while (gear.inheritPageInfos.Count < GearPages) gear.inheritPageInfos.Add(InheritPage.Empty);
         if (gear.userName == "") gear.userName = name;
-    }
-
-    static Values? New(Books books, string className) => books[className] is { Id: "" } row ? new(row) : null;
-
-    readonly struct Values(Row row)
-    {
-        public object? this[string field] { set => row.Set(field, value); }
     }
 }

@@ -6,7 +6,7 @@ public sealed record Rename([Most(100)] string Name, [Most(1_000_000)] int Price
 {
     public const int Cost = 99;
 
-    public static readonly string[] Classes = ["QualifyingForm", "_User"];
+    public static readonly string[] Classes = [PlayerRank.Class, Person.Class];
 
     /// <summary>Nobody else is called so.</summary>
     public bool Do(Books books)
@@ -17,8 +17,8 @@ public sealed record Rename([Most(100)] string Name, [Most(1_000_000)] int Price
         Books.Pay(ref account.voucher, price);
         account.changeNameCount++;
         account.userName = Name;
-        books["_User"].Set("nickname", Name);
-        if (books["QualifyingForm"] is { Id: not "" } rank) rank.Set("userName", Name);
+        books.Own<Person>().nickname = Name;
+        if (books[PlayerRank.Class].Id != "") books.Own<PlayerRank>().userName = Name;
         return true;
     }
 }

@@ -1,7 +1,7 @@
 namespace Velmora.Rules;
 
 /// <summary>The first lesson is through. Its present comes once.</summary>
-public sealed record FinishLesson() : Deed<bool>(Levels.Class)
+public sealed record FinishLesson() : Deed<bool>(Experience.Class)
 {
     public override bool Do(Books books)
     {

@@ -12,13 +12,13 @@ public static class MatchLevel
 
     /// <summary>Counts a match that has been settled: three wins in a row lift a player one level.</summary>
     /// <param name="countsRow">the first matches make no row of wins</param>
-    public static void Count(Dictionary<string, int> statistics, bool isWon, bool countsRow = true)
+    public static void Count(MatchData statistics, bool isWon, bool countsRow = true)
     {
-        int level = Math.Max(Of(statistics.GetValueOrDefault("totalField")), statistics.GetValueOrDefault("level"));
-        int row = isWon ? statistics.GetValueOrDefault("winRepeatedly") + (countsRow ? 1 : 0) : 0;
-        string result = isWon ? "win" : "fail";
-        statistics[result] = statistics.GetValueOrDefault(result) + 1;
-        statistics["winRepeatedly"] = row;
-        statistics["level"] = Math.Min(Highest, row >= WinsInARow ? level + 1 : level);
+        int level = Math.Max(Of(statistics.totalField), statistics.level);
+        int row = isWon ? statistics.winRepeatedly + (countsRow ? 1 : 0) : 0;
+        if (isWon) statistics.win++;
+        else statistics.fail++;
+        statistics.winRepeatedly = row;
+        statistics.level = Math.Min(Highest, row >= WinsInARow ? level + 1 : level);
     }
 }

@@ -9,9 +9,9 @@ public sealed record MatchGains(int? Coin = null, int? Xp = null, int? Keys = nu
 public static class Settlement
 {
     const int KeysFrom = 180, RowsFrom = 4;
-    const string LastWin = "lastWin";
 
-    public static readonly string[] Classes = [Levels.Class, "BattleData", Gear.Class, "QualifyingForm", "CreditScoreForm", "RankData", "_User", SeasonPass.Class, DailyTasks.Class, DailyTasks.Catalogue, DailyTasks.Card];
+    public static readonly string[] Classes =
+        [Experience.Class, Battles.Class, Gear.Class, PlayerRank.Class, Credit.Class, Tier.Class, Person.Class, SeasonPass.Class, .. DailyTasks.Classes];
 
     public static MatchGains Book(Books books, MatchResult result, string player)
     {
@@ -31,22 +31,22 @@ public static class Settlement
         bool isCounted = Prizes.IsCounted(scores.GameTime, idle);
         var (coin, xp) = Prizes.OfMatch(scores.Seconds, scores.IsWin, idle, scores.GetLocalScore());
         all = all with { Coin = books.Give(new(GiftKind.Coins, coin)).Count, Xp = xp == null ? null : books.Give(new(GiftKind.Xp, xp.Value)).Count };
-        Count(books["BattleData"], scores.IsWin);
+        Count(books.Own<Battles>(), scores.IsWin);
         if (gains.HasFlag(Gains.Stakes))
         {
-            if (scores.CountsForLadder) all = all with { LadderScore = scores.IsScoreImpunity() ? 0 : Climb(books["_User"], scores) };
+            if (scores.CountsForLadder) all = all with { LadderScore = scores.IsScoreImpunity() ? 0 : Climb(books.Own<Person>(), scores) };
             all = all with { Cash = scores.GetLocalCashIncome() };
             // Raises were paid when they were made, so stake and income come back together.
             books.Give(new(GiftKind.Tickets, Math.Max(scores.GetLocalInvestmentCash() + all.Cash.Value, 0)));
         }
         if (gains.HasFlag(Gains.Tickets))
         {
-            var rank = Rank.Of(books["QualifyingForm"]);
+            var rank = books.Own<PlayerRank>().Rank;
             all = all with { Cash = books.Give(new(GiftKind.Tickets, isCounted ? Prizes.RankedCash(rank.Level, scores.IsWin) : 0)).Count, Rank = Move(books, rank, scores) };
         }
         if (gains.HasFlag(Gains.Open)) MatchTasks.Tell(books, scores, seat);
         if (gains.HasFlag(Gains.Open) && scores.GameTime >= KeysFrom) all = all with { Keys = GiveKeys(books, scores) };
-        if (gains.HasFlag(Gains.Trust)) Trust(books["CreditScoreForm"], scores);
+        if (gains.HasFlag(Gains.Trust)) Trust(books.Own<Credit>(), scores);
         return all;
     }
 
@@ -54,29 +54,27 @@ public static class Settlement
     static MatchGains Leave(Books books, MatchScores scores, Gains gains)
     {
         if (!gains.HasFlag(Gains.Open)) return new();
-        Count(books["BattleData"], scores.IsWin);
-        if (gains.HasFlag(Gains.Stakes)) return new(LadderScore: Climb(books["_User"], scores));
+        Count(books.Own<Battles>(), scores.IsWin);
+        if (gains.HasFlag(Gains.Stakes)) return new(LadderScore: Climb(books.Own<Person>(), scores));
         if (!gains.HasFlag(Gains.Tickets)) return new();
-        var rank = Rank.Of(books["QualifyingForm"]);
+        var rank = books.Own<PlayerRank>().Rank;
         Write(books, RankRules.AfterRestart(rank, scores.IsWin, level => Tier.Of(Ranks(books), level)));
         return new();
     }
 
     /// <summary>By these numbers players of like experience meet.</summary>
-    static void Count(Row battles, bool isWin)
+    static void Count(Battles battles, bool isWin)
     {
-        var data = battles.As<Dictionary<string, int>>("matchData") ?? [];
-        int played = data["totalField"] = data.GetValueOrDefault("totalField") + 1;
-        MatchLevel.Count(data, isWin, countsRow: played >= RowsFrom);
-        battles.Set("matchData", data);
-        battles.Set("totalField", played);
+        battles.totalField = ++battles.matchData.totalField;
+        MatchLevel.Count(battles.matchData, isWin, countsRow: battles.totalField >= RowsFrom);
     }
 
-    static int Climb(Row user, MatchScores scores)
+    static int Climb(Person player, MatchScores scores)
     {
         int change = Prizes.LadderScore(scores.GetLocalScore(), scores.GetLocalScoreRanking() == 1, scores.IsWin);
-        user.Add("score", change);
-        user.Add(scores.IsWin ? "win" : "fail", 1);
+        player.score = (player.score ?? 0) + change;
+        if (scores.IsWin) player.win = (player.win ?? 0) + 1;
+        else player.fail = (player.fail ?? 0) + 1;
         return change;
     }
 
@@ -88,24 +86,21 @@ public static class Settlement
         return change;
     }
 
-    static IEnumerable<Row> Ranks(Books books) => books.All("RankData").OrderBy(static rank => rank.Int("level"));
+    static IEnumerable<Tier> Ranks(Books books) => books.All<Tier>().OrderBy(static tier => tier.level);
 
     static void Write(Books books, Rank rank)
     {
-        var row = books["QualifyingForm"];
-        (string, int)[] numbers = [("level", Math.Clamp(rank.Level, 1, Rank.Highest)), ("maxLevel", Math.Min(rank.MaxLevel, Rank.Highest)), ("stars", rank.Stars), ("integral", rank.Integral), ("consecutiveWins", rank.ConsecutiveWins)];
-        foreach (var (name, value) in numbers) row.Set(name, value);
-        row.Set("userName", books.Account.userName);
-        row.Set("userAvatar", books.Account.userAvatar);
-        if (!row.Has("seasonCompetition")) row.Set("seasonCompetition", Rank.Season);
+        var own = books.Own<PlayerRank>();
+        (own.Rank, own.userName, own.userAvatar) = (rank, books.Account.userName, books.Account.userAvatar);
+        if (own.seasonCompetition == "") own.seasonCompetition = Rank.Season;
     }
 
     /// <summary>The first victory of a day brings more.</summary>
     static int GiveKeys(Books books, MatchScores scores)
     {
-        var (battles, today) = (books["BattleData"], Beijing.Day(books.Now));
-        bool isFirstWin = scores.IsWin && battles.Text(LastWin) != today;
-        if (isFirstWin) battles.Set(LastWin, today);
+        var (battles, today) = (books.Own<Battles>(), Beijing.Day(books.Now));
+        bool isFirstWin = scores.IsWin && battles.lastWin != today;
+        if (isFirstWin) battles.lastWin = today;
         float mean = scores.GetTeamAverageScore(isContainSelf: false, out float lowest);
         int keys = Prizes.Keys(scores.IsWin, scores.GetLocalScore(), scores.GetLocalScoreRanking(), mean, lowest, isFirstWin);
         books.Own<Gear>().keyCount += keys;
@@ -113,11 +108,10 @@ public static class Settlement
     }
 
     /// <summary>Who has played properly is trusted a little more.</summary>
-    static void Trust(Row credit, MatchScores scores)
+    static void Trust(Credit credit, MatchScores scores)
     {
-        int had = credit.Int("creditScore", FairPlay.FullCredit);
-        if (had >= FairPlay.FullCredit || MatchMode.Of(scores.Mode).Foes == Foes.Strangers && Prizes.IsHangUp(scores.GameTime, scores.Own!.Did.HangUpTime)) return;
-        credit.Set("creditScore", Math.Min(had + (scores.IsWin ? 1 : 0) + (scores.GameTime > KeysFrom ? 2 : 0), FairPlay.FullCredit));
+        if (credit.creditScore >= FairPlay.FullCredit || MatchMode.Of(scores.Mode).Foes == Foes.Strangers && Prizes.IsHangUp(scores.GameTime, scores.Own!.Did.HangUpTime)) return;
+        credit.creditScore = Math.Min(credit.creditScore + (scores.IsWin ? 1 : 0) + (scores.GameTime > KeysFrom ? 2 : 0), FairPlay.FullCredit);
     }
 }
 

@@ -14,22 +14,26 @@ public sealed record Rank(int Level, int Stars, int Integral, int ConsecutiveWin
 
     public static readonly Rank First = new(1, 1, 0, 0, 1);
 
-    public static Rank Of(Row row) => new(row.Int("level", 1), row.Int("stars", 1), row.Int("integral"), row.Int("consecutiveWins"), row.Int("maxLevel", 1));
-
     /// <summary>One of seven badges, from 0 on.</summary>
     public static int GetLargeRankLevel(int level) => level switch { >= 4 and <= 6 => 1, >= 7 and <= 10 => 2, >= 11 and <= 14 => 3, >= 15 and <= 19 => 4, >= 20 and <= 24 => 5, Highest => 6, _ => 0 };
 
     internal Rank With(int level, int stars) => this with { Level = level, Stars = stars, MaxLevel = Math.Max(MaxLevel, level) };
 }
 
-/// <summary>What a level asks for.</summary>
-/// <param name="MaxIntegral">more points than these buy a star</param>
-/// <param name="ProtectIntegral">more points than these save one</param>
-public sealed record Tier(int MaxStars, int MaxIntegral, int ProtectIntegral)
+/// <summary>What a level is called, and what it asks for. There is a row for each, and they belong to everybody.</summary>
+public sealed class Tier : IRow
 {
+    public static string Class => "RankData";
+
+    public int level, maxStars;
+    public string levelName = "";
+
+    /// <summary>More points than these buy a star; more than these save one.</summary>
+    public int maxIntegral, protectIntegral;
+
     /// <returns>null: nobody knows this level</returns>
-    /// <param name="ranks">rows of RankData, the lowest first</param>
-    public static Tier? Of(IEnumerable<Row> ranks, int level) => ranks.ElementAtOrDefault(level - 1) is { } row ? new(row.Int("maxStars"), row.Int("maxIntegral"), row.Int("protectIntegral")) : null;
+    /// <param name="all">the lowest first</param>
+    public static Tier? Of(IEnumerable<Tier> all, int level) => all.ElementAtOrDefault(level - 1);
 }
 
 /// <summary>What of a rank moves on the screen.</summary>

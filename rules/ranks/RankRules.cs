@@ -30,8 +30,8 @@ public static class RankRules
         var now = rank with { Stars = rank.Stars + 1, ConsecutiveWins = rank.ConsecutiveWins + 1 };
         int earned = getIntegral(now.ConsecutiveWins);
         now = now with { Integral = rank.Integral + earned };
-        if (now.Integral > tier.MaxIntegral) now = now with { Integral = now.Integral - tier.MaxIntegral, Stars = now.Stars + 1 };
-        return now.Stars <= tier.MaxStars ? new(rank, now, QualifyingAnimType.AddStarAnim, earned)
+        if (now.Integral > tier.maxIntegral) now = now with { Integral = now.Integral - tier.maxIntegral, Stars = now.Stars + 1 };
+        return now.Stars <= tier.maxStars ? new(rank, now, QualifyingAnimType.AddStarAnim, earned)
             : new(rank, now.With(rank.Level + 1, stars: 1), QualifyingAnimType.UpgradeTheAnim, earned);
     }
 
@@ -40,7 +40,7 @@ public static class RankRules
         if (rank is { Level: <= 1, Stars: <= 1 }) return new(rank, rank, QualifyingAnimType.AddStarAnim, null);
         int earned = getIntegral(0), points = rank.Integral + earned;
         var now = rank with { Integral = points, ConsecutiveWins = 0 };
-        if (points > tier.ProtectIntegral) return new(rank, now with { Integral = points - tier.ProtectIntegral }, QualifyingAnimType.AddStarAnim, earned);
+        if (points > tier.protectIntegral) return new(rank, now with { Integral = points - tier.protectIntegral }, QualifyingAnimType.AddStarAnim, earned);
         if (rank.Stars > 0) return new(rank, now with { Stars = rank.Stars - 1 }, QualifyingAnimType.StarReductionAnim, earned);
         return new(rank, now.With(rank.Level - 1, rank.Level switch { < 8 => 2, < 16 => 3, _ => 4 }), QualifyingAnimType.DemoteAnim, earned);
     }
@@ -52,10 +52,10 @@ public static class RankRules
         if (isWin)
         {
             var won = rank with { Stars = rank.Stars + 1, ConsecutiveWins = rank.ConsecutiveWins + 1 };
-            return won.Stars > tiers(rank.Level)?.MaxStars ? won.With(rank.Level + 1, stars: 0) : won;
+            return won.Stars > tiers(rank.Level)?.maxStars ? won.With(rank.Level + 1, stars: 0) : won;
         }
         if (rank is { Level: <= 1, Stars: <= 1 }) return rank;
         var lost = rank with { Stars = rank.Stars - 1, ConsecutiveWins = 0 };
-        return lost.Stars >= 0 ? lost : lost.With(rank.Level - 1, (tiers(rank.Level - 1)?.MaxStars ?? 1) - 1);
+        return lost.Stars >= 0 ? lost : lost.With(rank.Level - 1, (tiers(rank.Level - 1)?.maxStars ?? 1) - 1);
     }
 }

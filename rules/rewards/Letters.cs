@@ -7,14 +7,10 @@ namespace Velmora.Rules;
 public sealed record TakeLetter([Most(Most.Id)] string Id) : IChange<Done<Gift>>
 {
     /// <returns>null: nothing that the game knows</returns>
-    public static Gift? GiftIn(Row letter)
+    public static Gift? GiftIn(PlayerMail letter) => letter.rewardType switch
     {
-        string what = letter.Text("rewardContent");
-        return letter.Int("rewardType") switch
-        {
-            1 => int.TryParse(what, NumberStyles.None, CultureInfo.InvariantCulture, out int coins) && coins > 0 ? new(GiftKind.Coins, coins) : null,
-            2 or 3 => Gift.Look(what),
-            _ => null
-        };
-    }
+        1 => int.TryParse(letter.rewardContent, NumberStyles.None, CultureInfo.InvariantCulture, out int coins) && coins > 0 ? new(GiftKind.Coins, coins) : null,
+        2 or 3 => Gift.Look(letter.rewardContent),
+        _ => null
+    };
 }

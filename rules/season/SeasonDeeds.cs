@@ -5,11 +5,12 @@ namespace Velmora.Rules;
 /// <summary>Takes what levels of a season give.</summary>
 /// <param name="Levels">of what everybody gets</param>
 /// <param name="Elite">of what the elite pass adds. The hero chest isn't among them: see <see cref="ChooseHero"/></param>
-public sealed record ClaimLevels([Most(1000)] int Season, [Most(100, Each = 1000)] int[] Levels, [Most(100, Each = 1000)] int[] Elite) : Deed<Gift[]>(SeasonPass.Class, BattlePassRewardConfig.Class, Rules.Levels.Class)
+public sealed record ClaimLevels([Most(1000)] int Season, [Most(100, Each = 1000)] int[] Levels, [Most(100, Each = 1000)] int[] Elite)
+    : Deed<Gift[]>(SeasonPass.Class, BattlePassRewardConfig.Class, Experience.Class)
 {
     public override Gift[] Do(Books books)
     {
-        var (pass, config, got) = (SeasonPass.Of(books, Season), BattlePassRewardConfig.From(books[BattlePassRewardConfig.Class]), new List<Gift>());
+        var (pass, config, got) = (SeasonPass.Of(books, Season), books.Own<BattlePassRewardConfig>(), new List<Gift>());
         foreach (var (level, isElite) in Levels.Select(static level => (level, false)).Concat(Elite.Select(static level => (level, true))).Distinct())
         {
             if (!pass.IsClaimable(level, isElite) || config.Of(level, isElite) is not { rewardType: not BattlePassRewardInfo.Chest } reward) continue;
@@ -33,7 +34,8 @@ public sealed record ChooseHero([Most(1000)] int Season, [Most(Most.Id)] string 
     public override Gift Do(Books books)
     {
         var pass = SeasonPass.Of(books, Season);
-        var chest = BattlePassRewardConfig.From(books[BattlePassRewardConfig.Class]).elite.FirstOrDefault(reward => reward.rewardType == BattlePassRewardInfo.Chest && pass.IsClaimable(reward.level, isElite: true))
+        var chest = books.Own<BattlePassRewardConfig>().elite
+            .FirstOrDefault(reward => reward.rewardType == BattlePassRewardInfo.Chest && pass.IsClaimable(reward.level, isElite: true))
             ?? throw new CloudException(Refused.Already, "there is no chest to open");
         if (Name != "" && !Heroes.Contains(Name)) throw new CloudException(Refused.BadRequest, "this hero isn't in the chest");
         pass.eliteReceivedLevels.Add(chest.level);

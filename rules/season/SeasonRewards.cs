@@ -1,13 +1,15 @@
 namespace Velmora.Rules;
 
 /// <summary>What a season gives on each level; data/online/season.json.</summary>
-/// <param name="skin">the season's, as "HERO_1"</param>
-/// <param name="elite">for those who have the elite pass</param>
-public sealed record BattlePassRewardConfig(string skin, BattlePassRewardInfo[] ordinary, BattlePassRewardInfo[] elite)
+public sealed class BattlePassRewardConfig : IRow
 {
-    public const string Class = "SeasonRewards";
+    public static string Class => "SeasonRewards";
 
-    public static BattlePassRewardConfig From(Row row) => new(row.Text("skin"), row.As<BattlePassRewardInfo[]>("ordinary")!, row.As<BattlePassRewardInfo[]>("elite")!);
+    /// <summary>The season's, as "HERO_1".</summary>
+    public string skin = "";
+
+    /// <summary>By level: what everybody gets, and what is for those who have the elite pass.</summary>
+    public BattlePassRewardInfo[] ordinary = [], elite = [];
 
     public BattlePassRewardInfo Of(int level, bool isElite) => (isElite ? elite : ordinary)[level - 1];
 

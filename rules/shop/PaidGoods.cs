@@ -4,10 +4,7 @@ namespace Velmora.Rules;
 /// <param name="Channel">who takes it, as "vesk"</param>
 /// <param name="Product">its id there</param>
 /// <param name="Title">what it was called on the screen</param>
-public sealed record PlaceOrder([Most(Most.Id)] string Channel, [Most(Most.Id)] string Product, [Most(500)] string Title) : IChange<string>
-{
-    public const string Class = "RechargeOrderForm", Paying = "支付中", Paid = "已支付";
-}
+public sealed record PlaceOrder([Most(Most.Id)] string Channel, [Most(Most.Id)] string Product, [Most(500)] string Title) : IChange<string>;
 
 /// <summary>Takes everything that was paid for and hasn't arrived.</summary>
 /// <param name="Hero">what he has chosen from the starter pack; null: nothing yet, so it waits. Empty: he owns all of that row</param>
@@ -16,7 +13,6 @@ public sealed record TakePaid([Most(Most.Id)] string? Hero = null, [Most(Most.Id
 /// <summary>What was bought for money, once it is paid.</summary>
 public static class PaidGoods
 {
-    public const string Card = "MonthlyCardForm";
     const int PackCoins = 5000;
 
     /// <summary>What lies in the starter pack: one of each row.</summary>
@@ -29,10 +25,9 @@ public static class PaidGoods
         switch (key)
         {
             case Products.MonthlyCard:
-                var card = books[Card];
-                var period = CardPeriod.Extend(card.Time("endTime") is { } end ? new(card.Time("startTime") ?? books.Today.Date, end) : null, books.Today, books.Today);
-                card.Set("startTime", period.Start);
-                card.Set("endTime", period.End);
+                var card = books.Own<MonthlyCard>();
+                var period = CardPeriod.Extend(card.endTime is { } end ? new(card.startTime ?? books.Today.Date, end) : null, books.Today, books.Today);
+                (card.startTime, card.endTime) = (period.Start, period.End);
                 return true;
             case Products.NoviceGiftPack:
                 if (books.Account.isBuyNoviceGiftPack || !Fits(hero, PackHeroes) || !Fits(skin, PackSkins)) return false;

@@ -33,9 +33,9 @@ public sealed class DC
 {
     public List<DailyChallenge> challenges = [];
 
-    public void Copy(DC other)
+    public void Copy(IEnumerable<DailyChallenge> others)
     {
-        foreach (var task in other.challenges)
+        foreach (var task in others)
         {
             challenges.Add(new());
             challenges[^1].Copy(task);

@@ -9,7 +9,7 @@ namespace Velmora.Server;
 /// </summary>
 sealed class Accounts(Database database, Records records, Ids ids, Players players, Names names, TimeProvider clock, Func<string, IPlatform?> platforms)
 {
-    const string Users = "_User", Keys = "_Key", Sessions = "_Session", Links = "_Link";
+    const string Keys = "_Key", Sessions = "_Session", Links = "_Link";
 
     readonly Pace newAccounts = new(Limits.NewAccounts, clock);
 
@@ -54,7 +54,7 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         desk.Changes<SaveFace, User>(async (who, face, work) =>
         {
             if (face.Avatar != "") Limits.Check(face.Avatar, Limits.Avatar, "a picture's address");
-            return AsUser(await records.Keep(work, Users, who, await records.Lock(work, Users, who, who), new Fields { ["avatar"] = face.Avatar }));
+            return AsUser(await records.Keep(work, Person.Class, who, await records.Lock(work, Person.Class, who, who), new Fields { [nameof(Person.avatar)] = face.Avatar }));
         });
     }
 
@@ -84,10 +84,10 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         while (user == null)
         {
             string code = RandomNumberGenerator.GetInt32(10_000_000, 100_000_000).ToString();
-            user = await records.Insert(work, Users, account, account, CloudJson.Write(new
+            user = await records.Insert(work, Person.Class, account, account, Fields.Of(new Person
             {
-                nickname = name ?? "cat" + code, avatar = "", shortId = code, username = "cat" + code, isAnonymous = proofClass == Keys
-            }).EnumerateObject().ToDictionary(p => p.Name, p => p.Value), isOnly: true);
+                nickname = name ?? "cat" + code, shortId = code, username = "cat" + code, isAnonymous = proofClass == Keys
+            }), isOnly: true);
         }
         if (await records.Insert(work, proofClass, proof, account, [], isOnly: false) != null) return account;
         await work.Execute("delete from record where class = '_User' and id = @account", new { account });      // made twice at the same moment
@@ -102,8 +102,8 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
 
     public static User AsUser(Stored row)
     {
-        var user = new Row(row.In(Users));
-        return new(row.Id, user.Text("nickname"), user.Text("avatar"), user.Text("shortId"), user.Text("username"), user.Flag("isAnonymous"));
+        var user = row.As<Person>();
+        return new(row.Id, user.nickname, user.avatar, user.shortId, user.username, user.isAnonymous);
     }
 
     static string Verify(Visitor visitor, byte[] key, byte[] signature)

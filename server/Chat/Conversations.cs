@@ -142,9 +142,7 @@ sealed class Conversations(Database database, Records records, Players players, 
     }
 
     /// <summary>The end of a mute is written as the clock shows it in Beijing.</summary>
-    async Task<bool> IsMuted(Work work, string who) =>
-        await work.First<Stored>($"{Stored.Where} class = 'ChatBannedForm' and owner = @who and slot = ''", new { who }) is { } row
-        && new Row(row.In("ChatBannedForm")).Time("endTime") > Beijing.Time(clock.GetUtcNow().UtcDateTime);
+    async Task<bool> IsMuted(Work work, string who) => (await Records.Read<Mute>(work, who))?.endTime > Beijing.Time(clock.GetUtcNow().UtcDateTime);
 
     /// <summary>Each machine knows who of its players is in a room.</summary>
     void Pass(Said said)

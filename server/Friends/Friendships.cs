@@ -117,7 +117,7 @@ sealed class Friendships(Database database, Records records, Players players, Pr
     static async Task<bool> Has(Work work, string kind, string who, string other) =>
         await work.First<int>("select count(*) from record where class = @kind and id = @id", new { kind, id = Id(who, other) }) > 0;
 
-    static Task<bool> Exists(Work work, string player) => Has(work, "_User", player);
+    static Task<bool> Exists(Work work, string player) => Has(work, Person.Class, player);
 
     static async Task<bool> Has(Work work, string kind, string id) =>
         await work.First<int>("select count(*) from record where class = @kind and id = @id", new { kind, id }) > 0;

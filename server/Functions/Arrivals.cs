@@ -1,12 +1,12 @@
 namespace Velmora.Server;
 
 /// <summary>Receives players, see <see cref="ComeIn"/>: makes their rows, and what operators give becomes letters.</summary>
-sealed class Arrivals(Database database, Records records, Deeds deeds, Settlements settlements, Ids ids, TimeProvider clock, Edition edition)
+sealed class Arrivals(Database database, Records records, Deeds deeds, Settlements settlements, TimeProvider clock, Edition edition)
 {
     /// <summary>What testers begin with.</summary>
     public const int TesterCoins = 100_000, TesterTickets = 1000, TesterMatches = 10;
 
-    static readonly string[] shared = ["RankData", "SignInData", Prices.Class, "ChatManageForm", BattlePassRewardConfig.Class, DailyTasks.Catalogue];
+    static readonly string[] shared = [Tier.Class, SignInRewards.Class, Prices.Class, Helpers.Class, BattlePassRewardConfig.Class, TaskCatalogue.Class];
 
     public void Open(Desk desk) => desk.Answers<ComeIn, Arrival>((who, _) => database.Change(work => Receive(work, who)));
 
@@ -21,7 +21,7 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
         await settlements.MakeUp(work, who);
         await Deliver(work, who, account.As<Account>().receivedRewardIds);
         var own = new List<RowData>();
-        foreach (string name in Rights.OneEach.Append("_User"))
+        foreach (string name in Rights.OneEach.Append(Person.Class))
             if (await work.First<Stored>($"{Stored.Where} class = @name and owner = @who and slot = ''", new { name, who }) is { } row) own.Add(Rights.ForOwner(row.In(name)));
         var everybodys = new List<RowData>();
         foreach (string name in shared) everybodys.AddRange((await records.Everybodys(work, name)).Select(row => row.In(name)));
@@ -33,7 +33,9 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
         var user = Accounts.AsUser((await work.First<Stored>($"{Stored.Where} class = '_User' and id = @who", new { who }))!);
         var prices = (await records.Everybodys<Prices>(work))[0];
         // Newcomers meet nobody.
-        if (edition.IsTestUser) await records.Keep(work, "BattleData", who, null, new Fields { ["totalField"] = TesterMatches, ["matchData"] = new { totalField = TesterMatches, level = 1 } });
+        if (edition.IsTestUser)
+            await records.Change<Battles>(work, who, static battles =>
+                (battles.totalField, battles.matchData) = (TesterMatches, new() { totalField = TesterMatches, level = 1 }));
         return await records.Change<Account>(work, who, account =>
         {
             (account.userName, account.userAvatar, account.freeChangeNameCount, account.isfirstWeekRewards) = (user.Nickname, user.Avatar, 1, true);
@@ -53,20 +55,15 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
     async Task Deliver(Work work, string who, string received)
     {
         var known = received.Split('&').ToHashSet();
-        var presents = (await records.Everybodys(work, "RewardsEveryoneForm")).Where(present => known.Add(present.Id)).ToArray();
-        foreach (var present in presents) await Write(work, who, new(present.In("")));
+        var presents = (await records.Everybodys(work, HandoutForEverybody.Class)).Where(present => known.Add(present.Id)).ToArray();
+        foreach (var present in presents) await records.Add(work, who, present.As<HandoutForEverybody>().ToMail());
         if (presents.Length > 0) await records.Change<Account>(work, who, account => account.receivedRewardIds += string.Concat(presents.Select(static present => "&" + present.Id)));
-        foreach (var row in await work.All<Stored>($"{Stored.Where} class = 'RewardsPersonalForm' and owner = @who order by created, id", new { who }))
+        foreach (var row in await work.All<Stored>($"{Stored.Where} class = @Class and owner = @who order by created, id", new { HandoutForPlayer.Class, who }))
         {
-            var present = new Row(row.In(""));
-            if (present.Flag("isReceive")) continue;
-            await records.Keep(work, "RewardsPersonalForm", who, row, new Fields { ["isReceive"] = true });
-            await Write(work, who, present);
+            var present = row.As<HandoutForPlayer>();
+            if (present.isReceive) continue;
+            await records.Keep(work, HandoutForPlayer.Class, who, row, new Fields { [nameof(present.isReceive)] = true });
+            await records.Add(work, who, present.ToMail());
         }
     }
-
-    Task Write(Work work, string who, Row present) => records.Insert(work, "MailForm", ids.Next(), who, new Fields
-    {
-        ["userId"] = who, ["title"] = present.Text("title"), ["content"] = present.Text("describe"), ["rewardType"] = present.Int("rewardType"), ["rewardContent"] = present.Text("rewardContent"), ["type"] = 0, ["isReceive"] = false
-    }, isOnly: false);
 }

@@ -6,7 +6,7 @@ namespace Velmora.Server;
 /// Takes credit from players who spoil matches: the system once a match, each reporter once. What somebody did is seen in how the
 /// match ended, whatever is said about him.
 /// </summary>
-sealed class CreditScores(Records records, Ids ids, Edition edition)
+sealed class CreditScores(Records records, Edition edition)
 {
     const int Idle = 10, Feeding = 5, Swearing = 2, MostForReport = 12, MatchesBeforeJudging = 6;
 
@@ -54,32 +54,26 @@ sealed class CreditScores(Records records, Ids ids, Edition edition)
         return true;
     }
 
-    static async Task<int> Played(Work work, string who) =>
-        await work.First<Stored>($"{Stored.Where} class = 'BattleData' and owner = @who and slot = ''", new { who }) is { } row ? new Row(row.In("")).Int("totalField") : 0;
+    static async Task<int> Played(Work work, string who) => (await Records.Read<Battles>(work, who))?.totalField ?? 0;
 
     /// <returns>what was taken, and all that was ever taken</returns>
     async Task<(int, int)> Take(Work work, HeroResult who, int cut)
     {
-        var (player, name) = (who.UserId, who.Nickname);
-        var row = await records.Lock(work, "CreditScoreForm", null, player)
-            ?? await records.Insert(work, "CreditScoreForm", ids.Next(), player, new Fields { ["userId"] = player, ["userName"] = name, ["creditScore"] = FairPlay.FullCredit }, isOnly: true)
-            ?? (await records.Lock(work, "CreditScoreForm", null, player))!;
-        var before = new Row(row.In("CreditScoreForm"));
-        int score = before.Int("creditScore"), total = before.Int("deducted") + Math.Min(cut, score);
-        await records.Write(work, "CreditScoreForm", row, new Fields { ["creditScore"] = Math.Max(score - cut, 0), ["deducted"] = total });
-        return (Math.Min(cut, score), total);
+        int total = 0;
+        await records.Change<Credit>(work, who.UserId, credit =>
+        {
+            cut = Math.Min(cut, credit.creditScore);
+            if (credit.userName == "") credit.userName = who.Nickname;
+            credit.creditScore -= cut;
+            total = credit.deducted += cut;
+        });
+        return (cut, total);
     }
 
-    Task Write(Work work, string to, string key, MatchModeType mode, IEnumerable<string> reasons, string? target, int? cut, int? total)
-    {
-        var mail = new Fields
+    Task Write(Work work, string to, string key, MatchModeType mode, IEnumerable<string> reasons, string? target, int? cut, int? total) =>
+        records.Add(work, to, new PlayerMail
         {
-            ["userId"] = to, ["title"] = "举报反馈", ["content"] = key, ["rewardType"] = 0, ["rewardContent"] = "", ["type"] = 0, ["isReceive"] = false,
-            ["key"] = key, ["gameMode"] = FairPlay.ModeText(mode), ["accusationType"] = string.Join('/', reasons)
-        };
-        if (target != null) mail["targetName"] = target;
-        if (cut != null) mail["deductScore"] = cut;
-        if (total != null) mail["deductTotalScore"] = total;
-        return records.Insert(work, "MailForm", ids.Next(), to, mail, isOnly: false);
-    }
+            title = "举报反馈", content = key, key = key, gameMode = FairPlay.ModeText(mode), accusationType = string.Join('/', reasons),
+            targetName = target, deductScore = cut, deductTotalScore = total
+        });
 }

@@ -3,16 +3,15 @@ namespace Velmora.Server;
 /// <summary>Gives players what lies in their letters: each gift once.</summary>
 sealed class Letters(Records records, Deeds deeds)
 {
-    const string Class = "MailForm";
-
     public void Open(Desk desk) => desk.Changes<TakeLetter, Done<Gift>>(async (who, take, work) =>
     {
         await records.Lock(work, Account.Class, null, who);
-        if (await records.Lock(work, Class, take.Id, who) is not { } row || row.Owner != who) throw new CloudException(Refused.NotFound, "there is no such letter");
-        var letter = new Row(row.In(Class));
-        if (letter.Flag("isReceive")) throw new CloudException(Refused.Already, "it has been taken");
+        if (await records.Lock(work, PlayerMail.Class, take.Id, who) is not { } row || row.Owner != who)
+            throw new CloudException(Refused.NotFound, "there is no such letter");
+        var letter = row.As<PlayerMail>();
+        if (letter.isReceive) throw new CloudException(Refused.Already, "it has been taken");
         var gift = TakeLetter.GiftIn(letter) ?? throw new CloudException(Refused.NotAvailable, "this is nothing that the game knows");
-        await records.Keep(work, Class, who, row, new Fields { ["isReceive"] = true, ["type"] = 1 });
+        await records.Keep(work, PlayerMail.Class, who, row, new Fields { [nameof(letter.isReceive)] = true, [nameof(letter.type)] = 1 });
         return await deeds.Do(work, who, nameof(TakeLetter), [], books => books.Give(gift));
     });
 }

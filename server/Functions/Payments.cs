@@ -30,11 +30,11 @@ sealed class Payments(Records records, Receipts receipts, Ids ids, bool isTrial)
         var sold = Products.Find(place.Product) ?? throw Unsold;
         var account = await records.Lock(work, Account.Class, null, who) ?? throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
         string order = ids.Next();
-        await records.Insert(work, PlaceOrder.Class, order, who, new Fields
+        await records.Add(work, who, new Purchase
         {
-            ["userId"] = who, ["userName"] = account.As<Account>().userName, ["channel"] = Limits.Check(place.Channel, Limits.Nickname, "a channel"), ["product"] = sold.id,
-            ["productPrice"] = sold.priceString.Replace("US$", ""), ["productName"] = Limits.Check(place.Title, Limits.RoomName, "a title"), ["state"] = PlaceOrder.Paying, ["thirdPartyOrderNumber"] = ""
-        }, isOnly: false);
+            userName = account.As<Account>().userName, channel = Limits.Check(place.Channel, Limits.Nickname, "a channel"), product = sold.id,
+            productPrice = sold.priceString.Replace("US$", ""), productName = Limits.Check(place.Title, Limits.RoomName, "a title")
+        }, order);
         return order;
     }
 
@@ -54,15 +54,18 @@ sealed class Payments(Records records, Receipts receipts, Ids ids, bool isTrial)
     }
 
     async Task<Stored> Find(Work work, string order, string? by) =>
-        await records.Lock(work, PlaceOrder.Class, order, "") is { } row && (by ?? row.Owner) == row.Owner ? row : throw new CloudException(Refused.NotFound, "there is no such order");
+        await records.Lock(work, Purchase.Class, order, "") is { } row && (by ?? row.Owner) == row.Owner ? row : throw new CloudException(Refused.NotFound, "there is no such order");
 
     /// <returns>false: it was paid before</returns>
     async Task<bool> Mark(Work work, Stored order, ProductInfo sold, string transaction)
     {
-        var before = new Row(order.In(PlaceOrder.Class));
-        if (before.Text("state") == PlaceOrder.Paid) return false;
-        if (before.Text("product", sold.id) != sold.id) throw new CloudException(Refused.BadRequest, "this order is for something else");
-        await records.Keep(work, PlaceOrder.Class, order.Owner, order, new Fields { ["state"] = PlaceOrder.Paid, ["rechargeAmount"] = $"{sold.price} USD", ["thirdPartyOrderNumber"] = transaction });
+        var before = order.As<Purchase>();
+        if (before.state == Purchase.Paid) return false;
+        if (before.product != "" && before.product != sold.id) throw new CloudException(Refused.BadRequest, "this order is for something else");
+        await records.Keep(work, Purchase.Class, order.Owner, order, new Fields
+        {
+            [nameof(before.state)] = Purchase.Paid, [nameof(before.rechargeAmount)] = $"{sold.price} USD", [nameof(before.thirdPartyOrderNumber)] = transaction
+        });
         return true;
     }
 }

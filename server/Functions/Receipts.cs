@@ -20,17 +20,19 @@ sealed class Receipts(Database database, Records records, Deeds deeds)
     public async Task<Done<string[]>> Hand(Work work, string who, TakePaid take)
     {
         await records.Lock(work, Account.Class, null, who);
-        var receipts = (await work.All<Stored>($"{Stored.Where} class = '_Receipt' and owner = @who order by created, id", new { who })).Select(static row => new Row(row.In(Receipt))).ToArray();
+        var receipts = (await work.All<Stored>($"{Stored.Where} class = '_Receipt' and owner = @who order by created, id", new { who })).ToArray();
         if (receipts.Length == 0) return new([], []);
-        var used = new List<Row>();
-        var done = await deeds.Do(work, who, nameof(TakePaid), [PaidGoods.Card], books =>
+        var used = new List<Stored>();
+        var done = await deeds.Do(work, who, nameof(TakePaid), [MonthlyCard.Class], books =>
         {
-            used.AddRange(receipts.Where(receipt => PaidGoods.Hand(books, receipt.Text("key"), take.Hero, take.Skin)));
-            return used.Select(static receipt => receipt.Text("key")).ToArray();
+            used.AddRange(receipts.Where(receipt => PaidGoods.Hand(books, KeyOf(receipt), take.Hero, take.Skin)));
+            return used.Select(KeyOf).ToArray();
         });
         foreach (var receipt in used) await work.Execute("delete from record where class = '_Receipt' and id = @Id", new { receipt.Id });
         return done;
     }
+
+    static string KeyOf(Stored receipt) => receipt.Fields["key"].GetString()!;
 
     /// <summary>For the payment side: a payment that it reports twice counts once.</summary>
     public async Task<bool> Leave(Work work, string account, string key, string transaction) =>

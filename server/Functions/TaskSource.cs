@@ -23,7 +23,7 @@ sealed class TaskSource(Database database, StartRows rows, string address, TimeP
                 if (tasks?["challenges"]?.Deserialize<DailyChallenge[]>(CloudJson.Options) is not { Length: > 0 }) throw new JsonException("there are no tasks in it");
                 await database.Change(async work =>
                 {
-                    await rows.Write(work, DailyTasks.Catalogue, "tasks", tasks, follows: true);
+                    await rows.Write(work, TaskCatalogue.Class, "tasks", tasks, follows: true);
                     return true;
                 });
             }

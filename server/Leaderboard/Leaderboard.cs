@@ -33,8 +33,8 @@ sealed class Leaderboard(Database database)
             """, values);
         return rows.Select((stored, i) =>
         {
-            var row = new Row(stored.In("_User"));
-            return new RankingRow(first + i, Accounts.AsUser(stored), row.Float("score"), new() { ["win"] = row.Float("win"), ["fail"] = row.Float("fail") });
+            var player = stored.As<Person>();
+            return new RankingRow(first + i, Accounts.AsUser(stored), player.score ?? 0, new() { ["win"] = player.win ?? 0, ["fail"] = player.fail ?? 0 });
         }).ToArray();
     });
 }

@@ -31,7 +31,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     /// <param name="People">who sits there, by slots: the first tick says so</param>
     /// <param name="IsDecided">somebody has won; the players may still look at that</param>
     /// <param name="IsOver">nobody is there any more</param>
-    sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, Place[] Seats, string Rules = "", int Moves = 0, byte[][]? People = null, bool IsDecided = false, bool IsOver = false)
+    public sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, Place[] Seats, string Rules = "", int Moves = 0, byte[][]? People = null, bool IsDecided = false, bool IsOver = false)
     {
         public int SlotOf(string player) => Array.FindIndex(Seats, seat => seat.Player == player);
     }
@@ -152,7 +152,8 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     async Task<RuntimeConfig> Settings(Work work, Gathering room, int people, string language)
     {
         var (config, type, mode) = (content.Value.Result.NewConfig(), room.Has.Get(InRoom.Mode), room.Mode);
-        var played = (await Of("BattleData"))?.As<Dictionary<string, int>>("matchData") ?? [];
+        string leader = room.People[0].Player;
+        var played = (await Records.Read<Battles>(work, leader))?.matchData ?? new();
         bool isOpened = type == MatchModeType.CreateRoom;
         config.Seed = RandomNumberGenerator.GetInt32(int.MaxValue);
         config.LobbyTime = RuntimeConfig.ChoosingTime;
@@ -162,13 +163,10 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         config.GameNetMode = GameNetMode.Multiplayer;
         (config.IsFillAi, config.IsClone) = (!isOpened || room.Has.Get(InRoom.HasBots), isOpened && room.Has.Get(InRoom.AreClones));
         config.AiPlayerCount = mode.Seats - people;
-        config.TotalField = played.GetValueOrDefault("totalField");
-        config.MatchLevel = type == MatchModeType.Matching ? Math.Clamp(played.GetValueOrDefault("level", 1), 1, 4) : mode.LevelAt((await Of("QualifyingForm"))?.Int("level", 1) ?? 1);
+        config.TotalField = played.totalField;
+        config.MatchLevel = type == MatchModeType.Matching ? Math.Clamp(played.level, 1, MatchLevel.Highest) : mode.LevelAt((await Records.Read<PlayerRank>(work, leader))?.level ?? 1);
         config.LanguagesCode = language.Length <= 10 ? language : "en";
         return config;
-
-        async Task<Row?> Of(string kind) =>
-            await work.First<Stored>($"{Stored.Where} class = @kind and owner = @leader and slot = ''", new { kind, leader = room.People[0].Player }) is { } row ? new(row.In(kind)) : null;
     }
 
     void Host(Work work, Stored row, Running match, bool isMoved, bool isAwaited = true)
@@ -251,6 +249,6 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         catch (System.Data.Common.DbException) { }              // it is away again, and so comes back
     }
 
-    static Running Read(Stored row) => JsonSerializer.Deserialize<Running>(row.Data, CloudJson.Options)!;
+    public static Running Read(Stored row) => JsonSerializer.Deserialize<Running>(row.Data, CloudJson.Options)!;
     static Dictionary<string, JsonElement> Fields(Running match) => CloudJson.Write(match).EnumerateObject().ToDictionary(p => p.Name, p => p.Value);
 }

@@ -30,7 +30,7 @@ static class Seats
     public static async Task Raise(Work work, Records records, string match, string player, int amount)
     {
         var row = await records.Lock(work, Class, match + ":" + player, player) ?? throw new CloudException(Refused.NotFound, "this player is in no such match");
-        await records.Replace(work, Class, row, new(row.Fields) { [Paid] = CloudJson.Write(new Row(row.In(Class)).Int(Paid) + amount) });
+        await records.Replace(work, Class, row, new(row.Fields) { [Paid] = CloudJson.Write(PaidIn(row) + amount) });
     }
 
     /// <summary>Matches that he has paid for and that were lost with their machine: nobody will ever judge them.</summary>
@@ -47,11 +47,13 @@ static class Seats
         var rest = new Fields(row.Fields);
         rest.Remove(Paid);
         await records.Replace(work, Class, row, rest);
-        return new Row(row.In(Class)).Int(Paid);
+        return PaidIn(row);
     }
+
+    static int PaidIn(Stored seat) => seat.Fields.TryGetValue(Paid, out var paid) ? paid.GetInt32() : 0;
 
     /// <summary>What each player has paid into the pot.</summary>
     public static async Task<Dictionary<string, int>> Raised(Work work, string match) =>
         (await work.All<Stored>($"{Stored.Where} class = '_Seat' and id > @from and id < @to", new { from = match + ":", to = match + ";" }))
-        .ToDictionary(row => row.Owner, row => new Row(row.In(Class)).Int(Paid));
+        .ToDictionary(row => row.Owner, row => PaidIn(row));
 }

@@ -8,7 +8,7 @@ namespace Velmora.Server;
 /// Keeps how matches ended, and books each for its players: once, whoever asks, and also for those who are gone by then. What
 /// fails here is made up for when the player next comes in.
 /// </summary>
-sealed class Settlements(Database database, Records records, Silo silo, Deeds deeds, CreditScores credit, Ids ids, ILogger log)
+sealed class Settlements(Database database, Records records, Silo silo, Deeds deeds, CreditScores credit, ILogger log)
 {
     const string Result = "_Result", Settled = "_Settled";
     const int Glances = 15;
@@ -44,8 +44,11 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
     }
 
     /// <summary>The machine that played it has failed, and nobody has gone on with it elsewhere. If somebody still does, all get what it gives.</summary>
-    async Task<bool> IsLost(string match) =>
-        await database.Change(work => work.First<Stored>($"{Stored.Where} class = '_Match' and id = @match", new { match })) is not { } row || new Row(row.In("")) is var running && !running.Flag("IsDecided") && !await silo.IsRunning(running.Text("Machine"));
+    async Task<bool> IsLost(string match)
+    {
+        var row = await database.Change(work => work.First<Stored>($"{Stored.Where} class = '_Match' and id = @match", new { match }));
+        return row == null || Matches.Read(row) is { IsDecided: false } running && !await silo.IsRunning(running.Machine);
+    }
 
     /// <summary>A match has ended. It comes from who has played it along, and never on a player's word.</summary>
     public async Task End(MatchResult result)
@@ -93,10 +96,10 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
         if (await records.Insert(work, Result, result.Match, "", Fields(result), isOnly: false) == null) return false;
         if (MatchMode.Of(result.Mode).Foes == Foes.Strangers) await credit.Judge(work, result);
         var scores = result.ScoresOf("");
-        return await records.Insert(work, "CompetitionInfoForm", result.Match, "", new Fields
+        return await records.Add(work, "", new FinishedMatch
         {
-            ["totalScore"] = scores.KillScore, ["TeamA"] = scores.ResultOf(0), ["TeamB"] = scores.ResultOf(1), ["winTeam"] = result.Winner, ["gameDuration"] = scores.Seconds
-        }, isOnly: false) != null;
+            totalScore = scores.KillScore, TeamA = scores.ResultOf(0), TeamB = scores.ResultOf(1), winTeam = result.Winner, gameDuration = scores.Seconds
+        }, result.Match) != null;
     }
 
     /// <summary>The pot is what was paid, as far as the match has heard of it in time.</summary>
@@ -143,11 +146,12 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
         var scores = result.ScoresOf(who);
         if (scores.Own == null || !MatchMode.Of(result.Mode).Gains.HasFlag(Gains.Match)) return;
         var own = scores.GetPlayerInfo(scores.Own);
-        await records.Insert(work, "CompetitionRecordForm", ids.Next(), who, new Fields
+        await records.Add(work, who, new PlayedMatch
         {
-            ["userId"] = who, ["userName"] = own.userName, ["competitionInfoId"] = result.Match, ["heroGuid"] = own.heroGuid, ["type"] = result.Mode.ToString(), ["teamId"] = scores.Own.Team, ["isFinish"] = true,
-            ["isWin"] = scores.IsWin, ["isMvp"] = result.SeatOf(who)!.SawEnd && scores.GetLocalScoreRanking() == 1, ["kda"] = own.kda, ["equipmentId"] = own.equipmentId, ["gameDuration"] = scores.Seconds, ["score"] = own.score
-        }, isOnly: false);
+            userName = own.userName, competitionInfoId = result.Match, heroGuid = own.heroGuid, type = result.Mode.ToString(), teamId = scores.Own.Team, isFinish = true,
+            isWin = scores.IsWin, isMvp = result.SeatOf(who)!.SawEnd && scores.GetLocalScoreRanking() == 1, kda = own.kda, equipmentId = own.equipmentId,
+            gameDuration = scores.Seconds, score = own.score
+        });
     }
 
     static Dictionary<string, JsonElement> Fields<T>(T value) => CloudJson.Write(value).EnumerateObject().ToDictionary(static p => p.Name, static p => p.Value);

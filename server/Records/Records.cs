@@ -147,6 +147,16 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         return await Keep(work, T.Class, owner, held, row.Changed);
     }
 
+    /// <summary>Gives a player one more of a kind of which he has many.</summary>
+    /// <param name="owner">empty: it belongs to nobody</param>
+    /// <returns>null: there is one with this id</returns>
+    public Task<Stored?> Add<T>(Work work, string owner, T all, string? id = null) where T : class, IRow
+    {
+        var fields = Fields.Of(all);
+        if (owner != "") fields["userId"] = owner;
+        return Insert(work, T.Class, id ?? ids.Next(), owner, fields, isOnly: false);
+    }
+
     /// <summary>What a player has of a kind; null: nothing yet.</summary>
     public static async Task<T?> Read<T>(Work work, string owner) where T : class, IRow, new() =>
         (await work.First<Stored>($"{Stored.Where} class = @Class and owner = @owner and slot = ''", new { T.Class, owner }))?.As<T>();
@@ -159,7 +169,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
     {
         rights.CheckNew(given);
         var fields = new Values(given);
-        if (className != "CompetitionInfoForm") fields["userId"] = CloudJson.Write(owner);
+        if (className != FinishedMatch.Class) fields["userId"] = CloudJson.Write(owner);
         if (rights.Rows == Rows.Many && await work.First<int>("select count(*) from record where class = @className and owner = @owner", new { className, owner }) >= rights.Most)
             throw new CloudException(Refused.TooLarge, $"a player has {rights.Most} rows of {className} at most");
         return await Insert(work, className, ids.Next(), owner, fields, rights.Rows == Rows.OneEach);
@@ -191,9 +201,7 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         if (!may) throw new CloudException(Refused.Forbidden, "this player doesn't write " + change.Class);
     }
 
-    static async Task<bool> IsAdministrator(Work work, string who) =>
-        await work.First<Stored>($"{Stored.Where} class = 'ChatManageForm'") is { } row
-        && row.Fields.TryGetValue("administrators", out var all) && all.ValueKind == JsonValueKind.Array && all.EnumerateArray().Any(a => a.ValueEquals(who));
+    async Task<bool> IsAdministrator(Work work, string who) => (await Everybodys<Helpers>(work)).FirstOrDefault()?.administrators.Contains(who) == true;
 
     static string Text(Values fields) => JsonSerializer.Serialize(fields, CloudJson.Options);
 }

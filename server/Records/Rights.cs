@@ -30,7 +30,9 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
 
     public bool IsGlobal => Rows == Rows.Global;
 
-    static readonly Rights oneEach = new(Rows.OneEach), large = new(Rows.OneEach) { Size = 64 << 10 }, global = new(Rows.Global, Writers.Nobody);
+    /// <summary>What has worth changes by deeds alone.</summary>
+    static readonly Rights earned = new(Rows.OneEach, Writers.Nobody);
+    static readonly Rights oneEach = new(Rows.OneEach), large = oneEach with { Size = 64 << 10 }, global = new(Rows.Global, Writers.Nobody);
 
     static readonly Dictionary<string, Rights> all = new()
     {
@@ -39,17 +41,37 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
             FoundBy = nameof(Account.userName),
             Open = new() { [nameof(Account.skinsIndex)] = 16 << 10, [nameof(Account.userAvatar)] = Limits.Avatar }
         },
-        ["QualifyingForm"] = new(Rows.OneEach, Writers.Nobody) { Ladder = ["level", "stars"] }, ["CustomForm"] = large, ["BattleData"] = new(Rows.OneEach, Writers.Nobody), ["MatchingForm"] = oneEach, [Suspension.Class] = new(Rows.OneEach, Writers.Nobody),
-        ["CreditScoreForm"] = new(Rows.OneEach, Writers.Nobody), [Levels.Class] = new(Rows.OneEach, Writers.Nobody), ["ShareForm"] = oneEach, ["UserCustomPermissions"] = oneEach,
-        ["MonthlyCardForm"] = new(Rows.OneEach, Writers.Nobody), [PetInfo.Class] = new(Rows.OneEach, Writers.Nobody) { ForOthers = nameof(PetStories.meowFriendCircles) }, [SeasonPass.Class] = new(Rows.OneEach, Writers.Nobody), [DailyTasks.Class] = new(Rows.OneEach, Writers.Nobody),
-        [Gear.Class] = new(Rows.OneEach, Writers.Nobody),
-        ["CompetitionInfoForm"] = new(Rows.Many, Writers.Nobody), ["CompetitionRecordForm"] = new(Rows.Many, Writers.Nobody),
-        ["MailForm"] = new(Rows.Many, IsPrivate: true) { Open = new() { ["type"] = 100 }, Size = 16 << 10 },
-        [PlaceOrder.Class] = new(Rows.Many, Writers.Nobody, IsPrivate: true),
-        ["RewardsPersonalForm"] = new(Rows.Many, Writers.Nobody, IsPrivate: true),
-        ["ChatBannedForm"] = new(Rows.OneEach, Writers.Administrators),
-        ["RankData"] = global, ["SignInData"] = global, [Prices.Class] = global, ["TestUserForm"] = global, ["ChatManageForm"] = global,
-        ["RewardsEveryoneForm"] = global, [BattlePassRewardConfig.Class] = global, [DailyTasks.Catalogue] = global
+        [Experience.Class] = earned,
+        [Gear.Class] = earned,
+        [SeasonPass.Class] = earned,
+        [TodaysTasks.Class] = earned,
+        [MonthlyCard.Class] = earned,
+        [PetInfo.Class] = earned with { ForOthers = nameof(PetStories.meowFriendCircles) },
+        [Battles.Class] = earned,
+        [PlayerRank.Class] = earned with { Ladder = [nameof(PlayerRank.level), nameof(PlayerRank.stars)] },
+        [Credit.Class] = earned,
+        [Suspension.Class] = earned,
+        [Mute.Class] = new(Rows.OneEach, Writers.Administrators),
+
+        [Custom.Class] = large,
+        [LastSearch.Class] = oneEach,
+        [Permissions.Class] = oneEach,
+        [Community.Class] = oneEach,
+
+        [FinishedMatch.Class] = new(Rows.Many, Writers.Nobody),
+        [PlayedMatch.Class] = new(Rows.Many, Writers.Nobody),
+        [PlayerMail.Class] = new(Rows.Many, IsPrivate: true) { Open = new() { [nameof(PlayerMail.type)] = 100 }, Size = 16 << 10 },
+        [Purchase.Class] = new(Rows.Many, Writers.Nobody, IsPrivate: true),
+        [HandoutForPlayer.Class] = new(Rows.Many, Writers.Nobody, IsPrivate: true),
+
+        [HandoutForEverybody.Class] = global,
+        [Prices.Class] = global,
+        [Tier.Class] = global,
+        [SignInRewards.Class] = global,
+        [BattlePassRewardConfig.Class] = global,
+        [TaskCatalogue.Class] = global,
+        [Testers.Class] = global,
+        [Helpers.Class] = global
     };
 
     /// <summary>Classes of which a player has one row.</summary>

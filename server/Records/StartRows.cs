@@ -13,10 +13,10 @@ sealed class StartRows(Records records, string data, Edition edition)
 
     public async Task<bool> Write(Work work)
     {
-        await Write(work, "TestUserForm", edition.TestUsers, new() { ["testUsers"] = new JsonArray(), ["anchors"] = new JsonArray() }, follows: false);
-        await Write(work, "ChatManageForm", edition.ChatManagers, new() { ["administrators"] = new JsonArray() }, follows: false);
+        await Write(work, Testers.Class, edition.TestUsers, Fields.Of(new Testers()), follows: false);
+        await Write(work, Helpers.Class, edition.ChatManagers, Fields.Of(new Helpers()), follows: false);
         await Write(work, BattlePassRewardConfig.Class, "season", Read("online/season.json").AsObject(), follows: true);
-        await Write(work, DailyTasks.Catalogue, "tasks", Read("online/tasks.json").AsObject(), follows: edition.TaskAddress == "");
+        await Write(work, TaskCatalogue.Class, "tasks", Read("online/tasks.json").AsObject(), follows: edition.TaskAddress == "");
         foreach (var (className, rows) in Read("online/rows.json").AsObject())
             for (int i = 0; i < rows!.AsArray().Count; i++)
             {
@@ -27,9 +27,11 @@ sealed class StartRows(Records records, string data, Edition edition)
         return true;
     }
 
-    public async Task Write(Work work, string className, string id, JsonObject row, bool follows)
+    public Task Write(Work work, string className, string id, JsonObject row, bool follows) =>
+        Write(work, className, id, row.Deserialize<Dictionary<string, JsonElement>>(CloudJson.Options)!, follows);
+
+    async Task Write(Work work, string className, string id, Dictionary<string, JsonElement> fields, bool follows)
     {
-        var fields = row.Deserialize<Dictionary<string, JsonElement>>(CloudJson.Options)!;
         if (await records.Insert(work, className, id, "", fields, isOnly: false) != null || !follows) return;
         var known = (await records.Lock(work, className, id, ""))!;
         if (!JsonElement.DeepEquals(CloudJson.Write(known.Fields), CloudJson.Write(fields))) await records.Replace(work, className, known, fields);
@@ -38,20 +40,18 @@ sealed class StartRows(Records records, string data, Edition edition)
     /// <summary>Heroes without a price belong to everybody and stand in no list.</summary>
     void AddPrices(JsonObject list)
     {
-        JsonObject coins = [], vouchers = [];
-        JsonArray skins = [];
+        var prices = new Prices();
         foreach (var folder in Read("heroes/order.json").AsArray())
         {
             var hero = Read($"heroes/{folder}/hero.json");
             string name = hero["HeroName"]!.GetValue<string>();
-            if (hero["Price"] is { } price) (coins[name], vouchers[name]) = (price["Coins"]!.DeepClone(), price["Vouchers"]!.DeepClone());
-            var looks = hero["Skins"]?.AsArray().Select((skin, i) => (JsonNode)new JsonObject
-            {
-                ["name"] = $"{name}_{i + 1}", ["describe"] = "", ["price"] = skin!["Coins"]?.DeepClone() ?? 0, ["voucher"] = skin["Vouchers"]!.DeepClone()
-            });
-            skins.Add(new JsonObject { ["heroName"] = name, ["skins"] = new JsonArray([.. looks ?? []]) });
+            if (hero["Price"] is { } price) (prices.heroPrice[name], prices.heroVoucher[name]) = ((int)price["Coins"]!, (int)price["Vouchers"]!);
+            var looks = hero["Skins"]?.AsArray().Select((skin, i) => new SkinInfo($"{name}_{i + 1}", "", (int?)skin!["Coins"] ?? 0, (int)skin["Vouchers"]!));
+            prices.skins.Add(new() { heroName = name, skins = [.. looks ?? []] });
         }
-        (list["heroPrice"], list["heroVoucher"], list["skins"]) = (coins, vouchers, skins);
+        list[nameof(prices.heroPrice)] = JsonSerializer.SerializeToNode(prices.heroPrice, CloudJson.Options);
+        list[nameof(prices.heroVoucher)] = JsonSerializer.SerializeToNode(prices.heroVoucher, CloudJson.Options);
+        list[nameof(prices.skins)] = JsonSerializer.SerializeToNode(prices.skins, CloudJson.Options);
     }
 
     JsonNode Read(string file) => JsonNode.Parse(File.ReadAllText(Path.Combine(data, file)), documentOptions: comments)!;

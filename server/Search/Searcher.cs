@@ -32,21 +32,22 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
 
     public async Task<Searcher> Of(string who, MatchModeType mode, string teamRoom, string[] friends)
     {
-        var rows = (await database.Read(c => c.QueryAsync<Found>("""
-            select class, data from record where class in ('UserForm', 'BattleData', 'QualifyingForm', 'SuspensionForm', 'CreditScoreForm') and owner = @who and slot = ''
-            union all select class, data from record where class = '_User' and id = @who
-            union all select class, data from record where class = 'TestUserForm' and id = @testers
+        var rows = (await database.Read(c => c.QueryAsync<Found>($"""
+            select class, data from record
+            where class in ('{Account.Class}', '{Battles.Class}', '{PlayerRank.Class}', '{Suspension.Class}', '{Credit.Class}') and owner = @who and slot = ''
+            union all select class, data from record where class = '{Person.Class}' and id = @who
+            union all select class, data from record where class = '{Testers.Class}' and id = @testers
             """, new { who, testers }))).ToDictionary(static found => found.Class, static found => found.Data);
         var row = MatchMode.Of(mode);
-        if (row.Foes == Foes.Strangers && (Suspension.Left(Of(Suspension.Class), Beijing.Time(options.Clock.GetUtcNow().UtcDateTime)) > Ahead || !row.Admits(Of("CreditScoreForm").Int("creditScore", FairPlay.FullCredit))))
+        if (row.Foes == Foes.Strangers && (Of<Suspension>().Left(Beijing.Time(options.Clock.GetUtcNow().UtcDateTime)) > Ahead || !row.Admits(Of<Credit>().creditScore)))
             throw new CloudException((int)JoinFailure.InvalidOperation, "he has to wait, or to behave, before he meets others again");
-        if (mode == MatchModeType.LadderMatching && Of(Account.Class).As<Account>() is var account && (LadderGate.Missing(account.unlockHero) > 0 || !LadderGate.CanPay(account.cash)))
+        if (mode == MatchModeType.LadderMatching && Of<Account>() is var account && (LadderGate.Missing(account.unlockHero) > 0 || !LadderGate.CanPay(account.cash)))
             throw new CloudException((int)JoinFailure.InvalidOperation, "he has too few heroes or tickets for the ladder");
-        var (played, listed) = (Of("BattleData").As<Dictionary<string, int>>("matchData") ?? [], Of("TestUserForm"));
-        return new(mode, teamRoom, friends, row.Bots == Minds.Strong ? MatchLevel.Highest : played.GetValueOrDefault("level", 2), Math.Max(played.GetValueOrDefault("totalField"), options.PlayedBefore),
-            Of("QualifyingForm").Int("level"), Of("_User").Int("score"), Lists("anchors"), Lists("testUsers"));
+        var (played, listed) = (Of<Battles>().matchData, Of<Testers>());
+        return new(mode, teamRoom, friends, row.Bots == Minds.Strong ? MatchLevel.Highest : played.Skill, Math.Max(played.totalField, options.PlayedBefore),
+            Of<PlayerRank>().level, Of<Person>().score ?? 0, listed.anchors.Contains(who), listed.testUsers.Contains(who));
 
-        Row Of(string name) => new(new(name, "", 0, 0, rows.TryGetValue(name, out var data) ? JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(data, CloudJson.Options)! : []));
-        bool Lists(string name) => listed.As<List<string>>(name)?.Contains(who) == true;
+        T Of<T>() where T : class, IRow, new() =>
+            new Row(new(T.Class, "", 0, 0, rows.TryGetValue(T.Class, out var data) ? JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(data, CloudJson.Options)! : [])).As<T>();
     }
 }

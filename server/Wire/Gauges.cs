@@ -9,7 +9,18 @@ namespace Velmora.Server;
 /// </summary>
 sealed class Gauges(TimeProvider clock) : IDisposable
 {
-    public const string Class = "_Server";
+    /// <summary>What a machine writes down.</summary>
+    sealed class Figures : IRow
+    {
+        public static string Class => "_Server";
+
+        public string address = "";
+        public int players, rooms, matches;
+
+        /// <summary>Of the last minute: answers and faults, and milliseconds.</summary>
+        public long answers, faults;
+        public double half, most, late;
+    }
 
     /// <summary>How often a machine writes down how it fares, and after which silence it counts as gone.</summary>
     public static readonly TimeSpan Pause = TimeSpan.FromSeconds(5), Silence = 4 * Pause;
@@ -54,15 +65,15 @@ sealed class Gauges(TimeProvider clock) : IDisposable
     {
         while (!end.IsCancellationRequested)
         {
-            var now = new Fields
+            var now = Fields.Of(new Figures
             {
-                ["address"] = address, ["players"] = players(), ["rooms"] = rooms(), ["matches"] = matches(),
-                ["answers"] = answers.Count, ["half"] = answers.Within(.5), ["most"] = answers.Within(.99), ["late"] = ticks.Within(.99), ["faults"] = faults.Count
-            };
+                address = address, players = players(), rooms = rooms(), matches = matches(),
+                answers = answers.Count, half = answers.Within(.5), most = answers.Within(.99), late = ticks.Within(.99), faults = faults.Count
+            });
             try
             {
-                await database.Change(async work => await records.Insert(work, Class, database.Machine, "", now, isOnly: false)
-                    ?? await records.Replace(work, Class, (await records.Lock(work, Class, database.Machine, ""))!, now));
+                await database.Change(async work => await records.Insert(work, Figures.Class, database.Machine, "", now, isOnly: false)
+                    ?? await records.Replace(work, Figures.Class, (await records.Lock(work, Figures.Class, database.Machine, ""))!, now));
             }
             catch (DbException) { }                 // then nobody can read it either
             await Task.Delay(Pause, clock, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
@@ -75,15 +86,15 @@ sealed class Gauges(TimeProvider clock) : IDisposable
         var rows = await work.All<Stored>($"{Stored.Where} class = '_Server' and updated > @since order by id", new { since = (now - Silence).ToUnixTimeMilliseconds() });
         if (rows.Length == 0) return "no server runs with this database";
         string[] titles = ["server", "players", "rooms", "matches", "answers", "half within", "99 % within", "ticks late by", "faults"];
-        var lines = rows.Select(row => new Row(row.In(Class))).Select(row => (string[])
+        var lines = rows.Select(static row => row.As<Figures>()).Select(static now => (string[])
         [
-            row.Text("address"), $"{row.Int("players")}", $"{row.Int("rooms")}", $"{row.Int("matches")}", $"{row.Int("answers")}", Milliseconds(row, "half"), Milliseconds(row, "most"), Milliseconds(row, "late"), $"{row.Int("faults")}"
+            now.address, $"{now.players}", $"{now.rooms}", $"{now.matches}", $"{now.answers}", Milliseconds(now.half), Milliseconds(now.most), Milliseconds(now.late), $"{now.faults}"
         ]).Prepend(titles).ToArray();
         return string.Join('\n', lines.Select(line => string.Concat(line.Select((cell, i) => i == 0 ? cell.PadRight(lines.Max(l => l[0].Length)) : cell.PadLeft(titles[i].Length + 2)))))
             + "\nanswers, delays and faults of the last minute";
     }
 
-    static string Milliseconds(Row row, string field) => FormattableString.Invariant($"{row.Float(field):0.0} ms");
+    static string Milliseconds(double time) => FormattableString.Invariant($"{time:0.0} ms");
 
     public void Dispose() => meter.Dispose();
 }

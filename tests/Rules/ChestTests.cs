@@ -43,7 +43,7 @@ public sealed class ChestTests
         var big = player.Do(new OpenChests(1, 4));
         Assert.Equal(new ChestStage(35, 2, 0), ChestStage.Of(player.Own<Gear>()));
         Assert.Equal((got.Tickets + big.Tickets, got.Parts.Concat(big.Parts).Sum(part => part.Count)),
-            (player.Row(Account.Class).Int("cash"), player.Own<Gear>().infos.Sum(own => own.debris)));
+            (player.Own<Account>().cash, player.Own<Gear>().infos.Sum(own => own.debris)));
         player.Do(new OpenChests(2, 0));
         Assert.Equal(Refused.TooLittle, player.Refuses(new OpenChests(2, 1)));
     }

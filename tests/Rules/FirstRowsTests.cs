@@ -14,7 +14,7 @@ public sealed class FirstRowsTests
     public void A_newcomer_gets_his_rows_and_who_comes_back_keeps_them()
     {
         ComeIn();
-        Assert.Equal((1, 100, 1), (player.Row(Levels.Class).Int("xpLevel"), player.Row("CreditScoreForm").Int("creditScore"), player.Row("BattleData").Entry<int>("matchData", "level")));
+        Assert.Equal((1, 100, 1), (player.Own<Experience>().xpLevel, player.Own<Credit>().creditScore, player.Own<Battles>().matchData.level));
         player[Gear.Class] = new Gear { infos = [new() { id = 7, level = 3 }], inheritPageInfos = [new() { name = "mine", ids = [7] }] };
         ComeIn();
         Assert.Equal((7, "mine"), (player.Own<Gear>().infos.Single().id, player.Own<Gear>().inheritPageInfos[0].name));
@@ -30,9 +30,9 @@ public sealed class FirstRowsTests
     [InlineData(95, 72, 95)]
     public void Quiet_hours_bring_credit_back_up_to_90(int had, int hours, int then)
     {
-        player["CreditScoreForm"] = new { creditScore = had };
-        player.Now = player.Row("CreditScoreForm").UpdatedAt.AddHours(hours);
+        player[Credit.Class] = new { creditScore = had };
+        player.Now = player.Row(Credit.Class).UpdatedAt.AddHours(hours);
         ComeIn();
-        Assert.Equal(then, player.Row("CreditScoreForm").Int("creditScore"));
+        Assert.Equal(then, player.Own<Credit>().creditScore);
     }
 }

@@ -16,7 +16,7 @@ public sealed class GearTests
         foreach (var (wrong, why) in ((RaiseGear, int)[])[(raise, Refused.Already), (new([new(101, 3, 4)], false, 100), Refused.TooLittle), (new([new(999, 1, 2)], false, 0), Refused.Already), (new([new(203, 4, 5)], false, 1), Refused.BadRequest), (new([new(203, 4, 5)], false, 640), Refused.TooLittle), (new([], false, 0), Refused.BadRequest), (new([new(203, 4, -5)], true, 0), Refused.BadRequest)])
             Assert.Equal(why, player.Refuses(wrong));
         player.Do(new RaiseGear([new(203, 4, 5)], WithVouchers: true, 64));
-        Assert.Equal((150, 736), (player.Row(Account.Class).Int("cash"), player.Row(Account.Class).Int("voucher")));
+        Assert.Equal((150, 736), (player.Own<Account>().cash, player.Own<Account>().voucher));
     }
 
     [Fact]
@@ -25,7 +25,7 @@ public sealed class GearTests
         player.Do(new BuyPage(3));
         Assert.Equal(Refused.Already, player.Refuses(new BuyPage(3)));
         player.Do(new BuyPage(4));
-        Assert.Equal(150, player.Row(Account.Class).Int("cash"));
+        Assert.Equal(150, player.Own<Account>().cash);
         SetPages With(int page, params int[] ids) => new(new() { [page] = new() { name = "mine", ids = [.. ids, .. new int[9 - ids.Length]] } });
         player.Do(With(1, 101, 203));
         foreach (var wrong in (SetPages[])[With(0, 102), With(0, 203, 101), With(5), With(-1)]) Assert.Equal(Refused.BadRequest, player.Refuses(wrong));

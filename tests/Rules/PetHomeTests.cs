@@ -180,7 +180,7 @@ public sealed class PetHomeTests
     [Fact]
     public void However_many_stories_there_are_the_newest_have_room()
     {
-        player.Row(PetInfo.Class).Set(nameof(PetStories.meowFriendCircles), Enumerable.Range(1, 3000).Select(static day => new PetMeowFriendCircleInfo { timeStamp = day, userName = "喵小侠" }));
+        player.Row(PetInfo.Class).As<PetStories>().meowFriendCircles = [.. Enumerable.Range(1, 3000).Select(static day => new PetMeowFriendCircleInfo { timeStamp = day, userName = "喵小侠" })];
         long time = Travel().timeStamp;
         var kept = player.Own<PetStories>().meowFriendCircles;
         Assert.Equal([.. Enumerable.Range(3002 - kept.Count, kept.Count - 1), time], kept.Select(static story => story.timeStamp));

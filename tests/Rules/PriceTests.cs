@@ -23,7 +23,7 @@ public sealed class PriceTests
             player.Do(new Buy(kind, key, withVouchers, price));
             Assert.Equal(Refused.Already, player.Refuses(new Buy(kind, key, withVouchers, price)));
         }
-        Assert.Equal((5000 - 888 - 3888, 1000 - 48 - 688 - 80), (player.Coins, player.Row(Account.Class).Int("voucher")));
+        Assert.Equal((5000 - 888 - 3888, 1000 - 48 - 688 - 80), (player.Coins, player.Own<Account>().voucher));
     }
 
     [Theory]

@@ -70,7 +70,7 @@ public sealed class SeasonTests
         Assert.Equal(Refused.Already, player.Refuses(new ClaimLevels(Now, all, all)));
         Assert.Equal(Refused.BadRequest, player.Refuses(new ChooseHero(Now, "虎妞")));
         player.Do(new ChooseHero(Now, "悟空"));
-        Assert.Equal((true, Refused.Already), (player.Row(Account.Class).Entry<bool>("unlockHero", "悟空"), player.Refuses(new ChooseHero(Now, ""))));
+        Assert.Equal((true, Refused.Already), (player.Own<Account>().unlockHero.GetValueOrDefault("悟空"), player.Refuses(new ChooseHero(Now, ""))));
     }
 
     [Fact]
@@ -84,7 +84,7 @@ public sealed class SeasonTests
         foreach (var (from, to, why) in ((int, int, int)[])[(5, 40, Refused.Already), (35, 35, Refused.BadRequest), (35, 30, Refused.BadRequest), (35, 1000, Refused.BadRequest), (35, 41, Refused.TooLittle)])
             Assert.Equal(why, player.Refuses(new BuyLevels(Now, from, to, (to - from) * SeasonPass.unitPrice)));
         player.Do(new BuyLevels(Now, 35, 40, 100));
-        Assert.Equal((40, 0), (Pass.level, player.Row(Account.Class).Int("voucher")));
+        Assert.Equal((40, 0), (Pass.level, player.Own<Account>().voucher));
     }
 
     /// <summary>His page still shows the season that has just ended.</summary>

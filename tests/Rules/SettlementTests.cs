@@ -4,9 +4,9 @@ namespace Velmora.Rules.Tests;
 
 public sealed class SettlementTests
 {
-    readonly TestBooks player = new() { ["CreditScoreForm"] = new { creditScore = 90 } };
+    readonly TestBooks player = new() { [Credit.Class] = new { creditScore = 90 } };
 
-    public SettlementTests() => player.SetAll("RankData", Enumerable.Range(1, 25).Select(level => (object)new { level, maxStars = 3, maxIntegral = 100, protectIntegral = 60 }));
+    public SettlementTests() => player.SetAll(Tier.Class, Enumerable.Range(1, 25).Select(level => (object)new { level, maxStars = 3, maxIntegral = 100, protectIntegral = 60 }));
 
     /// <summary>Ten minutes, won by team 0. "a" was the best of it, and "d" the best of the others.</summary>
     static MatchResult Match(MatchModeType mode, bool sawEnd = true, int raised = 0, int idle = 0) => new("m", mode, 600, 0, [15, 6],
@@ -34,32 +34,32 @@ public sealed class SettlementTests
         int[] keys = [.. Enumerable.Range(0, 2).Select(_ => Book(Match(MatchModeType.Qualifying)).Keys!.Value)];
         player.Now = player.Now.AddDays(1);
         Assert.Equal([30, 15, 30], [.. keys, Book(Match(MatchModeType.Qualifying)).Keys!.Value]);
-        Assert.Equal((3 * 76, 3 * 60, 75), (player.Coins, player.Row(Account.Class).Int("cash"), player.Own<Gear>().keyCount));
-        Assert.Equal((3, 359), (player.Row(Levels.Class).Int("xpLevel"), player.Row(Levels.Class).Int("xpValue")));
-        var (rank, played) = (Rank.Of(player.Row("QualifyingForm")), player.Row("BattleData"));
+        Assert.Equal((3 * 76, 3 * 60, 75), (player.Coins, player.Own<Account>().cash, player.Own<Gear>().keyCount));
+        Assert.Equal((3, 359), (player.Own<Experience>().xpLevel, player.Own<Experience>().xpValue));
+        var (rank, played) = (player.Own<PlayerRank>().Rank, player.Own<Battles>());
         Assert.Equal((2, 1, 3), (rank.Level, rank.Stars, rank.ConsecutiveWins));
-        Assert.Equal((3, 3, 99), (played.Int("totalField"), played.Entry<int>("matchData", "win"), player.Row("CreditScoreForm").Int("creditScore")));
+        Assert.Equal((3, 3, 99), (played.totalField, played.matchData.win, player.Own<Credit>().creditScore));
     }
 
     [Fact]
     public void Who_has_left_gets_nothing_and_bears_what_became_of_it()
     {
-        player["QualifyingForm"] = new { level = 5, stars = 2, integral = 500, consecutiveWins = 2 };
+        player[PlayerRank.Class] = new { level = 5, stars = 2, integral = 500, consecutiveWins = 2 };
         Assert.Equal(new MatchGains(), Book(Match(MatchModeType.Qualifying, sawEnd: false), "d"));
         Assert.Equal(new MatchGains(LadderScore: -5), Book(Match(MatchModeType.LadderMatching, sawEnd: false), "d"));
         foreach (var mode in (MatchModeType[])[MatchModeType.Qualifying, MatchModeType.LadderMatching]) Assert.Equal(new MatchGains(), Book(Match(mode, sawEnd: false)));        // bots have won, and nobody else
-        var rank = Rank.Of(player.Row("QualifyingForm"));
+        var rank = player.Own<PlayerRank>().Rank;
         Assert.Equal((5, 1, 500, 0), (rank.Level, rank.Stars, rank.Integral, rank.ConsecutiveWins));
-        Assert.Equal((0, 0, -5, 90), (player.Coins, player.Row(Levels.Class).Int("xpValue"), player.Row("_User").Int("score"), player.Row("CreditScoreForm").Int("creditScore")));
+        Assert.Equal((0, 0, -5, 90), (player.Coins, player.Own<Experience>().xpValue, player.Own<Person>().score, player.Own<Credit>().creditScore));
     }
 
     [Fact]
     public void Who_stood_around_gets_neither_coins_nor_trust_and_the_pot_holds_what_was_paid()
     {
         Assert.Equal((0, null, 0), (Book(Match(MatchModeType.Qualifying, idle: 300)) is var got ? got.Coin : null, got.Xp, got.Cash));
-        Assert.Equal(90, player.Row("CreditScoreForm").Int("creditScore"));
+        Assert.Equal(90, player.Own<Credit>().creditScore);
         Assert.Equal(280, Book(Match(MatchModeType.LadderMatching, raised: 200)).Cash);
-        Assert.Equal(300 + 280, player.Row(Account.Class).Int("cash"));
+        Assert.Equal(300 + 280, player.Own<Account>().cash);
     }
 
     MatchGains Book(MatchResult match, string who = "a") => player.Do(Settlement.Classes, books => Settlement.Book(books, match, who));

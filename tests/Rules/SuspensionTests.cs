@@ -10,8 +10,8 @@ public sealed class SuspensionTests
         {
             player.Now += TimeSpan.FromHours(hours);
             Assert.Equal(seconds, player.Do([Suspension.Class], Suspension.Begin));
-            Assert.Equal(seconds, Suspension.Left(player.Row(Suspension.Class), Beijing.Time(player.Now)));
+            Assert.Equal(seconds, player.Own<Suspension>().Left(Beijing.Time(player.Now)));
         }
-        Assert.Equal(0, Suspension.Left(player.Row(Suspension.Class), Beijing.Time(player.Now.AddYears(-1))));          // the clock was ahead
+        Assert.Equal(0, player.Own<Suspension>().Left(Beijing.Time(player.Now.AddYears(-1))));          // the clock was ahead
     }
 }

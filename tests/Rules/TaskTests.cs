@@ -4,9 +4,9 @@ public sealed class TaskTests
 {
     readonly TestBooks player = new();
 
-    public TaskTests() => player.Load(DailyTasks.Catalogue, "tasks.json");
+    public TaskTests() => player.Load(TaskCatalogue.Class, "tasks.json");
 
-    static readonly string[] classes = [DailyTasks.Class, DailyTasks.Catalogue, DailyTasks.Card];
+    static readonly string[] classes = DailyTasks.Classes;
 
     void Act(params (string Action, int Count)[] done) => player.Do(classes, books =>
     {
@@ -37,10 +37,10 @@ public sealed class TaskTests
     [InlineData("2027-01-01T12:00:00", "", 0)]               // it has run out
     public void A_monthly_card_pays_each_day_while_it_runs(string end, string collected, int vouchers)
     {
-        player[DailyTasks.Card] = new { endTime = DateTime.Parse(end), recentCollectionDate = collected };
+        player[MonthlyCard.Class] = new { endTime = DateTime.Parse(end), recentCollectionDate = collected };
         if (vouchers == 0) Assert.Equal(Refused.Already, player.Refuses(new TakeTasks("monthly_card")));
         else Assert.Equal((vouchers, Refused.Already), (player.Do(new TakeTasks("monthly_card")).Vouchers, player.Refuses(new TakeTasks("monthly_card"))));
-        Assert.Equal(vouchers, player.Row(Account.Class).Int("voucher"));
+        Assert.Equal(vouchers, player.Own<Account>().voucher);
     }
 
     [Fact]

@@ -5,8 +5,8 @@ namespace Velmora.Rules.Tests;
 /// <summary>
 /// A player's books without a server. What he has, and what belongs to everybody, is given by class:
 /// <code>
-/// var player = new TestBooks { ["UserForm"] = new { coin = 500 } };
-/// Assert.Equal(200, player.Do(new TakeDailyGift()).Count);        // and player.Coins, or player["UserForm"].Int("coin")
+/// var player = new TestBooks { [Account.Class] = new { coin = 500 } };
+/// Assert.Equal(200, player.Do(new TakeDailyGift()).Count);        // and player.Coins, or player.Own&lt;Gear&gt;().keyCount
 /// Assert.Equal(Refused.Already, player.Refuses(new TakeDailyGift()));
 /// </code>
 /// </summary>
@@ -38,7 +38,7 @@ sealed class TestBooks
 
     public T Own<T>() where T : class, IRow, new() => Row(T.Class).Copy().As<T>();
 
-    public int Coins => Row(Account.Class).Int("coin");
+    public int Coins => Own<Account>().coin;
 
     public T Do<T>(Deed<T> deed) => Do(deed.Rows, deed.Do);
 

@@ -68,13 +68,13 @@ sealed class Attacks : IAsyncDisposable
 
     static async Task BeginMatch(Connection one, int i) => await one.Ask((await Meeting.Of([one], MatchModeType.Matching))[0]);
 
-    static Task Fill(Connection one, int i) => one.Ask(new SaveRows(new Change("CustomForm") { First = [], Set = new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) } }));
+    static Task Fill(Connection one, int i) => one.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) } }));
 
     static async Task Forge(Connection one, int i)
     {
         const string line = "five\nVelmora's server listens at http://elsewhere/\n";
-        if (i == 0) await one.Ask(new SaveRows(new Change("CustomForm") { First = [], Set = new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) } }));
-        await one.Ask(new FindRows(new Search("CustomForm").Where("userId", one.SignedIn!.User.Id).AtLeast("score", 4)));
+        if (i == 0) await one.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) } }));
+        await one.Ask(new FindRows(new Search(Custom.Class).Where("userId", one.SignedIn!.User.Id).AtLeast("score", 4)));
     }
 
     Task Talk(Connection one, int i) => one.Ask(new SendMessage(garden, new string('m', 1000)));
@@ -104,7 +104,7 @@ sealed class Attacks : IAsyncDisposable
     async Task<string> LeaveAnswers(CancellationToken end)
     {
         foreach (var one in crowd.Take(Long)) await Fill(one, 0);
-        var all = new FindRows(new Search("CustomForm").OneOf("userId", crowd.Take(Long).Select(static one => one.SignedIn!.User.Id)));
+        var all = new FindRows(new Search(Custom.Class).OneOf("userId", crowd.Take(Long).Select(static one => one.SignedIn!.User.Id)));
         var deaf = new List<DeafVisitor>();
         int asked = 0;
         try

@@ -52,7 +52,7 @@ static class ServerBench
         var player = new Connection(opened.Task);
         using var key = DeviceKey.Make();
         await player.SignIn(key, isNew: true);
-        await player.Ask(new SaveRows(new Change("CustomForm") { First = [] }));
+        await player.Ask(new SaveRows(new Change(Custom.Class) { First = [] }));
         double record = Stopwatch.GetElapsedTime(start).TotalSeconds;
         await player.Ask(new SeekRoom(new("eu", "first", "cat", player.Id, 1), 1, Seeking.Create, "room", Options: new(PlayersOfMatch)));
         double room = Stopwatch.GetElapsedTime(start).TotalSeconds;
@@ -108,7 +108,7 @@ static class ServerBench
         return crowded / alone;
     }
 
-    static Task Save(Connection who) => who.Ask(new SaveRows(new Change("CustomForm") { First = [], Set = new Fields { ["coin"] = 1 } }));
+    static Task Save(Connection who) => who.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["coin"] = 1 } }));
 
     /// <summary>Milliseconds that half of the answers take at most.</summary>
     static async Task<double> Delay(Connection who, TimeSpan time)

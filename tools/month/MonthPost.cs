@@ -35,7 +35,7 @@ sealed class MonthPost
 
     public string Data { get; }
 
-    JsonArray All => rows["RewardsEveryoneForm"]!.AsArray();
+    JsonArray All => rows[HandoutForEverybody.Class]!.AsArray();
 
     /// <summary>How many there are for everybody.</summary>
     public int Letters => All.Count;

@@ -32,6 +32,7 @@ sealed partial class PlayerWithoutWindow
         await store.GetUserData();
         var level = await store.GetPlayerXpInfo();
         var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(UserManager.Instance.ObjectId);
-        Say($"has {UserManager.Instance.Coin} coins, {UserManager.Instance.Cash} tickets, level {level?.Int("xpLevel")} with {level?.Int("xpValue")} experience, {store.Own<Gear>().keyCount} keys, {(place is [var own, ..] ? own.Value : 0)} ladder points");
+        Say($"has {UserManager.Instance.Coin} coins, {UserManager.Instance.Cash} tickets, level {level?.xpLevel} with {level?.xpValue} experience, "
+            + $"{store.Own<Gear>().keyCount} keys, {(place is [var own, ..] ? own.Value : 0)} ladder points");
     }
 }

@@ -23,6 +23,7 @@ sealed class Choices(HeldRows rows)
     public Task Make(Fields fields)
     {
         foreach (var (field, wanted) in fields) Unheard[field] = new(rows.Mine?.Find(field), wanted);
+        rows.Renew();
         kept.Save();
         return Tell(fields);
     }
@@ -65,6 +66,7 @@ sealed class Choices(HeldRows rows)
                 if (mine.TryGetValue(field, out var choice))
                     if (IsSame(choice.Wanted, told)) mine.Remove(field);
                     else mine[field] = choice with { Had = told };          // he has changed his mind meanwhile
+            rows.Renew();
             kept.Save();
         }
     }

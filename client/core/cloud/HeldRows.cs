@@ -11,7 +11,7 @@ sealed class HeldRows(string className)
     readonly Dictionary<string, Row?> rows = [];
     readonly PlayersRows others = new(className);
     Task line = Task.CompletedTask;
-    int session, changes;
+    int session, changes, reads, newest;
     bool wasRead;
 
     public string Class => className;
@@ -43,6 +43,9 @@ sealed class HeldRows(string className)
 
     (Row? Row, object Held)? own;
 
+    /// <summary>He has chosen something, or it was refused: from now on it says so.</summary>
+    public void Renew() => own = null;
+
     /// <summary>What the player's own row holds, and what he has chosen since. Who has no row yet has what a new one holds.</summary>
     public T Held<T>() where T : class, IRow, new()
     {
@@ -63,7 +66,7 @@ sealed class HeldRows(string className)
             HasFailed &= key != Own;
             return held;
         }
-        int asked = session, known = changes;
+        int asked = session, known = changes, turn = ++reads;
         Row? row;
         try { row = key == Own ? await ReadOwn() : await others.Find(key); }
         catch (CloudException)
@@ -72,7 +75,12 @@ sealed class HeldRows(string className)
             throw;
         }
         if (asked != session) return row;
-        if (key == Own) (HasFailed, wasRead) = (false, true);
+        if (key == Own)
+        {
+            (HasFailed, wasRead) = (false, true);
+            if (turn < newest) return Mine;                                     // a later question has its answer already
+            newest = turn;
+        }
         if (key == Own && known != changes && Mine is { } own && !(row?.UpdatedAt >= own.UpdatedAt)) return own;        // he has changed it meanwhile
         if (row == null && !HoldsMissing) rows.Remove(key);
         else if (isFresh || !KeepsFirst || !rows.ContainsKey(key)) rows[key] = row;

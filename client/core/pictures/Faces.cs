@@ -74,9 +74,9 @@ public static class Faces
 
     /// <summary>0: he has none, or nobody knows.</summary>
     public static async Task<int> Rank(string player) =>
-        Known(player) is > 0 and var known ? known : (await Cloud.OrNone(() => TapDataStorage.Instance.GetQualifyingData(player)))?.Int("level") ?? 0;
+        Known(player) is > 0 and var known ? known : (await Cloud.OrNone(() => TapDataStorage.Instance.GetQualifyingData(player)))?.level ?? 0;
 
-    static int Known(string player) => UserManager.Instance.friendRankData.GetValueOrDefault(player)?.Int("level") ?? 0;
+    static int Known(string player) => UserManager.Instance.friendRankData.GetValueOrDefault(player)?.level ?? 0;
 
     static float Left(Node node) => node.At.X - node.Size.X * node.Pivot.X;
 }

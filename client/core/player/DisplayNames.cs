@@ -11,7 +11,7 @@ public sealed partial class UserManager
     public string GetQualifyingLevelName(int index, bool isHomePage)
     {
         if (Math.Max(index, 0) >= qualifyingConfigData.Count) return "";
-        string name = qualifyingConfigData[Math.Max(index, 0)].Text("levelName");
+        string name = qualifyingConfigData[Math.Max(index, 0)].levelName;
         var (word, code) = tiers.FirstOrDefault(t => name.Contains(t.Word));
         if (word == null) return name;
         string said = MenuManager.Localization(isHomePage ? code : word);

@@ -8,12 +8,12 @@ public readonly record struct LevelInfo(int currentXp, int playerLevel, int next
 public static class PlayerLevel
 {
     static readonly Own<Action<LevelInfo>?> heard = new();
-    static readonly Own<string> owner = new(static () => "");
+    static readonly Own<(string Owner, int Level)> known = new(static () => ("", 0));
 
     static UserManager Player => UserManager.Instance;
 
     /// <summary>The level of who is signed in is known.</summary>
-    public static bool IsKnown => owner.Value.Length > 0 && owner.Value == Player.ObjectId;
+    public static bool IsKnown => known.Value.Owner != "" && known.Value.Owner == Player.ObjectId;
 
     public static LevelInfo GetLevelInfo() => new(Player.PlayerXP, Player.PlayerLevel, Levels.Need(Player.PlayerLevel), levelUp: false);
 
@@ -26,11 +26,11 @@ public static class PlayerLevel
 
     public static void RemoveOnXpChangeListener(Action<LevelInfo> listener) => heard.Value -= listener;
 
-    internal static void Take(Row row)
+    /// <summary>His row has changed.</summary>
+    internal static void Take()
     {
-        int before = IsKnown ? Player.PlayerLevel : Levels.Highest;
-        (owner.Value, Player.PlayerLevel, Player.PlayerXP) = (Player.ObjectId, row.Int("xpLevel", 1), row.Int("xpValue"));
-        Player.PlayerNextLevelXP = Levels.Need(Player.PlayerLevel);
+        int before = IsKnown ? known.Value.Level : Levels.Highest;
+        known.Value = (Player.ObjectId, Player.PlayerLevel);
         heard.Value?.Invoke(GetLevelInfo() with { levelUp = Player.PlayerLevel > before });
     }
 }

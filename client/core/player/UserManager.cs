@@ -3,14 +3,16 @@ using System.Reflection;
 namespace Velmora.Client;
 
 /// <summary>
-/// The signed-in player, as far as this device knows him. Created on first use, it lives as long as the program. Features
-/// change their part here and write the matching record themselves.
+/// The signed-in player, as far as this device knows him. Created on first use, it lives as long as the program. What he owns
+/// stands in his rows (<see cref="TapDataStorage.Own{T}"/>); what is most asked for has a name here, too.
 /// </summary>
 public sealed partial class UserManager
 {
     static readonly Own<UserManager> own = new(static () => new());
 
     public static UserManager Instance => own.Value;
+
+    static TapDataStorage Store => TapDataStorage.Instance;
 
     // ---- who it is, and what edition this is: these stay when somebody else signs in
 
@@ -28,35 +30,41 @@ public sealed partial class UserManager
 
     // ---- balances, counters, progress
 
-    public Account Account => TapDataStorage.Instance.Own<Account>();
-    public string userDataObjectId = "";
+    public Account Account => Store.Own<Account>();
+
+    /// <summary>The id of his account's row; empty before it is known.</summary>
+    public string userDataObjectId => Store.Own(Account.Class)?.Id ?? "";
     public string? AvatarSprite;
     public int Coin => Account.coin;
     public int Voucher => Account.voucher;
     public int Cash => Account.cash;
     public int ChangeNameCount => Account.changeNameCount;
     public int FreeChangeNameCount => Account.freeChangeNameCount;
-    public int CreditScore;
+    public int CreditScore => Store.Own<Credit>().creditScore;
 
     /// <summary>Seconds until he may search for a match again.</summary>
-    public float SuspensionTime => TapDataStorage.Instance.SuspensionLeft;
-    public int LadderScore, totalField, qualifyingLevel;
-    public int PlayerLevel, PlayerXP, PlayerNextLevelXP;
+    public float SuspensionTime => Math.Max(Store.Own<Suspension>().Left(DateTimeUtil.GetBeiJingTime()), 0);
+    public int LadderScore => TapLeaderboard.FirstScore + (Store.Own<Person>().score ?? 0);
+    public int qualifyingLevel => Store.Own<PlayerRank>().level;
+    public int PlayerLevel => Store.Own<Experience>().xpLevel;
+    public int PlayerXP => Store.Own<Experience>().xpValue;
 
     /// <summary>The ranks, the lowest first.</summary>
-    public List<Row> qualifyingConfigData = [];
+    public List<Tier> qualifyingConfigData => Store.Tiers;
+
+    /// <summary>By these numbers players of like experience meet.</summary>
+    public MatchData matchData => Store.Own<Battles>().matchData;
+    public int totalField => matchData.totalField;
 
     /// <summary>Has hardly played yet.</summary>
-    public bool isRookie;
+    public bool isRookie => MatchLevel.IsRookie(totalField);
 
     /// <summary>The menu's tutorial is done; the tutorial's match is done.</summary>
     public bool isCompletedNoviceGuidance = true, isCompletedNoviceGuidanceGame = true;
-    public DateTime monthlyCardEndTime;
-    public string monthlyCardCollectionDate = "";
-    public Row? signInRewardsData;
+    public DateTime monthlyCardEndTime => Store.Own<MonthlyCard>().endTime ?? default;
 
     /// <summary>Null: nobody knows them yet.</summary>
-    public DC? todaysChallenges => TapDataStorage.Instance.Tasks;
+    public DC? todaysChallenges => Store.Tasks;
 
     // ---- what he owns, and what things cost
 
@@ -64,30 +72,29 @@ public sealed partial class UserManager
     public Dictionary<string, bool> unlockSkin => Account.unlockSkins;
     public Dictionary<string, bool> unlockEmoticon => Account.unlockEmoticon;
     public Dictionary<string, int> skinSelectedIndex => Account.skinsIndex;
-    public Prices Prices => TapDataStorage.Instance.Own<Prices>();
+    public Prices Prices => Store.Own<Prices>();
     public Dictionary<string, int> herosPrice => Prices.heroPrice;
     public Dictionary<string, int> heroVoucher => Prices.heroVoucher;
     public List<Discount> discounts => Prices.discounts;
     public List<Skin> skinInfos => Prices.skins;
-    public Gear Gear => TapDataStorage.Instance.Own<Gear>();
-    public SeasonPass Season => TapDataStorage.Instance.Own<SeasonPass>();
+    public Gear Gear => Store.Own<Gear>();
+    public SeasonPass Season => Store.Own<SeasonPass>();
 
     /// <summary>Its number, as he signed in. 0: he hasn't come in yet.</summary>
     public int SeasonAtStart;
 
     /// <summary>As it is now. After each deed there is another one here, so nobody holds it.</summary>
-    public PetInfo petInfo => TapDataStorage.Instance.Own<PetInfo>();
+    public PetInfo petInfo => Store.Own<PetInfo>();
     public int DiceMultiple;
     public int CurrentDicePosition => petInfo.dicePosition;
     public bool[] CollectRarityUnlocked = new bool[5];
 
-    // ---- settings and statistics
+    // ---- settings
 
     /// <summary>Own item builds, by the hero's name.</summary>
-    public Dictionary<string, string> preparation = [];
-    public Dictionary<string, string> customLayout = [];
-    public Dictionary<string, float> internalSetting = [];
-    public Dictionary<string, int> matchData = [], rankingData = [];
+    public Dictionary<string, string> preparation => Store.Own<Custom>().preparation;
+    public Dictionary<string, string> customLayout => Store.Own<Custom>().customLayout;
+    public bool hideRecord => Store.Own<Permissions>().hideRecord;
 
     // ---- others
 
@@ -95,14 +102,15 @@ public sealed partial class UserManager
 
     /// <summary>The server has told who his friends are, if he has any.</summary>
     public bool areFriendsKnown;
-    public Dictionary<string, Row> friendRankData = [];
+    public Dictionary<string, PlayerRank> friendRankData = [];
     public List<string> friendBlockList = [];
 
     /// <summary>Looks of players, and of ranks, the lowest first: ready to be shown.</summary>
     public Dictionary<string, string> avatarSprites = [];
     public List<string> rankingSmallIcons = [.. "1112223333444455555666667".Select(static badge => "rank/" + badge)];
-    public bool isChatAdministrators, hideRecord;
-    public DateTime endChatBannedTime;
+    public bool isChatAdministrators =>
+        Store.Everybodys(Helpers.Class).FirstOrDefault(static row => row.Id == Cloud.Edition.ChatManagers)?.As<Helpers>().administrators.Contains(ObjectId) == true;
+    public DateTime endChatBannedTime => Store.Own<Mute>().endTime ?? default;
 
     /// <summary>Somebody signs in: nothing of who was here before may be taken for his own, and his own may have changed elsewhere.</summary>
     public void ForgetAccount()

@@ -18,8 +18,8 @@ public partial class TapDataStorage
                 if (objectId == "") objectId = null;
                 if (userId == "") userId = null;
                 bool isOwn = userId == Player.ObjectId, isFresh = objectId == null ? userId == null : objectId == Player.userDataObjectId;
-                row = isOwn && userData.Mine != null ? await userData.Read()
-                    : isOwn || isFresh ? await userData.Read(isFresh: true)
+                row = isOwn && Of<Account>().Mine != null ? await Of<Account>().Read()
+                    : isOwn || isFresh ? await Of<Account>().Read(isFresh: true)
                     : objectId != null ? await Find(Account.Class, objectId) : await accounts.Find(userId!);
                 isRead = true;
             }
@@ -28,14 +28,14 @@ public partial class TapDataStorage
         return row;
     }
 
-    public Task SaveAvatar() => Tell(userData, new() { [nameof(Account.userAvatar)] = Player.Avatar });
+    public Task SaveAvatar() => Tell<Account>(new() { [nameof(Account.userAvatar)] = Player.Avatar });
 
     /// <param name="skinsIndex">for these heroes; the others wear what they wear</param>
-    public Task UpdateSkinsIndex(Dictionary<string, int> skinsIndex) => Tell(userData, Entries(nameof(Account.skinsIndex), skinsIndex));
+    public Task UpdateSkinsIndex(Dictionary<string, int> skinsIndex) => Tell<Account>(Entries(nameof(Account.skinsIndex), skinsIndex));
 
     public async Task<int> GetVoucher()
     {
-        await userData.Read(isFresh: true);
+        await Of<Account>().Read(isFresh: true);
         return Player.Voucher;
     }
 
@@ -43,9 +43,8 @@ public partial class TapDataStorage
         IsSignedIn && await Cloud.Connection.Ask(new CountRows(new Search(Account.Class).Where(nameof(Account.userName), name))) > 0;
 
     /// <summary>What the server says he has is what he has: nobody else writes these.</summary>
-    static void Known(Row row)
+    static void Known()
     {
-        Player.userDataObjectId = row.Id;
         MenuManager.Instance?.UpdateCoin(Player.Coin);
         MenuManager.Instance?.UpdateVoucher();
     }

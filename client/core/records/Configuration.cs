@@ -5,14 +5,14 @@ public partial class TapDataStorage
 {
     const int PriceAttempts = 3;
 
-    public async Task<Row?> GetSignInData() => IsSignedIn ? await signInData.Read() : null;
+    public async Task<SignInRewards?> GetSignInData() => IsSignedIn ? (await Of<SignInRewards>().Read())?.As<SignInRewards>() : null;
 
     /// <summary>Tries a few times: without prices there is no shop.</summary>
     public async Task<Row?> GetHeroPriceList()
     {
         if (!IsSignedIn) return null;
         for (int attempt = 1; ; attempt++)
-            try { return await heroPriceList.Read(); }
+            try { return await Of<Prices>().Read(); }
             catch (CloudException refusal) when (attempt == PriceAttempts)
             {
                 Cloud.Log(refusal);

@@ -5,14 +5,12 @@ public partial class TapDataStorage
 {
     const string Pages = nameof(Gear.inheritPageInfos);
 
-    public Task<Row?> GetInheritData() => Get(inheritData);
-
     /// <summary>Anew, after all that is being written.</summary>
-    public Task<Row?> ReadInheritData() => If(() => inheritData.InLine(() => inheritData.Read(isFresh: true)));
+    public Task<Row?> ReadInheritData() => If(() => Of<Gear>().InLine(() => Of<Gear>().Read(isFresh: true)));
 
     /// <summary>What stands where in a set, and what it is called.</summary>
-    public Task UpdateInheritPage(int page) => Tell(inheritData, new() { [$"{Pages}/{page}"] = Player.Gear.inheritPageInfos[page] });
+    public Task UpdateInheritPage(int page) => Tell<Gear>(new() { [$"{Pages}/{page}"] = Player.Gear.inheritPageInfos[page] });
 
-    Task SetPages(Fields pages) => Together([Account.Class, inheritData.Class],
+    Task SetPages(Fields pages) => Together([Account.Class, Gear.Class],
         () => Cloud.Connection.Ask(new SetPages(pages.ToDictionary(static page => int.Parse(page.Key[(Pages.Length + 1)..]), static page => CloudJson.Read<InheritPage>(page.Value)))), static done => done.Rows);
 }

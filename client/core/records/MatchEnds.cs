@@ -13,7 +13,7 @@ public partial class TapDataStorage
     {
         var books = Copy([Suspension.Class]);
         Suspension.Begin(books);
-        suspensionForm.Hold(Player.ObjectId, books[Suspension.Class]);
+        Of<Suspension>().Hold(Player.ObjectId, books[Suspension.Class]);
     }
 
     Books Copy(string[] classes) => new(DateTimeUtil.GetWorldTime(), new Random(0),

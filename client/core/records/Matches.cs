@@ -3,9 +3,9 @@ namespace Velmora.Client.Core;
 /// <summary>Matches that were played: one row for the match, one for each player in it.</summary>
 public partial class TapDataStorage
 {
-    public async Task<Row?> GetCompetitionInfo(string objectId) => IsSignedIn ? await Find("CompetitionInfoForm", objectId) : null;
+    public async Task<Row?> GetCompetitionInfo(string objectId) => IsSignedIn ? await Find(FinishedMatch.Class, objectId) : null;
 
-    public async Task<Row?> GetCompetitionRecord(string objectId) => IsSignedIn ? await Find("CompetitionRecordForm", objectId) : null;
+    public async Task<Row?> GetCompetitionRecord(string objectId) => IsSignedIn ? await Find(PlayedMatch.Class, objectId) : null;
 
     /// <summary>Finished matches, the newest first.</summary>
     public Task<List<Row>?> GetCompetitionRecord(string userId, int limit, int pages) => If(() =>
@@ -13,5 +13,5 @@ public partial class TapDataStorage
 
     public async Task<int> GetTotalField(string userId) => IsSignedIn ? await Cloud.Connection.Ask(new CountRows(Finished(userId))) : 0;
 
-    static Search Finished(string userId) => new Search("CompetitionRecordForm").Where("userId", userId).Where("isFinish", true);
+    static Search Finished(string userId) => new Search(PlayedMatch.Class).Where("userId", userId).Where(nameof(PlayedMatch.isFinish), true);
 }

@@ -3,14 +3,15 @@ namespace Velmora.Client.Core;
 /// <summary>Credit score, level and experience, and whether the player has joined the community.</summary>
 public partial class TapDataStorage
 {
-    public Task<Row?> GetCreditScore(string userId) => Get(creditScoreData, userId);
+    public Task<Credit?> GetCreditScore(string userId) => Get<Credit>(userId);
 
     /// <summary>The player's own, anew and after all that is being written: a match may have cost him some.</summary>
-    public Task<Row?> ReadCreditScore() => If(() => creditScoreData.InLine(() => creditScoreData.Read(isFresh: true)));
+    public Task<Row?> ReadCreditScore() => If(() => Of<Credit>().InLine(() => Of<Credit>().Read(isFresh: true)));
 
-    public Task<Row?> GetPlayerXpInfo() => Get(playerXp);
+    public Task<Experience?> GetPlayerXpInfo() => Get<Experience>();
 
-    public Task<Row?> GetShareForm() => Get(shareData);
+    public Task<Community?> GetShareForm() => Get<Community>();
 
-    public Task UpdateShareForm(bool joinDiscord) => Tell(shareData, new() { ["userName"] = Player.UserName, ["joinDiscord"] = joinDiscord });
+    public Task UpdateShareForm(bool joinDiscord) =>
+        Tell<Community>(new() { [nameof(Community.userName)] = Player.UserName, [nameof(Community.joinDiscord)] = joinDiscord });
 }

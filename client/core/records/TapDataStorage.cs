@@ -8,25 +8,28 @@ public sealed partial class TapDataStorage
 {
     static readonly Own<TapDataStorage> own = new(static () => new());
 
-    readonly HeldRows
-        qualifyingData = new("QualifyingForm") { HoldsMissing = true, Changed = static row => Player.qualifyingLevel = row.Int("level") }, userData = new(Account.Class) { Changed = static row => Known(row) },
-        signInData = new("SignInData") { IsGlobal = true }, heroPriceList = new(Prices.Class) { IsGlobal = true },
-        customData = new("CustomForm"), battleData = new("BattleData") { HoldsMissing = true, Changed = Fought },
-        matchingForm = new("MatchingForm"), suspensionForm = new(Suspension.Class),
-        creditScoreData = new("CreditScoreForm") { HoldsMissing = true, KeepsFirst = true, Changed = static row => Player.CreditScore = row.Int("creditScore") }, playerXp = new("PlayerXpForm") { Changed = PlayerLevel.Take },
-        userCustomPermissions = new("UserCustomPermissions") { HoldsMissing = true, KeepsFirst = true },
-        chatBannedData = new("ChatBannedForm") { HoldsMissing = true, KeepsFirst = true },
-        monthlyCardData = new("MonthlyCardForm") { Changed = static row => (Player.monthlyCardEndTime, Player.monthlyCardCollectionDate) = (row.Time("endTime") ?? default, row.Text("recentCollectionDate")) }, shareData = new("ShareForm"), petData = new(PetInfo.Class),
-        battlePassData = new(SeasonPass.Class) { Changed = static _ => Player.Season.At(DateTimeUtil.GetWorldTime(), Random.Shared) }, taskData = new(DailyTasks.Class), inheritData = new(Gear.Class) { Choose = static pages => Instance.SetPages(pages) },
-        ladder = new("_User") { Changed = static row => Player.LadderScore = TapLeaderboard.FirstScore + row.Int("score") };
-
-    readonly HeldRows[] all;
-    List<Row>? qualifyingConfigData;
-
-    TapDataStorage() => all =
+    /// <summary>Of each kind one. A new one needs its line here.</summary>
+    readonly HeldRows[] all =
     [
-        qualifyingData, userData, signInData, heroPriceList, customData, battleData, matchingForm, suspensionForm, creditScoreData, playerXp,
-        userCustomPermissions, chatBannedData, monthlyCardData, shareData, petData, battlePassData, taskData, inheritData, ladder
+        new(Account.Class) { Changed = static _ => Known() },
+        new(Experience.Class) { Changed = static _ => PlayerLevel.Take() },
+        new(Gear.Class) { Choose = static pages => Instance.SetPages(pages) },
+        new(SeasonPass.Class) { Changed = static _ => Player.Season.At(DateTimeUtil.GetWorldTime(), Random.Shared) },
+        new(TodaysTasks.Class),
+        new(MonthlyCard.Class),
+        new(PetInfo.Class),
+        new(Battles.Class) { HoldsMissing = true },
+        new(PlayerRank.Class) { HoldsMissing = true },
+        new(Person.Class),
+        new(Credit.Class) { HoldsMissing = true, KeepsFirst = true },
+        new(Suspension.Class),
+        new(Mute.Class) { HoldsMissing = true, KeepsFirst = true },
+        new(Custom.Class),
+        new(LastSearch.Class),
+        new(Permissions.Class) { HoldsMissing = true, KeepsFirst = true },
+        new(Community.Class),
+        new(SignInRewards.Class) { IsGlobal = true },
+        new(Prices.Class) { IsGlobal = true }
     ];
 
     public static TapDataStorage Instance => own.Value;
@@ -38,14 +41,13 @@ public sealed partial class TapDataStorage
     /// Nobody knows whether the player has a row of this class: the last read got no answer. What is in memory then is no
     /// state to write.
     /// </summary>
-    public bool HasFailed(string className) => all.First(rows => rows.Class == className).HasFailed;
+    public bool HasFailed<T>() where T : IRow => Of<T>().HasFailed;
 
     /// <summary>Forgets what belongs to the player. The ranks stay: they are the same for everybody.</summary>
     public void ClearMemoryData()
     {
         foreach (var rows in all) rows.Clear();
         accounts.Clear();
-        Player.userDataObjectId = "";
     }
 
     /// <summary>All that was asked to be written has been, or has failed.</summary>
@@ -53,13 +55,15 @@ public sealed partial class TapDataStorage
 
     // ---- how the operations run
 
-    static Task<Row?> Get(HeldRows rows, string? player = null) => If(() => rows.Read(player));
+    HeldRows Of<T>() where T : IRow => all.First(static rows => rows.Class == T.Class);
+
+    async Task<T?> Get<T>(string? player = null, bool isFresh = false) where T : class, IRow, new() => (await If(() => Of<T>().Read(player, isFresh)))?.As<T>();
 
     /// <summary>Somebody has to be signed in, and a refusal is no answer.</summary>
     static async Task<T?> If<T>(Func<Task<T>> question) => IsSignedIn ? await Cloud.OrNone(question) : default;
 
     /// <summary>Writes what is a matter of taste, in the player's row.</summary>
-    static Task Tell(HeldRows rows, Fields fields) => IsSignedIn ? Cloud.Alone(() => rows.Choices.Make(fields)) : Task.CompletedTask;
+    Task Tell<T>(Fields fields) where T : IRow => IsSignedIn ? Cloud.Alone(() => Of<T>().Choices.Make(fields)) : Task.CompletedTask;
 
     /// <summary>Entries of a map: what else stands there stays.</summary>
     static Fields Entries<T>(string map, Dictionary<string, T>? entries) =>

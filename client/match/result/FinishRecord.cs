@@ -14,16 +14,17 @@ public sealed partial class FinishView
     /// <param name="userId">whose history it is in</param>
     /// <param name="record">his own row about the match</param>
     /// <returns>false: there is nothing to show, and it stays closed</returns>
-    public bool Show(string userId, Row record, Row match)
+    public bool Show(string userId, Row record, Row finished)
     {
-        var (teamA, teamB) = (PlayerInfo.Split(match.Text("TeamA")), PlayerInfo.Split(match.Text("TeamB")));
-        int seconds = match.Int("gameDuration"), winner = match.Int("winTeam", -1);
+        var (own, match) = (record.As<PlayedMatch>(), finished.As<FinishedMatch>());
+        var (teamA, teamB) = (PlayerInfo.Split(match.TeamA), PlayerInfo.Split(match.TeamB));
+        int seconds = match.gameDuration, winner = match.winTeam;
         if (seconds <= 0 || teamA.Count + teamB.Count == 0) return false;
-        bool isTeamB = record.Int("teamId") == 1;
-        string[] kills = match.Text("totalScore").Split('/');
+        bool isTeamB = own.teamId == 1;
+        string[] kills = match.totalScore.Split('/');
         ResultLine[] a = [.. teamA.Select(player => LineOf(player, !isTeamB, winner == 0))], b = [.. teamB.Select(player => LineOf(player, isTeamB, winner == 1))];
-        string mode = MatchRows.GetGameMode(record.Text("type")), time = match.UpdatedAt.ToLocalTime().ToString("yyyy/MM/dd HH:mm", CultureInfo.InvariantCulture);
-        var sheet = new ResultSheet(record.Flag("isWin"), Kills(0), Kills(1), $"{mode}  {DateTimeUtil.FormatTimeForSeconds(seconds)}", time, a, b);
+        string mode = MatchRows.GetGameMode(own.type), time = finished.UpdatedAt.ToLocalTime().ToString("yyyy/MM/dd HH:mm", CultureInfo.InvariantCulture);
+        var sheet = new ResultSheet(own.isWin, Kills(0), Kills(1), $"{mode}  {DateTimeUtil.FormatTimeForSeconds(seconds)}", time, a, b);
         if (!isRecord) Settle();
         isForeign = userId != UserManager.Instance.ObjectId;
         dataviewBtn.Visible = overviewBtn.Visible = teamA is not [.., { userId: "" }];       // old rows have no more than the first page

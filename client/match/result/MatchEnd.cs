@@ -56,9 +56,9 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     async Task FindWay()
     {
         Way = MenuManager.Instance?.WayFromHere([], searchesAgain: false);
-        if (Way != null || await Store.GetMatchingForm() is not { } form) return;
-        if (form.Text("teamingRoomName") is { Length: > 0 } room)
-            Way = new(Mode, room, form.Text("matchAllPlayerInfo").Split('&', StringSplitOptions.RemoveEmptyEntries), [], SearchesAgain: false);
+        if (Way != null || await Store.GetMatchingForm() is not { } search) return;
+        if (search.teamingRoomName is { Length: > 0 } room)
+            Way = new(Mode, room, search.matchAllPlayerInfo.Split('&', StringSplitOptions.RemoveEmptyEntries), [], SearchesAgain: false);
     }
 
     void CompleteLesson()

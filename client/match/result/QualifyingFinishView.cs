@@ -42,17 +42,17 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next) : Pan
         change = settled;
         var (before, tier) = (change.Before, Qualifying.TierOf(change.Before.Level)!);
         (stage.Visible, skipBtn.Visible) = (true, true);
-        maxIntegralTxt.Text = Numbers.Of(tier.MaxIntegral);
-        protectIntegralTxt.Text = Numbers.Of(tier.ProtectIntegral) + Say("分=1次保星");
+        maxIntegralTxt.Text = Numbers.Of(tier.maxIntegral);
+        protectIntegralTxt.Text = Numbers.Of(tier.protectIntegral) + Say("分=1次保星");
         addIntegralTxt.Text = change.Earned is { } earned ? $"{Say("勇者积分")} +{earned}" : "";
         picture.EmptyRing();
         picture.ShowBadge(before.Level);
-        picture.ShowPoints(before.Integral, tier.MaxIntegral);
+        picture.ShowPoints(before.Integral, tier.maxIntegral);
         HideTexts();
         if (change.Kind is QualifyingAnimType.UpgradeTheAnim or QualifyingAnimType.DemoteAnim) ChangeBadge();
         else
         {
-            picture.ShowStars(before.Level, before.Stars, tier.MaxStars);
+            picture.ShowStars(before.Level, before.Stars, tier.maxStars);
             Enter(before.Level);
             After(StarMoves, () => ShowNewStars(before.Level));
         }
@@ -105,7 +105,7 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next) : Pan
             After(BadgeBreaks, () => Enter(change.After.Level));
             After(NewStars, () =>
             {
-                int max = Qualifying.TierOf(change.After.Level)?.MaxStars ?? 0;
+                int max = Qualifying.TierOf(change.After.Level)?.maxStars ?? 0;
                 picture.ShowStars(change.After.Level, change.Kind == QualifyingAnimType.UpgradeTheAnim ? 0 : max, max);
                 After(.1f, () => ShowNewStars(change.After.Level));
             });
@@ -115,7 +115,7 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next) : Pan
     void ShowNewStars(int level)
     {
         picture.ChangeStars(level, change.After.Stars);
-        picture.ShowPoints(change.After.Integral, Qualifying.TierOf(change.Before.Level)!.MaxIntegral);
+        picture.ShowPoints(change.After.Integral, Qualifying.TierOf(change.Before.Level)!.maxIntegral);
     }
 
     /// <summary>To the end of the show.</summary>
@@ -125,8 +125,8 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next) : Pan
         App.Tweens.Kill(picture.Badge);
         (picture.Badge.At.Y, picture.Badge.Scale, picture.Badge.Alpha) = (badgeHeight, 1, 1);
         picture.ShowBadge(change.After.Level);
-        picture.ShowStars(change.After.Level, change.After.Stars, Qualifying.TierOf(change.After.Level)?.MaxStars ?? 0);
-        picture.ShowPoints(change.After.Integral, Qualifying.TierOf(change.Before.Level)!.MaxIntegral);
+        picture.ShowStars(change.After.Level, change.After.Stars, Qualifying.TierOf(change.After.Level)?.maxStars ?? 0);
+        picture.ShowPoints(change.After.Integral, Qualifying.TierOf(change.Before.Level)!.maxIntegral);
         Settle();
     }
 }

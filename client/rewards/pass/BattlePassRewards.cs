@@ -6,20 +6,12 @@ namespace Velmora.Client.Rewards;
 /// <summary>The season's rewards as players see them.</summary>
 static class BattlePassRewards
 {
-    static readonly Own<(Row? Row, BattlePassRewardConfig? Config)> known = new();
-
-    static readonly Lazy<Row> shipped = new(static () => new(new(BattlePassRewardConfig.Class, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(File.ReadAllText(DataPath.Of("online", "season.json")), Edition.Comments)!)));
+    static readonly Lazy<Row> shipped = new(static () => new(new(BattlePassRewardConfig.Class, "", 0, 0,
+        JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(File.ReadAllText(DataPath.Of("online", "season.json")), Edition.Comments)!)));
 
     /// <summary>Those of the server where he plays, or what the game has until he is there.</summary>
-    public static BattlePassRewardConfig Shipped
-    {
-        get
-        {
-            var row = TapDataStorage.Instance.Everybodys(BattlePassRewardConfig.Class).FirstOrDefault() ?? shipped.Value;
-            if (known.Value.Row != row) known.Value = (row, BattlePassRewardConfig.From(row));
-            return known.Value.Config!;
-        }
-    }
+    public static BattlePassRewardConfig Shipped =>
+        (TapDataStorage.Instance.Everybodys(BattlePassRewardConfig.Class).FirstOrDefault() ?? shipped.Value).As<BattlePassRewardConfig>();
 
     /// <summary>What this season has for the wardrobe, and from which level on.</summary>
     public static (RewardHeroInfo Reward, int Level)? Look =>

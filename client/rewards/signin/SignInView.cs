@@ -14,7 +14,7 @@ public sealed class SignInView() : Panel("signin", "content", opens: static soun
     public static async Task<SignInDays?> Read(bool isFresh)
     {
         var account = await TapDataStorage.Instance.GetUserData(userId: isFresh ? null : UserManager.Instance.ObjectId);
-        var rewards = UserManager.Instance.signInRewardsData ?? await Cloud.OrNone(TapDataStorage.Instance.GetSignInData);
+        var rewards = await Cloud.OrNone(TapDataStorage.Instance.GetSignInData);
         return account == null || rewards == null ? null : new(account.As<Account>(), account.CreatedAt, rewards, DateTimeUtil.GetBeiJingTime());
     }
 

@@ -28,7 +28,7 @@ public abstract class OrderIAP(string channel) : PaymentChannel
     {
         var due = await TapCloud.Instance.CollectPaid();
         await Cloud.OrNone(async () => await TapDataStorage.Instance.GetVoucher());
-        if ((await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true))?.Time("endTime") is { } end) UserManager.Instance.monthlyCardEndTime = end;
+        await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true);
         return product.Key == Online.Products.NoviceGiftPack && due?.Contains(product.Key) != false ? Unknown : null;
     }
 }

@@ -9,5 +9,9 @@ public sealed class Fields : Dictionary<string, JsonElement>
 
     public Fields(IEnumerable<KeyValuePair<string, JsonElement>> from) : base(from) { }
 
+    /// <summary>All that a new row holds. What is null there it hasn't.</summary>
+    public static Fields Of(IRow all) => new(CloudJson.Write<object>(all).EnumerateObject().Where(static field => field.Value.ValueKind != JsonValueKind.Null)
+        .Select(static field => KeyValuePair.Create(field.Name, field.Value)));
+
     public new object? this[string field] { set => base[field] = CloudJson.Write(value); }
 }

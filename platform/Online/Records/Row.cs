@@ -38,6 +38,9 @@ public sealed class Row
     /// <summary>Empty: there is no such row yet.</summary>
     public string Id { get; }
 
+    /// <summary>Whose it is.</summary>
+    public string Owner => fields.TryGetValue("userId", out var whose) && whose.ValueKind == JsonValueKind.String ? whose.GetString()! : "";
+
     /// <summary>World time.</summary>
     public DateTime CreatedAt { get; }
     public DateTime UpdatedAt { get; }
@@ -59,66 +62,42 @@ public sealed class Row
         return all;
     }
 
-    public bool Has(string field) => fields.TryGetValue(field, out var value) && value.ValueKind != JsonValueKind.Null;
-
-    public int Int(string field, int otherwise = 0) => (int)Long(field, otherwise);
-
-    public long Long(string field, long otherwise = 0) =>
-        !IsNumber(field, out var value) ? otherwise : value.TryGetInt64(out long whole) ? whole : (long)value.GetDouble();
-
-    public float Float(string field, float otherwise = 0) => IsNumber(field, out var value) ? value.GetSingle() : otherwise;
-
-    public bool Flag(string field, bool otherwise = false) =>
-        !fields.TryGetValue(field, out var value) ? otherwise : value.ValueKind == JsonValueKind.True || (value.ValueKind != JsonValueKind.False && otherwise);
-
-    public string Text(string field, string otherwise = "") =>
-        fields.TryGetValue(field, out var value) && value.ValueKind == JsonValueKind.String ? value.GetString()! : otherwise;
-
-    /// <summary>The time on the clock by which it was written.</summary>
-    public DateTime? Time(string field) => As<DateTime?>(field);
-
-    /// <summary>A map, a list or a record; null when the field is absent or holds something else.</summary>
-    public T? As<T>(string field)
+    /// <summary>From now on there is such a row, also when nothing of its own stands in it yet.</summary>
+    public void Make<T>() where T : class, IRow, new()
     {
-        if (!Has(field)) return default;
-        try { return CloudJson.Read<T>(fields[field]); }
-        catch (JsonException) { return default; }
+        object all = As<T>();
+        foreach (var field in FieldsOf(all)) Write(field.Name, field.Get!(all));
     }
 
-    public void Set<T>(string field, T value)
+    /// <summary>What a <see cref="Change"/> would write over, whatever the row is about; null: nothing.</summary>
+    public JsonElement? Find(string field)
     {
-        if (typed.Find(all => FieldsOf(all).Any(known => known.Name == field)) is { } owner) throw new InvalidOperationException($"{field} is changed in {owner.GetType().Name}");
-        Write(field, value);
+        if (field.Split('/', 2) is not [var all, var key]) return Has(field) ? fields[field] : null;
+        if (!Has(all)) return null;
+        var entries = fields[all];
+        if (entries.ValueKind == JsonValueKind.Array) return int.TryParse(key, out int place) && place < entries.GetArrayLength() ? entries[place] : null;
+        return entries.ValueKind == JsonValueKind.Object && entries.TryGetProperty(key, out var entry) ? entry : null;
     }
-
-    /// <summary>Adds to a number.</summary>
-    public void Add(string field, long value) => Set(field, Long(field) + value);
-
-    /// <summary>Puts an entry into a map; what else stands there stays.</summary>
-    public void Put<T>(string map, string key, T value)
-    {
-        var entries = As<Dictionary<string, JsonElement>>(map) ?? [];
-        entries[key] = CloudJson.Write(value);
-        Set(map, entries);
-    }
-
-    /// <summary>An entry of a map.</summary>
-    public T? Entry<T>(string map, string key) =>
-        fields.TryGetValue(map, out var entries) && entries.ValueKind == JsonValueKind.Object && entries.TryGetProperty(key, out var value) ? CloudJson.Read<T>(value) : default;
-
-    /// <summary>What a <see cref="Change"/> would write over; null: nothing.</summary>
-    public JsonElement? Find(string field) => field.Split('/', 2) is not [var all, var key] ? As<JsonElement?>(field)
-        : int.TryParse(key, out int place) && As<List<JsonElement>>(all) is { } list ? place < list.Count ? list[place] : null : Entry<JsonElement?>(all, key);
 
     /// <summary>Writes what <see cref="Find"/> finds.</summary>
     public void Lay(string field, JsonElement value)
     {
-        if (field.Split('/', 2) is not [var all, var key]) Set(field, value);
-        else if (!int.TryParse(key, out int place)) Put(all, key, value);
-        else if (As<List<JsonElement>>(all) is { } list && place < list.Count)
+        string all = field.Split('/', 2)[0], key = field[Math.Min(all.Length + 1, field.Length)..];
+        if (typed.Find(kind => FieldsOf(kind).Any(known => known.Name == all)) is { } owner)
+            throw new InvalidOperationException($"{all} is changed in {owner.GetType().Name}");
+        if (all == field) Write(field, value);
+        else if (int.TryParse(key, out int place))
         {
+            if (!Has(all) || fields[all].ValueKind != JsonValueKind.Array || place >= fields[all].GetArrayLength()) return;
+            var list = CloudJson.Read<List<JsonElement>>(fields[all]);
             list[place] = value;
-            Set(all, list);
+            Write(all, list);
+        }
+        else
+        {
+            var map = Has(all) && fields[all].ValueKind == JsonValueKind.Object ? CloudJson.Read<Dictionary<string, JsonElement>>(fields[all]) : [];
+            map[key] = value;
+            Write(all, map);
         }
     }
 
@@ -146,8 +125,10 @@ public sealed class Row
 
     object? Value(JsonPropertyInfo field)
     {
-        if (field.PropertyType == typeof(int)) return Int(field.Name);
-        try { return fields[field.Name].Deserialize(field.PropertyType, CloudJson.Options); }
+        var value = fields[field.Name];
+        // Old rows have counts with a point in them.
+        if (field.PropertyType == typeof(int) && value.ValueKind == JsonValueKind.Number) return value.TryGetInt64(out long whole) ? (int)whole : (int)value.GetDouble();
+        try { return value.Deserialize(field.PropertyType, CloudJson.Options); }
         catch (JsonException) { return null; }
     }
 
@@ -173,7 +154,7 @@ public sealed class Row
 
     static byte[] Text(object? value) => JsonSerializer.SerializeToUtf8Bytes(value, CloudJson.Options);
 
-    bool IsNumber(string field, out JsonElement value) => fields.TryGetValue(field, out value) && value.ValueKind == JsonValueKind.Number;
+    bool Has(string field) => fields.TryGetValue(field, out var value) && value.ValueKind != JsonValueKind.Null;
 
     static long Milliseconds(DateTime time) => (long)(time - DateTime.UnixEpoch).TotalMilliseconds;
 

@@ -45,9 +45,8 @@ public sealed class TextTests : IDisposable
     public void Ranks_and_skins_are_told_in_the_players_language()
     {
         var player = UserManager.Instance;
-        player.qualifyingConfigData = [];
         Assert.Equal("", player.GetQualifyingLevelName(3, false));
-        player.qualifyingConfigData = [.. new[] { "黄金钻石", "新手" }.Select(name => new Row(new("RankData", "", 0, 0, new Fields { ["levelName"] = name })))];
+        TapDataStorage.Instance.Tiers = [new() { levelName = "黄金钻石" }, new() { levelName = "新手" }];
         Assert.Equal(["黄金diamond", "黄金D", "黄金diamond", "新手", ""], new[] { (0, false), (0, true), (-4, false), (1, true), (2, true) }.Select(at => player.GetQualifyingLevelName(at.Item1, at.Item2)));
         Assert.Equal(("圣女", "ape·wukong"), (player.GetLocalizationSkinName("圣女"), player.GetLocalizationSkinName("雪猿大圣·wukong")));
     }

@@ -39,7 +39,8 @@ public sealed class ItemBuildTests
         Assert.Equal(expected, All(new(GameData.Heroes[0], test.App.Preferences)));
 
         // What the account says is newer.
-        (UserManager.Instance.ObjectId, UserManager.Instance.preparation) = ("me", new() { [GameData.Heroes[0].HeroName] = "/1304" });
+        UserManager.Instance.ObjectId = "me";
+        UserManager.Instance.preparation[GameData.Heroes[0].HeroName] = "/1304";
         Assert.Equal([1304], All(new(GameData.Heroes[0], test.App.Preferences)));
     }
 }

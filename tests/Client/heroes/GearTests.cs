@@ -42,9 +42,9 @@ public sealed class GearTests
     static async Task<(int Cash, int Voucher, string Levels, int Sets)> Stored()
     {
         await Store.Settled();
-        var (row, account) = ((await Cloud.Connection.Ask(new FindRows(new Search(Gear.Class).Where("userId", Player.ObjectId)))).Single(), (await Store.GetUserData())!);
+        var (row, account) = ((await Cloud.Connection.Ask(new FindRows(new Search(Gear.Class).Where("userId", Player.ObjectId)))).Single(), (await Store.GetUserData())!.As<Account>());
         var gear = new Row(row).As<Gear>();
-        return (account.Int("cash"), account.Int("voucher"), string.Join(' ', gear.infos.Select(piece => $"{piece.level}+{piece.debris}")), gear.inheritPageInfos.Count);
+        return (account.cash, account.voucher, string.Join(' ', gear.infos.Select(piece => $"{piece.level}+{piece.debris}")), gear.inheritPageInfos.Count);
     }
 
     [Theory]

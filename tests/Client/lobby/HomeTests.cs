@@ -181,8 +181,8 @@ public sealed class HomeTests
         await device.Until(() => device.IsCutOff);
         device.BeginAnew();
         Row? account = null;
-        while (account?.Text("userName") != "Pinky") account = await TapDataStorage.Instance.GetUserData();           // the server may still be busy with it
-        Assert.Equal(had - 99, account.Int("voucher"));
+        while (account?.As<Account>().userName != "Pinky") account = await TapDataStorage.Instance.GetUserData();           // the server may still be busy with it
+        Assert.Equal(had - 99, account.As<Account>().voucher);
 
         async Task Rename(string name)
         {

@@ -418,7 +418,7 @@ public sealed class RoomRoadTests
     [InlineData(MatchModeType.Solo)]
     public void A_newcomer_can_be_found_where_he_waits_for_people(MatchModeType mode) => Device.Play(async device =>
     {
-        Own.totalField = 0;
+        Own.matchData.totalField = 0;
         device.Show(new MainMenu());
         Menu.PlayGame((int)mode);
         if (mode == MatchModeType.CreateRoom)

@@ -14,9 +14,9 @@ public sealed class SearchTests
     [InlineData(400, 4, 5, true, 4, 6)]
     public void Three_wins_in_a_row_lift_the_level_and_nothing_lowers_it(int played, int level, int row, bool isWon, int newLevel, int newRow)
     {
-        var statistics = new Dictionary<string, int> { ["totalField"] = played, ["level"] = level, ["winRepeatedly"] = row };
+        var statistics = new MatchData { totalField = played, level = level, winRepeatedly = row };
         MatchLevel.Count(statistics, isWon);
-        Assert.Equal((newLevel, newRow, 1), (statistics["level"], statistics["winRepeatedly"], statistics[isWon ? "win" : "fail"]));
+        Assert.Equal((newLevel, newRow, 1), (statistics.level, statistics.winRepeatedly, isWon ? statistics.win : statistics.fail));
     }
 
     /// <summary>Friends or not: who is still where they played, or on his way from there, may still come.</summary>

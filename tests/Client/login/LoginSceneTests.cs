@@ -68,7 +68,7 @@ public sealed class LoginSceneTests
         await Cloud.Connection.Ask(new BuyOnTrial("Product2"));
         await TapCloud.Instance.CollectPaid();
         await device.Have("UserForm", new() { ["coin"] = 70 });
-        await device.Server.Give(Own.ObjectId, Levels.Class, new() { ["xpLevel"] = 3, ["xpValue"] = 50 });
+        await device.Server.Give(Own.ObjectId, Experience.Class, new() { ["xpLevel"] = 3, ["xpValue"] = 50 });
         Assert.True(await TapDataStorage.Instance.ComeIn());
         var (friend, _) = await device.Befriend();
         var talk = new ChatClient(friend);

@@ -38,7 +38,7 @@ public sealed class LoginTests
         {
             Assert.True(await device.Enter());
             var mails = await TapDataStorage.Instance.GetMail(isNewMail: true);
-            Assert.Equal(["节日 50", .. Enumerable.Repeat("给你 圣女_1", i), "欢迎来到Velmora 300"], mails!.Select(mail => $"{mail.Text("title")} {mail.Text("rewardContent")}").OrderDescending(StringComparer.Ordinal));
+            Assert.Equal(["节日 50", .. Enumerable.Repeat("给你 圣女_1", i), "欢迎来到Velmora 300"], mails!.Select(static mail => mail.As<PlayerMail>()).Select(static mail => $"{mail.title} {mail.rewardContent}").OrderDescending(StringComparer.Ordinal));
             Assert.Equal(i == 1, Player.isChatAdministrators);
             await device.Server.Operate("give", Player.ShortId, "圣女_1", "给你");
             foreach (string list in (string[])["helper", "helper"]) await device.Server.Operate(list, Player.UserName);
@@ -58,7 +58,7 @@ public sealed class LoginTests
     {
         await device.Have<Gear>(static gear => gear.infos = [new() { id = 7, level = 3 }]);
         await device.Have("UserForm", new() { ["unlockHero"] = new Fields { ["圣女"] = true } });
-        await device.Server.Give(Player.ObjectId, Levels.Class, new() { ["xpLevel"] = 3, ["xpValue"] = 50 });
+        await device.Server.Give(Player.ObjectId, Experience.Class, new() { ["xpLevel"] = 3, ["xpValue"] = 50 });
         await device.SignIn.Out();
         device.Loses = nameof(ComeIn);
         Assert.True(await device.Enter());
@@ -83,7 +83,7 @@ public sealed class LoginTests
             await device.SignIn.Anew();
             Assert.True(await device.Enter());
             await late;
-            Assert.Equal((0, 0, 0), (Player.Gear.infos.Count, Player.totalField, Player.matchData["totalField"]));
+            Assert.Equal((0, 0, 0), (Player.Gear.infos.Count, Player.totalField, Player.matchData.totalField));
             await device.SignIn.Out();
         }
         Assert.Equal("1", (await device.Server.Sql<string>("select cast(count(*) as text) from record where class = 'InheritForm' and owner = @first", new { first })).Single());
@@ -112,11 +112,11 @@ public sealed class LoginTests
             await device.SignIn.Anew();
             login.Go();
             Assert.True(await LoginManager.Record);
-            Player.LadderScore = 437;
+            TapDataStorage.Instance.Own<Person>().score = 37;
             late.SetResult();
         }
         await first;
-        Assert.Equal(slow != nameof(ComeIn) ? ("", 0, false) : (Cloud.Connection.SignedIn!.User.Id, 437, false), (Player.ObjectId, Player.LadderScore, login.IsCutOff));
+        Assert.Equal(slow != nameof(ComeIn) ? ("", 400, false) : (Cloud.Connection.SignedIn!.User.Id, 437, false), (Player.ObjectId, Player.LadderScore, login.IsCutOff));
         Assert.Equal(Player.ObjectId, Cloud.Connection.SignedIn?.User.Id ?? "");
     });
 

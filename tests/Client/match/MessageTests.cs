@@ -123,7 +123,7 @@ public sealed class MessageTests : IDisposable
     public void Newcomers_hear_whom_they_came_with_and_not_strangers_in_their_team(MatchModeType mode, bool isTeam, int lines)
     {
         Start();
-        UserManager.Instance.isRookie = true;
+        UserManager.Instance.matchData.totalField = 0;
         match.Scene.Root.Attach(new MenuManager());
         var lobby = GameLobby.Instance;
         lobby.Take(new Goes(mode == MatchModeType.CreateRoom ? new LobbyState.Own(mode) : new LobbyState.Search(mode, new("room", isTeam ? ["me", "mate"] : ["me"], "me"), 1)));

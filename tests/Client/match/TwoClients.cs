@@ -31,7 +31,7 @@ sealed class TwoClients : IDisposable
         other = Client(1);
         App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
         App.Preferences.SetText("local_emoticon_ids", "8&");
-        UserManager.Instance.isRookie = false;                                  // newcomers don't hear all
+        UserManager.Instance.matchData.totalField = 9;                           // newcomers don't hear all
         App.Sound.Prepare("signals/zh/quick_3");                                // files are read beside the game, and time runs fast here
         LocalizationUtil.Use(App.Texts);
         App.Scenes.Load(Scene = new GameScene(own));

@@ -89,6 +89,6 @@ public sealed class PlayerViewTests
             await device.Until(() => MessagesUI.AddTo(device.Screen.Scene).Rows.Any(row => ((Widget)row).Text == told));
         }
         Assert.NotEqual(before, Own.Avatar);
-        Assert.Equal(Own.Avatar, (await TapDataStorage.Instance.GetUserData())!.Text("userAvatar"));
+        Assert.Equal(Own.Avatar, (await TapDataStorage.Instance.GetUserData())!.As<Account>().userAvatar);
     });
 }

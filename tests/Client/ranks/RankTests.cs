@@ -7,7 +7,9 @@ namespace Velmora.Client.Tests.Ranks;
 public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
 {
     /// <summary>As the server has them, up to the level that is needed here.</summary>
-    static Tier Tiers(int level) => level switch { <= 3 => new(3, 100, 60), <= 6 => new(3, 120, 70), <= 14 => new(4, 150, 90), _ => new(5, 210, 130) };
+    static Tier Tiers(int level) => level switch { <= 3 => Tier(3, 100, 60), <= 6 => Tier(3, 120, 70), <= 14 => Tier(4, 150, 90), _ => Tier(5, 210, 130) };
+
+    static Tier Tier(int stars, int buys, int saves) => new() { maxStars = stars, maxIntegral = buys, protectIntegral = saves };
 
     /// <param name="match">W or L, with the points that it earns</param>
     static RankChange Play(Rank rank, string match) => RankRules.AfterMatch(rank, Tiers(rank.Level), match[0] == 'W', _ => int.Parse(match[1..]));

@@ -18,8 +18,7 @@ public sealed class RankingTests : IDisposable
 
     public void Dispose() => test.Dispose();
 
-    static Row Ranked(string id, int level, int stars) =>
-        new(new("QualifyingForm", id, 0, 0, new() { ["userId"] = CloudJson.Write(id), ["userName"] = CloudJson.Write("old name"), ["level"] = CloudJson.Write(level), ["stars"] = CloudJson.Write(stars) }));
+    static PlayerRank Ranked(string id, int level, int stars) => new() { userId = id, userName = "old name", level = level, stars = stars };
 
     static RankingRow Climbed(string id, int rank, double score) => new(rank, new(id, "old name", "", "", "", false), score, []);
 

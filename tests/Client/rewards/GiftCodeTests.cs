@@ -26,7 +26,7 @@ public sealed class GiftCodeTests
             });
             Assert.False(device.IsShown("nameInput"));
         }
-        Assert.Equal(100, (await TapDataStorage.Instance.GetUserData())!.Int("coin"));
+        Assert.Equal(100, (await TapDataStorage.Instance.GetUserData())!.As<Account>().coin);
     }, isBadRoad: true);
 
     [Fact]

@@ -16,7 +16,7 @@ public sealed class TaskTests
     {
         var tasks = UserManager.Instance.todaysChallenges!;
         foreach (string action in actions) tasks.Act(action, 30);
-        await device.Have(DailyTasks.Class, new() { ["day"] = Beijing.Day(DateTimeUtil.GetBeiJingTime()), ["challenges"] = tasks.challenges });
+        await device.Have(TodaysTasks.Class, new() { ["day"] = Beijing.Day(DateTimeUtil.GetBeiJingTime()), ["challenges"] = tasks.challenges });
     }
 
     [Fact]

@@ -28,7 +28,7 @@ public sealed class PaymentTests
         Assert.Equal((250, 30), (await TapDataStorage.Instance.GetVoucher(), await DaysOfCard()));
     });
 
-    static async Task<int> DaysOfCard() => await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true) is { } card ? (card.Time("endTime")!.Value - card.Time("startTime")!.Value).Days : 0;
+    static async Task<int> DaysOfCard() => await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true) is { } card ? (card.endTime!.Value - card.startTime!.Value).Days : 0;
 
     /// <summary>At five requests after the payment, each time before and after it has reached the server.</summary>
     [Theory]

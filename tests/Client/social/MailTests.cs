@@ -39,9 +39,9 @@ public sealed class MailTests
 
         var taken = await Task.WhenAll(box.Take(box.Mails), box.Take(box.Mails), other.Take(other.Mails), other.Take(other.Mails));
         Assert.Equal(1, taken.Count(received => !received.IsEmpty));
-        Assert.Equal(3200, (await Store.GetUserData())!.Int("coin"));
+        Assert.Equal(3200, (await Store.GetUserData())!.As<Account>().coin);
         Assert.Equal(3200, Player.Coin);
-        Assert.True((await Store.GetUserData())!.As<Dictionary<string, bool>>("unlockHero")![fresh.HeroName]);
+        Assert.True((await Store.GetUserData())!.As<Account>().unlockHero[fresh.HeroName]);
         Assert.True(Player.unlockHero[fresh.HeroName]);
         Assert.Equal(["皮肤已存在，奖励3000金币"], said);
 
@@ -148,11 +148,10 @@ public sealed class MailTests
     {
         using var test = new TestScene();
         var now = new DateTime(2026, 3, 9, 0, 5, 0, DateTimeKind.Local);
-        Mail At(DateTime time, Dictionary<string, object>? fields = null) =>
-            new(new(new("MailForm", "a", new DateTimeOffset(time).ToUnixTimeMilliseconds(), 0, (fields ?? []).ToDictionary(f => f.Key, f => CloudJson.Write(f.Value)))));
+        static Mail At(DateTime time, PlayerMail? letter = null) => new(new(new(PlayerMail.Class, "a", new DateTimeOffset(time).ToUnixTimeMilliseconds(), 0, Fields.Of(letter ?? new()))));
         Assert.Equal(["今天 00:01", "昨天 09:05", "03-07 18:30"],
             ((DateTime[])[new(2026, 3, 9, 0, 1, 0), new(2026, 3, 8, 9, 5, 0), new(2026, 3, 7, 18, 30, 0)]).Select(time => At(time).Date(now)));
-        string content = At(now, new() { ["key"] = "举报反馈3", ["gameMode"] = "排位赛", ["accusationType"] = "其他行为/挂机，长时间无操作", ["targetName"] = "<size=99>{0}", ["deductScore"] = 5 }).Content;
+        string content = At(now, new() { key = "举报反馈3", gameMode = "排位赛", accusationType = "其他行为/挂机，长时间无操作", targetName = "<size=99>{0}", deductScore = 5 }).Content;
         Assert.Contains("2026-03-09 00:05", content);
         Assert.Contains(Typed.Line("<size=99>{0}"), content);
         Assert.Contains(">5</color>", content);

@@ -109,8 +109,8 @@ public sealed class RefereeTests
         var stars = new List<int>();
         foreach (var player in players)
         {
-            var rank = new Row((await player.Account.Ask(new FindRows(new Search("QualifyingForm").Where("userId", player.Id)))).Single());
-            stars.Add(rank.Int("stars"));
+            var rank = new Row((await player.Account.Ask(new FindRows(new Search(PlayerRank.Class).Where("userId", player.Id)))).Single()).As<PlayerRank>();
+            stars.Add(rank.stars);
         }
         Assert.Equal([1, comeBack ? 2 : 3], stars.Order());
     }));
@@ -203,8 +203,8 @@ public sealed class RefereeTests
         foreach (var player in players) player.Dispose();
         Row[] suspended;
         do suspended = [.. (await players[1].Account.Ask(new FindRows(new Search(Suspension.Class).OneOf("userId", players.Select(static p => p.Id))))).Select(static row => new Row(row))]; while (suspended.Length == 0);
-        Assert.Equal((players[0].Id, 1), (suspended.Single().Text("userId"), suspended[0].Int("suspensionCount")));
-        Assert.InRange(Suspension.Left(suspended[0], Beijing.Time(DateTime.UtcNow)), 1, 60);
+        Assert.Equal((players[0].Id, 1), (suspended.Single().Owner, suspended[0].As<Suspension>().suspensionCount));
+        Assert.InRange(suspended[0].As<Suspension>().Left(Beijing.Time(DateTime.UtcNow)), 1, 60);
     }));
 
     [Fact]
@@ -236,7 +236,7 @@ public sealed class RefereeTests
         await mimi.Ask(new ComeIn());
         await server.Grant("_Match", "", new { Machine = "" }, "runs");
         foreach (string match in (string[])["lost", "runs"]) await server.Grant("_Seat", user.Id, new { match, paid = 100 }, match + ":" + user.Id);
-        for (int i = 0; i < 2; i++) Assert.Equal(100, new Row((await mimi.Ask(new ComeIn())).Own.Single(row => row.Class == Account.Class)).Int("cash"));
+        for (int i = 0; i < 2; i++) Assert.Equal(100, new Row((await mimi.Ask(new ComeIn())).Own.Single(row => row.Class == Account.Class)).As<Account>().cash);
     }
 
     /// <summary>He has paid 500, and the match has heard of 200.</summary>
@@ -251,7 +251,7 @@ public sealed class RefereeTests
         await server.End(new("m", MatchModeType.LadderMatching, 600, 0, [1, 0],
             [.. Enumerable.Range(0, 6).Select(i => new HeroResult(new(i, 1), i / 3, "", i == 0 ? user.Id : "-1", 0, 0, 1, default, 0, i == 0 ? 200 : 0, [], IsRemote: true))], [new(user.Id, true, true, false, 0, 0)]));
         var (got, rows) = await mimi.Ask(new EndMatch("m"));
-        Assert.Equal((180, 1000 + 100 + 180), (got.Cash, new Row(rows.Single(row => row.Class == Account.Class)).Int("cash")));          // nobody pays the first 100
+        Assert.Equal((180, 1000 + 100 + 180), (got.Cash, new Row(rows.Single(row => row.Class == Account.Class)).As<Account>().cash));          // nobody pays the first 100
     }
 
     /// <summary>There a command makes invincible, ends the match or brings coins. And the pot is what was paid.</summary>

@@ -73,7 +73,7 @@ public sealed class LiarTests
         await player.Have("UserForm", new() { ["coin"] = 10_000, ["cash"] = 10_000, ["voucher"] = 10_000 });
         await player.Have<Gear>(static gear => (gear.keyCount, gear.infos) = (300, [new() { id = 101, level = 1, debris = 100 }]));
         await player.Have<SeasonPass>(static season => season.level = 40);
-        await player.Have(DailyTasks.Class, new() { ["day"] = Beijing.Day(Beijing.Time(DateTime.UtcNow)), ["challenges"] = new DailyChallenge[] { new() { challengeId = "start_match", completed = true, rewardId = "coin", rewardAmount = 50 } } });
+        await player.Have(TodaysTasks.Class, new() { ["day"] = Beijing.Day(Beijing.Time(DateTime.UtcNow)), ["challenges"] = new DailyChallenge[] { new() { challengeId = "start_match", completed = true, rewardId = "coin", rewardAmount = 50 } } });
     }
 
     [Fact]
@@ -165,7 +165,7 @@ public sealed class LiarTests
             await MakeRich(player);
             await player.Have("QualifyingForm", new() { ["level"] = 3, ["stars"] = 1, ["integral"] = 5 });
             await player.Have("_User", new() { ["score"] = 5 });
-            await player.Have(PaidGoods.Card, new() { ["endTime"] = DateTime.UtcNow });
+            await player.Have(MonthlyCard.Class, new() { ["endTime"] = DateTime.UtcNow });
             await player.Have(Suspension.Class, new() { ["endSuspensionTime"] = "5", ["suspensionCount"] = 3 });
         }
         var before = (await liar.Books(), await other.Books());

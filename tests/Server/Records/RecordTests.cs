@@ -20,6 +20,19 @@ public sealed class RecordTests : IAsyncLifetime
 
     static async Task<Row> Save(Connection who, Change change) => new((await who.Ask(new SaveRows(change)))[0]!);
 
+    public sealed class Everything : IRow
+    {
+        public static string Class => Custom.Class;
+
+        public long large;
+        public float small;
+        public bool flag;
+        public string text = "";
+        public DateTime time;
+        public Dictionary<string, int> map = [];
+        public List<int>? list;
+    }
+
     [Fact]
     public async Task A_row_comes_back_as_it_was_written()
     {
@@ -29,9 +42,8 @@ public sealed class RecordTests : IAsyncLifetime
             First = Fields(new { large = 9007199254740993, small = 0.1f, flag = true, text = "a\"+'\\ 猫🐈", time, map = new Dictionary<string, int> { ["圣女"] = 3 }, list = new int[0] })
         });
         var read = new Row((await mimi.Ask(new FindRows(new Search("CustomForm").Where("userId", user.Id)))).Single());
-        Assert.Equal((9007199254740993, 0.1f, true, "a\"+'\\ 猫🐈", time), (read.Long("large"), read.Float("small"), read.Flag("flag"), read.Text("text"), read.Time("time")));
-        Assert.Equal(3, read.As<Dictionary<string, int>>("map")!["圣女"]);
-        Assert.Empty(read.As<List<int>>("list")!);
+        var all = read.As<Everything>();
+        Assert.Equal((9007199254740993, 0.1f, true, "a\"+'\\ 猫🐈", time, 3, 0), (all.large, all.small, all.flag, all.text, all.time, all.map["圣女"], all.list!.Count));
         Assert.Matches("^[0-9a-f]{24}$", read.Id);
         Assert.Equal((made.Id, read.CreatedAt), (read.Id, read.UpdatedAt));
     }
@@ -45,8 +57,8 @@ public sealed class RecordTests : IAsyncLifetime
         }));
         await Task.WhenAll(writes);
         var row = await Save(mimi, new("CustomForm") { First = Fields(new { first = false }) });
-        Assert.Equal((1, true), (await mimi.Ask(new CountRows(new Search("CustomForm").Where("userId", user.Id))), row.Flag("first")));
-        Assert.Equal(Enumerable.Range(0, 8), Enumerable.Range(0, 8).Select(i => row.Int("field" + i, -1)));
+        Assert.Equal((1, true), (await mimi.Ask(new CountRows(new Search("CustomForm").Where("userId", user.Id))), row.Find("first")?.GetBoolean()));
+        Assert.Equal(Enumerable.Range(0, 8).Cast<int?>(), Enumerable.Range(0, 8).Select(i => row.Find("field" + i)?.GetInt32()));
     }
 
     [Fact]
@@ -74,7 +86,7 @@ public sealed class RecordTests : IAsyncLifetime
         await server.Give(guest.Id, "UserForm", []);
         foreach (string field in (string[])["voucher", "unlockHero/圣女"])
             await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(new Change("UserForm") { Set = new Fields { [field] = 1 } })));
-        Assert.Equal(guest.Id, (await Save(other, new("CustomForm") { First = [], Set = Fields(new { userId = user.Id }) })).Text("userId"));
+        Assert.Equal(guest.Id, (await Save(other, new("CustomForm") { First = [], Set = Fields(new { userId = user.Id }) })).Owner);
         Assert.Empty(await other.Ask(new FindRows(new Search("MailForm").Where("userId", user.Id))));
     }
 
@@ -85,7 +97,7 @@ public sealed class RecordTests : IAsyncLifetime
             await server.Give(user.Id, "CompetitionRecordForm", new() { ["number"] = i, ["isFinish"] = i % 2 == 0, ["score"] = i / 2f, ["kda"] = "1/2/" + i });
         await server.Give(user.Id, "CompetitionRecordForm", new() { ["number"] = 12, ["isFinish"] = "yes", ["score"] = "five" });           // no number, and no error either
         Search All() => new Search("CompetitionRecordForm").Where("userId", user.Id);
-        async Task<int[]> Find(Search search) => [.. (await mimi.Ask(new FindRows(search))).Select(r => new Row(r).Int("number"))];
+        async Task<int[]> Find(Search search) => [.. (await mimi.Ask(new FindRows(search))).Select(static row => row.Fields["number"].GetInt32())];
 
         Assert.Equal((int[])[10, 8, 6], await Find((All() with { Limit = 3 }).Where("isFinish", true).By("number", descending: true)));
         Assert.Equal((int[])[4, 6], await Find((All() with { Limit = 2, Skip = 2 }).Where("isFinish", true).By(Search.UpdatedAt)));
@@ -101,10 +113,10 @@ public sealed class RecordTests : IAsyncLifetime
     {
         await server.Sql<int>("""update record set data = '{"administrators":["mimi"]}' where class = 'ChatManageForm' returning 1""");
         await server.Restart();
-        var prices = new Row((await mimi.Ask(new FindRows(new("HeroPriceList")))).Single());
-        Assert.Equal(2888, prices.As<Dictionary<string, int>>("heroPrice")!["电猫"]);
-        Assert.Equal(Enumerable.Range(1, 25), (await mimi.Ask(new FindRows(new Search("RankData").By("level")))).Select(r => new Row(r).Int("level")));
-        Assert.Equal(["mimi"], new Row((await mimi.Ask(new FindRows(new("ChatManageForm")))).Single()).As<string[]>("administrators")!);
+        var prices = new Row((await mimi.Ask(new FindRows(new(Prices.Class)))).Single()).As<Prices>();
+        Assert.Equal(2888, prices.heroPrice["电猫"]);
+        Assert.Equal(Enumerable.Range(1, 25), (await mimi.Ask(new FindRows(new Search(Tier.Class).By("level")))).Select(static row => new Row(row).As<Tier>().level));
+        Assert.Equal(["mimi"], new Row((await mimi.Ask(new FindRows(new("ChatManageForm")))).Single()).As<Helpers>().administrators);
     }
 
     [Fact]
@@ -112,7 +124,7 @@ public sealed class RecordTests : IAsyncLifetime
     {
         await server.Operate("give", "everybody", "0", "News", new('a', 10_000));
         await mimi.Ask(new ComeIn());
-        var letter = (await mimi.Ask(new FindRows(new("MailForm")))).Single(static letter => new Row(letter).Text("content").Length == 10_000);
-        Assert.Equal(1, (await Save(mimi, new("MailForm", letter.Id) { Set = Fields(new { type = 1 }) })).Int("type"));
+        var letter = (await mimi.Ask(new FindRows(new("MailForm")))).Single(static letter => new Row(letter).As<PlayerMail>().content.Length == 10_000);
+        Assert.Equal(1, (await Save(mimi, new("MailForm", letter.Id) { Set = Fields(new { type = 1 }) })).As<PlayerMail>().type);
     }
 }

@@ -19,12 +19,12 @@ public sealed class TaskSourceTests
         Assert.Equal("start_match", (await Tasks())[0].challengeId);
 
         asked.Response.Close(Encoding.UTF8.GetBytes("""{ "startDate": "0", "challenges": [ { "challengeId": "sing", "name": "赢得2场对战", "actionId": "winMatch2", "maxProgress": "2", "rewardId": "coin", "rewardAmount": "70" } ] }"""), willBlock: true);
-        DailyChallenge[] tasks;
-        do tasks = await Tasks(); while (tasks.Length > 1);
+        List<DailyChallenge> tasks;
+        do tasks = await Tasks(); while (tasks.Count > 1);
         Assert.Equal(("sing", 2, 70), (tasks[0].challengeId, tasks[0].maxProgress, tasks[0].rewardAmount));
         await server.Restart(Edition.Read(Sim.DataFolder.Find()) with { TaskAddress = address + "tasks" });
         Assert.Equal("sing", (await Tasks())[0].challengeId);
 
-        async Task<DailyChallenge[]> Tasks() => new Row((await mimi.Ask(new FindRows(new(DailyTasks.Catalogue)))).Single()).As<DailyChallenge[]>("challenges")!;
+        async Task<List<DailyChallenge>> Tasks() => new Row((await mimi.Ask(new FindRows(new(TaskCatalogue.Class)))).Single()).As<TaskCatalogue>().challenges;
     }
 }

@@ -66,7 +66,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
 
     async void LoadFromAccount()
     {
-        if (!await LoginManager.Record || UserManager.Instance.ObjectId == "" || TapDataStorage.Instance.HasFailed("CustomForm") || Node.IsDestroyed) return;
+        if (!await LoginManager.Record || UserManager.Instance.ObjectId == "" || TapDataStorage.Instance.HasFailed<Custom>() || Node.IsDestroyed) return;
         store.SignIn();
         if (!isCustomLayout) Load();
     }

@@ -28,9 +28,9 @@ public sealed class AccountTests
         Assert.Null(await Store.GetUserData());
         Assert.True(await Store.ComeIn());
         string[] rows = await device.Server.Sql<string>("select data from record where class in ('CustomForm', 'UserForm') and owner = @first order by class", new { first });
-        Row Of(int i) => new(new("", "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(rows[i])!));
-        Assert.Equal((112, "小胖"), (Of(1).Int("coin"), Of(1).As<Dictionary<string, bool>>("unlockHero")!.Keys.Single()));
-        Assert.Equal(("/4204", "1,2"), (Of(0).As<Dictionary<string, string>>("preparation")!["圣女"], Of(0).As<Dictionary<string, string>>("customLayout")!["stick"]));
+        T Of<T>(int i) where T : class, IRow, new() => new Row(new(T.Class, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(rows[i])!)).As<T>();
+        Assert.Equal((112, "小胖"), (Of<Account>(1).coin, Of<Account>(1).unlockHero.Keys.Single()));
+        Assert.Equal(("/4204", "1,2"), (Of<Custom>(0).preparation["圣女"], Of<Custom>(0).customLayout["stick"]));
 
         Player.unlockHero["小胖"] = true;                            // who knows what he does on other devices until he is back?
         await device.SignIn.Out();
@@ -90,7 +90,7 @@ public sealed class AccountTests
         Store.ClearMemoryData();
         device.IsCutOff = true;
         Assert.Null(await Store.GetCustomData());
-        Assert.True(Store.HasFailed("CustomForm"));
+        Assert.True(Store.HasFailed<Custom>());
         bool isInside = true;
         (bool, bool)? called = null;
         var read = Store.GetUserData(onCompleted: (isRead, _) => called = (isRead, isInside));
@@ -100,8 +100,8 @@ public sealed class AccountTests
         device.IsCutOff = false;
 
         await Store.SetCustomData(customLayout: new() { ["heal"] = "3,4" });
-        Assert.Equal(["1,2", "3,4"], (await Store.GetCustomData())!.As<Dictionary<string, string>>("customLayout")!.Values.Order());
-        Assert.False(Store.HasFailed("CustomForm"));
+        Assert.Equal(["1,2", "3,4"], (await Store.GetCustomData())!.customLayout.Values.Order());
+        Assert.False(Store.HasFailed<Custom>());
     });
 
     [Fact]
@@ -110,8 +110,8 @@ public sealed class AccountTests
         device.IsCutOff = true;
         Assert.Null(await Store.GetUserData());
         device.IsCutOff = false;
-        Assert.True(Store.HasFailed("UserForm"));
-        await device.Until(() => !Store.HasFailed("UserForm"));
+        Assert.True(Store.HasFailed<Account>());
+        await device.Until(() => !Store.HasFailed<Account>());
     });
 
     [Theory]
@@ -131,9 +131,9 @@ public sealed class AccountTests
         if (hasEnded) Store.ClearMemoryData();
         device.IsCutOff = false;
         if (hasEnded) Assert.True(await device.Enter());
-        await device.Until(static async () => (await Store.GetCustomData())?.Find("preparation/圣女")?.GetString() == "/4204" && (await Store.GetUserData())!.Find("skinsIndex/圣女") != null
+        await device.Until(static async () => (await Store.GetCustomData())?.preparation.GetValueOrDefault("圣女") == "/4204" && (await Store.GetUserData())!.As<Account>().skinsIndex.ContainsKey("圣女")
             && (await Store.ReadInheritData())!.As<Gear>().inheritPageInfos.Select(static page => page.name).SequenceEqual(["mine", "theirs", ""]));
-        Assert.Equal("圣女 2, 小胖 3, 悟空 3", string.Join(", ", (await Store.GetUserData())!.As<Dictionary<string, int>>("skinsIndex")!.OrderBy(look => look.Key, StringComparer.Ordinal).Select(look => $"{look.Key} {look.Value}")));
+        Assert.Equal("圣女 2, 小胖 3, 悟空 3", string.Join(", ", (await Store.GetUserData())!.As<Account>().skinsIndex.OrderBy(look => look.Key, StringComparer.Ordinal).Select(look => $"{look.Key} {look.Value}")));
         if (hasEnded) Assert.Equal((2, "/4204"), (Player.skinSelectedIndex["圣女"], Player.preparation["圣女"]));
     });
 
@@ -146,14 +146,14 @@ public sealed class AccountTests
         Assert.True(await Store.ComeIn());
         int asked = device.Asked;
         var rows = await Task.WhenAll(others.Append(others[1]).Select(other => Store.GetUserData(userId: other.Item2.Id)));
-        Assert.Equal([0, 1, -1, 1], rows.Select(row => row?.Int("coin") ?? -1));
+        Assert.Equal([0, 1, -1, 1], rows.Select(row => row?.As<Account>().coin ?? -1));
         Assert.Equal(1, device.Asked - asked);
 
         foreach (var read in (Task<Row?>[])[Store.GetUserData(userId: ""), Store.GetUserData(objectId: ""), Store.GetUserData(objectId: "", userId: "")])
-            Assert.Equal(Player.ObjectId, (await read)!.Text("userId"));
+            Assert.Equal(Player.ObjectId, (await read)!.Owner);
         await device.Server.Give(Player.ObjectId, "QualifyingForm", new() { ["level"] = 4 });
         Store.ClearMemoryData();
-        Assert.Equal(4, (await Store.GetQualifyingData(""))!.Int("level"));
+        Assert.Equal(4, (await Store.GetQualifyingData(""))!.level);
     });
 
     [Fact]

@@ -30,7 +30,7 @@ public sealed class JudgementTests
         foreach (string id in (string[])[user.Id, fair.Id]) Assert.True(await Report(id));
         foreach (string id in (string[])[user.Id, fair.Id]) Assert.Equal(Refused.Already, (await Assert.ThrowsAsync<CloudException>(() => Report(id))).Code);
         foreach (string id in (string[])[stranger.Id, Player.ObjectId, "4"]) Assert.False(await Report(id));
-        Assert.Equal((84, 100), ((await Store.GetCreditScore(user.Id))!.Int("creditScore"), (await Store.GetCreditScore(fair.Id))?.Int("creditScore") ?? 100));
+        Assert.Equal((84, 100), ((await Store.GetCreditScore(user.Id))!.creditScore, (await Store.GetCreditScore(fair.Id))?.creditScore ?? 100));
         Assert.Null(await Store.GetCreditScore(stranger.Id));
         Assert.Equal([("举报反馈1", 6), ("举报反馈4", 10)], await Letters(mate));
         Assert.Empty(await Letters(friend));
@@ -38,9 +38,9 @@ public sealed class JudgementTests
 
         async Task<(string, int)[]> Letters(Connection to)
         {
-            var letters = (await to.Ask(new FindRows(new("MailForm")))).Select(static mail => new Row(mail)).ToArray();
-            Assert.All(letters, mail => Assert.Contains(mail.Text("title"), device.Screen.App.Texts.Terms));
-            return [.. letters.Select(static mail => (mail.Text("key"), mail.Int("deductScore"))).Order()];
+            var letters = (await to.Ask(new FindRows(new("MailForm")))).Select(static mail => new Row(mail).As<PlayerMail>()).ToArray();
+            Assert.All(letters, mail => Assert.Contains(mail.title, device.Screen.App.Texts.Terms));
+            return [.. letters.Select(static mail => (mail.key!, mail.deductScore ?? 0)).Order()];
         }
     });
 

@@ -27,7 +27,7 @@ public sealed class MoneyTests
         Assert.All(due, static left => Assert.Equal(["NoviceGiftPack"], left!));            // he has still to choose
         Assert.Equal((250, 1, 2), (Player.Voucher, TapCloud.Instance.HandedOut("Product2"), TapCloud.Instance.HandedOut("MonthlyCard")));
         Assert.Equal(60, (Player.monthlyCardEndTime - DateTimeUtil.GetBeiJingTime().Date).Days);
-        foreach (string skin in (string[])["悟空_1", "虎妞_1", "虎妞_1"]) await Store.Do(new TakePaid("悟空", skin), PaidGoods.Card);
+        foreach (string skin in (string[])["悟空_1", "虎妞_1", "虎妞_1"]) await Store.Do(new TakePaid("悟空", skin), MonthlyCard.Class);
         Assert.Equal((5000, true, "虎妞_1"), (Player.Coin, Player.unlockHero["悟空"], Player.unlockSkin.Keys.Single()));
     }, isBadRoad);
 
@@ -93,7 +93,7 @@ public sealed class MoneyTests
         }
         service.Stop();
         Assert.Equal("0", await Try(exchange, "a"));
-        Assert.Equal(5, (await Store.GetUserData())!.Int("coin"));
+        Assert.Equal(5, (await Store.GetUserData())!.As<Account>().coin);
         Assert.Equal("40a4347508be632aa31f8092f6115f2d526ebf99", CodeService.GetSign(1700000000, "MIAOW", "velmoracatsandmice"));
     });
 }

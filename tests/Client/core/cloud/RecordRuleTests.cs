@@ -18,11 +18,11 @@ public sealed class RecordRuleTests
             await device.Server.Give(Player.ObjectId, "CompetitionRecordForm", new() { ["isFinish"] = i < 4, ["kda"] = $"{i}/0/0" });
         }
         Assert.Equal(4, await Store.GetTotalField(Player.ObjectId));
-        Assert.Equal(["1/0/0", "0/0/0"], (await Store.GetCompetitionRecord(Player.ObjectId, limit: 2, pages: 1))!.Select(row => row.Text("kda")));
+        Assert.Equal(["1/0/0", "0/0/0"], (await Store.GetCompetitionRecord(Player.ObjectId, limit: 2, pages: 1))!.Select(static row => row.As<PlayedMatch>().kda));
 
         var team = new PlayerInfo[] { new() { userName = "a+b\"猫", heroGuid = 1L << 40, score = 9.5f }, new() { userName = "c", isMvp = true } };
         string match = await device.Server.Give("", "CompetitionInfoForm", new() { ["TeamA"] = PlayerInfo.Join(team) });
-        var read = PlayerInfo.Split((await Store.GetCompetitionInfo(match))!.Text("TeamA"));
+        var read = PlayerInfo.Split((await Store.GetCompetitionInfo(match))!.As<FinishedMatch>().TeamA);
         Assert.Equal(team.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)), read.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)));
         Assert.Empty(PlayerInfo.Split(""));
     });
@@ -31,14 +31,15 @@ public sealed class RecordRuleTests
     public void Only_administrators_mute_and_for_two_hours() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
+        await Store.ComeIn();
         var (_, loud) = await device.Server.Enter();
         await Store.AddChatBanned(loud.Id);
-        Player.isChatAdministrators = true;                     // as if he had changed his own game
+        Store.Everybodys(Helpers.Class).First().As<Helpers>().administrators.Add(Player.ObjectId);                     // as if he had changed his own game
         await Store.AddChatBanned(loud.Id);
         Assert.Null(await Store.GetChatBanned(loud.Id));
         await device.Server.Sql<int>($$"""update record set data = '{"administrators":["{{Player.ObjectId}}"]}' where class = 'ChatManageForm' returning 1""");
         for (int i = 0; i < 2; i++) await Store.AddChatBanned(loud.Id);
-        var left = (await Store.GetChatBanned(loud.Id))!.Time("endTime") - DateTimeUtil.GetBeiJingTime();
+        var left = (await Store.GetChatBanned(loud.Id))!.endTime - DateTimeUtil.GetBeiJingTime();
         Assert.InRange(left!.Value.TotalMinutes, 118, 120);
         Assert.Single(await device.Server.Sql<string>("select id from record where class = 'ChatBannedForm'"));
     });

@@ -38,8 +38,8 @@ public sealed class MatchEndTests
         Assert.Equal(gains, await ends[1].Booked);
         Assert.Equal((gains.Coin, gains.Xp, gains.Keys ?? 0, 1), (Player.Coin, Player.PlayerXP + (Player.PlayerLevel > 1 ? 100 : 0), Player.Gear.keyCount, Player.totalField));
         Assert.Equal(400 + (gains.LadderScore ?? 0), Player.LadderScore);
-        var line = Assert.Single((await Store.GetCompetitionRecord(Player.ObjectId, 10, 0))!);
-        Assert.Equal((true, "6/0/0", 600, "15/6"), (line.Flag("isWin"), line.Text("kda"), line.Int("gameDuration"), (await Store.GetCompetitionInfo(line.Text("competitionInfoId")))!.Text("totalScore")));
+        var line = Assert.Single((await Store.GetCompetitionRecord(Player.ObjectId, 10, 0))!).As<PlayedMatch>();
+        Assert.Equal((true, "6/0/0", 600, "15/6"), (line.isWin, line.kda, line.gameDuration, (await Store.GetCompetitionInfo(line.competitionInfoId))!.As<FinishedMatch>().totalScore));
     });
 
     [Fact]
@@ -52,7 +52,7 @@ public sealed class MatchEndTests
         for (int i = 0; i < 2; i++) await device.Server.End(Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 });
         await device.SignIn.Out();
         Assert.True(await device.Enter());
-        Assert.Equal((5, 1, 30), (Store.Own("QualifyingForm")!.Int("level"), Store.Own("QualifyingForm")!.Int("stars"), Store.Own("QualifyingForm")!.Int("integral")));
+        Assert.Equal((5, 1, 30), (Store.Own<PlayerRank>().level, Store.Own<PlayerRank>().stars, Store.Own<PlayerRank>().integral));
     });
 
     [Fact]

@@ -1,0 +1,25 @@
+using System.Text.Json.Serialization;
+
+namespace Velmora.Rules;
+
+/// <summary>How many matches a player has behind him, and how well they went: by that players of like experience meet.</summary>
+public sealed class Battles : IRow
+{
+    public static string Class => "BattleData";
+
+    public int totalField;
+    public MatchData matchData = new();
+
+    /// <summary>The day of his last first victory: it brings more keys.</summary>
+    public string lastWin = "";
+}
+
+/// <summary>See <see cref="MatchLevel"/>.</summary>
+public sealed class MatchData
+{
+    /// <summary>Matches, his level, victories, defeats, and victories in a row.</summary>
+    public int totalField, level, win, fail, winRepeatedly;
+
+    /// <summary>As what he looks for others: old rows have no level.</summary>
+    [JsonIgnore] public int Skill => level > 0 ? level : 2;
+}

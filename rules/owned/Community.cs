@@ -1,0 +1,10 @@
+namespace Velmora.Rules;
+
+/// <summary>Whether a player has been to the community's pages.</summary>
+public sealed class Community : IRow
+{
+    public static string Class => "ShareForm";
+
+    public string userName = "";
+    public bool joinDiscord;
+}
