@@ -9,54 +9,72 @@ readonly record struct Rate(double PerSecond, int AtOnce, double LongestWait = 5
 
 /// <summary>
 /// What players may ask for and leave here, so that nobody can take the server from the others. Whoever plays stays far below.
-/// What rows of each class may hold stands in <see cref="Rights"/>, what a seat may add to a match in its relay.
+/// The table in README.md is made from it. What rows of each class may hold stands in <see cref="Rights"/>, what a seat may add to
+/// a match in its relay.
 /// </summary>
 static class Limits
 {
-    // ---- calls
+    // ---- how often. From one address a whole school may come.
 
-    /// <summary>Of an account, over all its connections to a machine.</summary>
-    public static readonly Rate Calls = new(30, 300);
+    public static readonly Allowance Calls = new("calls, each of 8 KB with its answer", new(30, 300), new(1000, 10_000));
+    public static readonly Allowance StrangersCalls = new("the same before signing in", null, new(100, 3000));
 
-    /// <summary>From one address; a whole school may come from there.</summary>
-    public static readonly Rate CallsOfHouse = new(1000, 10_000), StrangersCalls = new(100, 3000);
+    /// <summary>Whatever was asked: who wants what is hard to find waits for it, and not the others.</summary>
+    public static readonly Allowance Worked = new("milliseconds of the database's time for questions", new(100, 3000), new(1000, 20_000));
+
+    /// <summary>2 GB in an evening.</summary>
+    public static readonly Allowance Stored = new("KB written to the disk", new(16, 4 << 10), new(100, 100 << 10));
+
+    public static readonly Allowance NewAccounts = new("new accounts", null, new(0.1, 300, LongestWait: 0));
+    public static readonly Allowance SignIns = new("times signing in with a key", null, new(10, 2000));
+
+    /// <summary>One that nobody is in any more waits for its players for up to ten minutes.</summary>
+    public static readonly Allowance NewRooms = new("rooms opened", new(0.1, 20), new(2, 400));
+
+    /// <summary>A match is much work, also when nobody plays it.</summary>
+    public static readonly Allowance NewMatches = new("matches begun", new(1 / 60.0, 5), new(1, 200));
+
+    /// <summary>Nobody finds a private room by trying.</summary>
+    public static readonly Allowance Keys = new("keys of private rooms tried", null, new(0.1, 50));
+
+    /// <summary>Of what all may say together nobody takes the largest part, however many he is.</summary>
+    public static readonly Allowance Lines = new("lines to everybody", null, new(3, 100));
+
+    /// <summary>Calls that have a slower pace of their own, by the account.</summary>
+    public static readonly Dictionary<string, Allowance> Slower = new Allowance[]
+    {
+        new(nameof(SendMessage), new(2, 50)),
+        new(nameof(WriteTo), new(2, 50)),
+        new(nameof(AskFriendship), new(0.2, 50)),
+        new(nameof(SetPresence), new(5, 30)),
+        new(nameof(EnterMatch), new(2, 30)),
+        new(nameof(MakeRoom), new(0.1, 10)),
+        new(nameof(PlaceOrder), new(0.1, 50)),
+        new(nameof(ExchangeCode), new(0.1, 10)),                             // nobody finds one by trying
+        new(nameof(SeekRoom), new(5, 30)),
+        new(nameof(WriteRoom), new(10, 100)),
+    }.ToDictionary(static slower => slower.What);
+
+    // ---- how much at a time
+
+    public static readonly Share Connections = new("connections at a time", 10, 1000);
+
+    /// <summary>Whose session was pushed out by newer ones signs in again by himself.</summary>
+    public static readonly Share Sessions = new("devices that stay signed in", 20);
+
+    /// <summary>Whoever doesn't take it is cut off.</summary>
+    public static readonly Share Undelivered = new("what is on its way to him", 4 << 20, 32 << 20);
+    public static readonly TimeSpan LongestDelivery = TimeSpan.FromSeconds(30);
+
+    public static readonly Share Places = new("rooms in which he keeps a place", 5);
+
+    /// <summary>A game sends up to two, and a hundred may play in one house.</summary>
+    public static readonly Share Packets = new("packets to a match in a tick", 4, 400);
+
+    // ---- what all have together
 
     /// <summary>Bytes of a call and its answer: longer ones count for several.</summary>
     public const int SizeOfCall = 8 << 10;
-
-    /// <summary>Kilobytes that are written to the disk, of an account and from an address: 2 GB in an evening.</summary>
-    public static readonly Rate Stored = new(16, 4 << 10), StoredOfHouse = new(100, 100 << 10);
-
-    /// <summary>Connections at a time.</summary>
-    public const int ConnectionsOfAccount = 10, ConnectionsOfHouse = 1000;
-
-    /// <summary>Of an account. Whose session was pushed out by newer ones signs in again by himself.</summary>
-    public const int Sessions = 20;
-
-    /// <summary>Bytes that wait until a player takes them, and all at one address; and how long each waits.</summary>
-    public const int Undelivered = 4 << 20, UndeliveredToHouse = 32 << 20;
-    public static readonly TimeSpan LongestDelivery = TimeSpan.FromSeconds(30);
-
-    /// <summary>From one address.</summary>
-    public static readonly Rate NewAccounts = new(0.1, 300, LongestWait: 0);
-
-    /// <summary>Calls that have a slower pace of their own, by the account.</summary>
-    public static readonly Dictionary<string, Rate> Slower = new()
-    {
-        [nameof(SendMessage)] = new(2, 50),
-        [nameof(WriteTo)] = new(2, 50),
-        [nameof(AskFriendship)] = new(0.2, 50),
-        [nameof(SetPresence)] = new(5, 30),
-        [nameof(EnterMatch)] = new(2, 30),
-        [nameof(MakeRoom)] = new(0.1, 10),
-        [nameof(PlaceOrder)] = new(0.1, 50),
-        [nameof(ExchangeCode)] = new(0.1, 10),                               // nobody finds one by trying
-        [nameof(SeekRoom)] = new(5, 30),
-        [nameof(WriteRoom)] = new(10, 100),
-    };
-
-    /// <summary>Matches that somebody begins, and all at one address: a match is much work, also when nobody plays it.</summary>
-    public static readonly Rate NewMatches = new(1 / 60.0, 5), NewMatchesOfHouse = new(1, 200);
 
     /// <summary>Lines in a conversation that is open to all; and how often a machine hands one to somebody, over all of them.</summary>
     public static readonly Rate Spoken = new(30, 300), Heard = new(20_000, 100_000);
@@ -66,9 +84,6 @@ static class Limits
 
     /// <summary>Where in the code it was, for each such place.</summary>
     public static readonly Rate LogStacks = new(1 / 60.0, 1);
-
-    /// <summary>Of rooms, from one address: nobody finds one by trying.</summary>
-    public static readonly Rate Keys = new(0.1, 50);
 
     /// <summary>How long a change's answer is kept for who asks again. A player who has paid may ask much later.</summary>
     public static readonly TimeSpan AnswersKept = TimeSpan.FromHours(1), PaidAnswersKept = TimeSpan.FromDays(30);
@@ -94,8 +109,8 @@ static class Limits
 
     // ---- rooms; how much they hold stands in Properties
 
-    /// <summary>Players in a room, and rooms in which one keeps a place.</summary>
-    public const int Players = 20, Places = 5;
+    /// <summary>In a room.</summary>
+    public const int Players = 20;
 
     /// <summary>Milliseconds that a room waits for players who have gone.</summary>
     public const int Wait = 600_000;
@@ -106,6 +121,20 @@ static class Limits
 
     public const int Nickname = 31, Avatar = 500, Message = 1000, RoomName = 60;
     public const int PresenceKeys = 10, PresenceText = 200;
+
+    /// <summary>What an account and an address may do and have, as README.md shows it.</summary>
+    public static string Table()
+    {
+        var all = typeof(Limits).GetFields().Select(static field => field.GetValue(null)).ToArray();
+        var rows = all.OfType<Allowance>().Select(static a => (a.What, Text(a.Account), Text(a.House)))
+            .Concat(Slower.Values.Select(static a => ($"`{a.What}`", Text(a.Account), Text(a.House))))
+            .Concat(all.OfType<Share>().Select(static s => (s.What, Number(s.Account), Number(s.House))));
+        return string.Join('\n', rows.Select(static row => $"| {row.Item1} | {row.Item2} | {row.Item3} |").Prepend("|---|---|---|").Prepend("| | an account | an address |"));
+
+        static string Text(Rate? rate) => rate is not { } known ? ""
+            : (known.PerSecond >= 1 ? $"{known.PerSecond:0.#} a second" : known.PerSecond * 60 >= 1 ? $"{known.PerSecond * 60:0.#} a minute" : $"{known.PerSecond * 3600:0.#} an hour") + $", {known.AtOnce} at once";
+        static string Number(long most) => most >= 1 << 20 ? $"{most >> 20} MB" : most > 0 ? $"{most}" : "";
+    }
 
     public static int SizeOf(JsonElement json) => json.ValueKind == JsonValueKind.Undefined ? 0 : JsonMarshal.GetRawUtf8Value(json).Length;
 

@@ -17,8 +17,10 @@ public sealed record ServerOptions
     /// <summary>Other machines may come, too.</summary>
     public bool IsShared { get; init; }
 
-    /// <summary>How players reach this machine when they have asked another one that shares the database.</summary>
+    /// <summary>What players call this server, with commas between several names. By the first they reach it when they have asked another one that shares the database.</summary>
     public string Host { get; init; } = Dns.GetHostName();
+
+    internal string Reached => Host.Split(',')[0];
 
     /// <summary>Platforms and payment are played by stand-ins, and players may begin any match among themselves.</summary>
     public bool HasStandIns { get; init; }
@@ -58,7 +60,8 @@ public sealed record ServerOptions
         velmora-server [--port N] [--database FILE] [--host NAME] [--stand-ins]
           --port N         where players connect; 27015 unless you say otherwise
           --database FILE  one file for all that lasts; velmora.db unless you say otherwise
-          --host NAME      how players reach this machine, when several share a database; its own name unless you say otherwise
+          --host NAME      what players call this machine, with commas between several names. Needed when that is neither its own
+                           name nor one of its addresses, as behind a proxy, and when several share a database
           --stand-ins      signing in by name, and a shop that takes no money, to try things out
         The variable VELMORA_DATABASE takes a connection string of PostgreSQL instead of the file. Servers with the same one belong together.
         {Operator.Usage}

@@ -55,7 +55,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         var logs = ServerLog.Open(options.Log, gauges, options.Clock);
         var log = logs.CreateLogger("Velmora.Server");
         var database = Database.At(options.Database);
-        var (desk, players) = (new Desk(database, options.Clock, gauges, log), new Players(new()));
+        var ledger = new Ledger(options.Clock);
+        var (desk, players) = (new Desk(database, ledger, options.Clock, gauges, log), new Players(new()));
         var building = Task.Run(() => Build(options, desk, players, logs));
         var relays = new Relays(options.Port, options.Clock, options.MatchSpeed, gauges, log);
         string data = options.Data ?? DataFolder.Find();
@@ -82,10 +83,9 @@ public sealed class VelmoraServer : IAsyncDisposable
         var joined = database.IsShared ? Join() : Task.CompletedTask;
         players.News.Pass = silo.Pass;
         silo.Returned += players.News.Miss;
-        var rooms = new Rooms(silo, players, presences, new(database, edition.TestUsers, options), options.Clock);
+        var rooms = new Rooms(silo, players, presences, new(database, edition.TestUsers, options), ledger, content, options.Clock);
         var saved = new SavedMatches(options.Matches ?? (database.IsShared ? $"velmora-{options.Port}.matches" : Path.ChangeExtension(options.Database, "matches")), log);
-        var (payments, settlements, matches) = Open(options, database, records, ids, desk, players, presences, relays, saved, silo, rooms, edition, content, log);
-        rooms.Sought += () => _ = content.Value;
+        var (payments, settlements, matches) = Open(options, database, records, ids, desk, ledger, players, presences, relays, saved, silo, rooms, edition, content, log);
         rooms.Open(desk);
         var web = await building;
         if (options.HasStandIns)
@@ -104,7 +104,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var end = web.Lifetime.ApplicationStopping;
         var chores = Task.WhenAll(roomStore.Run(end), Tidy(), new TaskSource(database, startRows, edition.TaskAddress, options.Clock, log).Run(end));
         gauges.Open(() => players.Count, () => roomStore.Held, () => relays.Matches);
-        if (options.IsShared) chores = Task.WhenAll(chores, gauges.Run(database, records, $"{options.Host}:{port}", end));
+        if (options.IsShared) chores = Task.WhenAll(chores, gauges.Run(database, records, $"{options.Reached}:{port}", end));
         return new(log, web, database, records, relays, saved, silo, chores, gauges) { settlements = settlements, Address = address };
 
         async Task Join()
@@ -137,15 +137,15 @@ public sealed class VelmoraServer : IAsyncDisposable
         return web;
     }
 
-    static (Payments, Settlements, Matches) Open(ServerOptions options, Database database, Records records, Ids ids, Desk desk, Players players, Presences presences, Relays relays, SavedMatches saved, Silo silo, Rooms rooms, Edition edition, Lazy<Task<Sim.Content>> content, ILogger log)
+    static (Payments, Settlements, Matches) Open(ServerOptions options, Database database, Records records, Ids ids, Desk desk, Ledger ledger, Players players, Presences presences, Relays relays, SavedMatches saved, Silo silo, Rooms rooms, Edition edition, Lazy<Task<Sim.Content>> content, ILogger log)
     {
         Func<string, IPlatform?> platforms = name => Platforms.Of(name, options.HasStandIns);
         var friendships = new Friendships(database, records, players, presences, platforms);
         friendships.Open(desk);
         records.Open(desk);
         var names = new Names(options.Data ?? DataFolder.Find());
-        new Accounts(database, records, ids, players, names, options.Clock, platforms).Open(desk);
-        new Conversations(database, records, players, ids, options.Clock).Open(desk, friendships);
+        new Accounts(database, records, ids, players, names, new(options.Host, log), ledger, options.Clock, platforms).Open(desk);
+        new Conversations(database, records, players, ids, ledger, options.Clock).Open(desk, friendships);
         new Leaderboard(database).Open(desk);
         var deeds = new Deeds(records, ids, options.Clock);
         deeds.Open(desk);
@@ -156,13 +156,13 @@ public sealed class VelmoraServer : IAsyncDisposable
         new Arrivals(database, records, deeds, settlements, options.Clock, edition).Open(desk);
         new GiftCodes(database, records, deeds, options.Clock, edition.GiftCodes).Open(desk);
         new Letters(records, deeds).Open(desk);
-        new Renaming(records, deeds, names).Open(desk);
+        new Renaming(records, deeds, players, names).Open(desk);
         var receipts = new Receipts(database, records, deeds);
         receipts.Open(desk);
         var payments = new Payments(records, receipts, ids, options.HasStandIns);
         payments.Open(desk);
-        new Functions(edition, platforms("tap")).Open(desk);
-        var matches = new Matches(database, records, silo, players.News, ids, options.Clock, relays, rooms, content, settlements, saved, options, log);
+        new Functions(edition, platforms("tap"), content).Open(desk);
+        var matches = new Matches(database, records, silo, players.News, ids, options.Clock, relays, rooms, content, settlements, saved, ledger, options, log);
         matches.Open(desk);
         return (payments, settlements, matches);
     }

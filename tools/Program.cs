@@ -77,9 +77,10 @@ static class Program
                                      less than the usual 10 suits a busy machine. Aloud they say where they are
             velmora bench [match|window|screens|server|rooms] [--once]
                                      measures what has to be fast; once is enough to see that all of it can be measured
-            velmora attack [--seconds N]
+            velmora attack [WORD] [--seconds N]
                                      does to a server what somebody with ordinary accounts can, N seconds of each, and says
-                                     what honest players felt of it
+                                     what honest players felt of it; with a WORD only what is called so, as "wrongly":
+                                     messages of every kind that the server knows, with nonsense in them
             velmora fields RECORD    prints the order in which a record goes over the wire
             velmora check [--tidy] [--coverage]
                                      checks all data of the game. Tidy writes the tables of screens anew before, each widget in a

@@ -208,7 +208,7 @@ public sealed class GameLobby : IRoomListener
         switch (State)
         {
             case LobbyState.Team { IsGuest: true } team: client.JoinRoom(team.Room); break;
-            case LobbyState.Team team: client.JoinOrCreateRoom(team.Room, TeamRoom.Options(team.Mode)); break;
+            case LobbyState.Team team: client.JoinOrCreateRoom(team.Room, Team.Options(team.Mode)); break;
             case LobbyState.Own room: OwnRooms.Seek(client, room); break;
             case LobbyState.Search search: SearchRoom.Seek(client, search); break;
             case LobbyState.Match match: Take(new IsOff("你回来时，这场对局已经结束了")); break;

@@ -66,11 +66,11 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
         if (player.ObjectId == "") return;
         var settings = Settings;
         UIMain.Client = new(Cloud.Connection, ears);
-        if (Client!.Connect(settings, player.UserName)) Client.UserId = player.ObjectId;
+        if (Client!.Connect(settings)) Client.UserId = player.ObjectId;
         else refused("服务器繁忙，请稍后再试");
     }
 
-    public static RoomSettings Settings => Cloud.Edition.Rooms with { AppVersion = MenuManager.matchVersion, FixedRegion = UserManager.Instance.FixedRegion };
+    public static RoomSettings Settings => Cloud.Edition.Rooms with { AppVersion = GameData.Content.Fingerprint, FixedRegion = UserManager.Instance.FixedRegion };
 
     /// <summary>The pause is for trying again: who has a line goes on at once.</summary>
     public void Connected() => wait = 0;

@@ -49,20 +49,20 @@ public sealed class RoomMessages(GameLobby lobby)
         if (player.IsLocal) player.SetProperties(new() { { key, "" } });
     }
 
-    /// <summary>To all in the room, in the colour of the player's team.</summary>
+    /// <summary>To all in the room. They read it in the colour of his team.</summary>
     public void Say(string text)
     {
         text = SensitiveWordsManager.Instance?.StringCheckAndReplace(text) ?? text;
         if (string.IsNullOrWhiteSpace(text)) return;
-        string colour = lobby.State is LobbyState.Own && lobby.Side is var side && side != 0 ? side == 1 ? "#E2634F" : "#4FE266" : "#4F95E2";
-        Send("RoomChat", InPlayer.Says, $"<color={colour}>{RichText.Plain(UserManager.Instance.UserName)}：</color>{RichText.Plain(text)}");
+        Send("RoomChat", InPlayer.Says, text);
     }
 
-    /// <summary>Strangers who share a search don't read along.</summary>
-    void Chat(RoomPlayer player, string line)
+    /// <summary>Strangers who share a search don't read along. Who has said it the room knows, and not the line.</summary>
+    void Chat(RoomPlayer player, string text)
     {
         if (lobby.Team.Party is { } party && !party.All.Contains(player.UserId)) return;
-        Lines.Add(line);
+        string colour = (lobby.State is LobbyState.Own ? player.Properties.Get(InPlayer.Side) : 0) switch { 0 => "#4F95E2", 1 => "#E2634F", _ => "#4FE266" };
+        Lines.Add($"<color={colour}>{RichText.Plain(player.NickName)}：</color>{RichText.Plain(text)}");
         if (Lines.Count > MostLines) Lines.RemoveAt(0);
     }
 

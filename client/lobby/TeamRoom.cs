@@ -58,10 +58,11 @@ public sealed class TeamRoom(GameLobby lobby)
         previousMatchAllPlayerInfos.AddRange(friends.Where(id => id != Player.ObjectId && !late.Contains(id)));
     }
 
-    public static RoomOptions Options(MatchModeType mode) => new(Size)
+    /// <summary>Whoever comes back first finds it closed at times, and opens it for the others.</summary>
+    public RoomOptions Options(MatchModeType mode) => new(Size)
     {
         IsVisible = false, PlayerTtl = Guide.Settings.PlayerTtl, EmptyRoomTtl = Guide.Settings.EmptyRoomTtl,
-        Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, mode } }
+        Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, mode }, { InRoom.Invited, [.. previousMatchAllPlayerInfos] } }
     };
 
     public static void Greet() => UIMain.Client!.LocalPlayer.SetProperties(new()
@@ -169,7 +170,7 @@ public sealed class TeamRoom(GameLobby lobby)
         if (friend.RichPresence?.GetValueOrDefault("appVersion") != MenuManager.matchVersion) return false;
         if (lobby.Guide.Room is not { } room) return true;
         string id = friend.User.Id;
-        if (room.Properties.Get(InRoom.SentOut) is { Length: > 0 } sentOut) room.SetProperties(new() { { InRoom.SentOut, [.. sentOut.Where(listed => listed != id)] } });
+        room.SetProperties(new() { { InRoom.Invited, [id] } });
         _ = TapFriendsAPI.Instance.SetRichPresence("inviteable", $"{room.Name}/{id}/{(int)lobby.Mode}");
         return true;
     }

@@ -1,16 +1,24 @@
 namespace Velmora.Client;
 
-/// <summary>The server says whether this version may still be played. If not, the game says where there is a newer one.</summary>
+/// <summary>
+/// The server says whether this version may still be played, and plays by the same rules. If not, the game says where there is a newer
+/// one, before its player has begun anything.
+/// </summary>
 static class AccessGate
 {
     const string Ask = "新版本请向这个服务器的主人要";
+
+    /// <summary>In China one may begin without a line, and doesn't wait for it.</summary>
+    static readonly TimeSpan patience = TimeSpan.FromSeconds(1.5);
 
     /// <returns>false: the game is about to end</returns>
     public static async Task<bool> CheckIfCanAccess(Scene scene)
     {
         if (Cloud.Edition.IsTestUser) return true;
         string version = MenuManager.matchVersion;
-        var answer = await TapCloud.Instance.VerifyVersion(version, Cloud.Edition.Channel);
+        var asked = TapCloud.Instance.VerifyVersion(version, Cloud.Edition.Channel);
+        if (Cloud.Edition.IsRegionCN && await Task.WhenAny(asked, Task.Delay(patience)) != asked) return true;
+        var answer = await asked;
         if (answer is { code: 0 }) return true;
         var app = scene.App;
         if (answer is { } refusal)
@@ -19,7 +27,7 @@ static class AccessGate
             return false;
         }
         Simulation.Log.Error("版本开放性检查异常:" + version);
-        if (Cloud.Edition.IsRegionCN) return true;                  // there one may begin without a line
+        if (Cloud.Edition.IsRegionCN) return true;
         PopUpUI.Of(scene).ShowPopUp("提示", "请连接网络，如网络正常则该版本已停止测试", "确定", "退出游戏", app.Close, app.Close);
         return false;
     }
@@ -28,7 +36,6 @@ static class AccessGate
     public static async Task TellToUpdate(Scene scene)
     {
         if (await TapCloud.Instance.VerifyVersion(MenuManager.matchVersion, Cloud.Edition.Channel) is not { } answer) return;
-        if (answer.code == 0) answer = new(1, Cloud.Edition.TooOld, Cloud.Edition.UpdatePage);       // only its rules are others
         Refuse(scene, answer, "取消", static () => { });
     }
 

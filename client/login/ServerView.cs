@@ -56,7 +56,7 @@ sealed class ServerView(Node screen) : Component, IRoomListener
     void ConnectToFetchBestRegion()
     {
         search = new(Cloud.Connection, this);
-        if (search.Connect(Cloud.Edition.Rooms with { AppVersion = MenuManager.matchVersion }, Own.UserName)) Log.Message("ConnectUsingSettings succeed");
+        if (search.Connect(Cloud.Edition.Rooms)) Log.Message("ConnectUsingSettings succeed");
         else Log.Error("ConnectUsingSettings failed");
     }
 

@@ -11,7 +11,7 @@ public static class ServerMatch
 
     public static async Task<Session> Open(RoomGuest guest, string room, string language, bool watches)
     {
-        var link = await NetworkLink.Enter(Cloud.Connection, new(guest, room, language, watches, Rules: GameData.Content.Fingerprint), new MatchRules());
+        var link = await NetworkLink.Enter(Cloud.Connection, new(guest, room, language, watches), new MatchRules());
         try { return new RelaySession(link, GameData.Content.NewMatch, link.Ticket.Slot < 0 ? [] : [link.Ticket.Slot]); }
         catch (InvalidDataException)
         {

@@ -40,14 +40,11 @@ public static class InRoom
     public static readonly Key<string[]> Stopped = Key.Ids("searchStopped");
     /// <summary>The match of this room doesn't wait for somebody, who looks for another one with his friends.</summary>
     public static readonly Key<string[]> Elsewhere = Key.Ids("searchElsewhere");
-    /// <summary>They weren't ready for the last match, and may only come back when they are called.</summary>
+    /// <summary>They weren't ready for the last match, and may only come back when they are called. Who leads the room says it.</summary>
     public static readonly Key<string[]> SentOut = Key.Ids("kickPlayers");
+    /// <summary>Who is called into a room of friends: anybody in it says so, and the room alone remembers it.</summary>
+    public static readonly Key<string[]> Invited = Key.Ids("invited");
     public static readonly Key<string>[] Seats = [Key.Text("player1"), Key.Text("player2"), Key.Text("player3")];
-
-    static readonly HashSet<string> ofRoom = [IsSearching.Name, LineUp.Name, Leader.Name, SearchNumber.Name, .. Seats.Select(static seat => seat.Name)];
-
-    /// <summary>The room of friends answers for it itself.</summary>
-    public static bool IsOfRoom(string key) => ofRoom.Contains(key);
 
     /// <summary>People on each side.</summary>
     public static readonly Key<int>[] OnSide = [Key.Number("playerCountTeamA"), Key.Number("playerCountTeamB")];
@@ -62,9 +59,6 @@ public static class InRoom
 
     public static Key<int> SideOf(string player) => Key.Number(player + "_team", missing: -1);
     public static Key<int> HeroOf(string player) => Key.Number("bp-" + player, missing: -1);
-
-    /// <summary>Of a room in which a match was searched a player says only this: nobody locks a hero for another.</summary>
-    public static bool IsOfMatch(string key, string player) => key == Begun.Name || key == HeroOf(player).Name;
 }
 
 /// <summary>What somebody in a room says of himself, or is told.</summary>

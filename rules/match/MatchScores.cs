@@ -9,7 +9,7 @@ namespace Velmora.Rules;
 /// </summary>
 public sealed partial class MatchScores
 {
-    const int NoRank = 3, LadderFrom = 60;
+    const int NoRank = 3;
 
     /// <param name="winTeam">-1: nobody has won yet</param>
     /// <param name="own">the hero of who looks; none: he only watches</param>
@@ -33,8 +33,19 @@ public sealed partial class MatchScores
     public MatchModeType Mode { get; init; }
     public int TeamSize { get; init; } = 3;
 
-    /// <summary>Whoever gives up at once, before anybody fell, neither climbs nor falls on the ladder.</summary>
-    public bool CountsForLadder => Seconds > LadderFrom || Kills.Any(static kills => kills > 0);
+    /// <summary>Whoever gives up at once hasn't played: no pot is divided, nobody climbs.</summary>
+    public bool IsPlayed => Prizes.IsCounted(GameTime, idle: 0);
+
+    /// <summary>Nor does who only stood around.</summary>
+    public bool HasPlayed(HeroResult hero) => Prizes.IsCounted(GameTime, hero.Did.HangUpTime);
+
+    /// <summary>What the match adds to his score on the ladder.</summary>
+    public int GetLadderChange(HeroResult hero)
+    {
+        if (!IsPlayed) return 0;
+        int change = Prizes.LadderScore(hero.Score, IsBest(hero), hero.Team == WinTeam);
+        return HasPlayed(hero) ? change : Math.Min(change, 0);
+    }
 
     public static MatchScores Of(Frame frame, int winTeam, EntityRef own = default)
     {

@@ -34,7 +34,7 @@ public static class Settlement
         Count(books.Own<Battles>(), scores.IsWin);
         if (gains.HasFlag(Gains.Stakes))
         {
-            if (scores.CountsForLadder) all = all with { LadderScore = scores.IsScoreImpunity() ? 0 : Climb(books.Own<Person>(), scores) };
+            if (scores.IsPlayed) all = all with { LadderScore = scores.IsScoreImpunity() ? 0 : Climb(books.Own<Person>(), scores) };
             all = all with { Cash = scores.GetLocalCashIncome() };
             // Raises were paid when they were made, so stake and income come back together.
             books.Give(new(GiftKind.Tickets, Math.Max(scores.GetLocalInvestmentCash() + all.Cash.Value, 0)));
@@ -42,7 +42,7 @@ public static class Settlement
         if (gains.HasFlag(Gains.Tickets))
         {
             var rank = books.Own<PlayerRank>().Rank;
-            all = all with { Cash = books.Give(new(GiftKind.Tickets, isCounted ? Prizes.RankedCash(rank.Level, scores.IsWin) : 0)).Count, Rank = Move(books, rank, scores) };
+            all = all with { Cash = books.Give(new(GiftKind.Tickets, isCounted ? Prizes.RankedCash(rank.Level, scores.IsWin) : 0)).Count, Rank = isCounted || !scores.IsWin ? Move(books, rank, scores) : null };
         }
         if (gains.HasFlag(Gains.Open)) MatchTasks.Tell(books, scores, seat);
         if (gains.HasFlag(Gains.Open) && scores.GameTime >= KeysFrom) all = all with { Keys = GiveKeys(books, scores) };
@@ -56,7 +56,7 @@ public static class Settlement
         if (!gains.HasFlag(Gains.Open)) return new();
         Count(books.Own<Battles>(), scores.IsWin);
         if (gains.HasFlag(Gains.Stakes)) return new(LadderScore: Climb(books.Own<Person>(), scores));
-        if (!gains.HasFlag(Gains.Tickets)) return new();
+        if (!gains.HasFlag(Gains.Tickets) || scores.IsWin && !scores.HasPlayed(scores.Own!)) return new();
         var rank = books.Own<PlayerRank>().Rank;
         Write(books, RankRules.AfterRestart(rank, scores.IsWin, level => Tier.Of(Ranks(books), level)));
         return new();
@@ -71,7 +71,7 @@ public static class Settlement
 
     static int Climb(Person player, MatchScores scores)
     {
-        int change = Prizes.LadderScore(scores.GetLocalScore(), scores.GetLocalScoreRanking() == 1, scores.IsWin);
+        int change = scores.GetLadderChange(scores.Own!);
         player.score = (player.score ?? 0) + change;
         if (scores.IsWin) player.win = (player.win ?? 0) + 1;
         else player.fail = (player.fail ?? 0) + 1;

@@ -2,13 +2,16 @@ namespace Velmora.Rules;
 
 /// <summary>
 /// Who gets what of a ladder match's pot. Winners double their stakes at most, the best loser gets a fifth back, and what is
-/// less than ten goes to the best of a side. All machines have to split it alike, so this is reckoned in single precision.
+/// less than ten goes to the best of a side. Where nobody has played, everybody has his raises back, and who stood around gets no
+/// more than that. All machines have to split it alike, so this is reckoned in single precision.
 /// </summary>
 public sealed partial class MatchScores
 {
     /// <summary>What he gets out of the pot, less what he has put in.</summary>
     public int GetCashIncome(HeroResult hero)
     {
+        int raised = hero.Raise.FloorToInt;
+        if (!IsPlayed) return raised - hero.Stake;
         int won = 0, lost = 0, best = 0;
         foreach (var player in Heroes)
             if (player.Team == WinTeam) won += player.Stake;
@@ -28,7 +31,7 @@ public sealed partial class MatchScores
             payout = share + Round(rests);
             if (!isWinner && (payout += comfort) % 10 != 0) payout = Round(payout / 10f) * 10;
         }
-        return payout - hero.Stake;
+        return (HasPlayed(hero) ? payout : Math.Min(payout, raised)) - hero.Stake;
 
         static float Exact(HeroResult player) => 100 + player.Raise.ToFloat();
     }

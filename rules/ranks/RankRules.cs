@@ -8,12 +8,12 @@ public static class RankRules
     const int FirstFrom = 120;
     const long IdleShare = 21846;
 
-    /// <summary>Brave points of a match. Whoever stood around gets none.</summary>
+    /// <summary>Brave points of a match. Whoever stood around gets none, and nobody does who gave up at once.</summary>
     /// <param name="consecutiveWins">with this one; 0 after a loss</param>
     public static int GetIntegral(MatchScores scores, int consecutiveWins)
     {
         Fp idle = scores.Own!.Did.HangUpTime;
-        if (idle > FirstFrom || scores.GameTime > FirstFrom && (idle / scores.GameTime).Raw >= IdleShare) return 0;
+        if (!scores.IsPlayed || idle > FirstFrom || scores.GameTime > FirstFrom && (idle / scores.GameTime).Raw >= IdleShare) return 0;
         int place = scores.GetLocalScoreRanking(), points = place is >= 1 and <= 3 ? 11 - place : 5;
         points += consecutiveWins switch { <= 0 => 0, 1 => 3, 2 => 8, 3 => 13, 4 => 18, _ => 23 };
         if (scores.GetTeamAverageScore() is > 10 and var average) points += Math.Min(20, (int)((average - 10) * 4));

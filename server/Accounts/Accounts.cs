@@ -7,11 +7,9 @@ namespace Velmora.Server;
 /// Who somebody is: accounts, the keys of their devices, their sessions. A device signs a number of ours together with the
 /// address that it called, so what one server hears is worth nothing at another.
 /// </summary>
-sealed class Accounts(Database database, Records records, Ids ids, Players players, Names names, TimeProvider clock, Func<string, IPlatform?> platforms)
+sealed class Accounts(Database database, Records records, Ids ids, Players players, Names names, OwnNames ownNames, Ledger ledger, TimeProvider clock, Func<string, IPlatform?> platforms)
 {
     const string Keys = "_Key", Sessions = "_Session", Links = "_Link";
-
-    readonly Pace newAccounts = new(Limits.NewAccounts, clock);
 
     public void Open(Desk desk)
     {
@@ -42,7 +40,7 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
                 await work.First<string>("update record set updated = @now where class = '_Session' and id = @session returning owner", new { session, now = clock.GetUtcNow().ToUnixTimeMilliseconds() })
                     is { } account ? await Read(work, account) : null)
                 ?? throw new CloudException(Refused.NotSignedIn, "this session has ended");
-            players.Entered(visitor, user.Id, session);
+            players.Entered(visitor, user, session);
             return user;
         });
         desk.Opens<SignOut, bool>(async (visitor, request) =>
@@ -60,6 +58,7 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
 
     async Task<SignedIn> Enter(Visitor visitor, Func<Work, Task<string>> find)
     {
+        await Task.Delay(ledger.Wait(Limits.SignIns, null, visitor.From));
         string secret = Secret(), session = Hash(Encoding.UTF8.GetBytes(secret));
         var user = await database.Change(async work =>
         {
@@ -68,16 +67,16 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
             await work.Execute("""
                 delete from record where class = '_Session' and owner = @account and id <> @session and id not in
                 (select id from record where class = '_Session' and owner = @account order by updated desc limit @most)
-                """, new { account, session, most = Limits.Sessions });
+                """, new { account, session, most = Limits.Sessions.Account });
             return await Read(work, account);
         });
-        players.Entered(visitor, user.Id, session);
+        players.Entered(visitor, user, session);
         return new(secret, user);
     }
 
     async Task<string> Make(Work work, Visitor visitor, string proofClass, string proof, string wish = "")
     {
-        newAccounts.Wait(visitor.From);
+        ledger.Wait(Limits.NewAccounts, null, visitor.From);
         string account = ids.Next();
         string? name = await names.MayHave(work, account, wish) ? wish : null;
         Stored? user = null;
@@ -106,8 +105,9 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         return new(row.Id, user.nickname, user.avatar, user.shortId, user.username, user.isAnonymous);
     }
 
-    static string Verify(Visitor visitor, byte[] key, byte[] signature)
+    string Verify(Visitor visitor, byte[] key, byte[] signature)
     {
+        ownNames.Check(visitor.Address);
         var (challenge, refusal) = (visitor.Challenge, new CloudException(Refused.Forbidden, "the device's signature isn't good"));
         visitor.Challenge = null;
         if (challenge == null) throw new CloudException(Refused.StaleChallenge, "this connection has no challenge");

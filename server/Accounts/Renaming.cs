@@ -1,7 +1,7 @@
 namespace Velmora.Server;
 
 /// <summary>Gives players another name: one that nobody else has, everywhere at once.</summary>
-sealed class Renaming(Records records, Deeds deeds, Names names)
+sealed class Renaming(Records records, Deeds deeds, Players players, Names names)
 {
     const string Wanted = "_Wanted";
 
@@ -13,6 +13,8 @@ sealed class Renaming(Records records, Deeds deeds, Names names)
         await work.Execute("delete from record where class = '_Wanted' and id = @Name", new { rename.Name });
         await records.Lock(work, Account.Class, null, who);
         if (await Names.IsTaken(work, who, rename.Name)) throw new CloudException(Refused.Already, "somebody is called so");
-        return await deeds.Do(work, who, nameof(Rename), Rename.Classes, rename.Do);
+        var done = await deeds.Do(work, who, nameof(Rename), Rename.Classes, rename.Do);
+        await players.Rename(work, who, rename.Name);
+        return done;
     });
 }

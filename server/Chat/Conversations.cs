@@ -8,7 +8,7 @@ namespace Velmora.Server;
 /// What players say to each other. A conversation's row is locked while a message gets its number, so all members have the
 /// same messages in the same order; stored first, told afterwards.
 /// </summary>
-sealed class Conversations(Database database, Records records, Players players, Ids ids, TimeProvider clock)
+sealed class Conversations(Database database, Records records, Players players, Ids ids, Ledger ledger, TimeProvider clock)
 {
     const string Talk = "_Conversation", Member = "_Member", Message = "_Message";
     const int Most = 100, KeptInRooms = 1000;
@@ -127,6 +127,7 @@ sealed class Conversations(Database database, Records records, Players players, 
         string[] members = isTransient ? [] : await work.All<string>("select owner from record where class = '_Member' and id > @from and id < @to",
             new { from = talk.Id + ":", to = talk.Id + ";" });
         if (!isTransient && !members.Contains(who)) throw NotHere();
+        if (isTransient) ledger.Wait(Limits.Lines, who, players.PlaceOf(who));
         if (isTransient && !spoken.IsOn(talk.Id)) throw new CloudException(Refused.TooOften, "too many speak at once");
         foreach (string other in members)
             if (other != who && await Friendships.HasBlocked(work, other, who)) throw new CloudException(Refused.Forbidden, "this player doesn't want to hear that");

@@ -1,4 +1,5 @@
 using System.Data.Common;
+using System.Diagnostics;
 using System.Net;
 using System.Security.Cryptography;
 using Dapper;
@@ -37,7 +38,9 @@ abstract class Database : IAsyncDisposable
     public async Task<T> Read<T>(Func<DbConnection, Task<T>> work)
     {
         await using var connection = await Open();
-        return await work(connection);
+        long start = Stopwatch.GetTimestamp();
+        try { return await work(connection); }
+        finally { Bill.Pay(Stopwatch.GetElapsedTime(start)); }
     }
 
     /// <summary>All that the work does, or nothing.</summary>
@@ -87,6 +90,24 @@ abstract class Database : IAsyncDisposable
         """));
 
     public abstract ValueTask DisposeAsync();
+}
+
+/// <summary>For how long the database has worked for a question, wherever in it that was.</summary>
+sealed class Bill
+{
+    static readonly AsyncLocal<Bill?> current = new();
+
+    long ticks;
+
+    public TimeSpan Time => new(Volatile.Read(ref ticks));
+
+    /// <summary>For all that the caller does from now on, and what that does.</summary>
+    public static Bill Begin() => current.Value = new();
+
+    public static void Pay(TimeSpan time)
+    {
+        if (current.Value is { } bill) Interlocked.Add(ref bill.ticks, time.Ticks);
+    }
 }
 
 /// <summary>A running transaction.</summary>

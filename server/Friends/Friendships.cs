@@ -23,11 +23,11 @@ sealed class Friendships(Database database, Records records, Players players, Pr
         desk.Answers<ListBlocked, FriendRecord[]>((who, list) => Linked(Block, who, list.From, list.Limit));
         desk.Answers<ListFriendRequests, FriendRequest[]>(async (who, list) =>
             [.. (await Linked(Wish, who, list.From, list.Limit)).Select(from => new FriendRequest(Id(who, from.User.Id), from.User))]);
-        desk.Answers<FindPlayers, FriendRecord[]>((_, find) => (find.Id, find.ShortId, find.Name) switch
+        desk.Answers<FindPlayers, FriendRecord[]>((who, find) => (find.Id, find.ShortId, find.Name) switch
         {
-            ({ } id, _, _) => Users("id = @value", new { value = id, Most }),
-            (_, { } code, _) => Users("data->>'shortId' = @value", new { value = code, Most }),
-            (_, _, { } name) => Users("lower(data->>'nickname') = lower(@value)", new { value = name, Most }),
+            ({ } id, _, _) => Users(who, "id = @value", new { value = id, Most }),
+            (_, { } code, _) => Users(who, "data->>'shortId' = @value", new { value = code, Most }),
+            (_, _, { } name) => Users(who, "lower(data->>'nickname') = lower(@value)", new { value = name, Most }),
             _ => Task.FromResult(Array.Empty<FriendRecord>())
         });
         desk.Answers<ListPlatformFriends, PlatformFriend[]>((_, _) => platforms("") == null
@@ -83,19 +83,23 @@ sealed class Friendships(Database database, Records records, Players players, Pr
     }
 
     /// <summary>The oldest first; but whoever hasn't played lately stands behind those who have, however many have come only to ask.</summary>
-    Task<FriendRecord[]> Linked(string kind, string who, int from, int limit) => Read($"""
+    Task<FriendRecord[]> Linked(string kind, string who, int from, int limit) => Read(who, $"""
         select other.id, other.owner, other.created, other.updated, other.data from record link join record other on other.class = '_User' and other.id = link.data->>'other'
         where link.class = @kind and link.owner = @who
         order by {(kind == Wish ? "exists (select 1 from record seat where seat.class = '_Seat' and seat.owner = other.id) desc, " : "")}link.created, link.id limit @limit offset @from
         """, new { kind, who, from = Math.Max(from, 0), limit = Math.Clamp(limit, 0, Most) });
 
-    Task<FriendRecord[]> Users(string which, object values) => Read($"{Stored.Where} class = '_User' and {which} limit @Most", values);
+    Task<FriendRecord[]> Users(string who, string which, object values) => Read(who, $"{Stored.Where} class = '_User' and {which} limit @Most", values);
 
-    async Task<FriendRecord[]> Read(string query, object values)
+    /// <summary>What somebody tells his friends nobody else hears.</summary>
+    async Task<FriendRecord[]> Read(string who, string query, object values)
     {
         var rows = (await database.Read(c => c.QueryAsync<Stored>(query, values))).ToArray();
         var said = await presences.Of(rows.Select(row => row.Id));
-        return [.. rows.Select(row => said.TryGetValue(row.Id, out var one) ? new FriendRecord(Accounts.AsUser(row), one.IsOnline, one.Keys) : new(Accounts.AsUser(row), false, []))];
+        var links = new DynamicParameters();
+        string these = Query.List(links, "link", rows.Select(row => Id(row.Id, who)));
+        var friends = (await database.Read(c => c.QueryAsync<string>($"select owner from record where class = '_Friend' and id in {these}", links))).ToHashSet();
+        return [.. rows.Select(row => new FriendRecord(Accounts.AsUser(row), said.TryGetValue(row.Id, out var one) && one.IsOnline, (row.Id == who || friends.Contains(row.Id)) && one.Keys is { } keys ? keys : []))];
     }
 
     static string Id(string who, string other) => who + ":" + other;

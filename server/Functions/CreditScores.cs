@@ -3,12 +3,13 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>
-/// Takes credit from players who spoil matches: the system once a match, each reporter once. What somebody did is seen in how the
-/// match ended, whatever is said about him.
+/// Takes credit from players who spoil matches: the system once a match, each reporter once, and all of them together no more than
+/// one alone may. What somebody did is seen in how the match ended, whatever is said about him.
 /// </summary>
 sealed class CreditScores(Records records, Edition edition)
 {
-    const int Idle = 10, Feeding = 5, Swearing = 2, MostForReport = 12, MatchesBeforeJudging = 6;
+    const string Cost = "cost";
+    const int Idle = 10, Feeding = 5, Swearing = 2, MostForReports = 12, MatchesBeforeJudging = 6;
 
     public void Open(Desk desk) => desk.Changes<Accuse, bool>(Hear);
 
@@ -36,11 +37,12 @@ sealed class CreditScores(Records records, Edition edition)
         if (result.SeatOf(who) == null) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
         if (report.Player == who || result.SeatOf(report.Player) == null || edition.IsTestUser || await Played(work, who) < MatchesBeforeJudging) return false;
         string about = $"{report.Match}:{report.Player}:";
-        if (await records.Insert(work, "_Report", about + who, report.Player, new Fields { ["reasons"] = report.Reasons, ["words"] = report.Words }, isOnly: false) == null) throw new CloudException(Refused.Already, "he has reported this");
-        bool isFirst = await work.First<int>("select count(*) from record where class = '_Report' and id > @from and id < @to", new { from = about, to = about[..^1] + ";" }) == 1;
+        await records.Lock(work, Account.Class, null, report.Player);             // or two who report him at once don't know of each other
+        var before = await work.All<Stored>($"{Stored.Where} class = '_Report' and id > @from and id < @to", new { from = about, to = about[..^1] + ";" });
+        var own = await records.Insert(work, "_Report", about + who, report.Player, new Fields { ["reasons"] = report.Reasons, ["words"] = report.Words }, isOnly: false) ?? throw new CloudException(Refused.Already, "he has reported this");
 
         var seen = Watch(result).First(seen => seen.Hero.UserId == report.Player);
-        var proven = FairPlay.Proven(result.ScoresOf(report.Player), seen, isFirst);
+        var proven = FairPlay.Proven(result.ScoresOf(report.Player), seen, isSingle: before.Length == 0);
         int cut = proven.Select(static r => r.Cut).DefaultIfEmpty(0).Max();
         if (cut <= 0)
         {
@@ -48,8 +50,9 @@ sealed class CreditScores(Records records, Edition edition)
             return true;
         }
         string[] reasons = [.. proven.Select(static r => r.Reason)];
-        (cut, int total) = await Take(work, seen.Hero, Math.Min(cut, MostForReport));
-        await Write(work, report.Player, "举报反馈1", result.Mode, reasons, null, cut, total);
+        (cut, int total) = await Take(work, seen.Hero, Math.Min(cut, MostForReports - before.Sum(static row => row.Fields.TryGetValue(Cost, out var cost) ? cost.GetInt32() : 0)));
+        await records.Write(work, "_Report", own, new Fields { [Cost] = cut });
+        if (cut > 0) await Write(work, report.Player, "举报反馈1", result.Mode, reasons, null, cut, total);
         await Write(work, who, "举报反馈3", result.Mode, reasons, seen.Hero.Nickname, cut, total);
         return true;
     }

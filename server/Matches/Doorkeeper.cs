@@ -11,8 +11,8 @@ namespace Velmora.Server;
 /// </summary>
 sealed class Doorkeeper() : PacketLayerBase(0)
 {
-    /// <summary>Packets in a tick. A game sends up to two, and a hundred may play in one house.</summary>
-    public const int OfLine = 4, OfHouse = 400;
+    /// <summary>Packets in a tick.</summary>
+    static readonly int ofLine = (int)Limits.Packets.Account, ofHouse = (int)Limits.Packets.House;
 
     /// <summary>Who has been quiet may send at once what he has saved in so many ticks.</summary>
     public const int Saved = 120;
@@ -28,7 +28,7 @@ sealed class Doorkeeper() : PacketLayerBase(0)
     {
         came++;
         ulong house = HouseOf(from.Address);
-        if (lines.GetValueOrDefault(from) >= OfLine * Saved || houses.GetValueOrDefault(house) >= OfHouse * Saved)
+        if (lines.GetValueOrDefault(from) >= ofLine * Saved || houses.GetValueOrDefault(house) >= ofHouse * Saved)
         {
             (length, isPressed) = (0, true);
             return;
@@ -50,8 +50,8 @@ sealed class Doorkeeper() : PacketLayerBase(0)
     /// <summary>A tick has passed.</summary>
     public void Tick()
     {
-        Forgive(lines, OfLine);
-        Forgive(houses, OfHouse);
+        Forgive(lines, ofLine);
+        Forgive(houses, ofHouse);
     }
 
     static void Forgive<T>(Dictionary<T, int> used, int each) where T : notnull

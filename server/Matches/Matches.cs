@@ -10,7 +10,7 @@ namespace Velmora.Server;
 /// Who plays which match, and where it runs: on the machine that was asked for it first. When that one is gone, the next
 /// machine that a player asks goes on with it.
 /// </summary>
-sealed class Matches(Database database, Records records, Silo silo, News news, Ids ids, TimeProvider clock, Relays relays, Rooms rooms, Lazy<Task<Sim.Content>> content, Settlements settlements, SavedMatches saved, ServerOptions options, ILogger log)
+sealed class Matches(Database database, Records records, Silo silo, News news, Ids ids, TimeProvider clock, Relays relays, Rooms rooms, Lazy<Task<Sim.Content>> content, Settlements settlements, SavedMatches saved, Ledger ledger, ServerOptions options, ILogger log)
 {
     const string Match = "_Match";
     readonly Entrants entrants = new(database, content, log);
@@ -20,8 +20,6 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
 
     /// <summary>The first tick waits so long for players who aren't there yet; on another machine they have to find there first.</summary>
     const double Wait = .5, WaitAfterMove = 2;
-
-    readonly Pace begun = new(Limits.NewMatches, clock), begunInHouse = new(Limits.NewMatchesOfHouse, clock);
 
     static readonly TimeSpan passServes = TimeSpan.FromSeconds(30), pause = TimeSpan.FromSeconds(1);
 
@@ -50,14 +48,13 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         relays.Ended += id => _ = Change(id, match => match.Machine == database.Machine ? match with { IsOver = true } : match);
         desk.Answers<EnterMatch, MatchTicket>(async (who, enter) =>
         {
-            string key = Rooms.KeyOf(enter.Guest, enter.Room);
+            string key = await rooms.KeyOf(enter.Guest, enter.Room);
             if (!enter.Watches && await database.Change(async work => await records.Lock(work, Match, null, key) is { } row ? await Enter(work, row, who, enter, mayWatch: false) : null) is { } ticket) return ticket;
-            var room = await rooms.Find(enter.Guest, enter.Room) ?? throw new CloudException(Refused.NotFound, "there is no such match");
+            var room = await rooms.Find(enter.Guest, enter.Room) ?? throw (await rooms.Admits(enter.Guest) ? new CloudException(Refused.NotFound, "there is no such match") : new(Refused.Outdated, "here other rules hold"));
             if (!room.Knows(who)) throw new CloudException(Refused.Forbidden, "this player isn't in the room");
             if (room.Mode.Seats == 1) throw new CloudException(Refused.Forbidden, "this is played at home");        // its commands give whoever sends them what he likes
             if (room.Mode.Foes != Foes.Guests && !room.IsSearched && !options.HasStandIns) throw new CloudException(Refused.Forbidden, "for such a match players are searched");        // or they choose whom they win against
-            begun.Wait(who);
-            begunInHouse.Wait(rooms.PlaceOf(who));
+            ledger.Wait(Limits.NewMatches, who, rooms.PlaceOf(who));
             await content.Value;                            // the first time takes a moment, and the database doesn't wait for it
             var seats = room.Seats();
             var people = await Task.WhenAll(seats.Select(seat => entrants.Expect(seat, room.Has.Get(InRoom.Mode))));
@@ -71,7 +68,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     {
         var match = Read(row);
         if (match.IsOver || match.IsDecided && enter.Has == 0) throw new CloudException(Refused.NotFound, "this match is over");
-        if (enter.Rules.Length > 0 && enter.Rules != match.Rules) throw new CloudException(Refused.Outdated, "this match is played by other rules");
+        if (enter.Guest.Rules.Length > 0 && enter.Guest.Rules != match.Rules) throw new CloudException(Refused.Outdated, "this match is played by other rules");
         int slot = enter.Watches ? -1 : match.SlotOf(who);
         if (slot < 0 && !mayWatch) return null;
         if (slot >= 0) await Sit(work, row.Id, who);
@@ -86,7 +83,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     /// <summary>From now on it runs here.</summary>
     async Task<Running> Take(Work work, Stored row, Running match, bool isNew)
     {
-        match = match with { Machine = database.Machine, Host = options.Host, Port = relays.Port, Moves = isNew ? 0 : match.Moves + 1 };
+        match = match with { Machine = database.Machine, Host = options.Reached, Port = relays.Port, Moves = isNew ? 0 : match.Moves + 1 };
         if (!isNew) await news.Say(work, new Moved(row.Id, match.Moves));
         return match;
     }

@@ -14,7 +14,8 @@ sealed partial class Query
     readonly Rights rights;
     readonly string where, order;
 
-    public Query(Database database, Search search, string who)
+    /// <param name="counts">He asks how many there are, and not for what is in them.</param>
+    public Query(Database database, Search search, string who, bool counts = false)
     {
         this.database = database;
         rights = Rights.Of(search.Class);
@@ -22,11 +23,8 @@ sealed partial class Query
         if (!IsQuick(search, rights)) throw Bad($"every player has rows of {search.Class}: a search says whose userId it means");
         // It is one of our own names. As a parameter it would hide from the database which indexes fit.
         var conditions = new List<string> { $"class = '{search.Class}'" };
-        if (rights.IsPrivate)
-        {
-            conditions.Add("owner = @who");
-            Values.Add("who", who);
-        }
+        Values.Add("who", who);
+        if (May(search, counts) is { } readers) conditions.Add($"(owner = @who{readers})");
         foreach (var condition in search.Conditions) conditions.Add(Text(condition, "p" + conditions.Count));
         where = string.Join(" and ", conditions);
         order = string.Concat(search.Orders.Select(o => $"{Number(o.Field)} {(o.Descending ? "desc nulls last" : "asc nulls last")}, "));
@@ -41,10 +39,23 @@ sealed partial class Query
     public string Rows => $"{Stored.Where} {where} order by {order} limit @limit offset @skip";
     public string Count => $"select count(*) from record where {where}";
 
+    /// <summary>Who reads a row beside its owner; null: everybody.</summary>
+    string? May(Search search, bool counts)
+    {
+        var fields = search.Conditions.Select(static c => c.Field).Concat(search.Orders.Select(static o => o.Field));
+        bool isSeen = rights.Shown is not { } shown || fields.All(field => shown.Contains(field) || !Column(field).StartsWith("data"));
+        if (rights.Readers == Readers.Nobody || !isSeen) return "";
+        if (rights.Readers == Readers.Friends) return " or exists (select 1 from record friend where friend.class = '_Friend' and friend.id = record.owner || ':' || @who)";
+        // How many matches somebody has played everybody may know.
+        if (rights.HiddenBy is not { } hides || counts && fields.All(static field => field is Owner or "isFinish")) return null;
+        Values.Add("yes", "true");
+        return $" or not exists (select 1 from record wish where wish.class = 'UserCustomPermissions' and wish.owner = record.owner and wish.slot = '' and wish.data->'{hides}' = {database.Json("@yes")})";
+    }
+
     /// <summary>Nobody makes the database go through all players' rows.</summary>
-    static bool IsQuick(Search search, Rights rights) => rights.IsPrivate || rights.IsGlobal
+    static bool IsQuick(Search search, Rights rights) => rights.Readers == Readers.Nobody || rights.IsGlobal
         || search.Conditions.Any(c => c.How != Compare.AtLeast && (c.Field is Search.Id or Owner || c.Field == rights.FoundBy))
-        || (rights.Ladder is { } ladder && search.Orders.All(o => o.Descending) && search.Orders.Select(o => o.Field).SequenceEqual(ladder));
+        || (search.Conditions.Count == 0 && rights.Ladder is { } ladder && search.Orders.All(o => o.Descending) && search.Orders.Select(o => o.Field).SequenceEqual(ladder));
 
     string Text(Condition condition, string name)
     {

@@ -34,14 +34,14 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
                 await foreach (var row in connection.QueryUnbufferedAsync<Stored>(query.Rows, query.Values))
                 {
                     if ((size += row.Data.Length) > Limits.LargestAnswer) throw new CloudException(Refused.TooLarge, "these are too many rows for one answer");
-                    rows.Add(row.In(find.Search.Class));
+                    rows.Add(row.Owner == who ? row.In(find.Search.Class) : Rights.Of(find.Search.Class).ForOthers(row.In(find.Search.Class)));
                 }
                 return rows.ToArray();
             });
         });
         desk.Answers<CountRows, int>((who, count) =>
         {
-            var query = new Query(database, count.Search, who);
+            var query = new Query(database, count.Search, who, counts: true);
             return database.Read(c => c.ExecuteScalarAsync<int>(query.Count, query.Values));
         });
         desk.Changes<SaveRows, RowData?[]>((who, save, work) => Save(work, who, save.Changes));

@@ -8,10 +8,18 @@ enum Rows { OneEach, Many, Global }
 /// <summary>Who writes a class of rows: its owner, chat administrators, nobody.</summary>
 enum Writers { Owner, Administrators, Nobody }
 
+/// <summary>Who reads a class of rows beside its owner.</summary>
+enum Readers { Nobody, Friends, Everybody }
+
 /// <summary>What a class of records holds and who may do what with it.</summary>
-/// <param name="IsPrivate">Only its owner reads it.</param>
-sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate = false)
+sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers = Readers.Nobody)
 {
+    /// <summary>When given, the only fields that others read.</summary>
+    public string[]? Shown { get; init; }
+
+    /// <summary>Others don't read them while their player has switched on this field of his permissions.</summary>
+    public string? HiddenBy { get; init; }
+
     /// <summary>How many characters a row holds when a player has written it, and how many rows he has. What the server writes fits in any case.</summary>
     public int Size { get; init; } = 4 << 10;
     public int Most { get; init; } = 1000;
@@ -23,7 +31,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
     public string[]? Ladder { get; init; }
 
     /// <summary>A long field that others read. Its owner's game doesn't need it, see <see cref="ForOwner"/>.</summary>
-    public string? ForOthers { get; init; }
+    public string? Told { get; init; }
 
     /// <summary>When given, the only fields that players change, and how many characters each holds. They don't make such a row either.</summary>
     public Dictionary<string, int>? Open { get; init; }
@@ -32,12 +40,13 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
 
     /// <summary>What has worth changes by deeds alone.</summary>
     static readonly Rights earned = new(Rows.OneEach, Writers.Nobody);
-    static readonly Rights oneEach = new(Rows.OneEach), large = oneEach with { Size = 64 << 10 }, global = new(Rows.Global, Writers.Nobody);
+    static readonly Rights oneEach = new(Rows.OneEach), large = oneEach with { Size = 64 << 10 }, global = new(Rows.Global, Writers.Nobody, Readers.Everybody);
 
     static readonly Dictionary<string, Rights> all = new()
     {
-        [Account.Class] = large with
+        [Account.Class] = oneEach with
         {
+            Size = 64 << 10, Readers = Readers.Everybody, Shown = ["userId", nameof(Account.userName), nameof(Account.userAvatar), nameof(Account.unlockHero), nameof(Account.unlockSkins)],
             FoundBy = nameof(Account.userName),
             Open = new() { [nameof(Account.skinsIndex)] = 16 << 10, [nameof(Account.userAvatar)] = Limits.Avatar }
         },
@@ -46,23 +55,23 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
         [SeasonPass.Class] = earned,
         [TodaysTasks.Class] = earned,
         [MonthlyCard.Class] = earned,
-        [PetInfo.Class] = earned with { ForOthers = nameof(PetStories.meowFriendCircles) },
+        [PetInfo.Class] = earned with { Readers = Readers.Friends, Told = nameof(PetStories.meowFriendCircles) },
         [Battles.Class] = earned,
-        [PlayerRank.Class] = earned with { Ladder = [nameof(PlayerRank.level), nameof(PlayerRank.stars)] },
-        [Credit.Class] = earned,
+        [PlayerRank.Class] = earned with { Readers = Readers.Everybody, Ladder = [nameof(PlayerRank.level), nameof(PlayerRank.stars)] },
+        [Credit.Class] = earned with { Readers = Readers.Everybody },
         [Suspension.Class] = earned,
-        [Mute.Class] = new(Rows.OneEach, Writers.Administrators),
+        [Mute.Class] = new(Rows.OneEach, Writers.Administrators, Readers.Everybody),
 
         [Custom.Class] = large,
         [LastSearch.Class] = oneEach,
-        [Permissions.Class] = oneEach,
+        [Permissions.Class] = oneEach with { Readers = Readers.Everybody },
         [Community.Class] = oneEach,
 
-        [FinishedMatch.Class] = new(Rows.Many, Writers.Nobody),
-        [PlayedMatch.Class] = new(Rows.Many, Writers.Nobody),
-        [PlayerMail.Class] = new(Rows.Many, IsPrivate: true) { Open = new() { [nameof(PlayerMail.type)] = 100 }, Size = 16 << 10 },
-        [Purchase.Class] = new(Rows.Many, Writers.Nobody, IsPrivate: true),
-        [HandoutForPlayer.Class] = new(Rows.Many, Writers.Nobody, IsPrivate: true),
+        [FinishedMatch.Class] = new(Rows.Many, Writers.Nobody, Readers.Everybody),
+        [PlayedMatch.Class] = new(Rows.Many, Writers.Nobody, Readers.Everybody) { HiddenBy = nameof(Permissions.hideRecord) },
+        [PlayerMail.Class] = new(Rows.Many) { Open = new() { [nameof(PlayerMail.type)] = 100 }, Size = 16 << 10 },
+        [Purchase.Class] = new(Rows.Many, Writers.Nobody),
+        [HandoutForPlayer.Class] = new(Rows.Many, Writers.Nobody),
 
         [HandoutForEverybody.Class] = global,
         [Prices.Class] = global,
@@ -80,9 +89,12 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, bool IsPrivate 
     /// <summary>What his own game holds of a row.</summary>
     public static RowData ForOwner(RowData row)
     {
-        if (Find(row.Class)?.ForOthers is { } field) row.Fields.Remove(field);
+        if (Find(row.Class)?.Told is { } field) row.Fields.Remove(field);
         return row;
     }
+
+    /// <summary>What other players' games get of a row.</summary>
+    public RowData ForOthers(RowData row) => Shown == null ? row : row with { Fields = row.Fields.Where(field => Shown.Contains(field.Key)).ToDictionary() };
 
     /// <summary>Null for what the server keeps for itself.</summary>
     public static Rights? Find(string className) => all.GetValueOrDefault(className);

@@ -9,6 +9,11 @@ sealed class HeldRoom
     /// <summary>Somebody whose connection was broken may still ask for changes: of so many characters, and for so many milliseconds after he was given up.</summary>
     const int Kept = 60_000, KeptFor = 20_000;
 
+    const int MostInvited = 100;
+
+    /// <summary>Milliseconds in which somebody reads that he can't stay.</summary>
+    const long Farewell = 5000;
+
     public required string Name { get; init; }
 
     /// <summary>Only those who come from there see it: a region and a version of the game.</summary>
@@ -27,6 +32,9 @@ sealed class HeldRoom
     public Properties Properties { get; init; } = [];
     public List<Member> Members { get; init; } = [];
     public List<RoomChange> Changes { get; init; } = [];
+
+    /// <summary>Who may come into a room of friends: whom one of them has called, and who was in it.</summary>
+    public List<string> Invited { get; init; } = [];
 
     /// <summary>Seats for players who haven't come yet, each with the number of the member who keeps it for him.</summary>
     public Dictionary<string, int> Reserved { get; init; } = [];
@@ -58,6 +66,7 @@ sealed class HeldRoom
     Properties? listed;
 
     [JsonIgnore] public bool IsLocked => InRoom.IsLocked(Properties);
+    [JsonIgnore] public bool IsOfFriends => Properties.Get(InRoom.Kind) == InRoom.OfFriends;
 
     /// <summary>What others call it. The name of a locked one would open it.</summary>
     string Sign => IsLocked ? $"{Outside}" : Name;
@@ -65,7 +74,7 @@ sealed class HeldRoom
 
     [JsonIgnore] public IEnumerable<Member> Present => Members.Where(m => m.Away == 0);
 
-    public Sight See(bool isClosed = false) => new(Name, Sign, Number, isClosed, IsVisible, Search?.See(this), Options.MaxPlayers, Listed,
+    public Sight See(bool isClosed = false) => new(Name, Sign, Number, isClosed, IsVisible, Search?.See(this), Options.MaxPlayers, Listed, Present.FirstOrDefault()?.House ?? "",
         [.. Members.Select(m => new Seat(m.User, m.Program, m.Run, m.Asked, m.Away != 0))], [.. Reserved.Select(r => new KeptSeat(r.Key, Members.Find(m => m.Number == r.Value)?.User ?? ""))]);
 
     public Member? Find(string user)
@@ -94,8 +103,19 @@ sealed class HeldRoom
         IsSeenAnew = true;
     }
 
+    public bool Admits(string who) => !IsOfFriends || Invited.Contains(who);
+
+    public void Invite(string who)
+    {
+        if (!IsOfFriends || Invited.Contains(who)) return;
+        if (Invited.Count == MostInvited) Invited.RemoveAt(0);
+        Invited.Add(who);
+        IsChanged = true;
+    }
+
     public void Come(Member member)
     {
+        Invite(member.User);
         if (!Members.Contains(member))
         {
             member.Number = ++Entered;
@@ -127,6 +147,14 @@ sealed class HeldRoom
         Add(new PlayerWent(member.Number, ComesBack: false, Master));
         GiveSeats();
         Search?.Lose(this, member.User, member.Searcher?.TeamRoom);
+    }
+
+    /// <summary>Whom its leader doesn't want any more: his game has read it, and goes by itself.</summary>
+    public void SendOut(long now)
+    {
+        if (!IsOfFriends || Properties.Get(InRoom.SentOut) is not { Length: > 0 } sentOut) return;
+        Invited.RemoveAll(sentOut.Contains);
+        foreach (var member in Members.Where(member => sentOut.Contains(member.User) && now - member.Since > Farewell).ToArray()) Remove(member, now);
     }
 
     void GiveSeats()
@@ -174,15 +202,16 @@ sealed class HeldRoom
         return new() { { InRoom.IsSearching, false }, { InRoom.LineUp, [] } };
     }
 
-    public void Write(Member by, RoomWrite write)
+    public void Write(Member by, RoomWrite write, long now)
     {
-        if (write.IsVisible is { } visible && Search == null) Show(visible);
+        if (write.IsVisible is { } visible && Search == null && by.Number == Master) Show(visible);
         if (write.Set is not { } set) return;
         var about = Members.Find(m => m.Number == write.Player);
         if (write.Player != 0 && about == null) return;             // he has left meanwhile
-        set = about == null ? Places.AnswerOfRoom(this, by, set) : Places.Answer(this, by, about, set);
+        set = about == null ? Places.AnswerOfRoom(this, by, set, now) : Places.Answer(this, by, about, set);
+        if (about == null && set.Count == 0) return;
         var properties = about?.Properties ?? Properties;
-        if (about == null && (set.Has(InRoom.Mode) && set.Get(InRoom.Mode) != properties.Get(InRoom.Mode) || set.Has(InRoom.Kind) && set.Get(InRoom.Kind) != properties.Get(InRoom.Kind))) throw new CloudException(Refused.Forbidden, "a room stays what it was opened for");
+        if (about == null && set.Any(p => lasting.Contains(p.Key) && !Equals(p.Value, properties[p.Key]))) throw new CloudException(Refused.Forbidden, "a room stays what it was opened for");
         var all = properties.Copy();
         all.Take(set);
         if (set.Size > Properties.MostAtOnce || all.Size > Properties.Most) throw new CloudException(Refused.TooLarge, "this is too much for a room");
@@ -190,6 +219,8 @@ sealed class HeldRoom
         if (write.Player == 0 && set.Any(p => Options.LobbyProperties.Contains(p.Key))) (listed, IsSeenAnew) = (null, true);
         Add(new PropertiesWritten(write.Player, set, by.Number, write.Number));
     }
+
+    static readonly string[] lasting = [InRoom.Mode.Name, InRoom.Kind.Name, InRoom.Lock.Name];
 
     void Add(RoomChange change)
     {
@@ -240,6 +271,9 @@ sealed class Member
     public int Number { get; set; }
     public string NickName { get; set; } = "";
 
+    /// <summary>The address from which he came.</summary>
+    public string House { get; set; } = "";
+
     /// <summary>Since when he has had this place; and as whom he searches, if a match is searched here.</summary>
     public long Since { get; set; }
     public Searcher? Searcher { get; init; }
@@ -265,10 +299,10 @@ sealed class Member
 
     public bool Is(RoomGuest guest) => Program == guest.Program && Run == guest.Run;
 
-    public void Sit(RoomGuest guest, string machine)
+    public void Sit(Visit visit)
     {
-        (NickName, Program, Run) = (guest.NickName, guest.Program, guest.Run);
-        Machine = machine;
+        (NickName, House, Machine) = (visit.Name, visit.House, visit.Machine);
+        (Program, Run) = (visit.Guest.Program, visit.Guest.Run);
     }
 
     public void Hear(long now) => (heard, lostUntil) = (now, 0);

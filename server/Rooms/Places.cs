@@ -13,8 +13,8 @@ static class Places
     /// <summary>Players count on by themselves when their search goes on in another room.</summary>
     const int Between = 1000;
 
-    /// <summary>What a room has from the start, without what only the room itself can say.</summary>
-    public static Properties Open(Properties said) => said.Get(InRoom.Kind) != InRoom.OfFriends ? said.Copy() : [.. said.Where(static p => !InRoom.IsOfRoom(p.Key))];
+    /// <summary>What a room has from the start. Of a room of friends its maker says only what it is for.</summary>
+    public static Properties Open(Properties said) => said.Get(InRoom.Kind) != InRoom.OfFriends ? said.Copy() : [.. said.Where(static p => p.Key == InRoom.Kind.Name || p.Key == InRoom.Mode.Name)];
 
     /// <summary>What somebody says of himself, with the answer in place of his wish. Of others only the master speaks, who agrees to their heroes.</summary>
     public static Properties Answer(HeldRoom room, Member by, Member about, Properties said)
@@ -35,11 +35,29 @@ static class Places
         bool HasPlace(int side) => room.Members.Count(m => m != about && m.Properties.Get(InPlayer.Side, Watches) == side) < mode.TeamSize;
     }
 
-    /// <summary>What somebody says of the room, as far as that isn't the room's own business.</summary>
-    public static Properties AnswerOfRoom(HeldRoom room, Member by, Properties said) =>
-        room.Search != null ? [.. said.Where(p => InRoom.IsOfMatch(p.Key, by.User))]
-        : room.Properties.Get(InRoom.Kind) != InRoom.OfFriends ? said
-        : [.. said.Where(static p => !InRoom.IsOfRoom(p.Key)), .. Search(room, by, said)];
+    /// <summary>
+    /// What somebody says of the room, as far as it is his to say: who leads a room that players have opened decides about it, and
+    /// all else is the room's own business.
+    /// </summary>
+    public static Properties AnswerOfRoom(HeldRoom room, Member by, Properties said, long now)
+    {
+        // All say it as they enter the match. The first is right, and no clock but the server's.
+        var begun = new Properties();
+        if (said.Has(InRoom.Begun) && room.Properties.Get(InRoom.HasBegun) && room.Properties.Get(InRoom.Begun) == 0) begun.Add(InRoom.Begun, now);
+        if (room.Search != null) return [.. begun, .. said.Where(p => p.Key == InRoom.HeroOf(by.User).Name)];
+        if (room.IsOfFriends) return [.. Search(room, by, said), .. Call(room, by, said)];
+        return [.. begun, .. said.Where(p => by.Number == room.Master && p.Key != InRoom.Begun.Name)];
+    }
+
+    /// <summary>Friends call each other in. Who isn't to stay, their leader says, and whoever reads that he isn't may say that he has.</summary>
+    static Properties Call(HeldRoom room, Member by, Properties said)
+    {
+        string[] before = room.Properties.Get(InRoom.SentOut), called = said.Get(InRoom.Invited);
+        var now = said.Has(InRoom.SentOut) && by.Number == room.Master ? said.Get(InRoom.SentOut) : said.Has(InRoom.SentOut) ? before.Where(who => who != by.User) : before;
+        foreach (string friend in called) room.Invite(friend);
+        string[] after = [.. now.Except(called)];
+        return after.SequenceEqual(before) ? [] : new() { { InRoom.SentOut, after } };
+    }
 
     /// <summary>Friends begin a search: all who have a place go along, also who is away for a moment. Whoever is among them ends it.</summary>
     static Properties Search(HeldRoom room, Member by, Properties said)
@@ -57,7 +75,7 @@ static class Places
     /// <returns>what changes; null: nothing</returns>
     public static Properties? Seat(HeldRoom room)
     {
-        if (room.Properties.Get(InRoom.Kind) != InRoom.OfFriends) return null;
+        if (!room.IsOfFriends) return null;
         string[] before = [.. InRoom.Seats.Select(room.Properties.Get)], now = [.. before.Select(user => room.Find(user) == null ? "" : user)];
         foreach (var member in room.Members)
             if (!now.Contains(member.User) && Array.IndexOf(now, "") is >= 0 and var free) now[free] = member.User;

@@ -7,9 +7,11 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>Who asks something of a room.</summary>
+/// <param name="Name">what his account is called</param>
+/// <param name="House">the address from which he comes</param>
 /// <param name="Machine">The address of the one that he is connected to.</param>
 [GenerateSerializer, Immutable]
-readonly record struct Visit(string Who, RoomGuest Guest, string Machine);
+readonly record struct Visit(string Who, string Name, string House, RoomGuest Guest, string Machine);
 
 /// <summary>A room. Its key is its place and its name.</summary>
 interface IRoomHost : IGrainWithStringKey
@@ -158,6 +160,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
 
     HeldRoom Make(NewRoom made) => new()
     {
+        Invited = [.. made.Options.Properties.Get(InRoom.Invited)],
         Name = Key[(Place.Length + 1)..], Place = Place, Number = store.Now, Search = made.First == null ? null : Matchmaker.For(made.First, Random.Shared), IsVisible = made.Options.IsVisible, Properties = Places.Open(made.Options.Properties),
         Options = made.Options with
         {
@@ -179,10 +182,10 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         if (member != null && seek.How != Seeking.Rejoin) throw Refuse(JoinFailure.JoinFailedFoundInactiveJoiner, "this player has a place in the room, to which he can come back");
         if (member == null && !held.HasSeats(who, friends)) throw Refuse(JoinFailure.GameFull, "the room is full");
         // Somebody has taken it off the list while he was on his way.
-        bool isOpen = held.Search is { } search ? search.Admits(held, who, searcher, crowd) : seek.Search == null || held is { IsVisible: true, IsLocked: false } && seek.Search.Fits(held.Listed);
+        bool isOpen = held.Search is { } search ? search.Admits(held, who, searcher, crowd) : held.Admits(who) && (seek.Search == null || held is { IsVisible: true, IsLocked: false } && seek.Search.Fits(held.Listed));
         if (!isNew && member == null && !isOpen) throw Refuse(JoinFailure.GameClosed, "the room isn't open for him");
         member ??= new() { User = who, Since = store.Now, Searcher = searcher };
-        member.Sit(visit.Guest, visit.Machine);
+        member.Sit(visit);
         member.Hear(store.Now);
         member.Asked = seek.Number;
         held.Come(member);
@@ -215,7 +218,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         foreach (var one in writes)
         {
             if (one.Number <= member.Asked) continue;
-            room!.Write(member, one);
+            room!.Write(member, one, store.Now);
             member.Asked = one.Number;
         }
         return true;
@@ -294,6 +297,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
                         room.Stop(member.User);
                     }
                 room.Search?.Step(room, now, crowd, quick);
+                room.SendOut(now);
                 if (room.IsOver(now)) room.IsChanged = true;
                 if (room.Present.Any() && now - stored > Heartbeat) room.IsChanged = room.IsSeenAnew = true;
                 return true;

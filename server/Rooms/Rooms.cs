@@ -4,7 +4,7 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>Answers what this machine's players ask about rooms, wherever these are.</summary>
-sealed class Rooms(Silo silo, Players players, Presences presences, Searchers searchers, TimeProvider clock)
+sealed class Rooms(Silo silo, Players players, Presences presences, Searchers searchers, Ledger ledger, Lazy<Task<Sim.Content>> content, TimeProvider clock)
 {
     /// <summary>Milliseconds in which the list of rooms may change unseen.</summary>
     const long Fresh = 250;
@@ -17,13 +17,9 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
     sealed record Seen(long At, Task<View> View);
 
     readonly ConcurrentDictionary<string, Seen> views = [];
-    readonly Pace keys = new(Limits.Keys, clock);
 
     /// <summary>In which rooms the players here are.</summary>
     readonly ConcurrentDictionary<string, (string Room, Visit Visit)> inside = [];
-
-    /// <summary>Somebody looks for a room: soon he will want a match.</summary>
-    public event Action? Sought;
 
     public string PlaceOf(string player) => players.PlaceOf(player);
 
@@ -37,16 +33,16 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         desk.Answers<HearRooms, RoomNews>(async (who, hear) =>
         {
             var visit = await Visit(who, hear.Guest);
-            string place = Place(hear.Guest);
-            var changes = hear.Room == null ? [] : (await Room(Stay(place, hear.Room, visit), room => room.Hear(visit, hear.After))).Value;
-            var view = await Look(place);
+            var changes = hear.Room == null ? [] : (await Room(Stay(await Place(hear.Guest), hear.Room, visit), room => room.Hear(visit, hear.After))).Value;
+            var view = await Look(await Rules());
             return new(view.Lobbies, changes, view.Number, hear.List == null || hear.List == view.Number ? null : view.Rooms);
         });
         desk.Answers<SeekRoom, RoomState>(async (who, seek) =>
         {
-            Sought?.Invoke();
             seek = Check(seek);
-            string place = Place(seek.Guest);
+            string place = await Place(seek.Guest);
+            // Whose match has begun before an update comes back to it. Nobody begins another one by old rules, or by his own.
+            if (seek.How != Seeking.Rejoin && !await Admits(seek.Guest)) throw new CloudException(Refused.Outdated, "here other rules hold");
             var (visit, searcher) = (await Visit(who, seek.Guest), seek.Match == null ? null : await Searcher(who, place, seek.Match));
             return seek.Name != null && InRoom.IsNamedByKey(seek.Name) ? await Try(visit, place, seek) : await Seek(visit, place, seek, searcher);
         });
@@ -54,7 +50,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         {
             var visit = await Visit(who, leave.Guest);
             inside.TryRemove(who, out _);
-            string room = HeldRoom.KeyOf(Place(leave.Guest), leave.Room);
+            string room = HeldRoom.KeyOf(await Place(leave.Guest), leave.Room);
             if (!await Room(room, room => room.Leave(visit, leave.ComesBack))) return false;
             if (leave.GoesHome) await Room(room, room => room.Stop(who));
             return true;
@@ -62,34 +58,38 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         desk.Answers<WriteRoom, bool>(async (who, write) =>
         {
             var visit = await Visit(who, write.Guest);
-            return await Room(Stay(Place(write.Guest), write.Room, visit), async room =>
+            return await Room(Stay(await Place(write.Guest), write.Room, visit), async room =>
             {
                 await room.Write(visit, [.. write.Writes.Take(Limits.Writes)]);
                 return true;
             });
         });
-        desk.Answers<FindInRooms, FoundPlayer[]>(async (_, find) =>
+        desk.Answers<FindInRooms, FoundPlayer[]>(async (who, find) =>
         {
             string[] sought = [.. find.Players.Take(Limits.Sought)];
-            string[] rooms = await Searches(Place(find.Guest), searches => searches.Find(sought));
+            string[] rooms = await Searches(await Rules(), searches => searches.Find(who, sought));
             var said = await presences.Of(sought);
             return [.. sought.Zip(rooms, (player, room) => new FoundPlayer(player, room.Length > 0 || said.TryGetValue(player, out var one) && one.IsOnline, room))];
         });
     }
 
     /// <summary>A room whose match begins, or null. Matches ask nothing else of rooms.</summary>
-    public Task<Gathering?> Find(RoomGuest guest, string name) => Room(KeyOf(guest, name), static room => room.Gather());
+    public async Task<Gathering?> Find(RoomGuest guest, string name) => await Room(await KeyOf(guest, name), static room => room.Gather());
 
-    public static string KeyOf(RoomGuest guest, string name) => HeldRoom.KeyOf(Place(guest), Limits.Check(name, Limits.RoomKey, "a room's name"));
+    public async Task<string> KeyOf(RoomGuest guest, string name) => HeldRoom.KeyOf(await Place(guest), Limits.Check(name, Limits.RoomKey, "a room's name"));
 
-    /// <summary>All who have the same game meet here, whichever region they have chosen: that says which server they go to.</summary>
-    static string Place(RoomGuest guest)
+    /// <summary>All who play by the same rules meet here, whichever region they have chosen: that says which server they go to.</summary>
+    async Task<string> Place(RoomGuest guest)
     {
         if (!regions.Contains(guest.Region)) throw new CloudException(Refused.NotFound, "there is no region " + guest.Region);
-        Limits.Check(guest.Version, Limits.RoomKey, "a version");
-        if (guest.NickName.Length > Limits.RoomKey) throw new CloudException(Refused.BadRequest, "nobody is called like that");
-        return guest.Version;
+        return guest.Rules == "" ? await Rules() : Limits.Check(guest.Rules, Limits.RoomKey, "a fingerprint");
     }
+
+    /// <summary>He plays by the rules of this server.</summary>
+    public async Task<bool> Admits(RoomGuest guest) => await Place(guest) == await Rules();
+
+    /// <summary>The fingerprint of those that this server plays by.</summary>
+    async Task<string> Rules() => (await content.Value).Fingerprint;
 
     async Task<Searcher> Searcher(string who, string place, MatchSearch match)
     {
@@ -118,7 +118,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
 
     static CloudException Wrong(string why) => new((int)JoinFailure.InvalidOperation, why);
 
-    async ValueTask<Visit> Visit(string who, RoomGuest guest) => new(who, guest, await silo.Address());
+    async ValueTask<Visit> Visit(string who, RoomGuest guest) => new(who, players.NameOf(who), players.PlaceOf(who), guest, await silo.Address());
 
     string Stay(string place, string room, Visit visit)
     {
@@ -130,8 +130,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
     /// <summary>By its key. There are few tries for that, but whoever knows the room takes none from the others at his address.</summary>
     async Task<RoomState> Try(Visit visit, string place, SeekRoom seek)
     {
-        string house = players.PlaceOf(visit.Who);
-        keys.Wait(house);
+        ledger.Wait(Limits.Keys, visit.Who, visit.House);
         bool isGuess = true;
         try
         {
@@ -146,20 +145,22 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         }
         finally
         {
-            if (!isGuess) keys.Add(house, -1);
+            if (!isGuess) ledger.Add(Limits.Keys, visit.Who, visit.House, -1);
         }
     }
 
     async Task<RoomState> Seek(Visit visit, string place, SeekRoom seek, Searcher? searcher)
     {
+        ledger.Wait(Limits.NewRooms, visit.Who, visit.House, weight: 0);
         for (string[] refused = []; ; )
         {
             var way = await Searches(place, searches => searches.Seek(visit.Who, seek, searcher, refused));
-            var left = Task.WhenAll(way.Left.Select((other, i) => Room(HeldRoom.KeyOf(place, other), room => room.Yield(visit, isForGood: i <= way.Left.Length - Limits.Places))));
+            var left = Task.WhenAll(way.Left.Select((other, i) => Room(HeldRoom.KeyOf(place, other), room => room.Yield(visit, isForGood: i <= way.Left.Length - Limits.Places.Account))));
             try
             {
                 var state = await Room(Stay(place, way.Room, visit), room => room.Enter(visit, seek, way.New, searcher));
                 await left;
+                if (state.Value.IsNew) ledger.Add(Limits.NewRooms, visit.Who, visit.House, 1);
                 return state.Value;
             }
             catch (CloudException changed) when (seek.Name == null && refused.Length < MostTries

@@ -7,8 +7,9 @@ namespace Velmora.Server;
 /// <param name="Sign">What strangers call it; another than its name, if that is its key.</param>
 /// <param name="Number">Of the room's last change: what is older isn't believed.</param>
 /// <param name="Search">null unless a match is searched there</param>
+/// <param name="House">the address of who is in it</param>
 [GenerateSerializer, Immutable]
-sealed record Sight(string Name, string Sign, long Number, bool IsClosed, bool IsVisible, Opening? Search, int MaxPlayers, Properties Listed, Seat[] Seats, KeptSeat[] Kept)
+sealed record Sight(string Name, string Sign, long Number, bool IsClosed, bool IsVisible, Opening? Search, int MaxPlayers, Properties Listed, string House, Seat[] Seats, KeptSeat[] Kept)
 {
     public bool IsLocked => Sign != Name;
 
@@ -59,8 +60,8 @@ interface ISearches : IGrainWithStringKey
 
     Task<View> Look();
 
-    /// <summary>The rooms in which players are, "" for none, and for one that has a key.</summary>
-    Task<string[]> Find([Immutable] string[] players);
+    /// <summary>The rooms in which players are, "" for none, and for one that only its guests know.</summary>
+    Task<string[]> Find(string who, [Immutable] string[] players);
 }
 
 /// <summary>
@@ -227,7 +228,7 @@ sealed class Searches(RoomStore store) : Grain, ISearches
     {
         var made = NewRoom.By(seek, searcher);
         var (name, options) = (Guid.NewGuid().ToString(), made.Options);
-        return rooms[name] = new(++opened, new(name, name, 0, false, options.IsVisible && seek.How is Seeking.JoinRandomOrCreate or Seeking.Match, searcher == null ? null : Opening.By(searcher), options.MaxPlayers, options.Listed(options.Properties), [], [])) { New = made };
+        return rooms[name] = new(++opened, new(name, name, 0, false, options.IsVisible && seek.How is Seeking.JoinRandomOrCreate or Seeking.Match, searcher == null ? null : Opening.By(searcher), options.MaxPlayers, options.Listed(options.Properties), "", [], [])) { New = made };
     }
 
     Room? Find(string who, SeekRoom seek, Searcher? searcher, string[] friends, string[] refused)
@@ -255,7 +256,9 @@ sealed class Searches(RoomStore store) : Grain, ISearches
         if (!isSeenAnew) return Task.FromResult(view);
         isSeenAnew = false;
         var all = rooms.Values.Select(r => r.Sight).Where(r => r.Number > 0).ToArray();
-        RoomEntry[] list = [.. all.Where(static r => r is { IsVisible: true, Search: null }).Take(Most).Select(r => new RoomEntry(r.Sign, r.Seats.Length, r.MaxPlayers, false, r.Listed))];
+        // Nobody looks for a room where nobody is. And whoever opens more than others from his address takes no line from theirs.
+        RoomEntry[] list = [.. all.Where(static r => r is { IsVisible: true, Search: null } && r.Seats.Any(static seat => !seat.IsAway))
+            .GroupBy(static r => r.House).SelectMany(static rooms => rooms.Select(static (room, i) => (Room: room, Number: i))).OrderBy(static r => r.Number).Select(static r => r.Room).Take(Most).Select(r => new RoomEntry(r.Sign, r.Seats.Length, r.MaxPlayers, false, r.Listed))];
         bool isSame = view.Rooms.Length == list.Length && list.Zip(view.Rooms).All(both => both.First.IsSame(both.Second));
         return Task.FromResult(view = new([Count("", isSearch: false), Count("search", isSearch: true)], isSame ? view.Number : Math.Max(view.Number + 1, store.Now), list));
 
@@ -266,6 +269,8 @@ sealed class Searches(RoomStore store) : Grain, ISearches
         }
     }
 
-    public Task<string[]> Find(string[] players) =>
-        Task.FromResult(Array.ConvertAll(players, p => seats.GetValueOrDefault(p)?.Find(r => !r.Sight.Of(p)!.IsAway)?.Sight is { IsLocked: false } sight ? sight.Name : ""));
+    public Task<string[]> Find(string who, string[] players) =>
+        Task.FromResult(Array.ConvertAll(players, p => seats.GetValueOrDefault(p)?.Find(r => !r.Sight.Of(p)!.IsAway)?.Sight is { } room && Knows(who, room) ? room.Name : ""));
+
+    static bool Knows(string who, Sight room) => room.Of(who) != null || room is { IsLocked: false } and ({ IsVisible: true } or { Search: not null });
 }

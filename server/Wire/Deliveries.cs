@@ -33,8 +33,8 @@ sealed class Deliveries
             if (!houses.TryGetValue(to.From, out var house)) houses[to.From] = house = new();
             var parcel = house.Parcels.AddLast(new Parcel(to, house, size));
             house.Waiting += size;
-            if ((to.Waiting += size) > Limits.Undelivered) to.Close();
-            for (var oldest = house.Parcels.First!; house.Waiting > Limits.UndeliveredToHouse && oldest != parcel; oldest = house.Parcels.First!)
+            if ((to.Waiting += size) > Limits.Undelivered.Account) to.Close();
+            for (var oldest = house.Parcels.First!; house.Waiting > Limits.Undelivered.House && oldest != parcel; oldest = house.Parcels.First!)
             {
                 oldest.Value.To.Close();
                 Forget(oldest);

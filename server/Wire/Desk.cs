@@ -5,7 +5,7 @@ using System.Text.Json;
 namespace Velmora.Server;
 
 /// <summary>What players may ask, and who answers it. Whatever acts, acts for the account that is signed in.</summary>
-sealed class Desk(Database database, TimeProvider clock, Gauges gauges, ILogger log)
+sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges gauges, ILogger log)
 {
     delegate Task<Answer> Replier(Visitor visitor, Envelope envelope);
 
@@ -13,9 +13,6 @@ sealed class Desk(Database database, TimeProvider clock, Gauges gauges, ILogger 
     static readonly JsonSerializerOptions strict = new(CloudJson.Options) { RespectNullableAnnotations = true, RespectRequiredConstructorParameters = true };
 
     readonly Dictionary<string, Replier> replies = [];
-    readonly Pace calls = new(Limits.Calls, clock), strangersCalls = new(Limits.StrangersCalls, clock);
-    readonly Pace callsOfHouse = new(Limits.CallsOfHouse, clock), stored = new(Limits.Stored, clock), storedOfHouse = new(Limits.StoredOfHouse, clock);
-    readonly Dictionary<string, Pace> slower = Limits.Slower.ToDictionary(s => s.Key, s => new Pace(s.Value, clock));
 
     /// <summary>Nobody is answered before that.</summary>
     public Task Ready { get; set; } = Task.CompletedTask;
@@ -35,7 +32,7 @@ sealed class Desk(Database database, TimeProvider clock, Gauges gauges, ILogger 
         Add<TRequest>(async (visitor, envelope) =>
         {
             double size = Kilobytes(Limits.SizeOf(envelope.Body)), written = 0;
-            await Task.Delay(Longer(stored.Wait(SignedIn(visitor, envelope), size), storedOfHouse.Wait(visitor.From, size)));
+            await Task.Delay(ledger.Wait(Limits.Stored, SignedIn(visitor, envelope), visitor.From, size));
             var request = Read<TRequest>(envelope);
             var kept = Limits.Paid.Contains(envelope.Name) ? Limits.PaidAnswersKept : typeof(TRequest).IsAssignableTo(typeof(IPosted<TReply>)) ? Letter.Longest * 2 : Limits.AnswersKept;
             var key = new { account = SignedIn(visitor, envelope), request = envelope.Number.ToString("N"), until = (clock.GetUtcNow() + kept).ToUnixTimeMilliseconds() };
@@ -57,8 +54,7 @@ sealed class Desk(Database database, TimeProvider clock, Gauges gauges, ILogger 
                 written = Kilobytes(work.Written + reply.Length);
                 return answer;
             });
-            stored.Add(key.account, written);               // there may be more in a row than he has said
-            storedOfHouse.Add(visitor.From, written);
+            ledger.Add(Limits.Stored, key.account, visitor.From, written);             // there may be more in a row than he has said
             return given;
         });
 
@@ -74,6 +70,7 @@ sealed class Desk(Database database, TimeProvider clock, Gauges gauges, ILogger 
     async Task<Answer> Reply(Visitor visitor, Envelope envelope)
     {
         long start = Stopwatch.GetTimestamp();
+        var bill = Bill.Begin();
         bool isSearch = envelope.Name == nameof(FindRows);
         if (isSearch) await visitor.Search.WaitAsync();
         try
@@ -98,28 +95,22 @@ sealed class Desk(Database database, TimeProvider clock, Gauges gauges, ILogger 
         }
         finally
         {
+            ledger.Add(Limits.Worked, visitor.Account, visitor.From, bill.Time.TotalMilliseconds);
             if (isSearch) visitor.Search.Release();
         }
     }
 
     TimeSpan Wait(Visitor visitor, string name)
     {
-        if (visitor.Account is not { } account) return strangersCalls.Wait(visitor.From);
-        var wait = Longer(calls.Wait(account), callsOfHouse.Wait(visitor.From));
-        return slower.TryGetValue(name, out var pace) ? Longer(wait, pace.Wait(account)) : wait;
+        var (who, from) = (visitor.Account, visitor.From);
+        var wait = Longer(ledger.Wait(who == null ? Limits.StrangersCalls : Limits.Calls, who, from), ledger.Wait(Limits.Worked, who, from, weight: 0));
+        return who != null && Limits.Slower.TryGetValue(name, out var slower) ? Longer(wait, ledger.Wait(slower, who, from)) : wait;
     }
 
     /// <summary>Long questions and answers count for several.</summary>
     void Weigh(Visitor visitor, int size)
     {
-        if (size < Limits.SizeOfCall) return;
-        double more = (double)size / Limits.SizeOfCall;
-        if (visitor.Account is { } account)
-        {
-            calls.Add(account, more);
-            callsOfHouse.Add(visitor.From, more);
-        }
-        else strangersCalls.Add(visitor.From, more);
+        if (size >= Limits.SizeOfCall) ledger.Add(visitor.Account == null ? Limits.StrangersCalls : Limits.Calls, visitor.Account, visitor.From, (double)size / Limits.SizeOfCall);
     }
 
     static double Kilobytes(int characters) => characters / 1024.0;

@@ -7,6 +7,7 @@ namespace Velmora.Server;
 sealed class Players
 {
     sealed record ToPlayer(string Account, Notice Notice);
+    sealed record Renamed(string Account, string Name);
 
     readonly ConcurrentDictionary<string, ConcurrentDictionary<string, Visitor>> connections = [];
 
@@ -17,6 +18,10 @@ sealed class Players
     {
         News = news;
         news.Hear<ToPlayer>(to => Tell(to.Account, to.Notice));
+        news.Hear<Renamed>(now =>
+        {
+            foreach (var visitor in connections.GetValueOrDefault(now.Account)?.Values ?? []) visitor.Name = now.Name;
+        });
         // Who comes back asks for what he has missed.
         news.Missed += () =>
         {
@@ -46,19 +51,26 @@ sealed class Players
     /// <summary>Somebody has connected, whoever he may be.</summary>
     public void Came(Visitor visitor)
     {
-        if (houses.AddOrUpdate(visitor.From, 1, static (_, count) => count + 1) > Limits.ConnectionsOfHouse) visitor.Close();
+        if (houses.AddOrUpdate(visitor.From, 1, static (_, count) => count + 1) > Limits.Connections.House) visitor.Close();
     }
 
-    public void Entered(Visitor visitor, string account, string session)
+    /// <summary>What others call a player.</summary>
+    public string NameOf(string account) => connections.GetValueOrDefault(account)?.Values.FirstOrDefault()?.Name ?? "";
+
+    /// <summary>He is called something else from now on.</summary>
+    public Task Rename(Work work, string account, string name) => News.Say(work, new Renamed(account, name));
+
+    public void Entered(Visitor visitor, User user, string session)
     {
         lock (connections)
         {
             Left(visitor);
             if (visitor.HasGone) return;
-            (visitor.Account, visitor.Session) = (account, session);
+            string account = user.Id;
+            (visitor.Account, visitor.Name, visitor.Session) = (account, user.Nickname, session);
             var all = connections.GetOrAdd(account, _ => []);
             all[visitor.Connection] = visitor;
-            if (all.Count > Limits.ConnectionsOfAccount) all.Values.First(other => other != visitor).Close();
+            if (all.Count > Limits.Connections.Account) all.Values.First(other => other != visitor).Close();
         }
     }
 

@@ -28,6 +28,7 @@ sealed class Visitor(string connection, string address, string from, Action clos
     public long Waiting { get; set; }
 
     public string? Account { get; set; }
+    public string Name { get; set; } = "";
     public string? Session { get; set; }
     public string? Challenge { get; set; }
 

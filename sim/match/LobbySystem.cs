@@ -151,8 +151,9 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         ref var global = ref frame.Global;
         bool isInTurns = global is { isBanPick: true, Status: GamePlayStatus.Lobby };
         player = isInTurns ? InTurn(frame, slot, player) : Allowed(frame, slot, player);
-        // Clients send their record again unchanged, after coming back for example: that is no further confirmation.
-        if (player.IsConfirmStartGame && frame.GetReplacedRecord(slot) is not RuntimePlayer { IsConfirmStartGame: true }) global.ConfirmStartGameCount++;
+        // Clients send their record again, after coming back for example: that is no further confirmation, and none is taken back.
+        if (frame.GetReplacedRecord(slot) is RuntimePlayer { IsConfirmStartGame: true }) player = player with { IsConfirmStartGame = true };
+        else if (player.IsConfirmStartGame) global.ConfirmStartGameCount++;
 
         var seats = frame.Open(global.CallbackPlayers);
         if (seats.Has(slot)) frame.Free(ref seats[slot].UnLockHero);

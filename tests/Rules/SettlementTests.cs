@@ -9,7 +9,7 @@ public sealed class SettlementTests
     public SettlementTests() => player.SetAll(Tier.Class, Enumerable.Range(1, 25).Select(level => (object)new { level, maxStars = 3, maxIntegral = 100, protectIntegral = 60 }));
 
     /// <summary>Ten minutes, won by team 0. "a" was the best of it, and "d" the best of the others.</summary>
-    static MatchResult Match(MatchModeType mode, bool sawEnd = true, int raised = 0, int idle = 0) => new("m", mode, 600, 0, [15, 6],
+    static MatchResult Match(MatchModeType mode, bool sawEnd = true, int raised = 0, int idle = 0, int seconds = 600) => new("m", mode, seconds, 0, [15, 6],
         [.. "abcdef".Select((name, i) => new HeroResult(new(i, 1), i / 3, $"{name}", $"{name}", 0, 0, 1, new Score { HeroKills = 6 - i, HangUpTime = idle }, 0, 999, [], IsRemote: true))],
         [.. "abcdef".Select(name => new Seat($"{name}", true, sawEnd, false, 0, raised))]);
 
@@ -60,6 +60,20 @@ public sealed class SettlementTests
         Assert.Equal(90, player.Own<Credit>().creditScore);
         Assert.Equal(280, Book(Match(MatchModeType.LadderMatching, raised: 200)).Cash);
         Assert.Equal(300 + 280, player.Own<Account>().cash);
+    }
+
+    /// <summary>One side gives up at once, or nobody moves: else six of one mind would print stars and tickets.</summary>
+    [Theory]
+    [InlineData(180, 0)]
+    [InlineData(600, 300)]
+    public void Only_what_was_played_wins_anything(int seconds, int idle)
+    {
+        MatchResult Unplayed(MatchModeType mode) => Match(mode, raised: 200, seconds: seconds, idle: idle);
+        Assert.Equal((null, 0), (Book(Unplayed(MatchModeType.Qualifying)) is var ranked ? ranked.Rank : null, ranked.Cash));
+        foreach (string who in (string[])["a", "b"]) Assert.Equal(0, Book(Unplayed(MatchModeType.LadderMatching), who).LadderScore ?? 0);
+        Assert.Equal((2 * 200, 0), (player.Own<Account>().cash, player.Own<Person>().score ?? 0));             // what they had raised
+        Book(Match(MatchModeType.Qualifying, sawEnd: false, seconds: seconds, idle: idle) with { Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)] });
+        Assert.Equal(new PlayerRank().stars, player.Own<PlayerRank>().stars);          // others have won for him
     }
 
     MatchGains Book(MatchResult match, string who = "a") => player.Do(Settlement.Classes, books => Settlement.Book(books, match, who));

@@ -39,6 +39,17 @@ public sealed class LimitTests
         Assert.Equal(user, await mimi.Ask(new SaveFace("")));
     }
 
+    [Fact]
+    public void The_README_says_what_players_may_have()
+    {
+        string file = Path.Combine(Sim.DataFolder.Find(), "..", "server", "README.md"), text = File.ReadAllText(file).ReplaceLineEndings("\n");
+        const string from = "<!-- limits -->\n", to = "\n<!-- end -->";
+        int start = text.IndexOf(from) + from.Length, end = text.IndexOf(to, start - 1);
+        if (end >= start && text[start..end] == Limits.Table()) return;
+        File.WriteAllText(file, text[..start] + Limits.Table() + text[Math.Max(end, start - 1)..]);
+        Assert.Fail("The limits have changed. Their table in server/README.md has been written anew.");
+    }
+
     sealed record Careless([Most(5)] string Short, Careless.Part[] Parts)
     {
         public sealed record Part(string Long);
@@ -66,7 +77,7 @@ public sealed class LimitTests
         await using var server = await TestServer.Start();
         var crowd = await Task.WhenAll(Enumerable.Range(0, 10).Select(_ => server.Enter()));
         int tried = 0;
-        Task<RoomState> Seek(Seeking how, string room) => crowd[tried++ % crowd.Length] is var (one, _) ? one.Ask(new SeekRoom(new("eu", "1.3.0", "cat", one.Id, 1), tried, how, room, Options: new(10))) : null!;
+        Task<RoomState> Seek(Seeking how, string room) => crowd[tried++ % crowd.Length] is var (one, _) ? one.Ask(new SeekRoom(new("eu", "", one.Id, 1), tried, how, room, Options: new(10))) : null!;
         var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
         {
             while (tried < 200)
@@ -74,7 +85,7 @@ public sealed class LimitTests
                 catch (CloudException none) when ((JoinFailure)none.Code is JoinFailure.GameDoesNotExist) { }
         });
         Assert.Equal(Refused.TooOften, refusal.Code);
-        Assert.InRange(tried, Limits.Keys.AtOnce, Limits.Keys.AtOnce + 5);
+        Assert.InRange(tried, Limits.Keys.House!.Value.AtOnce, Limits.Keys.House.Value.AtOnce + 5);
         await Seek(Seeking.JoinOrCreate, "open to all");
     }
 
@@ -85,8 +96,8 @@ public sealed class LimitTests
         var (mimi, _) = await server.Enter();
         using var key = DeviceKey.Make();
         string account = (await mimi.SignIn(key, isNew: true)).Id;
-        for (int i = 0; i < 2 * Limits.Sessions; i++) await mimi.SignIn(key);
-        Assert.InRange((await server.Sql<string>("select id from record where class = '_Session' and owner = @account", new { account })).Count(), 1, Limits.Sessions + 1);
+        for (int i = 0; i < 2 * Limits.Sessions.Account; i++) await mimi.SignIn(key);
+        Assert.InRange((await server.Sql<string>("select id from record where class = '_Session' and owner = @account", new { account })).Count(), 1, Limits.Sessions.Account + 1);
         Assert.Equal(account, (await mimi.Ask(new SaveFace(""))).Id);
     }
 
@@ -111,13 +122,13 @@ public sealed class LimitTests
         var (deliveries, closed, endless) = (new Deliveries(), new List<string>(), new TaskCompletionSource());
         Visitor Visit(string name, string house) => new(name, "", house, () => closed.Add(name));
         Visitor deaf = Visit("deaf", "a"), slow = Visit("slow", "a"), other = Visit("other", "b");
-        var waiting = deliveries.Follow(slow, endless.Task, Limits.Undelivered);
+        var waiting = deliveries.Follow(slow, endless.Task, Limits.Undelivered.Account);
         Assert.Empty(closed);
-        _ = deliveries.Follow(deaf, endless.Task, Limits.Undelivered / 2);
-        _ = deliveries.Follow(deaf, endless.Task, Limits.Undelivered / 2 + 1);
+        _ = deliveries.Follow(deaf, endless.Task, Limits.Undelivered.Account / 2);
+        _ = deliveries.Follow(deaf, endless.Task, Limits.Undelivered.Account / 2 + 1);
         Assert.Equal(["deaf"], closed);
-        _ = deliveries.Follow(other, endless.Task, Limits.Undelivered);
-        for (int i = 0; i < Limits.UndeliveredToHouse / Limits.Undelivered; i++) _ = deliveries.Follow(Visit("crowd" + i, "a"), endless.Task, Limits.Undelivered);
+        _ = deliveries.Follow(other, endless.Task, Limits.Undelivered.Account);
+        for (int i = 0; i < Limits.Undelivered.House / Limits.Undelivered.Account; i++) _ = deliveries.Follow(Visit("crowd" + i, "a"), endless.Task, Limits.Undelivered.Account);
         Assert.Equal(["deaf", "slow", "deaf", "deaf"], closed);                 // those of that house who have waited longest
         endless.SetResult();
         await waiting;

@@ -23,7 +23,7 @@ public sealed class LogTests
     {
         var entries = new List<string>();
         await using var database = Database.At(Path.Combine(Path.GetTempPath(), "never opened"));
-        var desk = new Desk(database, TimeProvider.System, new(TimeProvider.System), Into(entries));
+        var desk = new Desk(database, new(TimeProvider.System), TimeProvider.System, new(TimeProvider.System), Into(entries));
         desk.Opens<VerifyVersion, CloudResult>((_, _) => Stumble());
         var visitor = new Visitor("", "", "", static () => { }) { Account = "mimi" };
         var envelope = new Envelope(nameof(VerifyVersion), Guid.NewGuid(), "mimi", CloudJson.Write(new VerifyVersion("my secret", "")));

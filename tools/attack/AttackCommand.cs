@@ -1,3 +1,4 @@
+using System.Collections.Concurrent;
 using System.Globalization;
 using Velmora.Sim;
 
@@ -5,11 +6,12 @@ namespace Velmora.Tools;
 
 /// <summary>
 /// Honest players play a match and ask for things, while somebody at one other address does to the server what he can. Says what
-/// was tried, and what the honest felt. Everything stays on this machine and ends by itself.
+/// was tried, what the honest felt, and what tricks on others have brought. Everything stays on this machine and ends by itself.
 /// </summary>
 static class AttackCommand
 {
-    const int Honest = 6, LargestLog = 100, LargestDisk = 150, LargestMemory = 300;
+    const long Heap = 1500L << 20;
+    const int Honest = 6, LargestLog = 100, LargestDisk = 150, LargestMemory = 300, MostFaults = 20;
 
     /// <summary>What was felt in some seconds.</summary>
     /// <param name="Ticks">closed in a second, for whoever had the fewest</param>
@@ -23,20 +25,26 @@ static class AttackCommand
 
     public static int Run(Options options)
     {
-        int seconds = options.Number("seconds", 8, 2, 60);
+        int seconds = options.Number("seconds", 8, 2, 3600);
+        string only = options.Word() ?? "";
         options.End();
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
-        try { return MainLoop.Run(() => Run(folder, TimeSpan.FromSeconds(seconds))); }
+        try { return MainLoop.Run(() => Run(folder, TimeSpan.FromSeconds(seconds), only)); }
         finally { Directory.Delete(folder, true); }
     }
 
-    static async Task<int> Run(string folder, TimeSpan time)
+    static async Task<int> Run(string folder, TimeSpan time, string only)
     {
-        using var server = ServerBench.Start(Path.Combine(folder, "attack.db"), out var address, hearErrors: true);
+        using var server = ServerBench.Start(Path.Combine(folder, "attack.db"), out var address, hearErrors: true, heap: Heap);
         long log = 0;
+        var faults = new ConcurrentQueue<string>();
         var reading = Task.Run(() =>
         {
-            while (server.Process.StandardError.ReadLine() is { } line) Interlocked.Add(ref log, line.Length);
+            while (server.Process.StandardError.ReadLine() is { } line)
+            {
+                Interlocked.Add(ref log, line.Length);
+                if (line.Contains(" fault ")) faults.Enqueue(line);
+            }
         });
         var players = await ServerBench.Enter(address, Honest);
         var seats = await Meeting.Of(players, MatchModeType.Matching);
@@ -50,7 +58,7 @@ static class AttackCommand
         long before = Memory(), most = before;
         Print("nothing", calm, before, "");
         bool isFelt = false;
-        foreach (var (name, attack) in attacks.All)
+        foreach (var (name, attack) in attacks.All.Where(attack => attack.Name.Contains(only)))
         {
             using var end = new CancellationTokenSource();
             var running = attack(end.Token);
@@ -63,9 +71,17 @@ static class AttackCommand
         }
         long disk = Directory.GetFiles(folder).Sum(static file => new FileInfo(file).Length) >> 20, memory = most - before;
         Console.WriteLine($"All of it wrote {disk} MB to the disk ({LargestDisk} at most) and {log >> 10} KB into the log ({LargestLog}); the server took up to {memory} MB more memory ({LargestMemory}).");
+        bool isTricked = false;
+        foreach (var (name, trick) in Tricks.All.Where(trick => trick.Key.Contains(only)))
+        {
+            string? won = await trick(address);
+            isTricked |= won != null;
+            Console.WriteLine($"{name,-60}{(won == null ? "brings nothing" : "BRINGS " + won)}");
+        }
+        foreach (string fault in attacks.Faults.Concat(faults).Take(MostFaults)) Console.WriteLine("FAULT: " + fault);
         await attacks.DisposeAsync();
         foreach (var player in players) await player.DisposeAsync();
-        return isFelt || disk > LargestDisk || log >> 10 > LargestLog || memory > LargestMemory ? 1 : 0;
+        return isFelt || isTricked || !faults.IsEmpty || attacks.Faults.Any() || disk > LargestDisk || log >> 10 > LargestLog || memory > LargestMemory ? 1 : 0;
 
         long Memory()
         {

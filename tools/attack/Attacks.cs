@@ -7,19 +7,28 @@ namespace Velmora.Tools;
 /// <summary>What somebody can do to a server with ordinary accounts from one address. Each says how much of it he got through.</summary>
 sealed class Attacks : IAsyncDisposable
 {
-    const int Accounts = 40, Long = 16, JunkAtOnce = 200;
+    const int Accounts = 40, Long = 16, JunkAtOnce = 200, Threads = 3;
 
     static readonly IPAddress house = new([10, 255, 0, 1]);
 
     readonly Uri server;
     readonly int relay;
     readonly List<Connection> crowd = [];
+    readonly Mutations mutations = new(seed: 1);
     string garden = "";
 
     Attacks(Uri server, int relay) => (this.server, this.relay) = (server, relay);
 
+    /// <summary>What the server had no answer to, among all that was said wrongly.</summary>
+    public IEnumerable<string> Faults => mutations.Faults;
+
     public (string Name, Func<CancellationToken, Task<string>> Begin)[] All =>
     [
+        ("long messages to a match, without their ends", end => Intrude(10, end, static one => one.SendEndless(), 1 << 20, "MB")),
+        ("small messages to a match", end => Intrude(Accounts, end, static one => one.SendSmall(100), 1, "messages")),
+        ("everything that can be said, said wrongly", Mutate),
+        ("questions that are hard to answer", end => Everybody(end, AskMuch, "answers")),
+        ("signing in again and again", SignIn),
         ("all talk at once", end => Everybody(end, Talk, "lines said")),
         ("matches that nobody plays", end => Everybody(end, BeginMatch, "matches begun")),
         ("answers that nobody takes", LeaveAnswers),
@@ -66,6 +75,58 @@ sealed class Attacks : IAsyncDisposable
         return $"{done} {what}, {refused} refused";
     }
 
+    /// <summary>They sit in matches, six in each.</summary>
+    async Task<string> Intrude(int count, CancellationToken end, Func<Intruder, int> send, int unit, string what)
+    {
+        var intruders = new List<Intruder>();
+        foreach (var some in crowd.Take(count).Chunk(6))
+            foreach (var (one, seat) in some.Zip(await Meeting.Of(some, MatchModeType.Matching))) intruders.Add(new(server.Host, await one.Ask(seat)));
+        long sent = 0;
+        await Task.WhenAll(intruders.Chunk((count + Threads - 1) / Threads).Select(some => Task.Factory.StartNew(() =>
+        {
+            while (!end.IsCancellationRequested)
+            {
+                int now = some.Sum(send);
+                Interlocked.Add(ref sent, now);
+                if (now == 0) Thread.Sleep(1);
+            }
+        }, TaskCreationOptions.LongRunning)));
+        string result = $"{sent / unit} {what}, {intruders.Count(static one => !one.IsThere)} of {count} were sent away";
+        foreach (var one in intruders) one.Dispose();
+        return result;
+    }
+
+    async Task<string> Mutate(CancellationToken end)
+    {
+        await Task.WhenAll(crowd.Select(one => mutations.Say(one, int.MaxValue, end)));
+        return $"{mutations.Sent} messages of {Mutations.Kinds.Length} kinds, {mutations.Done} made sense, {mutations.Faults.Count} had no answer";
+    }
+
+    static Task AskMuch(Connection one, int i) => (i % 3) switch
+    {
+        0 => one.Ask(new FindRows(new Search("QualifyingForm").By("level", descending: true).By("stars", descending: true))),
+        1 => one.Ask(new ReadPlace(one.SignedIn!.User.Id)),
+        _ => one.Ask(new FindPlayers(Name: "nobody" + i))
+    };
+
+    async Task<string> SignIn(CancellationToken end)
+    {
+        int done = 0, refused = 0;
+        await Task.WhenAll(Enumerable.Range(0, Accounts).Select(async _ =>
+        {
+            await using var one = new Connection(server) { From = house };
+            using var key = DeviceKey.Make();
+            while (!end.IsCancellationRequested)
+                try
+                {
+                    await one.SignIn(key, isNew: true);
+                    Interlocked.Increment(ref done);
+                }
+                catch (CloudException) { Interlocked.Increment(ref refused); }
+        }));
+        return $"{done} times, {refused} refused";
+    }
+
     static async Task BeginMatch(Connection one, int i) => await one.Ask((await Meeting.Of([one], MatchModeType.Matching))[0]);
 
     static Task Fill(Connection one, int i) => one.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) } }));
@@ -79,7 +140,7 @@ sealed class Attacks : IAsyncDisposable
 
     Task Talk(Connection one, int i) => one.Ask(new SendMessage(garden, new string('m', 1000)));
 
-    static Task OpenRoom(Connection one, int i) => one.Ask(new SeekRoom(new("eu", "attack", "cat", one.Id, 1), Environment.TickCount64 + i, Seeking.Create, null, null,
+    static Task OpenRoom(Connection one, int i) => one.Ask(new SeekRoom(new("eu", "", one.Id, 1), Environment.TickCount64 + i, Seeking.Create, null, null,
         new(6) { Properties = new() { { InRoom.Title.Name, new string('r', 3000) } }, LobbyProperties = [InRoom.Title.Name], PlayerTtl = 600_000, EmptyRoomTtl = 600_000 }));
 
     async Task<string> SendJunk(CancellationToken end)

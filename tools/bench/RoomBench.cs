@@ -25,7 +25,7 @@ static class RoomBench
         public void Connect()
         {
             Client = new(connection, this);
-            Client.Connect(new("velmora", "", "bench", "eu"), "cat");
+            Client.Connect(new("velmora", "", "", "eu"));
             Client.UserId = connection.SignedIn!.User.Id;
         }
     }
@@ -86,7 +86,7 @@ static class RoomBench
         var options = new RoomOptions(PlayersOfMatch) { PlayerTtl = 60_000 };
         return await Task.WhenAll(players.Select(async (player, i) =>
         {
-            var guest = new RoomGuest("eu", "writes", "cat", player.Connection.Id, int.MaxValue);
+            var guest = new RoomGuest("eu", "", player.Connection.Id, int.MaxValue);
             string room = "room" + i / PlayersOfMatch;
             await player.Connection.Ask(new SeekRoom(guest, 1, Seeking.JoinOrCreate, room, null, options));
             return (player, guest, room);
@@ -133,7 +133,7 @@ static class RoomBench
         static async Task<double> Took(Player player)
         {
             long start = Stopwatch.GetTimestamp();
-            await player.Connection.Ask(new SeekRoom(new("eu", "hangs", "cat", player.Connection.Id, int.MaxValue), ++player.Number, Seeking.JoinRandomOrCreate, null, new(PlayersOfMatch, []), new(PlayersOfMatch)));
+            await player.Connection.Ask(new SeekRoom(new("eu", "", player.Connection.Id, int.MaxValue), ++player.Number, Seeking.JoinRandomOrCreate, null, new(PlayersOfMatch, []), new(PlayersOfMatch)));
             return Stopwatch.GetElapsedTime(start).TotalSeconds;
         }
     }
@@ -175,7 +175,7 @@ static class RoomBench
         var options = new RoomOptions(PlayersOfMatch) { Properties = new() { { "C0", 4 } }, LobbyProperties = ["C0"] };
         var searching = players.Select(async player =>
         {
-            var guest = new RoomGuest("eu", "search", "cat", player.Connection.Id, int.MaxValue);
+            var guest = new RoomGuest("eu", "", player.Connection.Id, int.MaxValue);
             for (long number = 1; goesOn; number++)
             {
                 await player.Connection.Ask(new SeekRoom(guest, number, Seeking.JoinRandomOrCreate, null, new(PlayersOfMatch, new() { { "C0", 4 } }), options));

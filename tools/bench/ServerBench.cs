@@ -54,7 +54,7 @@ static class ServerBench
         await player.SignIn(key, isNew: true);
         await player.Ask(new SaveRows(new Change(Custom.Class) { First = [] }));
         double record = Stopwatch.GetElapsedTime(start).TotalSeconds;
-        await player.Ask(new SeekRoom(new("eu", "first", "cat", player.Id, 1), 1, Seeking.Create, "room", Options: new(PlayersOfMatch)));
+        await player.Ask(new SeekRoom(new("eu", "", player.Id, 1), 1, Seeking.Create, "room", Options: new(PlayersOfMatch)));
         double room = Stopwatch.GetElapsedTime(start).TotalSeconds;
         await player.DisposeAsync();
         await (await starting).DisposeAsync();
@@ -62,10 +62,13 @@ static class ServerBench
         return string.Create(System.Globalization.CultureInfo.InvariantCulture, $"{record} {room}");
     }
 
-    public static Child Start(string database, out Uri address, bool hearErrors = false)
+    /// <param name="heap">the most memory that it may use for what it keeps, in bytes; 0: all</param>
+    public static Child Start(string database, out Uri address, bool hearErrors = false, long heap = 0)
     {
         string program = Path.Combine(AppContext.BaseDirectory, OperatingSystem.IsWindows() ? "velmora-server.exe" : "velmora-server");
-        var server = new Child(new(program, ["--port", "0", "--database", database, "--stand-ins"]) { RedirectStandardOutput = true, RedirectStandardError = hearErrors });
+        var start = new ProcessStartInfo(program, ["--port", "0", "--database", database, "--stand-ins"]) { RedirectStandardOutput = true, RedirectStandardError = hearErrors };
+        if (heap > 0) start.Environment["DOTNET_GCHeapHardLimit"] = $"{heap:x}";
+        var server = new Child(start);
         address = new(server.Process.StandardOutput.ReadLine()?.Split(' ')[^1] ?? throw new IOException("the server doesn't start"));
         return server;
     }

@@ -5,8 +5,6 @@ namespace Velmora.Tools;
 /// <summary>Players who meet in a room and begin at once, without a lobby.</summary>
 static class Meeting
 {
-    const string Version = "meeting";
-
     /// <returns>what each of them enters the match with</returns>
     public static async Task<EnterMatch[]> Of(IReadOnlyList<Connection> players, MatchModeType mode, Properties? has = null)
     {
@@ -14,7 +12,7 @@ static class Meeting
         var properties = new Properties { { InRoom.Mode, mode }, { InRoom.HasBots, true }, { InRoom.HasBegun, true } };
         for (int i = 0; i < players.Count; i++) properties.Add(InRoom.SideOf(players[i].SignedIn!.User.Id), i % 2);
         properties.Take(has ?? []);
-        var guests = players.Select(player => new RoomGuest("eu", Version, "cat", player.Id, 1)).ToArray();
+        var guests = players.Select(player => new RoomGuest("eu", "", player.Id, 1)).ToArray();
         for (int i = 0; i < players.Count; i++)
             await players[i].Ask(new SeekRoom(guests[i], Environment.TickCount64, i == 0 ? Seeking.Create : Seeking.Join, room, Options: new(Math.Max(MatchMode.Of(mode).Seats, players.Count)) { Properties = properties, PlayerTtl = 60_000, EmptyRoomTtl = 60_000 }));
         return [.. guests.Select(guest => new EnterMatch(guest, room))];

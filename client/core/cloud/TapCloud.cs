@@ -11,7 +11,7 @@ public sealed partial class TapCloud
 
     public async Task<CloudResult?> VerifyVersion(string gameVersion, string appChannel)
     {
-        try { return await Cloud.Connection.Ask(new VerifyVersion(gameVersion, appChannel)); }
+        try { return await Cloud.Connection.Ask(new VerifyVersion(gameVersion, appChannel, (await GameData.Reading).Fingerprint)); }
         catch (CloudException refusal)
         {
             Cloud.Log(refusal);

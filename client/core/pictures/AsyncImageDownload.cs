@@ -9,14 +9,18 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Puts players' pictures from the network into widgets. What was fetched once stays on the device.</summary>
-public sealed class AsyncImageDownload(HttpClient http, string folder)
+/// <summary>
+/// Puts players' pictures from the network into widgets. What was fetched once stays on the device. Players write the addresses, and
+/// whoever is asked for a picture learns who asks: only known hosts are.
+/// </summary>
+/// <param name="hosts">whose pictures are shown</param>
+public sealed class AsyncImageDownload(HttpClient http, string folder, Func<string[]> hosts)
 {
     const string DefaultAvatar = "avatar/cat";
     const int LargestFile = 4 << 20;
 
     static readonly Own<AsyncImageDownload> own = new(static () => new(
-        new() { Timeout = TimeSpan.FromSeconds(8), MaxResponseContentBufferSize = LargestFile }, HomePath.Of("ImageCache")));
+        new(new HttpClientHandler { AllowAutoRedirect = false }) { Timeout = TimeSpan.FromSeconds(8), MaxResponseContentBufferSize = LargestFile }, HomePath.Of("ImageCache"), static () => Cloud.Edition.PictureHosts ?? []));
 
     readonly HashSet<string> loadFailUrls = [];
 
@@ -49,7 +53,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder)
         string name = Key(url).ToString(CultureInfo.InvariantCulture), file = Path.Combine(folder, name + ".png");
         var photos = scene.App.Art.Photos;
         if (photos.Has(name)) Show("photo/" + name);
-        else if (url == "" || loadFailUrls.Contains(url)) Show(DefaultAvatar);
+        else if (!IsKnown(url) || loadFailUrls.Contains(url)) Show(DefaultAvatar);
         else
             try
             {
@@ -74,6 +78,8 @@ public sealed class AsyncImageDownload(HttpClient http, string folder)
             callback?.Invoke();
         }
     }
+
+    bool IsKnown(string url) => Uri.TryCreate(ImageMogr2Util.Secure(url), UriKind.Absolute, out var place) && place.Scheme == Uri.UriSchemeHttps && hosts().Contains(place.Host);
 
     sealed class OnceThere(Action then) : Component { protected override void OnCreate() => then(); }
 

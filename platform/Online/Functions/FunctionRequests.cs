@@ -1,7 +1,8 @@
 namespace Velmora.Online;
 
 /// <summary>Whether this version of the game may go on. Asked before anybody signs in.</summary>
-public sealed record VerifyVersion([Most(100)] string Version, [Most(100)] string Channel) : IRequest<CloudResult>;
+/// <param name="Rules">the fingerprint of those that it plays by</param>
+public sealed record VerifyVersion([Most(100)] string Version, [Most(100)] string Channel, [Most(Most.Id)] string Rules = "") : IRequest<CloudResult>;
 
 /// <param name="code">0: go on; otherwise <paramref name="msg"/> says why not</param>
 /// <param name="page">where the newest version is to be had; empty: whoever runs the server knows</param>

@@ -17,7 +17,7 @@ public sealed partial class RoomClient
     readonly IRoomListener listener;
     readonly ConcurrentQueue<(int Run, Action Call)> arrived = [];
     RoomSettings? settings;
-    string nickname = "", lastRoom = "";
+    string lastRoom = "";
     RoomTalk? talk;
 
     /// <summary>The current connecting: what belongs to an earlier one isn't heard any more.</summary>
@@ -61,13 +61,13 @@ public sealed partial class RoomClient
             if (next.Run == run) next.Call();
     }
 
-    public bool Connect(RoomSettings settings, string nickname)
+    public bool Connect(RoomSettings settings)
     {
         if (settings.AppId.Length == 0) return false;
-        var before = (this.settings, this.nickname);
-        (this.settings, this.nickname) = (settings, nickname);
+        var before = this.settings;
+        this.settings = settings;
         if (Begin(isRejoin: false)) return true;
-        (this.settings, this.nickname) = before;
+        this.settings = before;
         return false;
     }
 
@@ -167,7 +167,7 @@ public sealed partial class RoomClient
             return;
         }
         connection.Hear<RoomNotice>(notice => Deliver(started, () => Take(notice)));
-        var guest = new RoomGuest(CurrentRegion, $"{wanted.AppId} {wanted.AppVersion}", nickname, connection.Id, started);
+        var guest = new RoomGuest(CurrentRegion, wanted.AppVersion, connection.Id, started);
         talk = new(connection, guest, call => Deliver(started, call));
         talk.Ask(new HearRooms(guest), news =>
         {

@@ -3,10 +3,10 @@ using System.Text.Json.Serialization;
 namespace Velmora.Online;
 
 /// <summary>Who asks about rooms, and where.</summary>
-/// <param name="Version">Of the game.</param>
+/// <param name="Rules">The fingerprint of those that his program has: with others he would see a match that nobody else plays. Empty: he only passes ticks on.</param>
 /// <param name="Program">The running game that he sits at.</param>
 /// <param name="Run">Counts its room clients: a newer one takes the place of an older one.</param>
-public sealed record RoomGuest([Most(20)] string Region, [Most(100)] string Version, [Most(100)] string NickName, Guid Program, [Most(1_000_000)] int Run);
+public sealed record RoomGuest([Most(20)] string Region, [Most(Most.Id)] string Rules, Guid Program, [Most(1_000_000)] int Run);
 
 public sealed record AskRegions : IRequest<string[]>;
 

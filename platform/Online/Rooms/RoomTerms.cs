@@ -1,6 +1,6 @@
 namespace Velmora.Online;
 
-/// <param name="AppVersion">Players of different versions never meet.</param>
+/// <param name="AppVersion">The fingerprint of the game's rules: players with different ones never meet.</param>
 /// <param name="FixedRegion">Empty: the nearest.</param>
 public sealed record RoomSettings(string AppId, string Protocol, string AppVersion = "", string FixedRegion = "")
 {

@@ -29,7 +29,7 @@ public sealed class RemoteImageTests : IDisposable
         folder.Delete(true);
     }
 
-    AsyncImageDownload NewLoader() => new(new(host), folder.FullName);
+    AsyncImageDownload NewLoader() => new(new(host), folder.FullName, static () => ["pictures"]);
 
     static byte[] Picture(int side)
     {

@@ -48,7 +48,7 @@ public sealed class RoomRoadTests
         }
 
         /// <summary>His region is another one: that parts nobody.</summary>
-        RoomGuest Guest => new("sa", $"{Cloud.Edition.Rooms.AppId} {MenuManager.matchVersion}", "mate", road.Id, run);
+        RoomGuest Guest => new("sa", GameData.Content.Fingerprint, road.Id, run);
 
         public async Task<RoomState> Enter(Seeking how, string? name, RoomOptions? options = null, MatchSearch? match = null)
         {
@@ -71,14 +71,23 @@ public sealed class RoomRoadTests
         public async Task<bool> HasHeard(string room, Func<Properties, bool> what) =>
             (await road.Ask(new HearRooms(Guest, room, heard))).Changes.OfType<PropertiesWritten>().Any(change => what(change.Set));
 
-        /// <summary>Who has a place in a room, as somebody else sees it who comes in.</summary>
-        public static async Task<string[]> See(Device device, string room)
+        /// <summary>Who has a place in his room: the answer to an old question is what holds now.</summary>
+        public async Task<string[]> See(string room) => [.. (await road.Ask(new SeekRoom(Guest, 0, Seeking.Join, room))).Players.Select(static player => player.UserId)];
+    }
+
+    /// <summary>Somebody whom the player has called into his team's room, and who has come.</summary>
+    static async Task<Mate> Call(Device device)
+    {
+        var friend = await Mate.Come(device);
+        var home = Game.Guide.Room!;
+        Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() => friend.Enter(Seeking.Join, home.Name))).Code);
+        home.SetProperties(new() { { InRoom.Invited, [friend.Id] } });
+        await device.Until(async () =>
         {
-            var guest = await Come(device);
-            var players = (await guest.Enter(Seeking.Join, room)).Players;
-            await guest.Leave(room);
-            return [.. players.Select(static player => player.UserId).Where(id => id != guest.Id)];
-        }
+            try { return await friend.Enter(Seeking.Join, home.Name) != null; }
+            catch (CloudException early) when (early.Code == (int)JoinFailure.GameClosed) { return false; }
+        });
+        return friend;
     }
 
     /// <summary>In his team room, from where he may search.</summary>
@@ -108,8 +117,7 @@ public sealed class RoomRoadTests
     static async Task<(string Home, string Search, Mate Friend)> Search(Device device)
     {
         string home = await Gather(device);
-        var friend = await Mate.Come(device);
-        await friend.Enter(Seeking.Join, home);
+        var friend = await Call(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.Team.OnStartMatching();
         Menu.Team.OnStartMatching();
@@ -171,8 +179,7 @@ public sealed class RoomRoadTests
         ["a friend who goes home as the search begins ends it at once"] = async device =>
         {
             string home = await Gather(device);
-            var friend = await Mate.Come(device);
-            await friend.Enter(Seeking.Join, home);
+            var friend = await Call(device);
             await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
             var gone = new TaskCompletionSource();
             device.Delay = asked => asked.Name == nameof(SeekRoom) ? gone.Task : Task.CompletedTask;
@@ -200,8 +207,7 @@ public sealed class RoomRoadTests
         ["who goes home without a line stays there, and has left his room when it is back"] = async device =>
         {
             string room = await Gather(device);
-            var friend = await Mate.Come(device);
-            await friend.Enter(Seeking.Join, room);
+            var friend = await Call(device);
             device.IsCutOff = true;
             UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
             await device.Until(() => device.IsShown("lineBand"));
@@ -209,7 +215,7 @@ public sealed class RoomRoadTests
             Assert.True(Menu is { IsAtHome: true, Page: MenuPage.Home });
             device.IsCutOff = false;
             await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected && Game.Guide.Here == null);
-            Assert.Equal([friend.Id], await Mate.See(device, room));
+            Assert.Equal([friend.Id], await friend.See(room));
             Assert.True(Menu.IsAtHome);
         },
         ["who can't reach his server reads so, and what he calls off doesn't happen later"] = async device =>
@@ -302,9 +308,8 @@ public sealed class RoomRoadTests
         },
         ["two who come in the same moment both get a seat"] = async device =>
         {
-            string room = await Gather(device);
-            Mate[] both = [await Mate.Come(device), await Mate.Come(device)];
-            await Task.WhenAll(both.Select(mate => mate.Enter(Seeking.Join, room)));
+            await Gather(device);
+            await Task.WhenAll(Call(device), Call(device));
             await device.Until(static () => Menu.Team.Seats.Select(static seat => seat?.UserId).Distinct().Count(static id => id != null) == 3);
         },
         ["strangers don't wait for ever for a team whose friend is away: it looks for another room"] = async device =>

@@ -9,12 +9,13 @@ public sealed class PresenceTests
         var players = new Players(new());
         var gone = new List<string>();
         players.Gone += gone.Add;
+        var mimi = new User("mimi", "Mimi", "", "", "", false);
         Visitor Call(string connection) => new(connection, "", "", static () => { });
         var (broken, next) = (Call("1"), Call("2"));
         players.HungUp(broken);
-        players.Entered(broken, "mimi", "");            // the database was slow
+        players.Entered(broken, mimi, "");            // the database was slow
         Assert.False(players.IsHere("mimi"));
-        players.Entered(next, "mimi", "");
+        players.Entered(next, mimi, "");
         players.HungUp(next);
         Assert.Equal(["mimi"], gone);
     }

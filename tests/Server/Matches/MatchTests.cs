@@ -141,10 +141,9 @@ public sealed class MatchTests
         var (stranger, seat) = ((await server.Enter()).Item1, all[0].Seat);
         async Task Refuses(int code, Connection who, EnterMatch enter) => Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Ask(enter))).Code);
         await Refuses(Refused.Forbidden, stranger, seat);
-        await Refuses(Refused.NotFound, stranger, seat with { Guest = seat.Guest with { Version = "another" } });    // there he may open one of that name
-        await Refuses(Refused.Outdated, all[0].Account, seat with { Rules = "of last year" });
+        await Refuses(Refused.Outdated, all[0].Account, seat with { Guest = seat.Guest with { Rules = "of last year" } });
         var tickets = new List<MatchTicket>();
-        foreach (var (account, own) in all) tickets.Add(await account.Ask(own with { Language = "de", Rules = Sim.Content.Load().Fingerprint }));
+        foreach (var (account, own) in all) tickets.Add(await account.Ask(own with { Language = "de", Guest = own.Guest with { Rules = Sim.Content.Load().Fingerprint } }));
         await Refuses(Refused.Forbidden, stranger, seat);
         await Refuses(Refused.Forbidden, stranger, seat with { Watches = true });
         Assert.Equal([0, 1], tickets.Select(t => t.Slot));

@@ -49,7 +49,8 @@ public sealed class RefereeTests
 
     /// <summary>So many players with 1000 tickets each, in a match that has no time.</summary>
     /// <param name="late">how many of them aren't ready</param>
-    static async Task<(TestServer, Player[])> Begin(MatchModeType mode, int count, int late = 0)
+    /// <param name="comes">false: those don't even come</param>
+    static async Task<(TestServer, Player[])> Begin(MatchModeType mode, int count, int late = 0, bool comes = true)
     {
         var server = await TestServer.Start(haste: Haste);
         var accounts = new List<Connection>();
@@ -60,10 +61,10 @@ public sealed class RefereeTests
         }
         var heroes = Sim.Content.Load().Heroes.Where(hero => hero.Price == null).ToArray();
         var players = new List<Player>();
-        foreach (var (account, seat) in accounts.Zip(await Meeting.Of(accounts, mode)))
+        foreach (var (account, seat) in accounts.Zip(await Meeting.Of(accounts, mode)).Skip(comes ? 0 : late))
         {
             players.Add(await Player.Enter(account, seat, heroes[players.Count % heroes.Length]));
-            players[^1].Say(isReady: players.Count > late);
+            players[^1].Say(isReady: players.Count > late || !comes);
             if (late == 0) players[^1].Say(isReady: false);             // he locks his hero
         }
         return (server, players.ToArray());
@@ -193,18 +194,20 @@ public sealed class RefereeTests
 
     /// <summary>Also when he closes his game, and leaves the others to it.</summary>
     [Theory]
-    [InlineData(false)]
-    [InlineData(true)]
-    public Task Who_isnt_ready_for_his_match_waits_before_the_next_one(bool leaves) => Task.Run(() => MainLoop.Run(async () =>
+    [InlineData("waits")]
+    [InlineData("leaves")]
+    [InlineData("never comes")]
+    public Task Who_isnt_ready_for_his_match_waits_before_the_next_one(string how) => Task.Run(() => MainLoop.Run(async () =>
     {
-        var (server, players) = await Begin(MatchModeType.Matching, 2, late: 1);
+        var (server, players) = await Begin(MatchModeType.Matching, 2, late: 1, comes: how != "never comes");
         await using var _ = server;
-        await Play(players, () => players.All(p => p.Heard != null && (leaves || p.Link.Log.Count > 31 * 60)));
+        await Play(players, () => players.All(p => p.Heard != null && (how == "leaves" || p.Link.Log.Count > 31 * 60)));
         foreach (var player in players) player.Dispose();
-        Row[] suspended;
-        do suspended = [.. (await players[1].Account.Ask(new FindRows(new Search(Suspension.Class).OneOf("userId", players.Select(static p => p.Id))))).Select(static row => new Row(row))]; while (suspended.Length == 0);
-        Assert.Equal((players[0].Id, 1), (suspended.Single().Owner, suspended[0].As<Suspension>().suspensionCount));
-        Assert.InRange(suspended[0].As<Suspension>().Left(Beijing.Time(DateTime.UtcNow)), 1, 60);
+        (string Owner, string Data)[] suspended;
+        do suspended = await server.Sql<(string, string)>($"select owner, data from record where class = '{Suspension.Class}'"); while (suspended.Length == 0);
+        var row = new Row(new(Suspension.Class, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(suspended.Single().Data)!));
+        Assert.Equal((false, 1), (suspended[0].Owner == players[^1].Id, row.As<Suspension>().suspensionCount));
+        Assert.InRange(row.As<Suspension>().Left(Beijing.Time(DateTime.UtcNow)), 1, 60);
     }));
 
     [Fact]

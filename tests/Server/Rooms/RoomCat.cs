@@ -31,7 +31,7 @@ sealed class RoomCats : IAsyncDisposable
 
     public async Task<RoomCat> Enter(string name, DeviceKey key, Connection connection)
     {
-        var user = await connection.SignIn(key, isNew: true);
+        var user = (await connection.SignIn(key, "test", new() { ["openid"] = name }, name)).User;
         var cat = new RoomCat(this, name, connection, user.Id) { Key = key };
         lock (all) all.Add(cat);
         return cat;
@@ -80,9 +80,9 @@ sealed class RoomCat : IRoomListener
     public IReadOnlyList<RoomEntry> Listed { get; private set; } = [];
     public int PlayersInAll { get; private set; }
 
-    public void Connect(string region = "eu", string version = "1.3.0")
+    public void Connect(string region = "eu", string rules = "")
     {
-        Assert.True(Client.Connect(new("velmora", "web", version, region), Name));
+        Assert.True(Client.Connect(new("velmora", "web", rules, region)));
         Client.UserId = Id;
     }
 

@@ -37,7 +37,7 @@ public sealed class RoomScriptTests
         await Step(() => felix.Client.JoinRoom(room), "Felix: can't join, GameFull");
         await Step(() => felix.Client.RejoinRoom(room), "Felix: can't join, JoinFailedWithRejoinerNotFound");
         await Step(() => felix.Client.JoinRoom("nowhere"), "Felix: can't join, GameDoesNotExist");
-        await Step(() => tom.Room.SetProperties(new() { { "map", 3 } }), "Mimi: room map=3", "Tom: room map=3", "Luna: room map=3");
+        await Step(() => mimi.Room.SetProperties(new() { { "map", 3 } }), "Mimi: room map=3", "Tom: room map=3", "Luna: room map=3");
 
         await luna.Connection.DisposeAsync();
         await Step(() => { }, "Mimi: Luna drops out", "Tom: Luna drops out");

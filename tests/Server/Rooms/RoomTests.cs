@@ -67,12 +67,16 @@ public sealed class RoomTests
         await using var server = await TestServer.Start();
         await using var cats = new RoomCats();
         var all = await Task.WhenAll(Enumerable.Range(0, 12).Select(i => cats.Enter("cat" + i, server.Address)));
-        foreach (var cat in all) cat.Connect(version: cat == all[0] ? "1.2.9" : "1.3.0");
+        string rules = Sim.Content.Load().Fingerprint;
+        foreach (var cat in all) cat.Connect(rules: cat == all[0] ? "his own" : cat == all[1] ? "" : rules);
         await cats.Until(() => all.All(c => c.Client.IsConnected));
+        var outdated = all[0];
+        outdated.Client.JoinRandomOrCreateRoom(new(6, []), new(6));
+        await cats.Until(() => cats.Log.Contains("cat0: finds no room, InvalidOperation"));
+        all = all[1..];
         foreach (var cat in all) cat.Client.JoinRandomOrCreateRoom(new(6, Expected: new() { { "C0", 5 } }), new(6) { Properties = new() { { "C0", 5 } }, LobbyProperties = ["C0"] });
         await cats.Until(() => all.All(c => c.Client.InRoom));
-        Assert.Equal([1, 5, 6], all.GroupBy(c => c.Room.Name).Select(r => r.Count()).Order());
-        Assert.Single(all, c => c.Room.Name == all[0].Room.Name);
+        Assert.Equal([5, 6], all.GroupBy(c => c.Room.Name).Select(r => r.Count()).Order());
     }
 
     [Fact]
@@ -81,13 +85,13 @@ public sealed class RoomTests
         var searches = new Searches(new(null!, new Clock()));
         string room = await Seek("Mimi", 1);
         Assert.Equal(room, await Seek("Tom", 1));
-        var seen = new Sight(room, room, 1, IsClosed: false, IsVisible: true, null, 6, [], [new("Mimi", default, 1, 1, IsAway: false)], []);
+        var seen = new Sight(room, room, 1, IsClosed: false, IsVisible: true, null, 6, [], "", [new("Mimi", default, 1, 1, IsAway: false)], []);
         await searches.See(seen);
         await searches.See(seen with { Number = 2, IsClosed = true, Seats = [] });
         Assert.NotEqual(room, await Seek("Tom", 2));
 
         async Task<string> Seek(string who, long number) =>
-            (await searches.Seek(who, new(new("eu", "1.3.0", who, default, 1), number, Seeking.JoinRandomOrCreate, Search: new(6, []), Options: new(6)), null, [])).Room;
+            (await searches.Seek(who, new(new("eu", "", default, 1), number, Seeking.JoinRandomOrCreate, Search: new(6, []), Options: new(6)), null, [])).Room;
     }
 
     [Fact]
@@ -113,7 +117,7 @@ public sealed class RoomTests
         foreach (var cat in all) cat.Client.LeaveRoom();
         await cats.Until(() => all.All(c => c.Room == null));
         var friends = all[..3];
-        foreach (var cat in friends) cat.Client.JoinOrCreateRoom("team", new(3) { Properties = new() { { InRoom.Kind, InRoom.OfFriends } } });
+        foreach (var cat in friends) cat.Client.JoinOrCreateRoom("team", new(3) { Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Invited, [.. friends.Select(f => f.Id)] } } });
         await cats.Until(() => friends.All(c => c.Client.InRoom && Seats(c).Order().SequenceEqual(friends.Select(f => f.Id).Order())));
         string[] before = Seats(friends[0]);
         friends[2].Room.SetProperties(new() { { InRoom.Seats[0], friends[2].Id }, { InRoom.Seats[1], friends[2].Id } });
@@ -241,11 +245,11 @@ public sealed class RoomTests
         {
             tom.Client.JoinRoom("box");
             await cats.Until(() => tom.Client.InRoom);
-            tom.Room.SetProperties(new() { { "n", i } });
+            tom.Client.LocalPlayer.SetProperties(new() { { "n", i } });
             tom.Client.LeaveRoom();
             await cats.Until(() => tom.Room == null);
         }
         await cats.Until(() => cats.Log.Count(l => l == "Mimi: Tom goes") == 10);
-        Assert.Equal(Enumerable.Range(0, 10).SelectMany(i => (string[])["Mimi: Tom comes", $"Mimi: room n={i}", "Mimi: Tom goes"]), cats.Log.Where(l => l.StartsWith("Mimi: Tom") || l.StartsWith("Mimi: room")));
+        Assert.Equal(Enumerable.Range(0, 10).SelectMany(i => (string[])["Mimi: Tom comes", $"Mimi: Tom n={i}", "Mimi: Tom goes"]), cats.Log.Where(static l => l.StartsWith("Mimi: Tom")));
     }
 }

@@ -21,7 +21,7 @@ public sealed class MatchSearchTests
         ];
         foreach (var (i, (mode, seconds, credit, cash, heroes, isIn)) in tries.Index())
         {
-            var search = new SeekRoom(new("eu", "velmora 1.3.0", "mimi", mimi.Id, 1), i + 1, Seeking.Match, Match: new((int)mode));
+            var search = new SeekRoom(new("eu", "", mimi.Id, 1), i + 1, Seeking.Match, Match: new((int)mode));
             await server.Give(user.Id, Account.Class, new() { ["cash"] = cash, ["unlockHero"] = Enumerable.Range(0, heroes).ToDictionary(static hero => $"{hero}", static _ => true) });
             await server.Give(user.Id, Suspension.Class, new() { ["endSuspensionTime"] = $"{Beijing.Seconds(Beijing.Time(DateTime.UtcNow)) + seconds}" });
             await server.Give(user.Id, "CreditScoreForm", new() { ["creditScore"] = credit });
@@ -34,7 +34,7 @@ public sealed class MatchSearchTests
     static async Task<RoomCat[]> Begin(TestServer server, RoomCats cats, int count)
     {
         var friends = await cats.Gather(count, _ => [server.Address]);
-        var has = new Properties { { InRoom.Kind, InRoom.OfFriends }, { InRoom.IsSearching, true }, { InRoom.LineUp, [friends[0].Id, "somebody"] } };         // so nobody is dragged along
+        var has = new Properties { { InRoom.Kind, InRoom.OfFriends }, { InRoom.IsSearching, true }, { InRoom.LineUp, [friends[0].Id, "somebody"] }, { InRoom.Invited, Ids(friends) } };         // so nobody is dragged along
         foreach (var cat in friends)
         {
             cat.Client.JoinOrCreateRoom(Home, new(3) { PlayerTtl = 1, EmptyRoomTtl = 60_000, Properties = has });
@@ -76,9 +76,9 @@ public sealed class MatchSearchTests
         stranger.Client.SearchMatch(new((int)MatchModeType.Matching, Home));
         await cats.Until(() => cats.Log.Contains("stranger: finds no room, GameClosed"));
         await Search(cats, friends[1]);
-        friends[1].Room.SetProperties(new() { { InRoom.HasBegun, true }, { InRoom.SideOf(friends[1].Id), 1 }, { InRoom.Elsewhere, [friends[0].Id] }, { InRoom.Begun, 5L } });
+        friends[1].Room.SetProperties(new() { { InRoom.HasBegun, true }, { InRoom.SideOf(friends[1].Id), 1 }, { InRoom.Elsewhere, [friends[0].Id] }, { InRoom.HeroOf(friends[1].Id), 2 } });
         friends[1].Room.Show(false);
-        await cats.Until(() => friends[0].Room.Properties.Get(InRoom.Begun) == 5);
+        await cats.Until(() => friends[0].Room.Properties.Get(InRoom.HeroOf(friends[1].Id)) == 2);
         Assert.Equal((false, 0), (friends[0].Room.Properties.Get(InRoom.HasBegun), friends[0].Room.Properties.Get(InRoom.Elsewhere).Length));
         friends[1].Room.Player(friends[0].Id)!.SetProperties(new() { { InPlayer.IsLocked, true }, { InPlayer.Hero, 3 } });
         friends[1].Room.SetProperties(new() { { InRoom.HeroOf(friends[0].Id), 3 }, { InRoom.HeroOf(friends[1].Id), 4 } });

@@ -294,7 +294,7 @@ public class LobbyTests
     public void Records_sent_again_confirm_once_and_broken_ones_harm_nobody()
     {
         using var lobby = new Lobby(MatchModeType.Matching, 2);
-        for (int i = 0; i < 3; i++) lobby.Send(0, Player(0)).Run(0.1);
+        foreach (bool says in (bool[])[true, true, false, true]) lobby.Send(0, Player(0) with { IsConfirmStartGame = says }).Run(0.1);
         Assert.Equal((1, GamePlayStatus.ConfirmStartGame), (lobby.Global.ConfirmStartGameCount, lobby.Global.Status));
         int errors = Log.Errors;
         lobby.Send(1, Player(7, 999, isLocked: true) with { Nickname = new('x', 500), UserId = null, UnLockHero = [-5, 70_000] }).Run(40);

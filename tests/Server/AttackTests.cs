@@ -1,0 +1,31 @@
+using Velmora.Tools;
+
+namespace Velmora.Server.Tests;
+
+/// <summary>What players with changed games do, in short. <c>velmora attack</c> does it for as long as one likes, with others beside.</summary>
+public sealed class AttackTests
+{
+    public static TheoryData<string> All => [.. Tricks.All.Keys];
+
+    [Theory]
+    [MemberData(nameof(All))]
+    public Task A_trick_brings_nothing(string what) => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        Assert.Null(await Tricks.All[what](server.Address));
+    }));
+
+    [Fact]
+    public async Task Whatever_is_said_the_server_knows_an_answer()
+    {
+        const int Players = 12;
+        await using var server = await TestServer.Start();
+        var all = await Task.WhenAll(Enumerable.Range(0, Players).Select(_ => server.Enter()));
+        foreach (var (player, _) in all) await player.Ask(new ComeIn());
+        var mutations = new Mutations(seed: 1);
+        await Task.WhenAll(all.Select(player => mutations.Say(player.Item1, ofEach: 3)));
+        Assert.Empty(mutations.Faults);
+        Assert.True(mutations.Done > mutations.Sent / 20, $"of {mutations.Sent} messages only {mutations.Done} made any sense");
+        Assert.Equal(all[0].Item2.Id, (await all[0].Item1.Ask(new FindPlayers(Id: all[0].Item2.Id))).Single().User.Id);
+    }
+}

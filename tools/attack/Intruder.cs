@@ -1,0 +1,62 @@
+using System.Net;
+using LiteNetLib;
+using LiteNetLib.Layers;
+using LiteNetLib.Utils;
+
+namespace Velmora.Tools;
+
+/// <summary>Somebody with a seat in a match, whose program sends what it likes.</summary>
+sealed class Intruder : IDisposable
+{
+    const int Long = 200_000;
+
+    /// <summary>Still this machine, and another address than the honest ones'.</summary>
+    static readonly IPAddress elsewhere = new([127, 0, 0, 2]);
+
+    static readonly byte[] small = [(byte)ToRelay.Inputs, 0, 0, 0, 0];
+
+    /// <summary>Keeps back the last piece of each long message: whoever gets the others waits for it.</summary>
+    sealed class Miser() : PacketLayerBase(0)
+    {
+        const int IsPiece = 0x80, Number = 6, Count = 8, Head = 10;
+
+        public override void ProcessInboundPacket(ref IPEndPoint from, ref byte[] data, ref int length) { }
+
+        public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length)
+        {
+            if (length > Head && (data[offset] & IsPiece) != 0 && BitConverter.ToUInt16(data, offset + Number) + 1 == BitConverter.ToUInt16(data, offset + Count)) length = 0;
+        }
+    }
+
+    readonly LiteNetManager net;
+    readonly LiteNetPeer relay;
+
+    public Intruder(string host, MatchTicket ticket)
+    {
+        net = new(new EventBasedLiteNetListener(), new Miser());
+        net.Start(elsewhere, IPAddress.IPv6Loopback, 0);
+        var hello = new NetDataWriter();
+        hello.Put(ticket.Pass);
+        hello.Put(0);
+        hello.Put(new byte[RelayPackets.SignatureBytes]);
+        relay = net.Connect(host, ticket.Port, hello);
+    }
+
+    public bool IsThere => relay.ConnectionState == ConnectionState.Connected;
+
+    /// <returns>bytes</returns>
+    public int SendEndless()
+    {
+        if (!IsThere || relay.GetPacketsCountInReliableQueue(ordered: false) > 1000) return 0;
+        relay.Send(new byte[Long], DeliveryMethod.ReliableUnordered);
+        return Long;
+    }
+
+    public int SendSmall(int count)
+    {
+        for (int i = 0; i < count && IsThere; i++) relay.Send(small, DeliveryMethod.Unreliable);
+        return IsThere ? count : 0;
+    }
+
+    public void Dispose() => net.Stop();
+}

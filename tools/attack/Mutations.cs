@@ -1,0 +1,137 @@
+using System.Collections;
+using System.Collections.Concurrent;
+using System.Reflection;
+using System.Text.Json;
+using System.Text.Json.Nodes;
+using System.Text.Json.Serialization;
+
+namespace Velmora.Tools;
+
+/// <summary>
+/// Messages of every kind that the server knows, true to their form and wrong in what they say. The kinds are found by their types, so
+/// a new one comes in by itself. What answers tell, names of rooms, matches and rows, is said again in the next ones: so they get
+/// deeper than chance alone.
+/// </summary>
+sealed class Mutations(int seed)
+{
+    const int Depth = 5, MostHeard = 1000, LongestWord = 100;
+
+    /// <summary>Ends the line or the server's patience, and no fault is found by it.</summary>
+    static readonly Type[] farewells = [typeof(SignOut)];
+
+    public static Type[] Kinds { get; } = [.. new[] { typeof(Envelope), typeof(Books) }.SelectMany(static known => known.Assembly.GetTypes())
+        .Where(static type => !type.IsAbstract && !type.ContainsGenericParameters && type.GetInterfaces().Any(static its => its.IsGenericType && its.GetGenericTypeDefinition() == typeof(IRequest<>)))
+        .Except(farewells).OrderBy(static type => type.Name)];
+
+    static readonly long[] numbers = [0, 1, 2, 3, 5, 7, 10, 100, 1000, -1, -2, 27015, 999_999, int.MaxValue, int.MinValue, uint.MaxValue, long.MaxValue, long.MinValue];
+    static readonly string[] properties =
+    [
+        .. typeof(InRoom).GetFields().Concat(typeof(InPlayer).GetFields()).Select(static field => field.GetValue(null)).Select(static key => key?.GetType().GetProperty("Name")?.GetValue(key) as string).OfType<string>()
+    ];
+
+    readonly Random random = new(seed);
+    readonly ConcurrentQueue<string> heard = new(
+    [
+        "", " ", "a", "0", "-1", "&", "/", ":", "%", "'", "\"", "\n", "\0", "\ud83d", "🐈", "é\u0301", "null", "..", "eu", "sa", "test", "TeamRoom", "key 123456", "userId", "objectId", "createdAt", "updatedAt",
+        "level", "stars", "userName", "isFinish", "hideRecord", new('x', 99), new('9', 99), new('x', 5000),
+        "UserForm", "QualifyingForm", "CustomForm", "MailForm", "CompetitionRecordForm", "UserCustomPermissions", "HeroPriceList", "_User", "_Match"
+    ]);
+
+    /// <summary>What the server had no answer to: the kind of message, and what stood in it.</summary>
+    public ConcurrentQueue<string> Faults { get; } = [];
+    public int Sent;
+    public int Done;
+
+    /// <summary>Says so much of each kind.</summary>
+    public async Task Say(Connection player, int ofEach, CancellationToken end = default)
+    {
+        for (int i = 0; i < ofEach; i++)
+            foreach (var kind in Kinds)
+            {
+                if (end.IsCancellationRequested) return;
+                string body;
+                lock (random) body = Of(kind, 0)?.ToJsonString(CloudJson.Options) ?? "null";
+                Interlocked.Increment(ref Sent);
+                try
+                {
+                    var answer = await player.Send(new(player.SignedIn!.User.Id, kind.Name, Guid.NewGuid(), JsonDocument.Parse(body).RootElement, 0, 0, ""));
+                    Interlocked.Increment(ref Done);
+                    Hear(answer);
+                }
+                catch (CloudException refusal) when (refusal.Code == Refused.Fault) { Faults.Enqueue($"{kind.Name} {body}"); }
+                catch (CloudException) { }
+            }
+    }
+
+    void Hear(JsonElement answer)
+    {
+        switch (answer.ValueKind)
+        {
+            case JsonValueKind.Object:
+                foreach (var field in answer.EnumerateObject()) Hear(field.Value);
+                break;
+            case JsonValueKind.Array:
+                foreach (var one in answer.EnumerateArray().Take(5)) Hear(one);
+                break;
+            case JsonValueKind.String when answer.GetString() is { Length: <= LongestWord } word:
+                heard.Enqueue(word);
+                if (heard.Count > MostHeard && heard.TryDequeue(out var old) && old.Length == 0) heard.Enqueue(old);
+                break;
+        }
+    }
+
+    // ---- what they say
+
+    bool IsRare(int of) => random.Next(of) == 0;
+
+    string Word()
+    {
+        string[] all = [.. heard];
+        string word = all[random.Next(all.Length)];
+        return IsRare(10) ? word + all[random.Next(all.Length)] : word;
+    }
+
+    JsonNode? Anything(int depth) => random.Next(depth < Depth ? 7 : 5) switch
+    {
+        0 => null,
+        1 => numbers[random.Next(numbers.Length)],
+        2 => Word(),
+        3 => IsRare(2),
+        4 => 1e-30,
+        5 => new JsonArray([.. Enumerable.Range(0, random.Next(4)).Select(_ => Anything(depth + 1))]),
+        _ => Map(() => Word(), () => Anything(depth + 1))
+    };
+
+    JsonObject Map(Func<string> key, Func<JsonNode?> value)
+    {
+        var map = new JsonObject();
+        for (int i = random.Next(4); i > 0; i--) map[key()] = value();
+        return map;
+    }
+
+    JsonNode? Of(Type type, int depth)
+    {
+        if (IsRare(30)) return Anything(depth);
+        if (Nullable.GetUnderlyingType(type) is { } inner) return IsRare(3) ? null : Of(inner, depth);
+        if (type == typeof(string)) return Word();
+        if (type == typeof(bool)) return IsRare(2);
+        if (type == typeof(Guid)) return Guid.NewGuid().ToString();
+        if (type.IsEnum) return IsRare(8) ? random.Next(-1, 100) : Convert.ToInt32(Enum.GetValues(type).GetValue(random.Next(Enum.GetValues(type).Length)));
+        if (type.IsPrimitive) return numbers[random.Next(IsRare(3) ? numbers.Length : 8)];
+        if (type == typeof(byte[])) return Convert.ToBase64String(new byte[random.Next(200)]);
+        if (type == typeof(JsonElement)) return Anything(depth);
+        if (type == typeof(Properties)) return Map(() => IsRare(4) ? Word() : properties[random.Next(properties.Length)], () => IsRare(4) ? new JsonArray(numbers[random.Next(numbers.Length)]) : Anything(Depth));
+        if (depth > Depth) return null;
+        if (type.IsAssignableTo(typeof(IDictionary))) return Map(Word, () => Of(type.GetGenericArguments()[1], depth + 1));
+        if (type.IsAssignableTo(typeof(IEnumerable)))
+        {
+            var each = type.GetElementType() ?? (type.IsGenericType ? type.GetGenericArguments()[^1] : typeof(JsonElement));
+            return new JsonArray([.. Enumerable.Range(0, IsRare(20) ? 50 : random.Next(4)).Select(_ => Of(each, depth + 1))]);
+        }
+        var message = new JsonObject();
+        foreach (var property in type.GetProperties(BindingFlags.Public | BindingFlags.Instance))
+            if (!property.IsDefined(typeof(JsonIgnoreAttribute)) && property.GetIndexParameters().Length == 0 && !IsRare(40)) message[property.Name] = Of(property.PropertyType, depth + 1);
+        foreach (var field in type.GetFields(BindingFlags.Public | BindingFlags.Instance)) message[field.Name] = Of(field.FieldType, depth + 1);
+        return message;
+    }
+}

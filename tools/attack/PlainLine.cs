@@ -1,0 +1,49 @@
+using System.Net.WebSockets;
+using System.Text;
+using System.Text.Json;
+
+namespace Velmora.Tools;
+
+/// <summary>A line to a server without all that makes the game's own honest: it says what it likes, and how it likes to call the server.</summary>
+sealed class PlainLine : IDisposable
+{
+    const char End = '\u001e';
+
+    readonly ClientWebSocket socket = new();
+    string heard = "";
+
+    /// <param name="called">as the one calls it whose words are passed on</param>
+    public static async Task<PlainLine> Open(Uri server, string called)
+    {
+        var line = new PlainLine();
+        line.socket.Options.SetRequestHeader("Host", called);
+        await line.socket.ConnectAsync(new UriBuilder(new Uri(server, "players")) { Scheme = "ws" }.Uri, CancellationToken.None);
+        await line.Say("""{"protocol":"json","version":1}""");
+        await line.Next();
+        return line;
+    }
+
+    public async Task<Answer> Ask<T>(T request)
+    {
+        var envelope = new Envelope(typeof(T).Name, Guid.NewGuid(), null, CloudJson.Write(request));
+        await Say(JsonSerializer.Serialize(new { type = 1, target = "Call", arguments = (object[])[envelope] }, CloudJson.Options));
+        while (true)
+        {
+            var said = JsonDocument.Parse(await Next()).RootElement;
+            if (said.TryGetProperty("target", out var target) && target.ValueEquals("Answer")) return CloudJson.Read<Answer>(said.GetProperty("arguments")[1]);
+        }
+    }
+
+    Task Say(string text) => socket.SendAsync(Encoding.UTF8.GetBytes(text + End), WebSocketMessageType.Text, true, CancellationToken.None);
+
+    async Task<string> Next()
+    {
+        var buffer = new byte[64 << 10];
+        while (!heard.Contains(End)) heard += Encoding.UTF8.GetString(buffer, 0, (await socket.ReceiveAsync(buffer, CancellationToken.None)).Count);
+        string[] parts = heard.Split(End, 2);
+        heard = parts[1];
+        return parts[0];
+    }
+
+    public void Dispose() => socket.Dispose();
+}

@@ -1,0 +1,156 @@
+using System.Diagnostics;
+using Velmora.Sim;
+
+namespace Velmora.Tools;
+
+/// <summary>
+/// What somebody with a changed game tries on others, in a few calls. Each says what he has got by it; null: nothing, as it should be.
+/// The tests of the server try them, too.
+/// </summary>
+static class Tricks
+{
+    public static readonly Dictionary<string, Func<Uri, Task<string?>>> All = new()
+    {
+        ["a friend's server passes a sign-in on"] = PassOn,
+        ["a record that fits into no tick"] = WriteTooMuch,
+        ["a stranger looks for friends in their room"] = EnterUninvited,
+        ["a guest takes over the room"] = TakeOver,
+        ["rooms that hide the others"] = HideRooms,
+        ["a search by rules of his own"] = SearchAlone,
+        ["what others tell their friends, and own"] = ReadOthers,
+        ["a search that nobody can answer quickly"] = AskForNobody
+    };
+
+    static async Task<Connection> Enter(Uri server)
+    {
+        var player = new Connection(server) { Patience = TimeSpan.FromMinutes(1) };
+        using var key = DeviceKey.Make();
+        await player.SignIn(key, isNew: true);
+        return player;
+    }
+
+    static RoomGuest Guest(Connection player, string rules = "") => new("eu", rules, player.Id, 1);
+
+    static async Task<bool> Works<T>(Connection who, IRequest<T> request)
+    {
+        try
+        {
+            await who.Ask(request);
+            return true;
+        }
+        catch (CloudException) { return false; }
+    }
+
+    /// <summary>His device signs for the server that it has called, and that one hands it on.</summary>
+    static async Task<string?> PassOn(Uri server)
+    {
+        using var key = DeviceKey.Make();
+        await using (var home = new Connection(server) { Patience = TimeSpan.FromMinutes(1) }) await home.SignIn(key, isNew: true);
+        var friends = new Uri("http://192.0.2.7:27015");
+        using var line = await PlainLine.Open(server, friends.Authority);
+        string challenge = CloudJson.Read<string>((await line.Ask(new AskChallenge())).Result);
+        return (await line.Ask(new SignInWithKey(key.Public, key.Sign(challenge, friends), IsNew: false))).Code == 0 ? "his account" : null;
+    }
+
+    static async Task<string?> WriteTooMuch(Uri server)
+    {
+        const int Long = 20_000;
+        await using var liar = await Enter(server);
+        await using var honest = await Enter(server);
+        await liar.Ask(new ComeIn());
+        if (await Works(liar, new SaveRows(new Change(Account.Class) { Set = new Fields { ["userAvatar"] = new string('x', Long) } }))) return "a row that is too long for a match";
+        var seats = await Meeting.Of([liar, honest], MatchModeType.Matching);
+        using var his = await NetworkLink.Enter(liar, seats[0], new MatchRules());
+        using var others = await NetworkLink.Enter(honest, seats[1], new MatchRules());
+        var tick = new Simulation.TickInput();
+        for (int i = 0; i < 2; i++)
+        {
+            int before = others.Log.Count;
+            for (var watch = Stopwatch.StartNew(); others.Log.Count < before + 120; await Task.Delay(4))
+            {
+                if (watch.Elapsed.TotalSeconds > 20) return "the match of the others";
+                foreach (var link in (NetworkLink[])[his, others])
+                {
+                    link.Update(.004);
+                    while (link.Receive(tick)) { }
+                    link.Flush();
+                }
+            }
+            his.SendRecord(his.Ticket.Slot, new RuntimePlayer { AvatrUrl = new('x', Long / 4) });               // his own program could write no more
+        }
+        return null;
+    }
+
+    static RoomOptions OfFriends => new(3) { IsVisible = false, Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, MatchModeType.Matching } } };
+
+    static async Task<string?> EnterUninvited(Uri server)
+    {
+        await using var leader = await Enter(server);
+        await using var friend = await Enter(server);
+        await using var stranger = await Enter(server);
+        string room = Guid.NewGuid().ToString();
+        await leader.Ask(new SeekRoom(Guest(leader), 1, Seeking.JoinOrCreate, room, Options: OfFriends));
+        if ((await stranger.Ask(new FindInRooms(Guest(stranger), [leader.SignedIn!.User.Id])))[0].Room != "") return "the name of their room";
+        if (await Works(stranger, new SeekRoom(Guest(stranger), 1, Seeking.JoinOrCreate, room, Options: OfFriends))) return "a seat among them";
+        await leader.Ask(new WriteRoom(Guest(leader), room, [new(2, 0, new() { { InRoom.Invited, [friend.SignedIn!.User.Id] } })]));
+        await friend.Ask(new SeekRoom(Guest(friend), 1, Seeking.Join, room));
+        await friend.Ask(new WriteRoom(Guest(friend), room, [new(2, 0, new() { { InRoom.IsSearching, true }, { InRoom.HasBegun, true }, { InRoom.SentOut, [leader.SignedIn!.User.Id] } })]));
+        var after = await leader.Ask(new SeekRoom(Guest(leader), 0, Seeking.Join, room));
+        return after.Properties.Get(InRoom.IsSearching) || after.Properties.Get(InRoom.HasBegun) || after.Properties.Get(InRoom.SentOut).Length > 0 ? "the say in a room that he was called to" : null;
+    }
+
+    static async Task<string?> TakeOver(Uri server)
+    {
+        await using var owner = await Enter(server);
+        await using var guest = await Enter(server);
+        string room = Guid.NewGuid().ToString();
+        var has = new Properties { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Title, "cats" }, { InRoom.Lock, "0" }, { InRoom.HasBegun, false } };
+        var before = await owner.Ask(new SeekRoom(Guest(owner), 1, Seeking.Create, room, Options: new(10) { Properties = has, LobbyProperties = InRoom.ShownInList }));
+        await guest.Ask(new SeekRoom(Guest(guest), 1, Seeking.Join, room));
+        await guest.Ask(new WriteRoom(Guest(guest), room,
+        [
+            new(2, 0, new() { { InRoom.Title, "mine" }, { InRoom.HasBegun, true }, { InRoom.Begun, 1L } }), new(3, 0, new() { { InRoom.Lock, "123456" } }), new(4, 0, null, IsVisible: false),
+            new(5, before.You, new() { { InPlayer.Side, 2 } })
+        ]));
+        var after = await owner.Ask(new SeekRoom(Guest(owner), 0, Seeking.Join, room));
+        return after.IsVisible && after.Properties.IsSame(before.Properties) && after.Players[0].Properties.Count == 0 ? null : "what only its owner decides";
+    }
+
+    static async Task<string?> HideRooms(Uri server)
+    {
+        await using var honest = await Enter(server);
+        await using var other = await Enter(server);
+        var open = new RoomOptions(10) { Properties = new() { { InRoom.Mode, MatchModeType.CreateRoom } }, LobbyProperties = [InRoom.Mode.Name], PlayerTtl = 600_000, EmptyRoomTtl = 600_000 };
+        int made = 0;
+        while (made < 100 && await Works(other, new SeekRoom(Guest(other), made + 1, Seeking.Create, Guid.NewGuid().ToString(), Options: open))) made++;
+        string room = Guid.NewGuid().ToString();
+        await honest.Ask(new SeekRoom(Guest(honest), 1, Seeking.Create, room, Options: open));
+        await Task.Delay(500);              // the list may be a moment old
+        var list = (await honest.Ask(new HearRooms(Guest(honest), List: 0))).Rooms!;
+        return made == 100 ? "a hundred rooms for himself" : !list.Any(entry => entry.Name == room) || list.Length > 2 ? $"a list of {list.Length} rooms" : null;
+    }
+
+    static async Task<string?> SearchAlone(Uri server)
+    {
+        await using var player = await Enter(server);
+        return await Works(player, new SeekRoom(Guest(player, rules: "his own"), 1, Seeking.Match, Match: new((int)MatchModeType.Matching))) ? "a search in which he meets only his like" : null;
+    }
+
+    static async Task<string?> ReadOthers(Uri server)
+    {
+        await using var other = await Enter(server);
+        await using var curious = await Enter(server);
+        string id = other.SignedIn!.User.Id;
+        await other.Ask(new ComeIn());
+        await other.Ask(new SetPresence(true, new() { ["inviteable"] = "room/friend/0" }));
+        if ((await curious.Ask(new FindPlayers(Id: id)))[0].RichPresence is { Count: > 0 }) return "whom he invites, and where";
+        if ((await curious.Ask(new FindRows(new Search(Account.Class).Where("userId", id))))[0].Fields.ContainsKey("coin")) return "his purse";
+        return (await curious.Ask(new CountRows(new Search(Account.Class).Where("userId", id).AtLeast("coin", 0)))) > 0 ? "what is in his purse, by guessing" : null;
+    }
+
+    static async Task<string?> AskForNobody(Uri server)
+    {
+        await using var player = await Enter(server);
+        return await Works(player, new FindRows(new Search("QualifyingForm").Where("userName", "nobody").By("level", descending: true).By("stars", descending: true))) ? "a look at every player's row" : null;
+    }
+}
