@@ -114,7 +114,7 @@ public sealed partial class GameManager
         if (IsOld || MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || TeamOf(frame, GetLocalPlayer()) != e.TeamID) return;
         if (!IsThere(frame, e.Owner)) return;
         // The paws say how many agree; this says who.
-        bool agrees = SurrenderOf(frame, e.TeamID).Results[(int)frame.Get<PlayerData>(e.Owner).Index] == 1;
+        bool agrees = frame.Global.Vote(e.TeamID).Results[(int)frame.Get<PlayerData>(e.Owner).Index] == 1;
         signalView?.ShowMessage($"<color={Mate}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color>: {MenuManager.Localization(agrees ? "投降" : "继续战斗")}");
     }
 

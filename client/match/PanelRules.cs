@@ -40,7 +40,7 @@ public sealed partial class GameManager
         if (MatchSimulation.Verified is not { } frame) return;
         ref var global = ref frame.Global;
         int team = GetLocalEntityTeamID();
-        ref readonly var vote = ref SurrenderOf(frame, team);
+        ref readonly var vote = ref frame.Global.Vote(team);
         if (global.Status == GamePlayStatus.Game)
         {
             surrenderView?.Wait(HeroMovementSystem.VoteWait(frame, team));
@@ -53,8 +53,6 @@ public sealed partial class GameManager
         if (!isHideObjectsShown && global.GameTime > PanelsFrom && (MatchSimulation.IsWatching || !GetLocalPlayer().IsNone)) ShowPanels(frame);
         if (global.GameTime > RuntimeConfig.RaiseUntil) raiseView?.Hide();
     }
-
-    internal static ref SurrenderData SurrenderOf(Frame frame, int team) => ref team == 0 ? ref frame.Global.SurrenderDataTeam0 : ref frame.Global.SurrenderDataTeam1;
 
     /// <summary>Whoever is missing holds up nobody else.</summary>
     void Show(string part, bool isShown) => Faults.Spare(part, () => Scene.Root.Find(part).Visible = isShown);

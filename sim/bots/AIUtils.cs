@@ -62,7 +62,7 @@ public static unsafe class AIUtils
 
     /// <summary>The foremost tower that a team still has, else its palace.</summary>
     public static FpVec2 TowerPoint(Frame frame, int team) =>
-        frame.LanePaths.GetTowerPoint(team, team == 0 ? frame.Global.TowersTeam0 : frame.Global.TowersTeam1);
+        frame.LanePaths.GetTowerPoint(team, frame.Global.Towers(team));
 
     /// <summary>Where the second foremost of the own minions walks, or the foremost tower.</summary>
     public static FpVec2 GetFarmCenter(Frame frame, EntityRef hero)

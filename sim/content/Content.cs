@@ -59,6 +59,7 @@ public sealed unsafe class Content
         map.Read();
         new BotReader(data).Read();
         new NameReader(data).Read();
+        heroes.ReadFirstMatches();
         heroes.Finish(40, (Fp)0.6, 4);
         return new() { Assets = data.Assets, Heroes = heroes.Heroes, Root = data.Root, Files = [.. data.Used] };
     }

@@ -29,6 +29,9 @@ public sealed class HeroInfo : Asset
     /// <summary>How hard it hits, as bots judge it.</summary>
     public HeroDamage BotDamage = new();
 
+    /// <summary>Chance may give it to anybody, see <see cref="FirstMatches"/>.</summary>
+    public bool IsDrawn { get; internal set; } = true;
+
     public AssetRefEntityPrototype Prototype { get; internal set; }
 
     /// <summary>What matches and their records call the hero by, whatever he wears.</summary>

@@ -34,6 +34,30 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
         }
     }
 
+    /// <summary>Fields that name heroes by their folders, in place of <see cref="FirstMatches"/>' numbers.</summary>
+    public void ReadFirstMatches()
+    {
+        var file = data.Read(FirstMatches.File + ".json");
+        var first = data.Assets.Add(FirstMatches.File, new FirstMatches { Learner = One("Learner"), Opponent = One("Opponent"), Friends = Some("Friends"), Foes = Some("Foes"), Later = Some("Later"), NotDrawn = Some("NotDrawn") });
+        foreach (var hero in Heroes) hero.IsDrawn = first.IsDrawn(hero.Index);
+
+        int One(string name) => file[name] is { } one ? NumberOf(one) : Missing(name);
+        int[] Some(string name) => file[name] is { } some ? [.. some.Items.Select(NumberOf)] : [Missing(name)];
+
+        int Missing(string name)
+        {
+            data.Complain(file, $"{name} is missing");
+            return 0;
+        }
+
+        int NumberOf(DataNode one)
+        {
+            int hero = heroes.FindIndex(hero => hero.Hero.Folder == one.Text);
+            if (hero < 0) data.Complain(one, $"there is no hero {one.Text}; heroes/order.json has them all");
+            return Math.Max(hero, 0);
+        }
+    }
+
     /// <summary>What follows from numbers that the prototypes have.</summary>
     public void Finish(Fp firstGank, Fp gankStep, Fp gankTime)
     {

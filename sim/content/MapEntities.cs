@@ -20,8 +20,7 @@ public sealed unsafe partial class LanePaths
             if (frame.Find<Fruit>(entity) is var fruit && fruit != null) fruit->TeamID = place.Team;
             if (frame.Find<ItemData>(entity) is var item && item != null) item->TeamID = place.Team;
             if (frame.Find<Spawner>(entity) is var nest && nest != null && !nest->IsWild)
-                (nest->TeamID, nest->Target) = (place.Team, (place.Team == 0 ? nest->LaneType == LaneType.Up ? CellTargetsTeam0Up : CellTargetsTeam0Down
-                    : nest->LaneType == LaneType.Up ? CellTargetsTeam1Up : CellTargetsTeam1Down)[0]);
+                (nest->TeamID, nest->Target) = (place.Team, Sides[place.Team].Targets(nest->LaneType)[0]);
         }
     }
 }

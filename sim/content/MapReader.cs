@@ -19,22 +19,6 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
         public FpVec2[] WithMirror(FpVec2[] points) => [.. points, .. Mirror(points)];
     }
 
-    sealed class Lanes
-    {
-        public Fp OpenGankTime { get; set; }
-        public Fp OpenSecretTime { get; set; }
-        public Fp MinDetectionRadius { get; set; }
-        public int gridSize { get; set; }
-        public int cellSize { get; set; }
-        public int TowerCount { get; set; }
-        public FpVec2[] SpawnPoints { get; set; } = [];
-        public FpVec2[] TowerPoints { get; set; } = [];
-        public FpVec2[] CellTargetsUp { get; set; } = [];
-        public FpVec2[] CellTargetsDown { get; set; } = [];
-        public FpVec2[] CellTargetsNPCs { get; set; } = [];
-        public AssetRefEntityPrototype[] SuperMinions { get; set; } = [];
-    }
-
     sealed class Ways
     {
         public FpVec2[] Vertices { get; set; } = [];
@@ -44,7 +28,7 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
         public Dictionary<string, int[][]> Gates { get; set; } = [];
     }
 
-    public const string Garden = "map/garden";
+    public const string Garden = "map/garden", View = "map/view";
 
     readonly DataNode file = data.Read(Garden + ".json");
     Task<(Half Half, Walls Walls, NavPolygons Ways, int[] Meets)>? ground;
@@ -57,7 +41,7 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
 
     (Half, Walls, NavPolygons, int[]) ReadGround()
     {
-        var half = AssetFill.Into(data, new Half(), file, "Name", "Lanes", "Entities", "Camera");
+        var half = AssetFill.Into(data, new Half(), file, "Name", "Lanes", "Side", "Entities", "View");
         var blocks = half.Blocks.Values.SelectMany(b => b);
         return (half, new([[.. half.Edge, .. half.Mirror(half.Edge).Reverse()], .. blocks, .. blocks.Select(half.Mirror)]), ReadWays(half), ReadLayers(half));
     }
@@ -65,20 +49,21 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
     public void Read()
     {
         var (half, walls, ways, meets) = ground!.GetAwaiter().GetResult();
-        var lanes = file["Lanes"] is { } written ? AssetFill.Into(data, new Lanes(), written) : new();
-        var paths = data.Assets.Add("map/lanes", new LanePaths
-        {
-            OpenGankTime = lanes.OpenGankTime, OpenSecretTime = lanes.OpenSecretTime, MinDetectionRadius = lanes.MinDetectionRadius,
-            gridSize = lanes.gridSize, cellSize = lanes.cellSize, TowerCount = lanes.TowerCount,
-            Team0SpawnPoints = lanes.SpawnPoints, Team1SpawnPoints = half.Mirror(lanes.SpawnPoints),
-            TowerPointsTeam0 = lanes.TowerPoints, TowerPointsTeam1 = half.Mirror(lanes.TowerPoints),
-            CellTargetsTeam0Up = lanes.CellTargetsUp, CellTargetsTeam1Up = half.Mirror(lanes.CellTargetsUp),
-            CellTargetsTeam0Down = lanes.CellTargetsDown, CellTargetsTeam1Down = half.Mirror(lanes.CellTargetsDown),
-            CellTargetsNPCs = lanes.CellTargetsNPCs, Team0SuperMinions = lanes.SuperMinions, Team1SuperMinions = lanes.SuperMinions,
-            Entities = [.. file["Entities"]?.Fields.SelectMany(kind => kind.Value.Items.SelectMany(at => Place(half, kind.Name, at))) ?? []],
-        });
-        data.Assets.Add(Garden, new MapAsset { UserAsset = paths, Walls = walls, Ways = ways, Meets = meets });
+        var left = file["Side"] is { } side ? AssetFill.Into(data, new MapSide(), side) : new();
+        var lanes = data.Assets.Add("map/lanes", new LanePaths());
+        if (file["Lanes"] is { } written) AssetFill.Into(data, lanes, written);
+        lanes.Sides = [left, Mirror(half, left)];
+        lanes.Entities = [.. file["Entities"]?.Fields.SelectMany(kind => kind.Value.Items.SelectMany(at => Place(half, kind.Name, at))) ?? []];
+        var view = data.Assets.Add(View, new MapView { Middle = half.MirrorX.ToFloat() });
+        if (file["View"] is { } shown) AssetFill.Into(data, view, shown);
+        data.Assets.Add(Garden, new MapAsset { UserAsset = lanes, Walls = walls, Ways = ways, Meets = meets });
     }
+
+    static MapSide Mirror(Half half, MapSide side) => new()
+    {
+        SpawnPoints = half.Mirror(side.SpawnPoints), TowerPoints = half.Mirror(side.TowerPoints),
+        CellTargetsUp = half.Mirror(side.CellTargetsUp), CellTargetsDown = half.Mirror(side.CellTargetsDown), SuperMinions = side.SuperMinions
+    };
 
     IEnumerable<MapEntity> Place(Half half, string name, DataNode at)
     {

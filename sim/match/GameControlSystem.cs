@@ -26,7 +26,6 @@ public sealed class GameControlSystem : GameSystem, ISignalGameEnded
         frame.Disable<GameplaySystems>();
         frame.Disable<NavigationSystem>();
         frame.Events.GameEnded(victoriousTeam);
-        frame.Free(ref global.AIPlayersTeamA);
-        frame.Free(ref global.AIPlayersTeamB);
+        for (int team = 0; team < Globals.Teams; team++) frame.Free(ref global.Bots(team));
     }
 }

@@ -10,10 +10,6 @@ public sealed partial class LobbySystem
     /// <summary>By it the client knows bots among the players whom it shows.</summary>
     public const string BotUserId = "-1";
 
-    static ReadOnlySpan<int> SecondStep => [5, 0, 6, 9, 10, 3, 15, 8];
-    static ReadOnlySpan<int> BeginnersFriends => [2, 6, 0, 3];
-    static ReadOnlySpan<int> BeginnersFoes => [18, 4, 19, 12, 20];
-
     static bool IsHero(Frame frame, int index) =>
         index >= 0 && index < frame.Config.BotPrototypes.Length && index < frame.Config.BotName.Length;
 
@@ -78,14 +74,11 @@ public sealed partial class LobbySystem
 
     // ---- pools
 
-    /// <summary>Training heroes, and one whom bots don't understand, are never drawn at random.</summary>
-    public static bool IsDrawn(int hero) => hero is not (16 or 18 or 19 or 20);
-
     static int GeneralPool(Frame frame, Span<int> pool, bool withAll)
     {
-        int count = 0;
+        var (count, first) = (0, FirstMatches.Of(frame));
         for (int hero = 0; hero < Math.Min(frame.Config.BotPrototypes.Length, pool.Length); hero++)
-            if (withAll || IsDrawn(hero)) pool[count++] = hero;
+            if (withAll || first.IsDrawn(hero)) pool[count++] = hero;
         return count;
     }
 
@@ -116,14 +109,14 @@ public sealed partial class LobbySystem
     static void SetAiPlayer(Frame frame)
     {
         ref var global = ref frame.Global;
-        for (int i = 0; i < 3; i++) global.AiPlayersTeamAHeroIndex[i] = global.AiPlayersTeamBHeroIndex[i] = -1;
+        for (int i = 0; i < 3; i++) global.BotHeroes(0)[i] = global.BotHeroes(1)[i] = -1;
         frame.Scratch.UsedNames.Clear();
         for (int team = 0; team < 2; team++)
         {
             int people = 0;
             for (int slot = 0; slot < frame.PlayerCount; slot++)
                 if (frame.GetPlayerData(slot)?.TeamID == team) people++;
-            var seats = frame.Open(team == 0 ? global.AIPlayersTeamA : global.AIPlayersTeamB);
+            var seats = frame.Open(global.Bots(team));
             for (; people < Math.Min(frame.Config.TeamSize, 3); people++)
                 seats.Add(new() { HeroIndex = -1, TeamID = team, AI = true, UserId = BotUserId, Nickname = QString64.Cut(AIUserData.GetNick(frame)) });
         }
@@ -133,17 +126,18 @@ public sealed partial class LobbySystem
     {
         ref var global = ref frame.Global;
         var config = frame.Config;
+        var first = FirstMatches.Of(frame);
         Span<int> pool = stackalloc int[MostHeroes];
         bool matched = config.Mode is { Bots: Minds.ByLevel, Foes: not Foes.Guests };
-        int count = matched && config.TotalField < 3 ? Fill(pool, team == 0 ? BeginnersFriends : BeginnersFoes)
-            : matched && config.MatchLevel == 2 ? Fill(pool, SecondStep)
+        int count = matched && config.TotalField < 3 ? Fill(pool, team == 0 ? first.Friends : first.Foes)
+            : matched && config.MatchLevel == 2 ? Fill(pool, first.Later)
             : GeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice);
         foreach (ref var seat in frame.Open(global.CallbackPlayers)) Take(pool, ref count, seat.Value.HeroIndex);
-        foreach (ref var bot in frame.Open(global.AIPlayersTeamA)) Take(pool, ref count, bot.HeroIndex);
-        foreach (ref var bot in frame.Open(global.AIPlayersTeamB)) Take(pool, ref count, bot.HeroIndex);
+        for (int side = 0; side < Globals.Teams; side++)
+            foreach (ref var bot in frame.Open(global.Bots(side))) Take(pool, ref count, bot.HeroIndex);
         if ((uint)position > 2) return;
-        ref bool isLocked = ref (team == 0 ? ref global.AiPlayersTeamALock[position] : ref global.AiPlayersTeamBLock[position]);
-        ref int chosen = ref (team == 0 ? ref global.AiPlayersTeamAHeroIndex[position] : ref global.AiPlayersTeamBHeroIndex[position]);
+        ref bool isLocked = ref global.BotLocks(team)[position];
+        ref int chosen = ref global.BotHeroes(team)[position];
         if (isLocked || count == 0) return;
         int hero = Draw(frame, pool, ref count);
         if (chosen == -1 || !isFixed) chosen = hero;
@@ -154,9 +148,9 @@ public sealed partial class LobbySystem
     static void ChooseForBots(Frame frame)
     {
         for (int team = 0; team < 2; team++)
-            for (int i = 0; i < frame.Open(team == 0 ? frame.Global.AIPlayersTeamA : frame.Global.AIPlayersTeamB).Count; i++)
+            for (int i = 0; i < frame.Open(frame.Global.Bots(team)).Count; i++)
             {
-                ref int chosen = ref (team == 0 ? ref frame.Global.AiPlayersTeamAHeroIndex[i] : ref frame.Global.AiPlayersTeamBHeroIndex[i]);
+                ref int chosen = ref frame.Global.BotHeroes(team)[i];
                 if (chosen != -1) continue;
                 ChangeAIHeroSelect(frame, team, i, isFixed: false);
                 UpdateAiPlayers(frame);
@@ -166,8 +160,7 @@ public sealed partial class LobbySystem
     static void UpdateAiPlayers(Frame frame)
     {
         ref var global = ref frame.Global;
-        Update(frame, global.AIPlayersTeamA, global.AiPlayersTeamAHeroIndex, global.AiPlayersTeamALock);
-        Update(frame, global.AIPlayersTeamB, global.AiPlayersTeamBHeroIndex, global.AiPlayersTeamBLock);
+        for (int team = 0; team < Globals.Teams; team++) Update(frame, global.Bots(team), global.BotHeroes(team), global.BotLocks(team));
 
         static void Update(Frame frame, ListOf<RuntimePlayerData> seats, in Array3<int> heroes, in Array3<bool> locks)
         {
@@ -190,19 +183,19 @@ public sealed partial class LobbySystem
     static void DetectPlayerHeroes(Frame frame)
     {
         ref var global = ref frame.Global;
-        var config = frame.Config;
+        var (config, first) = (frame.Config, FirstMatches.Of(frame));
         Span<int> pool = stackalloc int[MostHeroes], friends = stackalloc int[MostHeroes], foes = stackalloc int[MostHeroes];
         int count = GeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice || config.IsClone), friendCount = 0, foeCount = 0;
         if (config.MatchModeType == MatchModeType.Matching)
-            if (config.TotalField < 3) (friendCount, foeCount) = (Fill(friends, BeginnersFriends), Fill(foes, BeginnersFoes));
-            else if (config.MatchLevel == 2) count = Fill(pool, SecondStep);
+            if (config.TotalField < 3) (friendCount, foeCount) = (Fill(friends, first.Friends), Fill(foes, first.Foes));
+            else if (config.MatchLevel == 2) count = Fill(pool, first.Later);
 
-        foreach (ref var bot in frame.Open(global.AIPlayersTeamA))
+        foreach (ref var bot in frame.Open(global.Bots(0)))
         {
             Take(pool, ref count, bot.HeroIndex);
             Take(friends, ref friendCount, bot.HeroIndex);
         }
-        foreach (ref var bot in frame.Open(global.AIPlayersTeamB))
+        foreach (ref var bot in frame.Open(global.Bots(1)))
         {
             Take(pool, ref count, bot.HeroIndex);
             Take(foes, ref foeCount, bot.HeroIndex);
@@ -220,9 +213,9 @@ public sealed partial class LobbySystem
                 frame.SetPlayerData(slot, WithHero(frame, player, Draw(frame, pool, ref count)));
 
         bool areBeginners = config.MatchModeType == MatchModeType.Matching && config.TotalField == 0;
-        foreach (ref var bot in frame.Open(global.AIPlayersTeamA))
+        foreach (ref var bot in frame.Open(global.Bots(0)))
             if (bot.HeroIndex == -1) GiveHero(frame, ref bot, areBeginners ? Draw(frame, friends, ref friendCount) : Draw(frame, pool, ref count));
-        foreach (ref var bot in frame.Open(global.AIPlayersTeamB))
+        foreach (ref var bot in frame.Open(global.Bots(1)))
             if (bot.HeroIndex == -1) GiveHero(frame, ref bot, areBeginners ? Draw(frame, foes, ref foeCount) : Draw(frame, pool, ref count));
     }
 

@@ -17,10 +17,9 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         frame.Disable<GameplaySystems>();
         frame.Disable<GameControlSystem>();
         frame.Disable<NavigationSystem>();
-        global.TowersTeam0 = global.TowersTeam1 = frame.LanePaths.TowerCount;
+        global.Towers(0) = global.Towers(1) = frame.LanePaths.TowerCount;
         global.ChangeAiHeroSelectRandomTime = frame.Random.Next((Fp)1.5, 3);
-        global.AIPlayersTeamA = frame.NewList<RuntimePlayerData>();
-        global.AIPlayersTeamB = frame.NewList<RuntimePlayerData>();
+        for (int team = 0; team < Globals.Teams; team++) global.Bots(team) = frame.NewList<RuntimePlayerData>();
         global.CompleteBanPickPlayer = frame.NewList<int>();
         global.CallbackPlayers = frame.NewMap<int, RuntimePlayerData>();
         global.LockedPlayers = frame.NewMap<int, RuntimePlayerData>();
@@ -90,7 +89,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
             people++;
         }
         return people > 0 && people + config.AiPlayerCount >= config.PlayersCount
-            && (config.Mode.Foes != Foes.Strangers || AreSure(frame.Open(frame.Global.AIPlayersTeamA)) && AreSure(frame.Open(frame.Global.AIPlayersTeamB)));
+            && (config.Mode.Foes != Foes.Strangers || AreSure(frame.Open(frame.Global.Bots(0))) && AreSure(frame.Open(frame.Global.Bots(1))));
 
         static bool AreSure(ListView<RuntimePlayerData> bots)
         {
@@ -108,11 +107,12 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
 
     static void SetUpTutorial(Frame frame)
     {
+        var lesson = FirstMatches.Of(frame);
         for (int slot = 0; slot < frame.PlayerCount; slot++)
-            if (frame.GetPlayerData(slot) is { HeroIndex: -1 } player) frame.SetPlayerData(slot, WithHero(frame, player, 0));
-        foreach (ref var bot in frame.Open(frame.Global.AIPlayersTeamB))
+            if (frame.GetPlayerData(slot) is { HeroIndex: -1 } player) frame.SetPlayerData(slot, WithHero(frame, player, lesson.Learner));
+        foreach (ref var bot in frame.Open(frame.Global.Bots(1)))
         {
-            GiveHero(frame, ref bot, 18);
+            GiveHero(frame, ref bot, lesson.Opponent);
             bot.Lock = true;
         }
         EnterPrepare(frame);
@@ -136,7 +136,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         Fp point = 2 + FpMath.Floor((time - 2) / period) * period;
         if (point >= time || time > point + frame.DeltaTime) return;
 
-        int bots0 = frame.Open(global.AIPlayersTeamA).Count, bots1 = frame.Open(global.AIPlayersTeamB).Count;
+        int bots0 = frame.Open(global.Bots(0)).Count, bots1 = frame.Open(global.Bots(1)).Count;
         bool changes = bots0 + bots1 > 0;
         int team = bots0 > 0 && bots1 > 0 ? frame.Random.Next(0, 2) : bots0 > 0 ? 0 : 1;
         int index = changes ? frame.Random.Next(0, team == 0 ? bots0 : bots1) : 0;

@@ -24,7 +24,7 @@ public sealed class MapControlSystem : GameSystem, ISignalUnleashSuperMinions
 
     public void UnleashSuperMinions(Frame frame, int teamID)
     {
-        var waves = teamID == 1 ? frame.LanePaths.Team1SuperMinions : frame.LanePaths.Team0SuperMinions;
+        var waves = frame.LanePaths.Sides[teamID].SuperMinions;
         foreach (var entity in frame.With<Spawner>())
         {
             ref var spawner = ref frame.Get<Spawner>(entity);

@@ -10,18 +10,37 @@ public sealed partial class LanePaths : Asset
     public Fp MinDetectionRadius = 1;
     public int gridSize = 4;
     public int cellSize = 8;
-    public FpVec2[] Team0SpawnPoints = [];
-    public FpVec2[] Team1SpawnPoints = [];
-    public FpVec2[] CellTargetsTeam0Up = [];
-    public FpVec2[] CellTargetsTeam0Down = [];
-    public FpVec2[] CellTargetsTeam1Up = [];
-    public FpVec2[] CellTargetsTeam1Down = [];
-    public FpVec2[] CellTargetsNPCs = [];
-    public FpVec2[] TowerPointsTeam0 = [];
-    public FpVec2[] TowerPointsTeam1 = [];
     public int TowerCount = 2;
-    public AssetRefEntityPrototype[] Team0SuperMinions = [];
-    public AssetRefEntityPrototype[] Team1SuperMinions = [];
+
+    /// <summary>By the numbers of the teams.</summary>
+    public MapSide[] Sides = [];
+
+    /// <summary>Where those walk who belong to neither team, by columns.</summary>
+    public FpVec2[] CellTargetsNPCs = [];
+
+    /// <summary>The garden is counted in columns, from this x on and so wide.</summary>
+    public Fp FirstColumn = -55, ColumnWidth = 10;
+
+    /// <summary>At this y minions pass by a tower that stands, on the upper and on the lower lane.</summary>
+    public Fp UpTowerY = 5, DownTowerY = 5;
+}
+
+/// <summary>What a team has of the map.</summary>
+public sealed class MapSide
+{
+    /// <summary>Where its heroes begin, by their seats.</summary>
+    public FpVec2[] SpawnPoints = [];
+
+    /// <summary>Its palace, and then its towers, from home to the front.</summary>
+    public FpVec2[] TowerPoints = [];
+
+    /// <summary>Where its minions walk from each column, counted from home.</summary>
+    public FpVec2[] CellTargetsUp = [], CellTargetsDown = [];
+
+    /// <summary>Its waves once the foes' last tower has fallen.</summary>
+    public AssetRefEntityPrototype[] SuperMinions = [];
+
+    public FpVec2[] Targets(LaneType lane) => lane == LaneType.Down ? CellTargetsDown : CellTargetsUp;
 }
 
 public sealed partial class ShopInfo : Asset

@@ -53,7 +53,7 @@ static class BalanceCommand
     /// <param name="guest">a hero who is in every match, also one whom no match draws; -1 for nobody</param>
     static int[] Deal(Content content, int seed, int match, int guest)
     {
-        int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length).Where(i => LobbySystem.IsDrawn(i) && i != guest)];
+        int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length).Where(i => content.Heroes[i].IsDrawn && i != guest)];
         new Random(seed + match / 2).Shuffle(heroes);
         if (guest >= 0) heroes[0] = guest;
         return match % 2 == 0 ? heroes[..Seats] : [.. heroes[(Seats / 2)..Seats], .. heroes[..(Seats / 2)]];

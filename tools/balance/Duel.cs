@@ -40,7 +40,7 @@ sealed unsafe class Duel : IDisposable
     /// <summary>Everybody who deals damage against everybody else who does.</summary>
     public static DuelResult[] All(Content content, int level, int pieces)
     {
-        int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length).Where(i => LobbySystem.IsDrawn(i) && content.Heroes[i].Role != HeroType.Tank)];
+        int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length).Where(i => content.Heroes[i].IsDrawn && content.Heroes[i].Role != HeroType.Tank)];
         var pairs = heroes.SelectMany(a => heroes.Where(b => b != a), (a, b) => (a, b));
         return [.. pairs.AsParallel().AsOrdered().Select(pair => Fight(content, pair.a, pair.b, level, pieces))];
     }

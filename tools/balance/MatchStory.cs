@@ -40,8 +40,7 @@ sealed class MatchStory
     {
         ref var match = ref frame.Global;
         now = match.GameTime.ToDouble();
-        WatchTower(0, frame.LanePaths.TowerCount - match.TowersTeam0);
-        WatchTower(1, frame.LanePaths.TowerCount - match.TowersTeam1);
+        for (int team = 0; team < Globals.Teams; team++) WatchTower(team, frame.LanePaths.TowerCount - match.Towers(team));
         foreach (var hero in frame.With<Score, CharacterData, Transform2D>())
         {
             int fallen = frame.Get<Score>(hero).Deaths;

@@ -37,7 +37,7 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
         config.MatchLevel = config.Mode.LevelAt(rank);
         config.GameNetMode = GameNetMode.Local;
         config.LobbyTime = RuntimeConfig.ChoosingTime;
-        int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length).Where(LobbySystem.IsDrawn)];
+        int[] heroes = [.. content.Heroes.Where(static hero => hero.IsDrawn).Select(static hero => hero.Index)];
         int chosen = heroes[seed % heroes.Length];
         using var frame = content.NewMatch(config).FirstFrame();
         var input = new TickInput();

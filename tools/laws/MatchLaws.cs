@@ -79,7 +79,7 @@ static class MatchLaws
                 ? $"{cat.Frame.Assets.Find(cat.Frame.Get<View>(cat.Witness.Orphaned[cat.Entity]).Prototype)} has been there for 10 s" : null),
     ];
 
-    static bool IsVoting(Cat cat) => cat.Now.TeamID == 0 ? cat.Frame.Global.SurrenderDataTeam0.IsSurrender : cat.Frame.Global.SurrenderDataTeam1.IsSurrender;
+    static bool IsVoting(Cat cat) => cat.Frame.Global.Vote(cat.Now.TeamID).IsSurrender;
 
     /// <summary>A hero of the other side has hit him in the last ten seconds.</summary>
     static bool HasFoe(Cat cat)

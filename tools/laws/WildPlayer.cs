@@ -111,7 +111,7 @@ sealed unsafe class WildPlayer(Random chance, int slot, RuntimePlayer record)
     SurrenderCommand? Vote(Frame frame, EntityRef hero)
     {
         int team = frame.Get<CharacterData>(hero).TeamID, seat = (int)frame.Get<PlayerData>(hero).Index;
-        ref var vote = ref (team == 0 ? ref frame.Global.SurrenderDataTeam0 : ref frame.Global.SurrenderDataTeam1);
+        ref var vote = ref frame.Global.Vote(team);
         if (!vote.IsSurrender) return chance.Next(300) == 0 ? new() { IsSurrender = true } : null;
         if (seat > 2 || vote.Results[seat] > 0 || chance.Next(3) > 0) return null;
         bool agrees = chance.Next(2) == 0;

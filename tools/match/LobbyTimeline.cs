@@ -32,8 +32,8 @@ sealed class LobbyTimeline(Action<double, string> write)
                 Line($"  team {now.TeamID}: {now.Nickname} {(now.Lock ? "takes" : "thinks of")} hero {now.HeroIndex}");
         }
         if (!isNew || phase != GamePlayStatus.Prepare) return;
-        foreach (var seats in (ListOf<RuntimePlayerData>[])[global.AIPlayersTeamA, global.AIPlayersTeamB])
-            foreach (ref var bot in frame.Open(seats)) Line($"  team {bot.TeamID}: {bot.Nickname} takes hero {bot.HeroIndex}");
+        for (int team = 0; team < Globals.Teams; team++)
+            foreach (ref var bot in frame.Open(global.Bots(team))) Line($"  team {bot.TeamID}: {bot.Nickname} takes hero {bot.HeroIndex}");
 
         void Line(string text) => write((double)frame.Tick / MatchPlan.TickRate, text);
     }

@@ -26,7 +26,7 @@ sealed partial class MonthPlayer
     async Task Play(MatchModeType mode, int team = 1, bool follows = false)
     {
         if (mode == MatchModeType.Qualifying) await Qualifying.Load();
-        var owned = GameData.Heroes.Where(static hero => LobbySystem.IsDrawn(hero.Index) && Player.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null)).Select(static hero => hero.Index).ToArray();
+        var owned = GameData.Heroes.Where(static hero => hero.IsDrawn && Player.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null)).Select(static hero => hero.Index).ToArray();
         do
         {
             while (Player.SuspensionTime > 0) await Task.Delay(Glance);

@@ -137,7 +137,7 @@ sealed partial class PlayerWithoutWindow
         {
             hero %= GameData.Heroes.Length;
             if (session.Verified.Global.isBanPick && lobby.Records!.Of(Slot) is not { IsBanPick: true }) await Task.Delay(100);
-            else if (LobbySystem.IsDrawn(hero) && Wardrobe.Has(GameData.Heroes[hero]) && Heroes?.Contains(hero) != false)
+            else if (GameData.Heroes[hero].IsDrawn && Wardrobe.Has(GameData.Heroes[hero]) && Heroes?.Contains(hero) != false)
             {
                 bool isLock = mine == hero;
                 Me?.SetProperties(new() { { InPlayer.WantedHero, hero }, { InPlayer.IsSure, isLock }, { InPlayer.Hero, -1 }, { InPlayer.Message, "ChoseHero" } });

@@ -6,9 +6,9 @@ namespace Velmora.Client.Match;
 /// <summary>The large map: press a place, pull up to call an attack there, down to call for help.</summary>
 public sealed class MinimapPins() : Panel("bigmap", "bigMap", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
 {
-    const int ActiveThreshold = 20, MapScale = 10;
+    const int ActiveThreshold = 20;
 
-    static readonly Vector2 MapCenter = new(-4, -4);
+    static readonly MapSheet sheet = GameData.Map.BigMap;
 
     [Id] readonly Node bigMap = null!, OptionsPanel = null!, AttackLabel = null!, DefendLabel = null!;
     [Id("MinimapPins")] readonly Widget map = null!;
@@ -23,7 +23,7 @@ public sealed class MinimapPins() : Panel("bigmap", "bigMap", opens: static soun
         // The map is hung up on a point of the garden; its dots are counted from its middle.
         var middle = new Vector2(.5f) - map.Pivot;
         var dots = bigMap.Add(new Node { Anchor = map.Anchor, Pivot = new(.5f), At = map.At + map.Size * middle, Size = map.Size });
-        dots.Attach(new MinimapUI("bigmap", "heroMark") { MapScale = MapScale, Offset = new Vector2(-MapCenter.X, MapCenter.Y) * MapScale - map.Size * middle });
+        dots.Attach(new MinimapUI("bigmap", "heroMark") { Sheet = sheet, Offset = map.Size * -middle });
         foreach (var sample in bigMap.Kids.Where(k => k.Name == "heroMark").ToArray()) sample.Destroy();
         OptionsPanel.ToFront();
         map.Touched += touch =>
@@ -68,7 +68,7 @@ public sealed class MinimapPins() : Panel("bigmap", "bigMap", opens: static soun
         var place = map.Place;
         // The second team sees its map mirrored, but calls to a place of the real garden.
         if (GameManager.Instance?.isMirrorFlip == true) at.X = 2 * place.Middle.X - at.X;
-        var point = (at - place.At - place.Size * map.Pivot) / map.TotalScale / MapScale;
-        return new Vector2(point.X, -point.Y) + MapCenter;
+        var point = (at - place.At - place.Size * map.Pivot) / map.TotalScale / sheet.Scale;
+        return new Vector2(point.X, -point.Y) + sheet.Centre;
     }
 }

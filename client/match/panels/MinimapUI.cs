@@ -13,17 +13,16 @@ public sealed class MinimapUI : Component
     const float PinTime = 5;
 
     /// <summary>Cells are counted from the lower left; mirrored about the middle of the garden the first becomes this one.</summary>
-    const int MirroredColumn = 93;
+    static readonly int mirroredColumn = (int)(2 * (GameData.Map.Middle - GameData.Map.FirstCell.X.ToFloat()) / GameData.Map.Cell.ToFloat()) - 1;
 
     readonly string screen, dot;
     readonly Dictionary<EntityRef, Widget> heroDots = [];
     Widget? MapImage, Cells;
 
-    /// <summary>Units on the map of one of the garden.</summary>
-    public float MapScale = 4;
+    public MapSheet Sheet = GameData.Map.Minimap;
 
-    /// <summary>Where the garden's origin lies, counted from the middle of the map.</summary>
-    public Vector2 Offset = new(44, 19.5f);
+    /// <summary>Where the sheet's centre lies, counted from the middle of the widget.</summary>
+    public Vector2 Offset;
 
     /// <param name="screen">the table that has the map's dots, and the name that they have there</param>
     public MinimapUI(string screen = "hud", string dot = "mark") => (this.screen, this.dot) = (screen, dot);
@@ -43,7 +42,7 @@ public sealed class MinimapUI : Component
     /// <summary>From a point of the garden to one of the map, counted from its middle.</summary>
     public Vector2 ToMap(FpVec2 at)
     {
-        var point = new Vector2(at.X.ToFloat(), -at.Y.ToFloat()) * MapScale + Offset;
+        var point = new Vector2(at.X.ToFloat() - Sheet.Centre.X, Sheet.Centre.Y - at.Y.ToFloat()) * Sheet.Scale + Offset;
         return IsMirrored ? point with { X = -point.X } : point;
     }
 
@@ -62,7 +61,7 @@ public sealed class MinimapUI : Component
         for (int row = 0; row < mask.Rows; row++)
             for (int column = 0; column < mask.Columns; column++)
             {
-                int shown = isMirrored ? MirroredColumn - column : column;
+                int shown = isMirrored ? mirroredColumn - column : column;
                 if (shown < mask.Columns && fog.IsVisibleForLocals(row * mask.Columns + column)) mask[shown, mask.Rows - 1 - row] = true;
             }
     }

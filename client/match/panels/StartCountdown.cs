@@ -35,7 +35,7 @@ public sealed class StartCountdown(World world) : Component
         if (MatchSimulation.Session!.LocalSlots is not [var own, ..] || frame.GetPlayerData(own) is not { TeamID: var team }) return;
         world.IsMirrored = team == 1;
         ForOfWar.Instance!.teamID = team;
-        var start = (team == 1 ? frame.LanePaths.Team1SpawnPoints : frame.LanePaths.Team0SpawnPoints)[0];
+        var start = frame.LanePaths.GetHeroSpawnPoint(team, 0);
         world.Center = new Vector2(start.X.ToFloat(), start.Y.ToFloat()) + TopDownCameraController.Instance!.BaseOffset;
     }
 }

@@ -146,7 +146,7 @@ public sealed partial class CharacterSelectionManager
     {
         if (isSelectionHero) return;
         isSelectionHero = true;
-        var free = heroes.Where(hero => hero.isUnLock && !isTaken[hero.Info.Index] && LobbySystem.IsDrawn(hero.Info.Index)).ToArray();
+        var free = heroes.Where(hero => hero.isUnLock && !isTaken[hero.Info.Index] && hero.Info.IsDrawn).ToArray();
         if (free.Length > 0) OnHeroSelection(free[Random.Shared.Next(free.Length)].Info.Index, isLock: true, playSound: false);
     }
 

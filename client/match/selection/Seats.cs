@@ -59,7 +59,7 @@ public sealed partial class CharacterSelectionManager
                 if (foe.IsLocked && !wasLocked) GUISoundManager.Instance?.PlayEnermyHeroLockedSound();
             }
         }
-        foreach (ref var bot in frame.Open(team == 0 ? frame.Global.AIPlayersTeamA : frame.Global.AIPlayersTeamB))
+        foreach (ref var bot in frame.Open(frame.Global.Bots(team)))
         {
             if (ours >= size) break;
             Take(bot.HeroIndex);

@@ -76,8 +76,8 @@ public sealed class Preparation : Component
 
         for (int slot = 0; slot < frame.PlayerCount; slot++)
             if (frame.GetPlayerData(slot) is { } player) Add(player.HeroPrototype.Id, player.TeamID, player.Nickname ?? "");
-        foreach (ref var bot in frame.Open(frame.Global.AIPlayersTeamA)) Add(bot.HeroPrototype.Id, 0, bot.Nickname.ToString());
-        foreach (ref var bot in frame.Open(frame.Global.AIPlayersTeamB)) Add(bot.HeroPrototype.Id, 1, bot.Nickname.ToString());
+        for (int team = 0; team < Globals.Teams; team++)
+            foreach (ref var bot in frame.Open(frame.Global.Bots(team))) Add(bot.HeroPrototype.Id, team, bot.Nickname.ToString());
         return found;
     }
 

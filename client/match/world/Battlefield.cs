@@ -2,6 +2,7 @@ using System.Text.Json;
 using SkiaSharp;
 using Velmora.Screen.Drawing;
 using Velmora.Screen.Pictures;
+using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
@@ -21,17 +22,9 @@ public interface IStanding
 /// </summary>
 public sealed class Battlefield
 {
-    /// <summary>Where the drawn garden ends: at the lower edge of its bushes, at the tops of its trees.</summary>
-    public const float Left = -91, Right = 69, Bottom = -16, Top = 25;
-
-    const float MirrorX = -22, Axis = 5;
-
-    /// <summary>Drawings of the bare ground, from left to right: where each begins, in units.</summary>
-    static readonly (string File, float From, float To)[] strips =
-        [("battle/court", Left, -58), ("battle/avenue", -58, -41), ("battle/ground", -41, -21), ("battle/ground", -21, -1), ("battle/ground", -1, 19), ("battle/avenue", 36, 19), ("battle/court", Right, 36)];
-
     static readonly Color lawn = Colours.Parse("#93CC6B");
 
+    readonly MapView map = GameData.Map;
     readonly World world;
     readonly ArtFiles art;
     readonly List<Piece> flat = [], upright = [];
@@ -82,7 +75,7 @@ public sealed class Battlefield
                 float scale = piece[3].GetSingle();
                 var list = sheet.Name == "lawn" || name.StartsWith("flat_") ? flat : upright;
                 list.Add(new(world, parts[name], at, scale));
-                if (at.X != MirrorX / 2) list.Add(new(world, parts[name], at with { X = MirrorX - at.X }, -scale));
+                if (at.X != map.Middle) list.Add(new(world, parts[name], at with { X = 2 * map.Middle - at.X }, -scale));
             }
         }
     }
@@ -100,19 +93,19 @@ public sealed class Battlefield
         if (edition != painter.Book.Edition) (edition, light) = (painter.Book.Edition, null);
         if (light == null) grounds.Clear();
         painter.Clear(lawn);
-        foreach (var (file, from, to) in strips) DrawStrip(painter, file, from, to);
+        foreach (var strip in map.Ground) DrawStrip(painter, strip);
         foreach (var piece in flat) piece.DrawBody(painter);
     }
 
-    void DrawStrip(Painter painter, string file, float from, float to)
+    void DrawStrip(Painter painter, GroundStrip strip)
     {
-        var picture = art.Whole(file);
+        var picture = art.Whole(strip.Drawing);
         float size = world.Unit / World.PixelsOfUnit;
-        float a = world.Place.X + world.ToCanvas(new(from, Axis)).X, b = world.Place.X + world.ToCanvas(new(to, Axis)).X;
-        float top = world.Place.Y + world.ToCanvas(new(from, Axis)).Y - picture.Size.Y / 2 * size;
+        float a = world.Place.X + world.ToCanvas(new(strip.From, map.Axis)).X, b = world.Place.X + world.ToCanvas(new(strip.To, map.Axis)).X;
+        float top = world.Place.Y + world.ToCanvas(new(strip.From, map.Axis)).Y - picture.Size.Y / 2 * size;
         var place = new Box(Math.Min(a, b), top, Math.Abs(b - a), picture.Size.Y * size);
         if (!painter.Sees(place)) return;
-        painter.Picture(Ground(painter, file), place, Color.White, b < a);
+        painter.Picture(Ground(painter, strip.Drawing), place, Color.White, b < a);
     }
 
     Picture Ground(Painter painter, string file) =>
@@ -121,13 +114,13 @@ public sealed class Battlefield
     /// <summary>Reads what the rest of the garden is drawn from, on any thread.</summary>
     public void Read()
     {
-        foreach (var (file, _, _) in strips) art.Whole(file);
+        foreach (var strip in map.Ground) art.Whole(strip.Drawing);
     }
 
     /// <summary>Gets all of it ready: the hero will walk there.</summary>
     public void Prepare(Preparations soon)
     {
-        foreach (var (file, _, _) in strips) soon.Do(painter => Ground(painter, file));
+        foreach (var strip in map.Ground) soon.Do(painter => Ground(painter, strip.Drawing));
         foreach (var piece in flat.Concat(upright)) soon.Do(painter => piece.Picture(painter));
     }
 

@@ -3,7 +3,7 @@ using Velmora.Simulation;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Which cells of the garden the viewer's side sees: 2 by 2 units each, made anew for every picture.</summary>
+/// <summary>Which cells of the garden the viewer's side sees: made anew for every picture.</summary>
 public sealed class ForOfWar : Component
 {
     public const int VisibleWidthNum = 86, VisibleHeightNum = 22;
@@ -85,5 +85,9 @@ public sealed class ForOfWar : Component
         return (uint)column < VisibleWidthNum && (uint)row < VisibleHeightNum ? row * VisibleWidthNum + column : -1;
     }
 
-    public static void VecToXY(Fp x, Fp y, out int column, out int row) => (column, row) = ((int)((x + 105) / 2), (int)((y + 17) / 2));
+    public static void VecToXY(Fp x, Fp y, out int column, out int row)
+    {
+        var map = GameData.Map;
+        (column, row) = ((int)((x - map.FirstCell.X) / map.Cell), (int)((y - map.FirstCell.Y) / map.Cell));
+    }
 }

@@ -9,14 +9,11 @@ public sealed class FlatView : EntityView
 {
     public FlatView(EntityRef entity, EntityPrototype prototype) : base(entity, prototype) => IsKept = true;
 
-    /// <summary>The second half of the garden is the mirror image of the first.</summary>
-    const float Middle = -11;
-
     internal override void Collect(List<IStanding> standing) { }
 
     internal override void DrawGround(Painter painter)
     {
-        FaceRight = Ground.X < Middle;
+        FaceRight = Ground.X < GameData.Map.Middle;
         DrawBody(painter);
     }
 }

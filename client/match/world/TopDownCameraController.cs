@@ -17,7 +17,7 @@ public sealed class TopDownCameraController : Component
 
     /// <summary>The hero stands a little above the middle: the buttons lie below it, and what he fights should not.</summary>
     public Vector2 BaseOffset = new(0, -1.2f);
-    public float MaxHorizontalOffset = 20;
+    public float MaxHorizontalOffset = GameData.Map.MaxHorizontalOffset;
 
     /// <summary>From here the far lane is still in the picture; nearer to the viewer there are only flowers.</summary>
     const float NearestLook = 1;
@@ -45,7 +45,7 @@ public sealed class TopDownCameraController : Component
     protected override void OnStart()
     {
         World.OrthographicSize = targetOrthographicSize + 1;
-        World.Center = cameraMovedPos = new(-71.5f, 5);
+        World.Center = cameraMovedPos = GameData.Map.Start;
     }
 
     protected override void OnUpdate(float time)

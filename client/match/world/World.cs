@@ -41,7 +41,7 @@ public sealed class World : Node
     public float RestSize => Math.Min(Inner.Y * 2.2f / Inner.X * 7, MostSize);
 
     /// <summary>In such a picture the whole garden has room from bottom to top.</summary>
-    public const float MostSize = (Battlefield.Top - Battlefield.Bottom) * Depth / 2;
+    public static float MostSize => (GameData.Map.Top - GameData.Map.Bottom) * Depth / 2;
 
     /// <summary>Canvas units of a unit of the ground at rest.</summary>
     public float RestUnit => Inner.Y / (2 * RestSize);
@@ -55,7 +55,7 @@ public sealed class World : Node
     public Vector2 Inside(Vector2 center)
     {
         float high = OrthographicSize / Depth, wide = OrthographicSize * Inner.X / Inner.Y;
-        return new(Within(center.X, Battlefield.Left, Battlefield.Right, wide), Within(center.Y, Battlefield.Bottom, Battlefield.Top, high));
+        return new(Within(center.X, GameData.Map.Left, GameData.Map.Right, wide), Within(center.Y, GameData.Map.Bottom, GameData.Map.Top, high));
     }
 
     static float Within(float at, float from, float to, float half) => half * 2 < to - from ? Math.Clamp(at, from + half, to - half) : (from + to) / 2;

@@ -1,5 +1,6 @@
 using System.Collections;
 using System.Globalization;
+using System.Numerics;
 using System.Reflection;
 using System.Text.Json;
 
@@ -37,6 +38,9 @@ public static class AssetFill
         if (type == typeof(string) && data.IsText) return data.Text;
         if (type == typeof(int) && data.IsNumber && int.TryParse(data.Text, NumberStyles.AllowLeadingSign, CultureInfo.InvariantCulture, out int whole)) return whole;
         if (type == typeof(Fp) && data.IsNumber) return Fp.Parse(data.Text);
+        if (type == typeof(float) && data.IsNumber) return float.Parse(data.Text, CultureInfo.InvariantCulture);
+        if (type == typeof(Vector2) && data.IsList && data.Items is [{ IsNumber: true } across, { IsNumber: true } up])
+            return new Vector2(float.Parse(across.Text, CultureInfo.InvariantCulture), float.Parse(up.Text, CultureInfo.InvariantCulture));
         if (type == typeof(bool) && data.Kind is JsonTokenType.True or JsonTokenType.False) return data.Kind == JsonTokenType.True;
         if (type == typeof(FpVec2) && data.IsList && data.Items is [{ IsNumber: true } x, { IsNumber: true } y]) return new FpVec2(Fp.Parse(x.Text), Fp.Parse(y.Text));
         if (type.IsEnum && data.IsText)
@@ -58,8 +62,8 @@ public static class AssetFill
             return all;
         }
         if (type.IsClass && type != typeof(string) && data.IsObject) return Into(reader, Activator.CreateInstance(type)!, data);
-        reader.Complain(data, $"{(type == typeof(string) ? "a text" : type == typeof(int) ? "a whole number" : type == typeof(Fp) ? "a number" : type == typeof(bool) ? "true or false"
-            : type == typeof(FpVec2) ? "[x, y]" : type.IsArray ? "a list" : $"a {type.Name}")} is wanted here");
+        reader.Complain(data, $"{(type == typeof(string) ? "a text" : type == typeof(int) ? "a whole number" : type == typeof(Fp) || type == typeof(float) ? "a number" : type == typeof(bool) ? "true or false"
+            : type == typeof(FpVec2) || type == typeof(Vector2) ? "[x, y]" : type.IsArray ? "a list" : $"a {type.Name}")} is wanted here");
         return null;
     }
 

@@ -27,7 +27,7 @@ public sealed unsafe class Drift : BotAction
         var place = frame.Get<Transform2D>(entity).Position;
         return Mode switch
         {
-            FindPlaceMode.Farm => (frame.LanePaths.GetTowerPoint(frame.Get<CharacterData>(entity).TeamID == 0 ? 1 : 0, 0) - place).Normalized,
+            FindPlaceMode.Farm => (frame.LanePaths.GetTowerPoint(Globals.FoesOf(frame.Get<CharacterData>(entity).TeamID), 0) - place).Normalized,
             FindPlaceMode.Retreat => (AIUtils.SpawnPoint(frame, entity) - place).Normalized,
             _ => FpVec2.Zero,
         };

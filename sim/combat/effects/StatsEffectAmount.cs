@@ -38,8 +38,8 @@ public unsafe partial struct StatsEffect
             if (owner.Type == UnitType.Minion)
             {
                 Value += baseDamage;
-                int lead = frame.Global.TowersTeam0 - frame.Global.TowersTeam1;
-                if (owner.TeamID == 0 && lead > 0 || owner.TeamID == 1 && lead < 0) Value -= TowerLead;
+                ref var match = ref frame.Global;
+                if (owner.TeamID is 0 or 1 && match.Towers(owner.TeamID) > match.Towers(Globals.FoesOf(owner.TeamID))) Value -= TowerLead;
             }
             Value += level * AddPerLevel;
         }
@@ -106,14 +106,6 @@ public unsafe partial struct StatsEffect
         if (type is not (UnitType.Tower or UnitType.Base)) return;
         ref var match = ref frame.Global;
         if (match.GameTime < EarlyGame) Value *= Fp.Half;
-        var protection = (type, team) switch
-        {
-            (UnitType.Base, 0) => match.BaseTeam0ProtectDuration,
-            (UnitType.Base, 1) => match.BaseTeam1ProtectDuration,
-            (UnitType.Tower, 0) => match.TowerTeam0ProtectDuration,
-            (UnitType.Tower, 1) => match.TowerTeam1ProtectDuration,
-            _ => 0,
-        };
-        if (protection > 0) Value *= Fp.Half;
+        if ((type == UnitType.Base ? match.BaseProtection(team) : match.TowerProtection(team)) > 0) Value *= Fp.Half;
     }
 }

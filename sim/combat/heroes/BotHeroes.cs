@@ -24,7 +24,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOnAttack, ISignal
             bot->Input.Clear();
         }
         if (unit.SurrenderTime > LongestThought) unit.SurrenderTime -= frame.DeltaTime;
-        if (!HasVote(unit) || !VoteOf(frame, unit.TeamID).IsSurrender || unit.SurrenderTime > LongestThought) return;
+        if (!HasVote(unit) || !frame.Global.Vote(unit.TeamID).IsSurrender || unit.SurrenderTime > LongestThought) return;
         if (unit.SurrenderTime > 0) unit.SurrenderTime -= frame.DeltaTime;
         if (unit.SurrenderTime > 0) return;
         unit.SurrenderTime = DrawSurrenderTime(frame);

@@ -41,8 +41,8 @@ public sealed unsafe partial class HeroMovementSystem : ISignalCreateBots, ISign
             if (record.TeamID == 0) left++;
             else if (record.TeamID == 1) right++;
         }
-        CreateBots(frame, frame.Global.AIPlayersTeamA, left, ref taken);
-        CreateBots(frame, frame.Global.AIPlayersTeamB, right, ref taken);
+        CreateBots(frame, frame.Global.Bots(0), left, ref taken);
+        CreateBots(frame, frame.Global.Bots(1), right, ref taken);
     }
 
     /// <summary>Fills a team up. Each bot takes the lowest slot that nobody has.</summary>
@@ -92,7 +92,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalCreateBots, ISign
         foreach (var entity in frame.With<PlayerData, CharacterData>())
             if (frame.Get<CharacterData>(entity).TeamID == record.TeamID) index++;
         CreateHero(frame, slot, record, index);
-        frame.Global.PlayersTeamACount = frame.Global.PlayersTeamBCount = 0;       // counted anew: he has a vote, too
+        frame.Global.Voters(0) = frame.Global.Voters(1) = 0;       // counted anew: he has a vote, too
     }
 
     static void Exchange(Frame frame, int slot, RuntimePlayer record)

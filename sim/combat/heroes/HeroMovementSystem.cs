@@ -12,11 +12,10 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem
     {
         ref var match = ref frame.Global;
         if (match.Status == GamePlayStatus.Finished) return;
-        Lapse(ref match.SurrenderDataTeam0, match.GameTime);
-        Lapse(ref match.SurrenderDataTeam1, match.GameTime);
+        for (int team = 0; team < Globals.Teams; team++) Lapse(ref match.Vote(team), match.GameTime);
         UpdateTowerBaseProtectDuration(frame);
         // Before the commands: a vote has to know how many may take part.
-        if (match.PlayersTeamACount == 0 && match.PlayersTeamBCount == 0) CountTeams(frame);
+        if (match.Voters(0) == 0 && match.Voters(1) == 0) CountTeams(frame);
         InputCommand(frame);
         foreach (var entity in frame.With<Transform2D, KCC, PlayerData, CharacterData, Abilities, Score>().Visible())
             UpdateHero(frame, new(frame, entity));
@@ -73,8 +72,7 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem
         foreach (var entity in frame.With<PlayerData, CharacterData>())
         {
             int team = frame.Get<CharacterData>(entity).TeamID;
-            if (team == 0) frame.Global.PlayersTeamACount++;
-            else if (team == 1) frame.Global.PlayersTeamBCount++;
+            if (team is 0 or 1) frame.Global.Voters(team)++;
         }
     }
 
@@ -82,10 +80,11 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem
     {
         ref var match = ref frame.Global;
         Fp passed = frame.DeltaTime;
-        if (match.TowerTeam0ProtectDuration > 0) match.TowerTeam0ProtectDuration -= passed;
-        if (match.TowerTeam1ProtectDuration > 0) match.TowerTeam1ProtectDuration -= passed;
-        if (match.BaseTeam0ProtectDuration > 0) match.BaseTeam0ProtectDuration -= passed;
-        if (match.BaseTeam1ProtectDuration > 0) match.BaseTeam1ProtectDuration -= passed;
+        for (int team = 0; team < Globals.Teams; team++)
+        {
+            if (match.TowerProtection(team) > 0) match.TowerProtection(team) -= passed;
+            if (match.BaseProtection(team) > 0) match.BaseProtection(team) -= passed;
+        }
     }
 
     /// <summary>The hero of a player's slot, or none.</summary>

@@ -20,17 +20,14 @@ public sealed unsafe partial class HeroMovementSystem
     /// <summary>Whoever belongs to neither side has no say.</summary>
     static bool HasVote(in CharacterData unit) => unit.TeamID is 0 or 1;
 
-    static ref SurrenderData VoteOf(Frame frame, int team) =>
-        ref team == 0 ? ref frame.Global.SurrenderDataTeam0 : ref frame.Global.SurrenderDataTeam1;
-
     /// <summary>Seconds until a team may be asked again; 0 or less: it may. Alone in practice nobody is bothered.</summary>
     public static Fp VoteWait(Frame frame, int team) =>
-        VoteOf(frame, team).SurrenderTime is var last && last > 0 && frame.Config.MatchModeType != MatchModeType.Practice ? last + VotePause - frame.Global.GameTime : 0;
+        frame.Global.Vote(team).SurrenderTime is var last && last > 0 && frame.Config.MatchModeType != MatchModeType.Practice ? last + VotePause - frame.Global.GameTime : 0;
 
     static void Surrender(Frame frame, in Hero hero, SurrenderCommand command)
     {
         if (!HasVote(hero.Unit)) return;
-        ref var vote = ref VoteOf(frame, hero.Unit.TeamID);
+        ref var vote = ref frame.Global.Vote(hero.Unit.TeamID);
         bool begins = command.IsSurrender && !vote.IsSurrender && VoteWait(frame, hero.Unit.TeamID) <= 0;
         if (begins)
         {
@@ -56,12 +53,12 @@ public sealed unsafe partial class HeroMovementSystem
     {
         ref var match = ref frame.Global;
         int team = unit.TeamID;
-        ref var vote = ref VoteOf(frame, team);
+        ref var vote = ref frame.Global.Vote(team);
         int seat = (int)player.Index;
         if (!(isAgree && Cast(ref vote, seat, Agreed)) && !(isRefuse && Cast(ref vote, seat, Refused))) return;         // nothing new
 
         bool isUnanimous = true, isComplete = true;
-        int voters = Math.Min(team == 0 ? match.PlayersTeamACount : match.PlayersTeamBCount, Seats);
+        int voters = Math.Min(match.Voters(team), Seats);
         for (int i = 0; i < voters; i++)
         {
             isUnanimous &= vote.Results[i] == Agreed;
@@ -71,7 +68,7 @@ public sealed unsafe partial class HeroMovementSystem
         if (isUnanimous)
         {
             frame.Events.SurrenderMessage(team);
-            frame.Signals.GameEnded(team == 0 ? 1 : 0);
+            frame.Signals.GameEnded(Globals.FoesOf(team));
             if (frame.Config.MatchModeType != MatchModeType.Solo) FellBase(frame, team);
         }
         frame.Events.Surrender(hero, team);

@@ -43,7 +43,7 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
     }
 
     static FpVec2 LaneTarget(Frame frame, in CharacterProxy proxy, FpVec2 from) => frame.LanePaths.GetTarget(from.X, from.Y,
-        proxy.CharacterData->TeamID, frame.Global.TowersTeam0, frame.Global.TowersTeam1,
+        proxy.CharacterData->TeamID, frame.Global.Towers(0), frame.Global.Towers(1),
         proxy.MinionAI != null ? proxy.MinionAI->LaneType : LaneType.Up);
 
     /// <summary>Gives a minion its next goal when it stands, or when the tower that it walks to has fallen.</summary>
@@ -57,7 +57,7 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
             return;
         }
         bool isLeft = proxy.CharacterData->TeamID == 0;
-        int enemy = isLeft ? 1 : 0, left = isLeft ? frame.Global.TowersTeam1 : frame.Global.TowersTeam0;
+        int enemy = Globals.FoesOf(proxy.CharacterData->TeamID), left = frame.Global.Towers(enemy);
         var lanes = frame.LanePaths;
         var next = lanes.GetTowerPoint(enemy, left);
         for (int tower = 2; tower >= 1; tower--)

@@ -9,7 +9,7 @@ public unsafe partial struct CharacterData
     const int TowerProtection = 12, BaseProtection = 16;
 
     /// <summary>The side that gains by this unit's fall.</summary>
-    readonly int Opponent => TeamID == 0 ? 1 : 0;
+    readonly int Opponent => Globals.FoesOf(TeamID);
 
     /// <param name="killer">the owner of the deadly effect; he may be gone</param>
     void Die(Frame frame, EntityRef entity, EntityRef killer)
@@ -44,16 +44,16 @@ public unsafe partial struct CharacterData
     readonly void LoseTower(Frame frame)
     {
         ref var match = ref frame.Global;
-        ref int left = ref TeamID == 0 ? ref match.TowersTeam0 : ref match.TowersTeam1;
+        ref int left = ref match.Towers(TeamID);
         if (left < 1) return;
         left--;
         if (left > 0)
         {
-            (TeamID == 0 ? ref match.TowerTeam0ProtectDuration : ref match.TowerTeam1ProtectDuration) = TowerProtection;
+            match.TowerProtection(TeamID) = TowerProtection;
             return;
         }
         if (frame.Config.MatchModeType == MatchModeType.Solo) frame.Signals.GameEnded(Opponent);
-        (TeamID == 0 ? ref match.BaseTeam0ProtectDuration : ref match.BaseTeam1ProtectDuration) = BaseProtection;
+        match.BaseProtection(TeamID) = BaseProtection;
         frame.Signals.UnleashSuperMinions(Opponent);
     }
 

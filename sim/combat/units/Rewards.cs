@@ -113,7 +113,7 @@ public unsafe partial struct CharacterData
     readonly void PayForTower(Frame frame, EntityRef entity, EntityRef killer, int team)
     {
         ref var match = ref frame.Global;
-        int left = TeamID == 0 ? match.TowersTeam0 : match.TowersTeam1;
+        int left = match.Towers(TeamID);
         foreach (var hero in frame.With<PlayerData, CharacterData>())
         {
             ref var unit = ref frame.Get<CharacterData>(hero);

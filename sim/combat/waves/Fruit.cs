@@ -9,7 +9,7 @@ public unsafe partial struct Fruit
     {
         ref var match = ref frame.Global;
         int towers = frame.LanePaths.TowerCount;
-        if (TeamID == 0 && match.TowersTeam0 < towers || TeamID == 1 && match.TowersTeam1 < towers)
+        if (TeamID is 0 or 1 && match.Towers(TeamID) < towers)
         {
             frame.Destroy(entity);
             return;

@@ -41,7 +41,7 @@ public unsafe partial struct Spawner
     {
         if (IsWild) return false;
         ref var match = ref frame.Global;
-        int enemyTowers = TeamID == 0 ? match.TowersTeam1 : match.TowersTeam0;
+        int enemyTowers = match.Towers(Globals.FoesOf(TeamID));
         return enemyTowers >= 2 && match.GameTime <= EarlyGame || LaneType == match.TankLaneType;
     }
 

@@ -2,40 +2,48 @@ using Velmora.Simulation;
 
 namespace Velmora.Sim;
 
-/// <summary>Rules for the garden: the match reckons with columns ten wide, counted from each side.</summary>
+/// <summary>Rules for the garden: the match reckons with columns, counted from each side.</summary>
 sealed class MapCheck(DataFolder data)
 {
-    const int Columns = 9;
-
     public void Run()
     {
         var file = data.Read(MapReader.Garden + ".json");
-        CheckNumbers(file);
-        if (data.Assets.Find<LanePaths>("map/lanes") is not { } lanes || file["Lanes"] is not { } at) return;
-        CheckLane(lanes, lanes.CellTargetsTeam0Up, at["CellTargetsUp"] ?? at);
-        CheckLane(lanes, lanes.CellTargetsTeam0Down, at["CellTargetsDown"] ?? at);
-        if (lanes.CellTargetsNPCs.Length != Columns) data.Complain(at["CellTargetsNPCs"] ?? at, $"a lane has {Columns} targets, one for each column");
-        if (lanes.Team0SpawnPoints.Length < 3) data.Complain(at["SpawnPoints"] ?? at, "three heroes need a place to start each");
-        if (lanes.TowerPointsTeam0.Length != lanes.TowerCount + 1) data.Complain(at["TowerPoints"] ?? at, "TowerPoints are the palace and then each tower, from home to the front");
+        foreach (var (name, value) in file.Fields)
+            if (name is not ("Lanes" or "View")) CheckNumbers(value);
+        if (data.Assets.Find<LanePaths>("map/lanes") is not { Sides: [var side, _] } lanes || file["Side"] is not { } at) return;
+        if (lanes.CellTargetsNPCs.Length == 0)
+        {
+            data.Complain(file["Lanes"] ?? file, "the lanes need CellTargetsNPCs, a target for each column of the garden");
+            return;
+        }
+        if (side.SpawnPoints.Length < 3) data.Complain(at["SpawnPoints"] ?? at, "three heroes need a place to start each");
+        if (side.TowerPoints.Length != lanes.TowerCount + 1)
+        {
+            data.Complain(at["TowerPoints"] ?? at, "TowerPoints are the palace and then each tower, from home to the front");
+            return;
+        }
+        CheckLane(lanes, side.CellTargetsUp, at["CellTargetsUp"] ?? at);
+        CheckLane(lanes, side.CellTargetsDown, at["CellTargetsDown"] ?? at);
         string[] buildings = ["map/palace", "map/back_post", "map/front_post"];
-        for (int i = 0; i < Math.Min(buildings.Length, lanes.TowerPointsTeam0.Length); i++)
-            if (!lanes.Entities.Any(e => e.Team == 0 && e.Position == lanes.TowerPointsTeam0[i] && data.Assets.Find(e.Prototype)?.Name == buildings[i]))
+        for (int i = 0; i < Math.Min(buildings.Length, side.TowerPoints.Length); i++)
+            if (!lanes.Entities.Any(e => e.Team == 0 && e.Position == side.TowerPoints[i] && data.Assets.Find(e.Prototype)?.Name == buildings[i]))
                 data.Complain(at.Find("TowerPoints", i.ToString()) ?? at, $"no {buildings[i]} stands here; TowerPoints and Entities must agree");
     }
 
     void CheckLane(LanePaths lanes, FpVec2[] targets, DataNode at)
     {
-        if (targets.Length != Columns)
+        int columns = lanes.CellTargetsNPCs.Length;
+        if (targets.Length != columns)
         {
-            data.Complain(at, $"a lane has {Columns} targets, one for each column");
+            data.Complain(at, $"a lane has {columns} targets, one for each column, as CellTargetsNPCs");
             return;
         }
-        for (int column = 0; column < Columns - 1; column++)
+        for (int column = 0; column < columns - 1; column++)
         {
             // In the columns of the foe's towers the tower itself is the target, until it has fallen.
-            int tower = column == 5 ? 2 : column == 7 ? 1 : 0;
-            if (tower > 0 && targets[column].X != lanes.TowerPointsTeam1[tower].X)
-                data.Complain(at.Items[column], $"in column {column} the lane must lead to the tower at x {lanes.TowerPointsTeam1[tower].X}, exactly");
+            int tower = Enumerable.Range(1, lanes.TowerCount).FirstOrDefault(tower => lanes.ColumnOfTower(1, tower) == column);
+            if (tower > 0 && targets[column].X != lanes.GetTowerPoint(1, tower).X)
+                data.Complain(at.Items[column], $"in column {column} the lane must lead to the tower at x {lanes.GetTowerPoint(1, tower).X}, exactly");
             else if (tower == 0 && lanes.VecToIndex(targets[column].X, targets[column].Y, 0) <= column)
                 data.Complain(at.Items[column], $"the target of column {column} must lie in a later column, or units stop there");
         }

@@ -75,10 +75,10 @@ public sealed class WorldTests : IDisposable
             camera.StartMoveCamera(x, y, false);
             match.Run(1);
             Vector2 start = world.ToGround(new(0, world.Inner.Y)), end = world.ToGround(new(world.Inner.X, 0));
-            Assert.InRange(start.X, Battlefield.Left - .01f, end.X);
-            Assert.InRange(start.Y, Battlefield.Bottom - .01f, end.Y);
-            Assert.InRange(end.X, start.X, Battlefield.Right + .01f);
-            Assert.InRange(end.Y, start.Y, Battlefield.Top + .01f);
+            Assert.InRange(start.X, GameData.Map.Left - .01f, end.X);
+            Assert.InRange(start.Y, GameData.Map.Bottom - .01f, end.Y);
+            Assert.InRange(end.X, start.X, GameData.Map.Right + .01f);
+            Assert.InRange(end.Y, start.Y, GameData.Map.Top + .01f);
             camera.StopMoveCamera(false);
         }
     }

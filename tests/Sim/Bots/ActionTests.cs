@@ -38,7 +38,7 @@ public sealed class ActionTests : Minds
     public void Bots_walk_with_the_second_foremost_minion()
     {
         var hero = Hero(0, -20);
-        var tower = Arena.Lanes.TowerPointsTeam0[2];
+        var tower = Arena.Lanes.Sides[0].TowerPoints[2];
         Assert.Equal(tower, AIUtils.GetFarmCenter(Frame, hero));
         Arena.Minion(0, 5);
         Arena.Minion(0, -30);

@@ -35,11 +35,13 @@ public sealed class Arena : IDisposable
 
     public static LanePaths Lanes { get; } = new()
     {
-        Team0SpawnPoints = [new(-35, 0), new(-35, 3), new(-35, -3)],
-        Team1SpawnPoints = [new(35, 0), new(35, 3), new(35, -3)],
-        CellTargetsTeam0Up = Row(30, 5), CellTargetsTeam0Down = Row(30, -5),
-        CellTargetsTeam1Up = Row(-30, 5), CellTargetsTeam1Down = Row(-30, -5), CellTargetsNPCs = Row(0, 0),
-        TowerPointsTeam0 = [new(-30, 0), new(-20, 0), new(-10, 0)], TowerPointsTeam1 = [new(30, 0), new(20, 0), new(10, 0)],
+        Sides = [SideAt(-1), SideAt(1)], CellTargetsNPCs = Row(0, 0)
+    };
+
+    static MapSide SideAt(int x) => new()
+    {
+        SpawnPoints = [new(35 * x, 0), new(35 * x, 3), new(35 * x, -3)], TowerPoints = [new(30 * x, 0), new(20 * x, 0), new(10 * x, 0)],
+        CellTargetsUp = Row(-30 * x, 5), CellTargetsDown = Row(-30 * x, -5)
     };
 
     public RuntimeConfig Config { get; }

@@ -22,7 +22,7 @@ public sealed class RecallTests : IDisposable
         arena.RunSeconds(5.4);
         Assert.Equal(10, arena.Position(hero).X);
         arena.RunSeconds(0.2);
-        Assert.Equal(Arena.Lanes.Team0SpawnPoints[0], arena.Position(hero));
+        Assert.Equal(Arena.Lanes.Sides[0].SpawnPoints[0], arena.Position(hero));
         Assert.False(arena.Unit(hero).IsBackToCity);
     }
 

@@ -32,12 +32,12 @@ public sealed class LaneTests : IDisposable
     public void A_fallen_tower_is_no_goal_any_more()
     {
         arena.Run(5);
-        Way.SetTarget(arena.Frame, Arena.Lanes.TowerPointsTeam1[2]);
+        Way.SetTarget(arena.Frame, Arena.Lanes.Sides[1].TowerPoints[2]);
         arena.Run(5);
-        Assert.Equal(Arena.Lanes.TowerPointsTeam1[2], Way.Target);
+        Assert.Equal(Arena.Lanes.Sides[1].TowerPoints[2], Way.Target);
         arena.Frame.Global.TowersTeam1 = 1;
         arena.Run(2);
-        Assert.Equal(Arena.Lanes.CellTargetsTeam0Up[0], Way.Target);
+        Assert.Equal(Arena.Lanes.Sides[0].CellTargetsUp[0], Way.Target);
     }
 
     [Theory]

@@ -19,7 +19,7 @@ public class DeathTests
         Assert.True(arena.Unit(hero).IsDead);
         arena.RunSeconds(0.2);
         Assert.Equal(1000, arena.Unit(hero).BaseStats.Health.Value);
-        Assert.Equal(Arena.Lanes.Team0SpawnPoints[0], arena.Position(hero));
+        Assert.Equal(Arena.Lanes.Sides[0].SpawnPoints[0], arena.Position(hero));
         Assert.False(arena.Frame.Get<PhysicsCollider2D>(hero).IsTrigger);
 
         arena.Frame.Global.GameTime = 900;

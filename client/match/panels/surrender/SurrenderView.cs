@@ -69,7 +69,7 @@ public sealed class SurrenderView : Component
     /// <param name="player">the local hero's place in the team</param>
     public void Show(Frame frame, int team, int player)
     {
-        ref readonly var vote = ref GameManager.SurrenderOf(frame, team);
+        ref readonly var vote = ref frame.Global.Vote(team);
         var now = (vote.SurrenderTime, vote.Results[0], vote.Results[1], vote.Results[2]);
         bool begins = !panel.Visible || now.SurrenderTime != shown.Since;
         if (begins || now != shown) ShowAnswers(frame, team, player);
@@ -80,11 +80,11 @@ public sealed class SurrenderView : Component
 
     void ShowAnswers(Frame frame, int team, int player)
     {
-        ref var vote = ref GameManager.SurrenderOf(frame, team);
+        ref var vote = ref frame.Global.Vote(team);
         panel.Visible = true;
         initiate.Visible = vote.Players[player] == -1;
         result.Visible = !initiate.Visible;
-        int members = Math.Min(team == 1 ? frame.Global.PlayersTeamBCount : frame.Global.PlayersTeamACount, Members), answers = 0;
+        int members = Math.Min(frame.Global.Voters(team), Members), answers = 0;
         Array.Clear(votes);
         for (int i = 0; i < members; i++)
             if ((int)vote.Results[i] is 1 or 2) votes[answers++] = (SurrenderVoteType)(int)vote.Results[i];
@@ -96,7 +96,7 @@ public sealed class SurrenderView : Component
     }
 
     void UpdateCountDown(Frame frame, int team) =>
-        initiateCountDown.Fill = resultCountDown.Fill = Math.Clamp(1 - (frame.Global.GameTime - GameManager.SurrenderOf(frame, team).SurrenderTime).ToFloat() / countDown, 0, 1);
+        initiateCountDown.Fill = resultCountDown.Fill = Math.Clamp(1 - (frame.Global.GameTime - frame.Global.Vote(team).SurrenderTime).ToFloat() / countDown, 0, 1);
 
     public void Hide() => panel.Visible = false;
 }
