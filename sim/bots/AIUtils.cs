@@ -89,9 +89,11 @@ public static unsafe class AIUtils
     public static bool IsAtFront(Frame frame, EntityRef hero) =>
         FpVec2.Distance(frame.Get<Transform2D>(hero).Position, GetFarmCenter(frame, hero)) <= NearTheFront;
 
-    public static bool IsThereEnemyHero(Frame frame, EntityRef hero)
+    public static bool IsThereEnemyHero(Frame frame, EntityRef hero) => IsThereEnemyHero(frame, hero, Sight);
+
+    public static bool IsThereEnemyHero(Frame frame, EntityRef hero, Fp range)
     {
-        foreach (ref readonly var hit in Ability.Around(frame, hero, Sight))
+        foreach (ref readonly var hit in Ability.Around(frame, hero, range))
             if (IsVisibleFoe(frame, hero, hit.Entity, out var foe) && foe->Type == UnitType.Hero) return true;
         return false;
     }

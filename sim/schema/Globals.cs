@@ -35,12 +35,22 @@ public partial struct Globals
     public Fp TowerTeam1ProtectDuration;
     public Array2<FpVec2> AttackLocations;
     public Array2<FpVec2> DefendLocations;
+    public Array2<BotCall> Calls;
     public FpVec2 FarmingCellCenter;
     public Array10<Input> input;
     public NoviceGuidanceDate NoviceGuidance;
     public SurrenderData SurrenderDataTeam0;
     public SurrenderData SurrenderDataTeam1;
     public Array2<Score> TeamScores;
+}
+
+/// <summary>Where a player has called the bots of his side last.</summary>
+[Record]
+public partial struct BotCall
+{
+    /// <summary>The time of play up to which it holds.</summary>
+    public Fp Until;
+    public FpVec2 Place;
 }
 
 /// <summary>What a player does in one tick.</summary>

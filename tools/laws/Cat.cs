@@ -31,7 +31,7 @@ sealed unsafe class Cat(Witness witness, EntityRef entity)
     /// <summary>What his player asks for, and where he aimed last.</summary>
     public Input Asked;
     public IWire? Command;
-    public FpVec2 Aim;
+    readonly FpVec2[] aims = new FpVec2[byte.MaxValue + 1];
 
     /// <summary>His gold, and his equipment at its price.</summary>
     public Fp WasWorth, Worth;
@@ -80,7 +80,7 @@ sealed unsafe class Cat(Witness witness, EntityRef entity)
         (WasAt, At) = (At, Frame.Get<Transform2D>(entity).Position);
         (WasScore, Score) = (Score, Frame.Get<Score>(entity));
         (WasInput, Input, Asked, Command) = (Input, Frame.GetPlayerInput(Slot), witness.Asked(Slot), Frame.GetPlayerCommand(Slot));
-        if (Input.skillId != 0) Aim = Input.abilityDirection * Input.AbilityDistance;
+        aims[Input.skillId] = Input.abilityDirection * Input.AbilityDistance;
         (WasWorth, Worth) = (Worth, Now.Coins + PriceOfAll());
         can.CopyTo(could, 0);
         can[Heal] = abilities.Recovery;
@@ -105,7 +105,7 @@ sealed unsafe class Cat(Witness witness, EntityRef entity)
 
     /// <summary>If he asked for this skill now nobody would be there, and the game says so.</summary>
     public bool FindsNobody(int button) =>
-        button != Heal && Frame.Get<Abilities>(entity).GetAbility(Frame, AbilityType.Attack + button)->FindsNobody(Frame, entity, Aim);
+        button != Heal && Frame.Get<Abilities>(entity).GetAbility(Frame, AbilityType.Attack + button)->FindsNobody(Frame, entity, aims[button]);
 
     // ---- what laws remember. They are asked in every tick
 

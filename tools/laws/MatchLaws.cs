@@ -36,6 +36,15 @@ static class MatchLaws
         new("whom foes have struck down is somebody's kill", static cat =>
             cat.Falls && HasFoe(cat) && !cat.Witness.Kills.Exists(kill => kill.Target == cat.Entity) ? "nobody gets anything for him" : null),
 
+        new("everybody who has struck a hero down gets something for him", static cat =>
+        {
+            if (!cat.Falls) return null;
+            foreach (ref var hit in cat.Frame.Open(cat.Now.AttackedHeroInfos))
+                if (IsFresh(cat, hit) && hit.AttackedHero is var hero && !cat.Witness.Payments.Exists(payment => payment.Target == cat.Entity && payment.Owner == hero))
+                    return $"the hero in slot {cat.Frame.Get<PlayerData>(hero).Player.Slot} gets nothing";
+            return null;
+        }),
+
         new("who has fallen comes back when he was told", static cat =>
         {
             ref int back = ref cat.Number();
@@ -85,7 +94,9 @@ static class MatchLaws
     static bool HasFoe(Cat cat)
     {
         foreach (ref var hit in cat.Frame.Open(cat.Now.AttackedHeroInfos))
-            if (cat.Frame.Tick - hit.AttackedFrame < 10 * MatchPlan.TickRate - 1 && cat.Frame.Exists(hit.AttackedHero)) return true;
+            if (IsFresh(cat, hit)) return true;
         return false;
     }
+
+    static bool IsFresh(Cat cat, in AttackedHeroInfo hit) => cat.Frame.Tick - hit.AttackedFrame < 10 * MatchPlan.TickRate - 1 && cat.Frame.Exists(hit.AttackedHero);
 }

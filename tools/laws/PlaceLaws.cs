@@ -5,7 +5,7 @@ namespace Velmora.Tools;
 
 static class PlaceLaws
 {
-    const int AWhile = MatchPlan.TickRate / 2, Ahead = 3;
+    const int AWhile = MatchPlan.TickRate / 2, Ahead = 3, Near = 6;
 
     /// <summary>Who has just struck stands for a moment: 0.4 s feel like a stick that doesn't work.</summary>
     const int SetsOut = 25;
@@ -22,9 +22,67 @@ static class PlaceLaws
             return cat.For(isSame && FpVec2.Distance(cat.WasAt, cat.At) < (Fp)0.001 && IsFree(cat.Frame, cat.At, way)) == AWhile ? $"he stands at {cat.At} and steers {way}" : null;
         }),
 
+        new("who follows a way comes along", static cat =>
+        {
+            var trail = cat.Notes<Trail>();
+            bool follows = cat.FreeFor > 0 && cat.Input.Direction != 0 && (Follows(cat, cat.Now.TeamID) || Follows(cat, 1 - cat.Now.TeamID));
+            if (!follows || FpVec2.Distance(cat.At, trail.Place) > 1) (trail.Place, trail.Since) = (cat.At, cat.Frame.Tick);
+            return cat.Frame.Tick - trail.Since == 2 * MatchPlan.TickRate ? $"for 2 s he has walked, and is still at {cat.At}" : null;
+        }),
+
+        new("bots come where a player calls them", static cat =>
+        {
+            var errand = cat.Notes<Errand>();
+            var call = cat.Now.TeamID is 0 or 1 ? cat.Frame.Global.Calls[cat.Now.TeamID] : default;
+            Fp way = IsFreeBot(cat) && call.Until > cat.Frame.Global.GameTime ? LengthOfWay(cat.Frame, cat.At, call.Place) : 0;
+            if (way < Near || errand.Place != call.Place || errand.Way == 0 || way < errand.Way - 1) (errand.Place, errand.Way, errand.Since) = (call.Place, way < Near ? 0 : way, cat.Frame.Tick);
+            return cat.Frame.Tick - errand.Since == 8 * MatchPlan.TickRate ? $"he is at {cat.At}, was called to {call.Place}, and doesn't come" : null;
+        }),
+
         new("a free hero does what his player steers", static cat =>
             cat.For(cat.FreeFor > 0 && cat.Asked.Direction != 0 && cat.Input.Direction == 0) == SetsOut ? "he doesn't set out" : null),
     ];
+
+    sealed class Trail
+    {
+        public FpVec2 Place;
+        public int Since;
+    }
+
+    sealed class Errand
+    {
+        public FpVec2 Place;
+        public Fp Way;
+        public int Since;
+    }
+
+    /// <summary>He steers just as one does who goes to a side's milk.</summary>
+    static bool Follows(Cat cat, int team)
+    {
+        var goal = cat.Frame.LanePaths.GetHeroSpawnPoint(team, 0);
+        return FpVec2.Distance(cat.At, goal) > Near && cat.Input.Direction == Input.ConvertDirectionSet((cat.Frame.Navigation.NextCorner(cat.WasAt, goal) - cat.WasAt).Normalized);
+    }
+
+    /// <summary>Nobody hurts or threatens this bot, and he has slept well.</summary>
+    static bool IsFreeBot(Cat cat)
+    {
+        ref var player = ref cat.Frame.Get<PlayerData>(cat.Entity);
+        return player.AITakeover && !player.IsAiDisable && cat.FreeFor > 0 && cat.Frame.Global.GameTime > 10 && cat.Frame.Tick - cat.Now.InjuredFrame > 3 * MatchPlan.TickRate
+            && cat.Now.BaseStats.Health.Value > cat.Now.BaseStats.Health.MaxValue * (Fp)0.9
+            && !cat.Witness.Cats.Exists(other => other.Now.TeamID != cat.Now.TeamID && !other.Now.IsDead && FpVec2.Distance(cat.At, other.At) < AIUtils.Sight);
+    }
+
+    static Fp LengthOfWay(Frame frame, FpVec2 from, FpVec2 to)
+    {
+        Fp length = 0;
+        for (int corners = 0; corners < 30 && FpVec2.Distance(from, to) > (Fp)0.2; corners++)
+        {
+            var next = frame.Navigation.NextCorner(from, to);
+            length += FpVec2.Distance(from, next);
+            from = next;
+        }
+        return length;
+    }
 
     /// <summary>How far a place is from where one can walk.</summary>
     static Fp FromWay(Frame frame, FpVec2 place) => FpVec2.Distance(frame.Navigation.Nearest(place), place);

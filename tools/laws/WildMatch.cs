@@ -94,6 +94,8 @@ sealed class WildMatch
         begun = frame.Tick;
         int level = chance.Next(CharacterData.MaxLevel + 1), pieces = chance.Next(Inventory.MAX_ITEMS + 1);
         bool isNear = chance.Next(4) > 0;
+        // Now and then they meet beside the milk of one side, which bites the others.
+        var place = chance.Next(8) == 0 ? frame.LanePaths.GetHeroSpawnPoint(chance.Next(2), 0) : Middle;
         foreach (var hero in frame.With<PlayerData, CharacterData>())
         {
             ref var unit = ref frame.Get<CharacterData>(hero);
@@ -101,7 +103,7 @@ sealed class WildMatch
             var shop = frame.Assets.Find(frame.Config.ShopInfo)!.ShopInfos;
             for (int i = 0; i < pieces; i++)
                 InventorySystem.PurchaseOrSell(frame, frame.Get<PlayerData>(hero).Player, true, false, frame.Assets.Find(shop[chance.Next(shop.Count)])!.Index, -1);
-            if (isNear) frame.Get<Transform2D>(hero).Position = Middle + new FpVec2(unit.TeamID == 0 ? -4 : 4, chance.Next(-3, 4));
+            if (isNear) frame.Get<Transform2D>(hero).Position = frame.Navigation.Nearest(place + new FpVec2(unit.TeamID == 0 ? -4 : 4, chance.Next(-3, 4)));
         }
         return true;
     }

@@ -7,7 +7,7 @@ namespace Velmora.Tools;
 /// <summary>Somebody who looks for trouble: he goes where foes are, and presses most when something has just begun or ended.</summary>
 sealed unsafe class WildPlayer(Random chance, int slot, RuntimePlayer record)
 {
-    enum Mood { Hunt, Farm, Flee, Stray, Stand }
+    enum Mood { Hunt, Farm, Flee, Stray, Stand, Storm }
 
     readonly PracticeSettingCommand switches = new();
     Mood mood;
@@ -23,7 +23,8 @@ sealed unsafe class WildPlayer(Random chance, int slot, RuntimePlayer record)
         if (hero.IsNone) return;
         if (frame.Tick >= moodEnds)
         {
-            (mood, moodEnds) = ((Mood)chance.Next(5), frame.Tick + chance.Next(20, 240));
+            (mood, moodEnds) = ((Mood)chance.Next(6), frame.Tick + chance.Next(20, 240));
+            if (chance.Next(20) == 0) moodEnds += 20 * MatchPlan.TickRate;
             stray = (byte)chance.Next(1, 181);
         }
         var now = SceneOf(frame, hero);
@@ -57,6 +58,7 @@ sealed unsafe class WildPlayer(Random chance, int slot, RuntimePlayer record)
             Mood.Hunt when Foe(frame, hero) is { IsNone: false } foe => Toward(frame.Get<Transform2D>(foe).Position),
             Mood.Hunt or Mood.Farm => Toward(AIUtils.GetFarmCenter(frame, hero)),
             Mood.Flee => Toward(AIUtils.SpawnPoint(frame, hero)),
+            Mood.Storm => Toward(frame.LanePaths.GetHeroSpawnPoint(1 - frame.Get<CharacterData>(hero).TeamID, 0)),
             Mood.Stray => stray,
             _ => 0,
         };
@@ -103,6 +105,7 @@ sealed unsafe class WildPlayer(Random chance, int slot, RuntimePlayer record)
             4 or 5 or 6 => new ShopCommand { PurchaseEquipment = true, CommodityIndex = AnyPiece(frame), EquipmentIndex = -1 },
             7 => new ShopCommand { SellEquipment = true, CommodityIndex = -1, EquipmentIndex = chance.Next(Inventory.MAX_ITEMS) },
             8 => new SettingsCommand { AutoAttackMode = chance.Next(3), AttackLockFixed = chance.Next(3) },
+            9 when chance.Next(3) == 0 => new PinnedMessage { Position = new(chance.Next(-74, 53), chance.Next(-2, 13)), Type = (PinedMessageType)chance.Next(2) },
             _ => null,
         };
     }

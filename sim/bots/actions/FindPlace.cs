@@ -2,7 +2,7 @@ using Velmora.Simulation;
 
 namespace Velmora.Sim;
 
-public enum FindPlaceMode { Farm, Retreat, Attack, Defend }
+public enum FindPlaceMode { Farm, Retreat, Attack, Defend, Call }
 
 /// <summary>Walks where the mode wants it, a little astray; buys and levels on the way.</summary>
 public sealed unsafe class FindPlace : BotAction
@@ -30,6 +30,7 @@ public sealed unsafe class FindPlace : BotAction
             FindPlaceMode.Retreat => Retreat(frame, entity, ref bot, unit.TeamID),
             FindPlaceMode.Attack => Attack(frame, entity, ref bot, unit),
             FindPlaceMode.Defend => Defend(frame, entity, ref bot, unit.TeamID),
+            FindPlaceMode.Call when unit.TeamID is 0 or 1 => AIUtils.WayTo(frame, entity, frame.Global.Calls[unit.TeamID].Place),
             _ => FpVec2.Zero,
         };
         unit.IsBackToCity = false;
@@ -86,7 +87,8 @@ public sealed unsafe class FindPlace : BotAction
     FpVec2 Defend(Frame frame, EntityRef entity, ref AiConfig bot, int team)
     {
         if (!AIUtils.CheckDirection(frame, entity, (Fp)1.5) && bot.RNGDirection != FpVec2.Zero) return bot.RNGDirection;
-        return bot.RNGDirection = Homewards(frame, team) + AIUtils.WayTo(frame, entity, AIUtils.TowerPoint(frame, team));
+        var place = team is 0 or 1 ? frame.Global.DefendLocations[team] : default;
+        return bot.RNGDirection = Homewards(frame, team) + AIUtils.WayTo(frame, entity, place == default ? AIUtils.TowerPoint(frame, team) : place);
     }
 
     Fp Anywhere(Frame frame) => frame.Random.Next(-RandomRange, RandomRange);

@@ -44,6 +44,20 @@ public sealed class IsCrowded : BotDecision
     public override bool Decide(Frame frame, EntityRef entity) => frame.Has<CharacterData>(entity) && AIUtils.Apart(frame, entity) != FpVec2.Zero;
 }
 
+/// <summary>A player wants him somewhere. He isn't there, and no foe keeps him.</summary>
+public sealed class IsCalled : BotDecision
+{
+    const int There = 4, Fighting = 6;
+
+    public override bool Decide(Frame frame, EntityRef entity)
+    {
+        int team = frame.Has<CharacterData>(entity) ? frame.Get<CharacterData>(entity).TeamID : -1;
+        return team is 0 or 1 && frame.Global.Calls[team] is var call && call.Until > frame.Global.GameTime
+            && FpVec2.Distance(frame.Get<Transform2D>(entity).Position, call.Place) > There
+            && !AIUtils.IsThereEnemyHero(frame, entity, Fighting);
+    }
+}
+
 /// <summary>One against one: nobody else comes to help, and giving way only puts it off.</summary>
 public sealed class IsDuel : BotDecision
 {

@@ -66,6 +66,15 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOnAttack, ISignal
         CommunicatePinToAI(frame, type, teamID);
     }
 
+    /// <summary>For how many seconds bots remember where a player wants them.</summary>
+    const int CallTime = 20;
+
+    /// <summary>What is under attack is pinned again and again: a player's own pins are kept aside, so that nothing covers them.</summary>
+    static void Call(Frame frame, int team, FpVec2 place)
+    {
+        if (team is 0 or 1) frame.Global.Calls[team] = new() { Until = frame.Global.GameTime + CallTime, Place = frame.Navigation.Nearest(place) };
+    }
+
     public static void CommunicatePinToAI(Frame frame, PinedMessageType type, int teamID)
     {
         foreach (var entity in frame.With<HFSMAgent, CharacterData>())

@@ -30,6 +30,7 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem
         if (frame.GetPlayerCommand(hero.Slot) is PinnedMessage pin)
         {
             frame.Signals.OnPinnedMessage(pin.Type, pin.Position, unit.TeamID);
+            Call(frame, unit.TeamID, pin.Position);
             frame.Events.Pin(hero.Player.Player, unit.TeamID, pin.Type, pin.Position);
         }
         hero.UpdateRecall();

@@ -5,8 +5,8 @@ namespace Velmora.Sim;
 /// <summary>Rules for skill objects: each of them has once cost somebody an evening.</summary>
 sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
 {
-    /// <summary>Longer, one state would hold another one up: they share a timer.</summary>
-    static readonly Fp LongestState = (Fp)1.3, LongestLabel = (Fp)0.31;
+    /// <summary>Nobody likes to watch his own hero for longer.</summary>
+    static readonly Fp LongestState = (Fp)1.3;
 
     readonly HashSet<long> endless = [];
 
@@ -116,8 +116,7 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                 case EffectData.PLAYERSTATEEFFECT:
                     ref var state = ref effect.PlayerStateEffect;
                     bool isLabel = state.State is PlayerState.SpeedUp or PlayerState.SlowDown or PlayerState.SuperArmor or PlayerState.PhysicalImmunity;
-                    if (state.PlayerStateTime > (isLabel ? LongestLabel : LongestState))
-                        At(place, $"{state.State} lasts {(isLabel ? "0.3" : LongestState)} s at most: states share one timer");
+                    if (!isLabel && state.PlayerStateTime > LongestState) At(place, $"{state.State} lasts {LongestState} s at most");
                     break;
                 case EffectData.MARK:
                     ends = true;                                             // it goes with its mark

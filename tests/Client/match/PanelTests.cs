@@ -132,6 +132,7 @@ public sealed class PanelTests : IDisposable
         match.Run(1);
         Assert.Equal(4201, Slot(0));
         Assert.False(match.Scene.Root.Find("purchaseBtn").Enabled);
+        Assert.EndsWith("只有一双鞋起作用</color>", Text("detailsTxt"));
         match.App.Keys.Down(Key.Escape);
         match.Run(.1f);
         match.App.Keys.Up(Key.Escape);

@@ -28,7 +28,7 @@ public class ContentCheckTests
     // skill objects and abilities
     [InlineData("heroes/shidun/hero.json", "\"AirborneGravity\": -20", "\"AirborneGravity\": 20", "must come down")]
     [InlineData("heroes/yueling/hero.json", "\"DamageType\": \"Magic\", \"Value\": -", "\"DamageType\": \"Magic\", \"Value\": ", "damage is negative")]
-    [InlineData("heroes/dianmao/hero.json", "\"PlayerStateTime\": 1.2", "\"PlayerStateTime\": 2.2", "states share one timer")]
+    [InlineData("heroes/dianmao/hero.json", "\"PlayerStateTime\": 1.2", "\"PlayerStateTime\": 2.2", "lasts 1.3")]
     [InlineData("heroes/yanke/hero.json", "\"Radius\": 0.33", "\"Radius\": 0.34", "a Radius of 0.33 at most")]
     [InlineData("heroes/lizi/hero.json", "\"DontWait\": true", "\"DontWait\": false", "attacks need DontWait")]
     [InlineData("heroes/wukong/hero.json", "\"IsMagicExemptionControl\": true", "\"IsMagicExemptionControl\": false", "a dash needs both exemptions")]

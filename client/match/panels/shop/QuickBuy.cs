@@ -145,10 +145,10 @@ public sealed unsafe partial class Shop
         if (InfoOf(preOrderCommodityIndex) is not { } target) return;
         int price = PriceOf(frame, target);
         if (coins < price) { OfferParts(frame, target); return; }
-        if (HasRoom(target, price)) Offer(0, target, price);
+        if (MayBuy(frame, target)) Offer(0, target, price);
         if (target.Index > FirstBoots || Filled >= Slots) return;
         int next = NextOfBuild(except: target.Index);
-        if (next != target.Index && InfoOf(next) is { } other && PriceOf(frame, other) is var otherPrice && coins >= otherPrice) Offer(1, other, otherPrice);
+        if (next != target.Index && InfoOf(next) is { } other && MayBuy(frame, other)) Offer(1, other, PriceOf(frame, other));
     }
 
     /// <summary>What is planned is too dear: the dearest of its parts that the gold suffices for.</summary>

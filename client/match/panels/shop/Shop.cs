@@ -112,10 +112,13 @@ public sealed unsafe partial class Shop() : Panel("matchshop", "content", opens:
     bool IsSecondPair(CommodityInfo info) =>
         info.Type == CommodityType.Move && purchasedIndexs.Any(held => InfoOf(held) is { Type: CommodityType.Move } && !info.SynthesisIndexs.Contains(held));
 
-    bool MayBuy(Frame frame, CommodityInfo info)
+    bool MayBuy(Frame frame, CommodityInfo info) => Refusal(frame, info) == "";
+
+    /// <summary>Why he can't buy it, on whichever button; "" if he can.</summary>
+    string Refusal(Frame frame, CommodityInfo info)
     {
         int price = PriceOf(frame, info);
-        return !IsSecondPair(info) && coins >= price && HasRoom(info, price);
+        return IsSecondPair(info) ? "只有一双鞋起作用" : coins < price ? "金币还不够" : !HasRoom(info, price) ? "没有空位，请先出售" : "";
     }
 
     /// <summary>A click on one of the buttons that buy.</summary>

@@ -88,7 +88,9 @@ public sealed partial class Shop
     void UpdatePurchaseButton(Frame frame)
     {
         if (detailsCommodityInfo is not { } info || !purchaseBtn.Visible) return;
-        purchaseBtn.Enabled = !isResting && MayBuy(frame, info);
+        string refusal = Refusal(frame, info);
+        purchaseBtn.Enabled = !isResting && refusal == "";
+        detailsTxt.Text = CommodityTexts.Details(info, IsChinese) + (refusal == "" ? "" : $"\n<color=#FF9D8A>{MenuManager.Localization(refusal)}</color>");
         purchasePriceTxt.Text = MenuManager.Localization("购买") + " " + Numbers.Of(PriceOf(frame, info));
         purchasePriceTxt.Alpha = purchaseBtn.Enabled ? 1 : .5f;
     }

@@ -1,0 +1,111 @@
+using System.Globalization;
+using System.Runtime.CompilerServices;
+using System.Text.RegularExpressions;
+using Velmora.Client.Match;
+using Velmora.Screen.Storage;
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Tools;
+
+/// <summary>
+/// Holds each hero's cards against what happens when he uses the skill. Every number of damage, healing or shield, every share and
+/// every second that the text names has to be seen.
+/// </summary>
+static unsafe partial class Cards
+{
+    const int Level = 8, SkillLevel = 3, Ticks = 20 * MatchPlan.TickRate, Passive = 3;
+
+    static readonly FpVec2 Middle = new(-11, 5);
+
+    [GeneratedRegex(@"(?<amount>[\d.]+) \(\+(?<more>[\d.]+)% of his maximum health\)|(?<seconds>[\d.]+) s\b|(?<part>half|quarter) (a )?second|(?<share>[\d.]+)%|(?<least>\d+)!(?= [a-z ]+, more)|(?<amount>\d+)!")]
+    private static partial Regex Claims { get; }
+
+    public static IEnumerable<string> FindLies(Content content) => content.Heroes.AsParallel().AsOrdered().SelectMany(hero => FindLies(content, hero).ToArray());
+
+    static IEnumerable<string> FindLies(Content content, HeroInfo hero)
+    {
+        var words = File.ReadLines(Path.Combine(DataPath.Root, "heroes", hero.Folder, "words.tsv")).Select(static line => line.Split('\t')).ToDictionary(static row => row[0], static row => row[2]);
+        for (int skill = 0; skill < hero.Skills.Length; skill++)
+        {
+            var near = Play(content, hero, skill, isAlone: false, out int number, out Fp health);
+            var alone = Play(content, hero, skill, isAlone: true, out _, out _);
+            string text = words[hero.Skills[skill].Name + "描述"];
+            foreach (Match claim in Claims.Matches(text.Replace("{0}%", number + "%").Replace("{0} (", number + " (").Replace("{0}", number + "!")))
+                if (!Holds(near, claim, health.ToDouble()) && !Holds(alone, claim, health.ToDouble())) yield return $"{hero.Folder}: \"{text}\" ({number}), and {claim.Value.TrimEnd('!')} isn't seen";
+        }
+    }
+
+    static bool Holds(Deeds deeds, Match claim, double health) =>
+        claim.Groups["part"] is { Success: true, Value: var part } ? deeds.HasSeconds(part == "half" ? 0.5 : 0.25)
+        : claim.Groups["seconds"].Success ? deeds.HasSeconds(Number(claim, "seconds"))
+        : claim.Groups["share"].Success ? deeds.HasShare(Number(claim, "share") / 100)
+        : claim.Groups["least"].Success ? deeds.HasMore(Number(claim, "least"))
+        : claim.Groups["more"].Success ? deeds.HasAmount(Number(claim, "amount") + Number(claim, "more") / 100 * health)
+        : deeds.HasAmount(Number(claim, "amount"));
+
+    static double Number(Match claim, string name) => double.Parse(claim.Groups[name].ValueSpan, CultureInfo.InvariantCulture);
+
+    /// <summary>He uses the skill, strikes, and uses it again; after a pause he goes on with all his skills. He aims at nobody: the game does.</summary>
+    /// <param name="isAlone">no foes are near, and he uses it once</param>
+    static Deeds Play(Content content, HeroInfo hero, int skill, bool isAlone, out int number, out Fp health)
+    {
+        var config = content.NewConfig();
+        (config.MatchModeType, config.TotalField) = (MatchModeType.Practice, 3);
+        using var stage = new Stage(new(new MatchRules(), content.Assets, config, Players: 4, Seed: 1));
+        var frame = stage.Verified;
+        foreach (var entity in frame.All()) frame.Destroy(entity);
+        frame.Disable<LobbySystem>();
+        frame.Enable<GameplaySystems>();
+        frame.Global.Status = GamePlayStatus.Game;
+        int distance = isAlone ? 40 : 2;
+        var (user, foe) = (Place(frame, hero, 0, 0, new(0, 0)), Place(frame, content.Heroes[2], 1, 1, new(distance, 0)));
+        Place(frame, content.Heroes[0], 2, 0, new(-1, 1));
+        Place(frame, content.Heroes[3], 3, 1, new(distance + 1, 1));
+        if (skill != Passive) frame.Remove<PassiveAbility>(user);
+
+        ref var stats = ref frame.Get<CharacterData>(user).BaseStats;
+        (number, health) = (SkillTexts.Number(hero.Skills[skill], stats, SkillLevel), stats.Health.MaxValue);
+        var (deeds, input) = (new Deeds(), new TickInput());
+        stage.Events.Subscribe<EventChangesHealth>(deeds, change => deeds.Note(frame, change));
+        for (int tick = 0; tick < Ticks; tick++)
+        {
+            int button = Press(tick / (double)MatchPlan.TickRate, skill == Passive ? 1 : skill + 1, isAlone);
+            input.Slots[0].Input = Unsafe.BitCast<Input, UInt128>(new Input { skillId = (byte)button });
+            if (tick == MatchPlan.TickRate / 2)
+                new SkillObject { Target = user, Owner = foe, Damage = -100, Position = frame.Get<Transform2D>(user).Position }.Spawn(frame, new(AssetId.Of("equipment/hit_true")));
+            stage.Run(input);
+            deeds.Look(frame);
+        }
+        return deeds;
+    }
+
+    const int Attack = 4;
+
+    static int Press(double second, int own, bool isAlone) => second switch
+    {
+        0.05 => own,
+        _ when isAlone => 0,
+        1 => Attack,
+        1.5 => own,
+        >= 10 when second % 1 == 0 => 1 + (int)second % 4,
+        _ => 0,
+    };
+
+    static EntityRef Place(Frame frame, HeroInfo hero, int slot, int team, FpVec2 at)
+    {
+        HeroMovementSystem.CreateHero(frame, hero.Prototype, slot, team, ai: false, slot / 2, default, default);
+        var entity = HeroMovementSystem.GetHeroEntity(frame, slot);
+        frame.Remove<AiConfig>(entity);
+        if (slot > 0) frame.Remove<PassiveAbility>(entity);
+        frame.Get<Transform2D>(entity).Position = Middle + at;
+        ref var unit = ref frame.Get<CharacterData>(entity);
+        unit.Level = Level;
+        unit.InputInfo.Skill1Level = unit.InputInfo.Skill2Level = unit.InputInfo.Skill3Level = SkillLevel;
+        ref var stats = ref unit.BaseStats;
+        stats.PhysicalResistance = stats.MagicResistance = new() { MaxValue = 1000 };
+        stats.HealthRegen = stats.CriticalHitProbability = default;
+        if (slot > 0) stats.Health = new() { MaxValue = 40000, Value = slot == 2 ? 10000 : 40000 };
+        return entity;
+    }
+}
