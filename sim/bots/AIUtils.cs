@@ -39,8 +39,10 @@ public static unsafe class AIUtils
     public static FpVec2 WayTo(Frame frame, EntityRef hero, FpVec2 place)
     {
         var from = frame.Get<Transform2D>(hero).Position;
-        var way = frame.Navigation.NextCorner(from, place) - from;
-        return (way.Length > Fp.Half ? way : place - from).Normalized;
+        var corner = frame.Navigation.NextCorner(from, place);
+        // Who is almost there looks round it: straight on there may be a hedge.
+        if (FpVec2.Distance(from, corner) <= Fp.Half) corner = frame.Navigation.NextCorner(corner, place);
+        return (corner - from).Normalized;
     }
 
     /// <summary>Away from the mates who stand on his toes; zero when nobody does.</summary>

@@ -9,15 +9,15 @@ static class LawsCommand
 {
     const int Enough = 1000, StoriesTried = 5, StoriesTold = 2;
 
-    static readonly Law[] all = [.. SkillLaws.All, .. HealthLaws.All, .. StateLaws.All, .. PlaceLaws.All, .. MatchLaws.All];
+    internal static readonly Law[] All = [.. SkillLaws.All, .. HealthLaws.All, .. StateLaws.All, .. PlaceLaws.All, .. MatchLaws.All];
 
     public static int Run(Options options)
     {
         int matches = options.Number("matches", Enough, 1), seed = options.Number("seed", 1);
         string? word = options.Word();
         options.End();
-        Law[] laws = [.. all.Where(law => word == null || law.Name.Contains(word))];
-        if (laws.Length == 0) throw new UsageException($"no law speaks of {word}:\n{string.Join('\n', all.Select(static law => law.Name))}");
+        Law[] laws = [.. All.Where(law => word == null || law.Name.Contains(word))];
+        if (laws.Length == 0) throw new UsageException($"no law speaks of {word}:\n{string.Join('\n', All.Select(static law => law.Name))}");
 
         var content = Content.Load();
         var found = new ConcurrentBag<Breach>();
@@ -37,7 +37,7 @@ static class LawsCommand
     /// <summary>Plays a match, and tells when a hero breaks a law for the first time.</summary>
     /// <param name="goesOn">false: that is enough</param>
     /// <returns>how many ticks it had</returns>
-    static int Watch(Content content, int seed, Law[] laws, Func<Stage, Breach, bool> goesOn)
+    internal static int Watch(Content content, int seed, Law[] laws, Func<Stage, Breach, bool> goesOn)
     {
         Game.Begin();       // errors count for the match in which they happen
         var match = new WildMatch(content, seed);

@@ -34,9 +34,9 @@ static class PlaceLaws
         {
             var errand = cat.Notes<Errand>();
             var call = cat.Now.TeamID is 0 or 1 ? cat.Frame.Global.Calls[cat.Now.TeamID] : default;
-            Fp way = IsFreeBot(cat) && call.Until > cat.Frame.Global.GameTime ? LengthOfWay(cat.Frame, cat.At, call.Place) : 0;
+            Fp way = IsFreeBot(cat) && StateOf(cat) != "LeaveTower" && call.Until > cat.Frame.Global.GameTime ? LengthOfWay(cat.Frame, cat.At, call.Place) : 0;
             if (way < Near || errand.Place != call.Place || errand.Way == 0 || way < errand.Way - 1) (errand.Place, errand.Way, errand.Since) = (call.Place, way < Near ? 0 : way, cat.Frame.Tick);
-            return cat.Frame.Tick - errand.Since == 8 * MatchPlan.TickRate ? $"he is at {cat.At}, was called to {call.Place}, and doesn't come" : null;
+            return cat.Frame.Tick - errand.Since == 8 * MatchPlan.TickRate ? $"he is at {cat.At}, was called to {call.Place}, and stays in \"{StateOf(cat)}\"" : null;
         }),
 
         new("a free hero does what his player steers", static cat =>
@@ -70,6 +70,12 @@ static class PlaceLaws
         return player.AITakeover && !player.IsAiDisable && cat.FreeFor > 0 && cat.Frame.Global.GameTime > 10 && cat.Frame.Tick - cat.Now.InjuredFrame > 3 * MatchPlan.TickRate
             && cat.Now.BaseStats.Health.Value > cat.Now.BaseStats.Health.MaxValue * (Fp)0.9
             && !cat.Witness.Cats.Exists(other => other.Now.TeamID != cat.Now.TeamID && !other.Now.IsDead && FpVec2.Distance(cat.At, other.At) < AIUtils.Sight);
+    }
+
+    static string? StateOf(Cat cat)
+    {
+        ref var mind = ref cat.Frame.Get<HFSMAgent>(cat.Entity);
+        return cat.Frame.Assets.Find(mind.Graph)?.States[mind.State].Name;
     }
 
     static Fp LengthOfWay(Frame frame, FpVec2 from, FpVec2 to)

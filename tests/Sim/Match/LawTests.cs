@@ -1,0 +1,26 @@
+using Velmora.Tools;
+
+namespace Velmora.Sim.Tests.Match;
+
+public sealed class LawTests
+{
+    /// <summary>What breaks in every tenth match or more often is seen here; thousands of others are for the command.</summary>
+    [Fact]
+    public void Random_matches_keep_the_laws()
+    {
+        var content = Content.Load(ContentCheckTests.Data);
+        // These two don't hold yet: who comes late may get a bot's hero, and bots answer a vote again and again.
+        Law[] laws = [.. LawsCommand.All.Where(static law => !law.Name.StartsWith("everybody in a seat") && !law.Name.StartsWith("each answer"))];
+        var breaches = Enumerable.Range(1, 25).AsParallel().SelectMany(seed =>
+        {
+            var broken = new List<Breach>();
+            LawsCommand.Watch(content, seed, laws, (_, breach) =>
+            {
+                broken.Add(breach);
+                return true;
+            });
+            return broken;
+        });
+        Assert.Empty(breaches.Select(breach => $"{breach.Law.Name}: {breach.What} (seed {breach.Seed}, tick {breach.Tick})"));
+    }
+}
