@@ -74,11 +74,12 @@ public sealed class SampleAccount : IAsyncDisposable
 
     public void Close() => MainLoop.Run(() => DisposeAsync().AsTask());
 
-    public static async Task<SampleAccount> SignIn(Preferences preferences, Sample kind = Sample.Usual)
+    /// <param name="road">see <see cref="Connection.Road"/></param>
+    public static async Task<SampleAccount> SignIn(Preferences preferences, Sample kind = Sample.Usual, Func<Envelope, Func<Task<Answer>>, Task<Answer>>? road = null)
     {
         var account = new SampleAccount(kind);
         account.server = await Task.Run(() => VelmoraServer.Start(new() { Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true }));
-        Cloud.Connection = new(account.server.Address) { Patience = TimeSpan.FromMinutes(1) };
+        Cloud.Connection = new(account.server.Address) { Patience = TimeSpan.FromMinutes(1), Road = road ?? (static (_, send) => send()) };
         account.device = new(new Secrets(Path.Combine(account.folder.FullName, "secrets.json")));
         new LoginManager(account.device, preferences).Start();
         if (!await LoginManager.Record) throw new InvalidOperationException("the sample account can't sign in");

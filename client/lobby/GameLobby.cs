@@ -27,7 +27,11 @@ public sealed class GameLobby : IRoomListener
         (Team, Rooms) = (new(this), new(this));
         (Talk, Into, Gates) = (new(this), new(this), new(this));
         step = () => Step(App!.FrameTime);
-        Outbox.Instance.Ended += (letter, answer) => Say(Outbox.Failure(letter, answer));
+        Outbox.Instance.Ended += (letter, answer) =>
+        {
+            if (App != null) MessagesUI.Tell(App, Outbox.Failure(letter, answer));
+            else Say(Outbox.Failure(letter, answer));
+        };
     }
 
     static UserManager Player => UserManager.Instance;

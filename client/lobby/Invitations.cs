@@ -84,7 +84,7 @@ public sealed class Invitations(params Node[] requestDots) : Component
     {
         if (IsDestroyed) return;
         if (friend == null) Simulation.Log.Error("userInfo Equal to null");
-        else if (presence.GetValueOrDefault("opType") == "delete" && presence.GetValueOrDefault("delete") == Own.ObjectId) _ = Friends.DeleteFriend(friend.User.Id);
+        else if (presence.GetValueOrDefault("opType") == "delete" && presence.GetValueOrDefault("delete") == Own.ObjectId) _ = Cloud.Alone(() => Friends.DeleteFriend(friend.User.Id));
         else if (presence.GetValueOrDefault("opType") == Declined && presence.GetValueOrDefault(Declined) == Own.ObjectId) HearNo(friend);
         else if (presence.GetValueOrDefault("opType") == "inviteable" && MenuManager.Instance is { gameHasStarted: false, isMatching: false } && Scene.Root.Component<FirstLesson>() is not { IsComing: true }
             && Invitation.Read(presence.GetValueOrDefault("inviteable", "")) is { } invitation && invitation.Player == Own.ObjectId)

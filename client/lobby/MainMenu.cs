@@ -87,7 +87,7 @@ public sealed class MainMenu : Scene
     }
 
     /// <summary>All of them show something of the player's own, so they open when his record is there.</summary>
-    void Lead(Widget button, string table) => button.Clicked += () => _ = Cloud.Alone(async () =>
+    void Lead(Widget button, string table) => button.OnTap(async () =>
     {
         await Waiting.For(home, LoginManager.Record);
         if (!home.IsDestroyed && LoginManager.Instance is not { IsCutOff: true }) Panel.Of(this, table)!.Open();

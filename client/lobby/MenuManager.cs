@@ -137,7 +137,7 @@ public partial class MenuManager
     public void NoviceGuidance() => Go(MatchModeType.NoviceGuidance);
 
     /// <summary>Whether a player may search stands in his account, which comes a moment after the menu. In a gallery no way leads on.</summary>
-    void Go(MatchModeType mode) => _ = Cloud.Alone(async () =>
+    void Go(MatchModeType mode) => _ = Press.Run(Node, async () =>
     {
         if (!await Waiting.For(Node, IsKnown()) || IsDestroyed || lobby.App == null || !IsAtHome) return;
         if (lobby.Gates.Admits(mode)) lobby.Take(new Goes(Gates.Of(mode)));

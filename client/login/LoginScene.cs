@@ -116,6 +116,6 @@ public sealed class LoginScene : Scene
     void OnLogoutButtonClick()
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        PopUpUI.Of(this).ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = Cloud.Alone(() => Waiting.For(Root, Login.Leave())));
+        PopUpUI.Of(this).ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = Press.Run(Root, () => Waiting.For(Root, Login.Leave())));
     }
 }

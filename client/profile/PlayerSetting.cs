@@ -35,8 +35,8 @@ sealed class PlayerSetting
             changed();
         }));
         OnTap(giftCode, () => GiftPackageCodeView.Of(page.Scene).OnChangeActive());
-        OnTap(logout, () => PopUpUI.Of(page.Scene).ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = Cloud.Alone(() => LoginManager.Instance!.Logout(page.App))));
-        OnTap(syncAvatar, () => _ = Cloud.Alone(SyncTapUserAvatar));
+        OnTap(logout, () => PopUpUI.Of(page.Scene).ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = Press.Run(logout, () => LoginManager.Instance!.Logout(page.App))));
+        OnTap(syncAvatar, () => _ = Press.Run(syncAvatar, SyncTapUserAvatar));
     }
 
     void OnTap(Widget button, Action act) => button.Clicked += () =>

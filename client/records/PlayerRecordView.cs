@@ -36,8 +36,8 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     protected override void OnCreate()
     {
         list.Bind = (row, i) => Show(row, records[i]);
-        list.OnTap(i => _ = Cloud.Alone(() => ShowDetail(records[i])));
-        list.OnTap(i => _ = Cloud.Alone(() => ShowDetail(records[i])), "detailBtn");
+        list.OnPress(i => ShowDetail(records[i]));
+        list.OnPress(i => ShowDetail(records[i]), "detailBtn");
         toggle0.Clicked += () => HomePage?.Invoke();
         HomePage = null;
         hides = new(hideRecordToggle, isHidden);
@@ -110,10 +110,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     {
         string player = userId;
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        Row? match;
-        list.Busy = true;                                       // or a second tap opens a second page over the first
-        try { match = await Waiting.For(Node, Cloud.OrNone(() => Store.GetCompetitionInfo(record.As<PlayedMatch>().competitionInfoId))); }
-        finally { list.Busy = false; }
+        var match = await Waiting.For(Node, Store.GetCompetitionInfo(record.As<PlayedMatch>().competitionInfoId));
         if (!IsDestroyed && IsOpen && (match == null || !Free<FinishView>().Show(player, record, match))) Say("暂无详细信息");
     }
 }

@@ -15,7 +15,7 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
     protected override void OnCreate()
     {
         content.Bind = (row, i) => row.Find<Widget>("nameTxt").Text = TimeOf(folders[i])!.Value.ToString("MM-dd HH:mm", CultureInfo.InvariantCulture);
-        content.OnTap(i => _ = Cloud.Alone(() => OnReplay(folders[i])), "replayBtn");
+        content.OnPress(i => OnReplay(folders[i]), "replayBtn");
         content.OnTap(i => OnDelete(folders[i]), "deleteBtn");
     }
 

@@ -15,7 +15,7 @@ public sealed class RechargeView() : Panel("topup")
     {
         Figure.InPlaceOf(wait.Find<Widget>("walker"), App.Looks.Get("puppets/cat"), "idle");
         items.Bind = (row, i) => VoucherItem.Show(row, products[i], tier: products[0].amount == 0 ? i - 1 : i);
-        foreach (string button in (string[])["buyBtn", "cardBtn"]) items.OnTap(i => _ = Cloud.Alone(() => Buy(products[i])), button);
+        foreach (string button in (string[])["buyBtn", "cardBtn"]) items.OnPress(i => Buy(products[i]), button);
     }
 
     /// <summary>The fair one comes first.</summary>

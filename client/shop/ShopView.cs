@@ -25,7 +25,7 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
         };
         contents[0].OnTap(i =>
         {
-            if (i < Gifts) _ = Cloud.Alone(Claim);
+            if (i < Gifts) _ = Press.Run(contents[0], Claim);
             else Choose(offers[0][i - Gifts]);
         });
         for (int i = 1; i < contents.Length; i++)

@@ -97,7 +97,7 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
         if (name.Text == "") Say("昵称不可为空");
-        else _ = Cloud.Alone(() => popUpView.Search(name.Text));
+        else _ = Press.Run(search, () => popUpView.Search(name.Text));
     }
 
     // ---- what rows here and in the window do
@@ -108,12 +108,12 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
     internal void AskRemove(FriendRecord friend)
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        Ask("删除好友", string.Format(MenuManager.Localization("确定删除{0}吗"), $"[{friend.User.Nickname}]"), "确定", () => _ = Cloud.Alone(async () =>
+        Ask("删除好友", string.Format(MenuManager.Localization("确定删除{0}吗"), $"[{friend.User.Nickname}]"), "确定", async () =>
         {
             await Friends.SetRichPresenceAwait("delete", friend.User.Id);
             await Friends.DeleteFriend(friend.User.Id);
             Refresh();
             popUpView.Refresh();
-        }));
+        });
     }
 }

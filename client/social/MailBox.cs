@@ -39,6 +39,7 @@ public sealed class MailBox(Action<string> say)
     static Mail Update(Mail? known, Mail read)
     {
         if (known == null) return read;
+        if (known.IsOpen && !read.IsOpen) TellOpen(read);           // that was lost on the way
         known.IsOpen |= read.IsOpen;
         known.IsReceived |= read.IsReceived;
         return known;
@@ -48,16 +49,19 @@ public sealed class MailBox(Action<string> say)
 
     public void Open(Mail mail)
     {
-        _ = Store.SetMailType(mail.Id, TapDataStorage.OpenedMail);
+        if (!mail.IsOpen) TellOpen(mail);
         mail.IsOpen = true;
         Sort();
     }
 
-    public void RemoveMail(Mail mail)
+    static void TellOpen(Mail mail) => _ = Cloud.Alone(() => Store.SetMailType(TapDataStorage.OpenedMail, mail.Id));
+
+    /// <summary>They are gone when the server knows it.</summary>
+    public async Task Remove(params Mail[] mails)
     {
-        _ = Store.SetMailType(mail.Id, TapDataStorage.DeletedMail);
-        removed.Add(mail.Id);
-        Mails.Remove(mail);
+        await Store.SetMailType(TapDataStorage.DeletedMail, [.. mails.Select(static mail => mail.Id)]);
+        removed.UnionWith(mails.Select(static mail => mail.Id));
+        Mails.RemoveAll(mails.Contains);
     }
 
     public Task<Received> Take(IReadOnlyList<Mail> mails)

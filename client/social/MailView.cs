@@ -55,12 +55,11 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
         box.Open(mail);
         Refresh();
         bool takes = mail.IsWaiting;                            // as the button says it, whatever is on its way
-        mailPopUp.Show(mail, () =>
+        mailPopUp.Show(mail, () => _ = Press.Run(mailPopUp.Widgets, async () =>
         {
-            if (takes) _ = Cloud.Alone(() => Take(mail));
-            else box.RemoveMail(mail);
+            await (takes ? Take(mail) : Waiting.For(Node, box.Remove(mail)));
             Refresh();
-        });
+        }));
     }
 
     async Task Take(Mail mail)
@@ -90,15 +89,14 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
     void OnDeleteAll()
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        Ask("提示", "确定删除所有已读邮件吗？", "确定", () =>
+        Ask("提示", "确定删除所有已读邮件吗？", "确定", async () =>
         {
             if (box.HasRewards)
             {
                 Say("还有未领取奖励的邮件，可在领取奖励后快速删除");
                 return;
             }
-            foreach (var mail in box.Mails.ToArray())
-                if (mail is { IsOpen: true, IsWaiting: false }) box.RemoveMail(mail);
+            await box.Remove([.. box.Mails.Where(static mail => mail is { IsOpen: true, IsWaiting: false })]);
             Refresh();
             if (box.Mails.Count > 0) Say("还有未读取的邮件哦，可在读取后快速删除");
         });

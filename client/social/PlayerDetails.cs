@@ -144,19 +144,19 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     void Block()
     {
         string who = userId, list = $"{MenuManager.Localization("好友1")}-{MenuManager.Localization("黑名单")}";
-        AskAbout("确定拉黑{0}吗 拉黑游戏好友 会删除好友关系 可在{1}中解除屏蔽", list, () => _ = Friends.BlockFriend(who, () => Say("拉黑成功，不会收到该玩家聊天信息")));
+        AskAbout("确定拉黑{0}吗 拉黑游戏好友 会删除好友关系 可在{1}中解除屏蔽", list, () => Friends.BlockFriend(who, () => Say("拉黑成功，不会收到该玩家聊天信息")));
     }
 
     void Mute()
     {
         string who = userId;
-        AskAbout("确定禁言{0}吗", "", () => _ = TapDataStorage.Instance.AddChatBanned(who));
+        AskAbout("确定禁言{0}吗", "", () => TapDataStorage.Instance.AddChatBanned(who));
     }
 
     /// <summary>With his name in gold, and a place.</summary>
-    void AskAbout(string question, string place, Action confirmed)
+    void AskAbout(string question, string place, Func<Task> confirmed)
     {
         static string Gold(string words) => $"<color=#FED702>{Typed.Line(words)}</color>";
-        PopUpUI.Of(Scene).ShowRaw("", string.Format(MenuManager.Localization(question), Gold($"[{name}]"), Gold(place)), MenuManager.Localization("确定"), MenuManager.Localization("取消"), confirmed);
+        PopUpUI.Of(Scene).ShowRaw("", string.Format(MenuManager.Localization(question), Gold($"[{name}]"), Gold(place)), MenuManager.Localization("确定"), MenuManager.Localization("取消"), () => _ = Press.Run(Node, confirmed));
     }
 }

@@ -24,33 +24,41 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("")
         OnTap("addBtn", (who, _) => Friends.AddFriend(who, () => Say("已发送好友申请")));
         OnTap("acceptBtn", (_, request) => Friends.ReplyFriendshipRequest(request!, TapFriendsAPI.ReplyType.Accept));
         OnTap("declineBtn", (_, request) => Friends.ReplyFriendshipRequest(request!, TapFriendsAPI.ReplyType.Decline));
-        OnTap("unblockFriendBtn", async (who, _) =>
-        {
-            await Friends.UnblockFriend(who);
-            await Friends.UpdateFriendInfos();
-        });
+        popUpItemParent.OnPress(i => Unblock(popUpItems[i].Who), "unblockFriendBtn");
         popUpItemParent.OnTap(i => AskBlock(popUpItems[i].Who), "blockFriendBtn");
     }
 
-    /// <summary>The row goes at once, so a second tap meets another one.</summary>
+    /// <summary>What goes by the outbox: the row goes at once, so a second tap meets another one.</summary>
     void OnTap(string button, Func<string, FriendRequest?, Task> act) => popUpItemParent.OnTap(i =>
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
         var (who, request) = popUpItems[i];
-        popUpItems.RemoveAt(i);
-        Refresh();
+        Remove(who);
         if (kind == Kind.Found && popUpItems.Count == 0) Close();
-        _ = Cloud.Alone(() => act(who.User.Id, request));
+        _ = act(who.User.Id, request);
     }, button);
+
+    void Remove(FriendRecord who)
+    {
+        popUpItems.RemoveAll(item => item.Who == who);
+        Refresh();
+    }
+
+    async Task Unblock(FriendRecord who)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        await Waiting.For(Node, Friends.UnblockFriend(who.User.Id));
+        Remove(who);
+        await Friends.UpdateFriendInfos();
+    }
 
     void AskBlock(FriendRecord who)
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        Ask("拉黑", string.Format(MenuManager.Localization("确定拉黑{0}吗"), $"[{who.User.Nickname}]"), "确定", () =>
+        Ask("拉黑", string.Format(MenuManager.Localization("确定拉黑{0}吗"), $"[{who.User.Nickname}]"), "确定", async () =>
         {
-            popUpItems.RemoveAll(item => item.Who == who);
-            Refresh();
-            _ = Friends.BlockFriend(who.User.Id);
+            await Friends.BlockFriend(who.User.Id);
+            Remove(who);
         });
     }
 

@@ -19,6 +19,8 @@ sealed class Choices(HeldRows rows)
 
     Dictionary<string, Choice> Unheard => kept.Value;
 
+    public bool AreWaiting => Unheard.Count > 0;
+
     /// <param name="fields">as in <see cref="Change.Set"/></param>
     public Task Make(Fields fields)
     {

@@ -82,7 +82,7 @@ public static class Cloud
     /// <summary>Where and how this build is sold.</summary>
     public static Edition Edition { get => edition.Value; set => edition.Value = value; }
 
-    /// <summary>Lets a change run that nobody waits for. Its failure goes to the log.</summary>
+    /// <summary>For what nobody has pressed: its failure goes to the log. Presses have <see cref="Press"/> and the <see cref="Outbox"/>.</summary>
     public static async Task Alone(Func<Task> change)
     {
         try { await change(); }
@@ -90,7 +90,7 @@ public static class Cloud
         catch (Exception fault) { Simulation.Log.Error(fault.ToString()); }
     }
 
-    /// <summary>What the server refuses goes to the log, and the answer is an empty one.</summary>
+    /// <summary>What the server refuses goes to the log, and the answer is an empty one: whoever asks says what that means.</summary>
     public static async Task<T?> OrNone<T>(Func<Task<T>> question)
     {
         try { return await question(); }

@@ -25,6 +25,9 @@ sealed class HeldRows(string className)
     /// <summary>The same for all players.</summary>
     public bool IsGlobal { get; init; }
 
+    /// <summary>Nobody may ask for it: the player's own comes with what he does.</summary>
+    public bool IsTold { get; init; }
+
     /// <summary>Remembers, too, who has no row.</summary>
     public bool HoldsMissing { get; init; }
 
@@ -61,6 +64,7 @@ sealed class HeldRows(string className)
     public async Task<Row?> Read(string? player = null, bool isFresh = false)
     {
         string key = string.IsNullOrEmpty(player) ? Own : player;
+        if (IsTold) return Mine;
         if (!isFresh && rows.TryGetValue(key, out var held))
         {
             HasFailed &= key != Own;
@@ -69,9 +73,9 @@ sealed class HeldRows(string className)
         int asked = session, known = changes, turn = ++reads;
         Row? row;
         try { row = key == Own ? await ReadOwn() : await others.Find(key); }
-        catch (CloudException)
+        catch (CloudException refusal)
         {
-            if (key == Own && asked == session && !HasFailed) _ = Fail();
+            if (refusal.MayPass && key == Own && asked == session && !HasFailed) _ = Fail();
             throw;
         }
         if (asked != session) return row;

@@ -42,6 +42,22 @@ public sealed class Outbox
         return letter;
     }
 
+    /// <returns>whether the server has it, be it much later</returns>
+    public async Task<bool> Send<T>(IPosted<T> change, string failure)
+    {
+        var (end, letter) = (new TaskCompletionSource<bool>(), default(Letter));
+        Ended += Hear;
+        letter = Post(change, failure);
+        return await end.Task;
+
+        void Hear(Letter ended, Answer answer)
+        {
+            if (ended.Number != letter?.Number) return;
+            Ended -= Hear;
+            end.SetResult(answer.Code == 0);
+        }
+    }
+
     /// <summary>Goes on with what an earlier game has left. Comes back when nothing waits any more.</summary>
     public Task Deliver()
     {

@@ -6,7 +6,8 @@ public sealed class LineBand : Component
     /// <summary>Below the clock of a match.</summary>
     const float Top = 100;
 
-    Node band = null!;
+    Widget band = null!;
+    string noLine = "";
 
     /// <summary>From now on every scene has it.</summary>
     public static void ShowIn(App app)
@@ -24,13 +25,17 @@ public sealed class LineBand : Component
 
     protected override void OnCreate()
     {
-        band = Scene.Root.Add(App.Screens.Part("dialogs", "lineBand"));
+        band = (Widget)Scene.Root.Add(App.Screens.Part("dialogs", "lineBand"));
+        noLine = band.Text;
         (band.Anchor, band.Pivot, band.At) = (new(.5f, 0), new(.5f, 0), new(0, Top));
     }
 
     protected override void OnUpdate(float time)
     {
         band.Visible = Cloud.Line.IsAway && App.Scenes.All[^1] == Scene;
-        if (band.Visible) band.ToFront();
+        if (!band.Visible) return;
+        int waiting = Outbox.Instance.Waiting.Count;
+        band.Text = waiting == 0 ? noLine : string.Format(MenuManager.Localization("连上服务器后送出：{0}"), waiting);
+        band.ToFront();
     }
 }

@@ -48,6 +48,12 @@ public sealed class MessagesUI : Component
         return column.Attach(new MessagesUI { MessageTemplate = Row(null), BadMessageTemplate = Row("#B01E3A"), GoodMessageTemplate = Row("#1E7A3C"), LerpMessages = true, LerpSpeed = 14 });
     }
 
+    /// <summary>What has nothing to do with the screen that is shown: he reads it there.</summary>
+    public static void Tell(App app, string term)
+    {
+        if (term != "" && app.Scenes.All is [.., var scene]) AddTo(scene).AddMessage(term, "", MessageLevel.None);
+    }
+
     /// <summary>Another place for as long as the top belongs to something else, from the middle of the lower edge; null: back to the top.</summary>
     public void Move((Vector2 At, float Zoom)? place)
     {

@@ -203,6 +203,13 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         if (!IsDestroyed) PopUpUI.Of(Scene).ShowPopUp(title, question, yes, no, confirmed);
     }
 
+    /// <summary>The same for what the server answers.</summary>
+    protected void Ask(string title, string question, string yes, Func<Task> confirmed, string no = "取消")
+    {
+        Action press = () => _ = Press.Run(Node, () => Waiting.For(Node, confirmed()));
+        Ask(title, question, yes, press, no);
+    }
+
     /// <summary>Tells the menu when the panel comes and goes, whoever shows or hides it.</summary>
     sealed class Curtain(Panel panel) : Component
     {

@@ -5,14 +5,6 @@ public static class Waiting
 {
     const float Patience = .3f;
 
-    /// <summary>A tap starts something that the server answers. Until then the button is grey, so a second tap does nothing.</summary>
-    public static void OnTap(this Widget button, Func<Task> work) => button.Clicked += () => _ = Cloud.Alone(async () =>
-    {
-        button.Busy = true;
-        try { await work(); }
-        finally { button.Busy = false; }
-    });
-
     /// <summary>Something without which the panel can't go on: after a moment a cat walks over a shade that takes all touches.</summary>
     /// <param name="canLeave">the player can close the panel all the same: without a line there may be no answer for long</param>
     public static async Task<T> For<T>(Node panel, Task<T> answer, bool canLeave = true)

@@ -4,6 +4,7 @@ namespace Velmora.Client.Core;
 public partial class TapDataStorage
 {
     public const int NewMail = 0, OpenedMail = 1, DeletedMail = -2;
+    const int MarkedAtOnce = 30;
 
     /// <summary>Of very many the newest.</summary>
     public Task<List<Row>?> GetMail(bool isNewMail)
@@ -12,9 +13,9 @@ public partial class TapDataStorage
         return If(() => Find(isNewMail ? own.Where(nameof(PlayerMail.type), NewMail) : own.AtLeast(nameof(PlayerMail.type), NewMail)));
     }
 
-    public Task SetMailType(string objectId, int type)
+    public async Task SetMailType(int type, params string[] mails)
     {
-        var change = new Change(PlayerMail.Class, objectId) { Set = new Fields { [nameof(PlayerMail.type)] = type } };
-        return IsSignedIn && objectId.Length > 0 ? Cloud.Alone(() => Cloud.Connection.Ask(new SaveRows(change))) : Task.CompletedTask;
+        foreach (string[] some in mails.Chunk(MarkedAtOnce))
+            await Cloud.Connection.Ask(new SaveRows([.. some.Select(mail => new Change(PlayerMail.Class, mail) { Set = new Fields { [nameof(PlayerMail.type)] = type } })]));
     }
 }

@@ -9,7 +9,7 @@ public sealed partial class TapDataStorage
     static readonly Own<TapDataStorage> own = new(static () => new());
 
     /// <summary>Of each kind one. A new one needs its line here.</summary>
-    readonly HeldRows[] all =
+    internal readonly HeldRows[] all =
     [
         new(Account.Class) { Changed = static _ => Known() },
         new(Experience.Class) { Changed = static _ => PlayerLevel.Take() },
@@ -20,7 +20,7 @@ public sealed partial class TapDataStorage
         new(PetInfo.Class),
         new(Battles.Class) { HoldsMissing = true },
         new(PlayerRank.Class) { HoldsMissing = true },
-        new(Person.Class),
+        new(Person.Class) { IsTold = true },
         new(Credit.Class) { HoldsMissing = true, KeepsFirst = true },
         new(Suspension.Class),
         new(Mute.Class) { HoldsMissing = true, KeepsFirst = true },
@@ -49,6 +49,9 @@ public sealed partial class TapDataStorage
         foreach (var rows in all) rows.Clear();
         accounts.Clear();
     }
+
+    /// <summary>The player has chosen something, and the server hasn't heard of it.</summary>
+    public bool HasUnheard => Array.Exists(all, static rows => rows.Choices.AreWaiting);
 
     /// <summary>All that was asked to be written has been, or has failed.</summary>
     public Task Settled() => Task.WhenAll([earning, .. all.Select(static rows => rows.Settled)]);

@@ -16,12 +16,13 @@ public sealed partial class TapFriendsAPI
 
     static async Task<T?> Ask<T>(IRequest<T> request) => IsSignedIn ? await Cloud.Connection.Ask(request) : default;
 
-    /// <summary>Asks for a change; when it has happened, <paramref name="then"/> runs.</summary>
-    static Task Change<T>(IRequest<T> request, Func<Task>? then = null) => !IsSignedIn ? Task.CompletedTask : Cloud.Alone(async () =>
+    /// <summary>Asks for a change; when it has happened, <paramref name="then"/> runs. Whoever has pressed it hears when it fails.</summary>
+    static async Task Change<T>(IRequest<T> request, Func<Task>? then = null)
     {
+        if (!IsSignedIn) return;
         await Cloud.Connection.Ask(request);
         if (then != null) await then();
-    });
+    }
 
     /// <summary>Page after page, until one isn't full.</summary>
     static async Task<FriendRecord[]?> AskAll(Func<int, IRequest<FriendRecord[]>> page)
@@ -92,16 +93,18 @@ public sealed partial class TapFriendsAPI
 
     // ---- friendship
 
-    /// <summary>Nobody is told when it fails. Who was blocked is heard again.</summary>
+    /// <summary>It arrives as soon as there is a line. Who was blocked is heard again.</summary>
     /// <param name="sent">runs when the server has it</param>
     public async Task AddFriend(string objectId, Action? sent = null)
     {
-        if (!await Quietly(new AskFriendship(Id: objectId))) return;
+        if (!await Wish(new(Id: objectId))) return;
         Player.friendBlockList.Remove(objectId);
         sent?.Invoke();
     }
 
-    public async Task AddFriendByShortCode(string shortId) => await Quietly(new AskFriendship(ShortId: shortId));
+    public Task AddFriendByShortCode(string shortId) => Wish(new(ShortId: shortId));
+
+    static Task<bool> Wish(AskFriendship wish) => IsSignedIn ? Outbox.Instance.Send(wish, "好友申请没有送达") : Task.FromResult(false);
     public Task DeleteFriend(string objectId) => Change(new EndFriendship(objectId), () =>
     {
         Player.friendInfos.RemoveAll(friend => friend.User.Id == objectId);
@@ -132,16 +135,5 @@ public sealed partial class TapFriendsAPI
     {
         if (!Player.friendBlockList.Contains(id)) Player.friendBlockList.Add(id);
         Player.friendInfos.RemoveAll(friend => friend.User.Id == id);
-    }
-
-    /// <returns>whether there was an answer</returns>
-    static async Task<bool> Quietly<T>(IRequest<T> request)
-    {
-        try
-        {
-            await Ask(request);
-            return true;
-        }
-        catch (CloudException) { return false; }
     }
 }

@@ -94,7 +94,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
 
     void Claim(BattlePassRewardInfo reward)
     {
-        if (Pass.Season.IsClaimable(reward.level, reward.isElite)) _ = Cloud.Alone(() => ClaimRewards(reward));
+        if (Pass.Season.IsClaimable(reward.level, reward.isElite)) _ = Press.Run(Node, () => ClaimRewards(reward));
     }
 
     async Task ClaimRewards(params BattlePassRewardInfo[] rewards)

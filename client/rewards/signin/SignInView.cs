@@ -53,7 +53,7 @@ public sealed class SignInView() : Panel("signin", "content", opens: static soun
     }
 
     /// <param name="from">where the coins fly from</param>
-    void Claim(Widget from) => _ = Cloud.Alone(async () =>
+    void Claim(Widget from) => _ = Press.Run(from, async () =>
     {
         if (isClaiming || days.Next is not { } day) return;
         isClaiming = true;

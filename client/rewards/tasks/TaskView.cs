@@ -16,7 +16,7 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
         Purse.AddTo(Widgets);
         itemParent.Bind = ShowTask;
         itemParent.OnTap(i => Ask(todaysChallenges[i]), "receiveButton");
-        receiveAllBtn.Clicked += () => _ = Cloud.Alone(ReceivedAllReward);
+        receiveAllBtn.OnTap(ReceivedAllReward);
     }
 
     protected override void OnShow()

@@ -23,7 +23,7 @@ public sealed record FindPlayers([Most(100)] string? Name = null, [Most(Most.Id)
 public sealed record ListPlatformFriends([Most(1000)] string Cursor, [Most(1_000_000)] int Size) : IRequest<PlatformFriend[]>;
 public sealed record PlatformFriend(string Name, string Avatar, string OpenId);
 
-public sealed record AskFriendship([Most(Most.Id)] string? Id = null, [Most(Most.Id)] string? ShortId = null) : IChange<bool>;
+public sealed record AskFriendship([Most(Most.Id)] string? Id = null, [Most(Most.Id)] string? ShortId = null) : IPosted<bool>;
 public sealed record AnswerFriendRequest([Most(Most.Id)] string Request, FriendAnswer Answer) : IPosted<bool>;
 public sealed record EndFriendship([Most(Most.Id)] string Friend) : IChange<bool>;
 public sealed record BlockPlayer([Most(Most.Id)] string Player, bool IsBlocked) : IChange<bool>;

@@ -69,7 +69,7 @@ public sealed class MailTests
         await Write(device, 0, "");
         var box = await Box([]);
         var reading = box.Load();
-        box.RemoveMail(box.Mails.Single(static mail => !mail.HasReward));
+        await box.Remove(box.Mails.Single(static mail => !mail.HasReward));
         await box.Take(box.Mails);
         await reading;
         Assert.All(box.Mails, static mail => Assert.True(mail.IsReceived));

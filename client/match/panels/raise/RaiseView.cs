@@ -13,7 +13,7 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
     protected override void OnCreate()
     {
         countdownTxt = new(countdown);
-        foreach (int amount in amounts) Button(amount).Clicked += () => OnRaise(amount);
+        foreach (int amount in amounts) Button(amount).Clicked += () => _ = OnRaise(amount);
     }
 
     Widget Button(int amount) => Widgets.Find<Widget>($"raise{amount}Btn");
@@ -35,20 +35,22 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
         if (IsOpen && MatchSimulation.Verified is { } frame) countdownTxt.Show(RuntimeConfig.RaiseUntil - (int)frame.Global.GameTime);
     }
 
-    public void OnRaise(int amount)
+    public Task OnRaise(int amount) => Press.Run(Widgets, async () =>
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        Hide();
-        _ = Pay(amount);
-    }
+        if (await Pay(amount)) Hide();
+        else Say("追加失败");
+    });
 
-    static async Task Pay(int amount)
+    /// <returns>false: nothing was raised, and nothing is paid</returns>
+    static async Task<bool> Pay(int amount)
     {
-        if (MatchSimulation.Session is not { } match) return;
-        if (ServerMatch.IdOf(match) is { Length: > 0 } id && !await TapDataStorage.Instance.Raise(id, amount)) return;
+        if (MatchSimulation.Session is not { } match) return false;
+        if (ServerMatch.IdOf(match) is { Length: > 0 } id && !await TapDataStorage.Instance.Raise(id, amount)) return false;
         // The match counts the whole stake: what was paid before it was left and joined again stays in the pot.
         var own = GameManager.GetLocalPlayer();
         if (MatchSimulation.Session == match && match.Verified.Has<PlayerData>(own)) LocalInputNew.SendCommand(new RaiseCommand { RaiseCount = match.Verified.Get<PlayerData>(own).RaiseCount + amount });
+        return true;
     }
 
     /// <summary>Its time is over.</summary>

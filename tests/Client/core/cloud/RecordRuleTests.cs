@@ -35,7 +35,7 @@ public sealed class RecordRuleTests
         var (_, loud) = await device.Server.Enter();
         await Store.AddChatBanned(loud.Id);
         Store.Everybodys(Helpers.Class).First().As<Helpers>().administrators.Add(Player.ObjectId);                     // as if he had changed his own game
-        await Store.AddChatBanned(loud.Id);
+        await Assert.ThrowsAsync<CloudException>(() => Store.AddChatBanned(loud.Id));
         Assert.Null(await Store.GetChatBanned(loud.Id));
         await device.Server.Sql<int>($$"""update record set data = '{"administrators":["{{Player.ObjectId}}"]}' where class = 'ChatManageForm' returning 1""");
         for (int i = 0; i < 2; i++) await Store.AddChatBanned(loud.Id);

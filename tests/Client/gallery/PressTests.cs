@@ -1,0 +1,164 @@
+using System.Collections.Concurrent;
+using Velmora.Client.Gallery;
+
+namespace Velmora.Client.Tests.Gallery;
+
+/// <summary>
+/// Every button of every page is pressed while the server doesn't answer, while its answer is lost, and while it refuses. Whoever
+/// adds one that keeps quiet about it, or that shows something else afterwards than the server knows, is found here without a word.
+/// </summary>
+public sealed class PressTests
+{
+    public enum Trouble { None, CutOff, AnswerLost, Refused }
+
+    /// <summary>
+    /// Pictures and ranks beside what was pressed: without an answer they are missing, and nothing wrong is said. And an order: the
+    /// store asks for the money all the same, and tells the server.
+    /// </summary>
+    static readonly HashSet<string> asides = [nameof(FindPlayers), nameof(SetPresence), nameof(MarkRead), nameof(PlaceOrder)];
+
+    /// <summary>A letter that he has read is told again when he looks into the box next time.</summary>
+    const string ReadsLetter = "mail, mail/MailView/itemParent/row";
+
+    /// <summary>Flows to all that a press leads to.</summary>
+    static readonly AsyncLocal<string?> pressed = new();
+
+    readonly ConcurrentQueue<string> failed = [];
+    readonly ConcurrentDictionary<Guid, bool> lost = [];
+    Trouble trouble;
+    string now = "";
+
+    async Task<Answer> Travel(Envelope envelope, Func<Task<Answer>> send)
+    {
+        if (trouble == Trouble.None || pressed.Value != now || asides.Contains(envelope.Name)) return await send();
+        if (trouble == Trouble.Refused && envelope.Name == nameof(SaveRows)) return await send();                    // a matter of taste: no server refuses it
+        failed.Enqueue(envelope.Name);
+        if (trouble == Trouble.CutOff) throw new CloudException(Refused.NoAnswer, "there is no way");
+        if (trouble == Trouble.Refused) return new(default, Refused.Gone, "no");
+        var answer = await send();
+        return lost.TryAdd(envelope.Number, true) ? throw new IOException("the answer is lost") : answer;
+    }
+
+    [Theory, Trait("Long", "")]
+    [InlineData(Trouble.CutOff)]
+    [InlineData(Trouble.AnswerLost)]
+    [InlineData(Trouble.Refused)]
+    [Trait("Needs", "server")]
+    public void After_each_press_he_reads_what_is_so(Trouble trouble) => MainLoop.Run(async () =>
+    {
+        using var test = new TestScene();
+        test.App.Browse = static _ => { };
+        await using var account = await SampleAccount.SignIn(test.App.Preferences, road: Travel);
+        var faults = new SortedSet<string>();
+        foreach (string table in Panel.Tables.Where(static table => Panel.OfTable(table)!.GetType().Namespace != typeof(Client.Match.GameScene).Namespace))
+        {
+            var finger = new Finger(test, table);
+            await finger.Open();
+            while (finger.Next() is { } button)
+            {
+                failed.Clear();
+                this.trouble = trouble;
+                string name = $"{table}, {finger.Way}";
+                pressed.Value = now = name;
+                test.App.Stage.Tap(button);
+                pressed.Value = null;
+                bool isTold = await finger.Pass();
+                if (!failed.IsEmpty && !isTold && trouble != Trouble.AnswerLost && name != ReadsLetter) faults.Add($"{name}, nothing is said: {string.Join(", ", failed.Distinct())}");
+                this.trouble = Trouble.None;
+                await finger.Open();
+                if (!failed.IsEmpty) foreach (string row in await Differing()) faults.Add($"{name}, the server knows something else: {row}");
+                if (failed.IsEmpty || !finger.Reaches(button)) continue;
+                test.App.Stage.Tap(button);                     // once more with a line: there may be more behind it
+                await finger.Open();
+            }
+        }
+        Assert.True(faults.Count == 0, string.Join('\n', faults));
+    });
+
+    /// <summary>What the player has, as his game shows it, against what the server knows.</summary>
+    static async Task<List<string>> Differing()
+    {
+        var differing = new List<string>();
+        foreach (var rows in TapDataStorage.Instance.all)
+        {
+            if (rows.IsGlobal || rows.Mine is not { } shown) continue;
+            string own = string.Join(", ", shown.Changed.Keys);
+            if (await rows.Read(isFresh: true) is { } known && (known.UpdatedAt != shown.UpdatedAt || own != "")) differing.Add($"{rows.Class} {own}");
+        }
+        return differing;
+    }
+
+    /// <summary>Presses everything that it can reach, in a page and in whatever that opens.</summary>
+    sealed class Finger(TestScene test, string table)
+    {
+        readonly HashSet<string> done = [];
+        readonly HashSet<Node> read = [];
+        Scene scene = null!;
+
+        /// <summary>The page's own button, and what was pressed in the window that it has opened.</summary>
+        public string Way { get; private set; } = "";
+
+        Panel? Page => Panel.In(scene, table);
+
+        public async Task Open()
+        {
+            if (scene == null || !test.App.Scenes.All.Contains(scene) || Page is not { IsOpen: true }) test.App.Scenes.Load(scene = PanelScene.Of(Panel.OfTable(table)!));
+            do await Pass();
+            while (Outbox.Instance.Waiting.Count > 0 || TapDataStorage.Instance.HasUnheard);
+        }
+
+        /// <summary>What lies uppermost comes first.</summary>
+        public Widget? Next()
+        {
+            test.App.Stage.Lay();
+            string opener = Way.Split(" > ")[0];
+            foreach (var layer in scene.Root.Kids.Where(static layer => layer.IsShown).Reverse().ToArray())
+            {
+                bool isPage = layer == Page?.Widgets;
+                string way = isPage ? "" : opener + " > ";
+                if (Buttons(layer).Where(button => !done.Contains(way + Path(button))).MinBy(Turn) is { } button)
+                {
+                    done.Add(Way = way + Path(button));
+                    return button;
+                }
+                if (isPage) return null;
+                if (layer.Kids.Count > 0 && layer.Name != "messages") layer.Visible = false;         // all is done here
+            }
+            return null;
+        }
+
+        /// <summary>Of a list's rows one is enough.</summary>
+        IEnumerable<Widget> Buttons(Node node) => !node.Visible ? []
+            : (node is Rows ? node.Kids.Take(1) : node.Kids).SelectMany(Buttons).Concat(node is Widget button && Reaches(button) ? [button] : []);
+
+        /// <summary>First what lies on a page, then its tabs, and last of all the ways out.</summary>
+        static int Turn(Widget button) => button.Name is "close" or "closeBtn" or "back" or "cancelLabel" or "shade" ? 2 : button.Name.StartsWith("toggle", StringComparison.Ordinal) ? 1 : 0;
+
+        public bool Reaches(Widget button) =>
+            button is { IsButton: true, IsActive: true, IsShown: true } && test.App.Stage.Root.Hit(button.Place.Middle) is { } hit && PanelSceneTests.IsIn(hit, button);
+
+        static string Path(Node node) => node.Parent is { Parent.Parent: not null } outer ? $"{Path(outer)}/{node.Name}" : node.Name;
+
+        /// <summary>He reads something new, or sees that it is on its way.</summary>
+        bool IsTold() => Outbox.Instance.Waiting.Count > 0 || TapDataStorage.Instance.HasUnheard
+            || test.App.Scenes.All.Any(scene => scene.Root.Seek("unanswered") is { IsShown: true } || scene.Root.ComponentBelow<MessagesUI>() is { } messages && messages.Rows.Count(read.Add) > 0);
+
+        /// <summary>A moment passes, and whatever was asked has its answer.</summary>
+        /// <returns>whether he was told something</returns>
+        public async Task<bool> Pass()
+        {
+            bool isTold = IsTold();
+            for (int quiet = 0; quiet < 3; quiet++)
+            {
+                for (; Cloud.Connection.Unanswered > 0; quiet = 0) await Task.Delay(1);
+                for (int i = 0; i < 3; i++)
+                {
+                    test.Run(.05f, .05f);
+                    isTold |= IsTold();
+                }
+                await Task.Delay(1);
+            }
+            return isTold;
+        }
+    }
+}
