@@ -6,7 +6,7 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class GUISoundManager : Component
 {
-    static readonly Own<GUISoundManager?> own = new();
+    static readonly Living<GUISoundManager> own = new();
     public static GUISoundManager? Instance { get => own.Value; private set => own.Value = value; }
 
     public FeedbackPlayer? CommonButtonClick, CardWoosh, OpenChestSound, HeroChoseClick, CountDown3sSound, ActivityEntranceSound, BackReturnSound,
@@ -74,9 +74,5 @@ public sealed class GUISoundManager : Component
             if (App.Sound.Has("ui/" + sound.Name)) sound.SetValue(this, FeedbackPlayer.OfSound(App, "ui/" + sound.Name));
     }
 
-    protected override void OnDestroy()
-    {
-        App.Stage.Clicked -= Hear;
-        if (Instance == this) Instance = null;
-    }
+    protected override void OnDestroy() => App.Stage.Clicked -= Hear;
 }

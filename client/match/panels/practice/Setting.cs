@@ -14,7 +14,7 @@ public sealed partial class Setting : Component
     Node panel = null!;
     SliderRow musicSlider = null!, soundSlider = null!;
 
-    static readonly Own<Setting?> own = new();
+    static readonly Living<Setting> own = new();
     public static Setting? Instance { get => own.Value; private set => own.Value = value; }
 
     protected override void OnCreate()
@@ -40,11 +40,6 @@ public sealed partial class Setting : Component
         musicSlider.Changed += OnChangeMusic;
         soundSlider.Changed += OnChangeSound;
         FindFollowed();
-    }
-
-    protected override void OnDestroy()
-    {
-        if (Instance == this) Instance = null;
     }
 
     public void ChangeActive()
