@@ -71,9 +71,11 @@ public sealed class FeedbackTests : IDisposable
         foreach (var (button, clicks, isSale) in ((Widget, bool, bool)[])[(plain, true, false), (sells, false, true), (casts, false, false)])
         {
             test.Root.Add(button);
-            test.Run(5);
+            test.Run(.1f);
             button.Click();
             Assert.Equal((clicks, isSale), (sounds.CommonButtonClick!.IsPlaying, sounds.SaleSound!.IsPlaying));
+            sounds.CommonButtonClick.Stop();
+            sounds.SaleSound.Stop();
         }
     }
 
