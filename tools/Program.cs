@@ -68,7 +68,8 @@ static class Program
                                      A late player isn't there when his match is found. The program of a killed one dies while
                                      he plays, or chooses, or S seconds later, and is started again. One player's line is cut as he comes to
                                      a place: Room, Search, Found, Choice or Play. The seed says whose, and whether it hangs
-                                     up or falls silent; or the server itself goes down and starts anew
+                                     up or falls silent; or the server itself goes down and starts anew. Each match is
+                                     held against the laws
             velmora pethome [--players N] [--days N] [--seed N]
                                      lets players look after their cats, and prints what they get
             velmora month [--players N] [--days N] [--seed N] [--haste N] [--aloud]

@@ -21,18 +21,21 @@ static unsafe partial class Cards
     [GeneratedRegex(@"(?<amount>[\d.]+) \(\+(?<more>[\d.]+)% of his maximum health\)|(?<seconds>[\d.]+) s\b|(?<part>half|quarter) (a )?second|(?<share>[\d.]+)%|(?<least>\d+)!(?= [a-z ]+, more)|(?<amount>\d+)!")]
     private static partial Regex Claims { get; }
 
-    public static IEnumerable<string> FindLies(Content content) => content.Heroes.AsParallel().AsOrdered().SelectMany(hero => FindLies(content, hero).ToArray());
+    public static IEnumerable<string> FindLies(Content content) =>
+        content.Heroes.AsParallel().AsOrdered().SelectMany(hero => FindLies(content, hero).ToArray());
 
     static IEnumerable<string> FindLies(Content content, HeroInfo hero)
     {
-        var words = File.ReadLines(Path.Combine(DataPath.Root, "heroes", hero.Folder, "words.tsv")).Select(static line => line.Split('\t')).ToDictionary(static row => row[0], static row => row[2]);
+        var words = File.ReadLines(Path.Combine(DataPath.Root, "heroes", hero.Folder, "words.tsv")).Select(static line => line.Split('\t'))
+            .ToDictionary(static row => row[0], static row => row[2]);
         for (int skill = 0; skill < hero.Skills.Length; skill++)
         {
             var near = Play(content, hero, skill, isAlone: false, out int number, out Fp health);
             var alone = Play(content, hero, skill, isAlone: true, out _, out _);
             string text = words[hero.Skills[skill].Name + "描述"];
             foreach (Match claim in Claims.Matches(text.Replace("{0}%", number + "%").Replace("{0} (", number + " (").Replace("{0}", number + "!")))
-                if (!Holds(near, claim, health.ToDouble()) && !Holds(alone, claim, health.ToDouble())) yield return $"{hero.Folder}: \"{text}\" ({number}), and {claim.Value.TrimEnd('!')} isn't seen";
+                if (!Holds(near, claim, health.ToDouble()) && !Holds(alone, claim, health.ToDouble()))
+                    yield return $"{hero.Folder}: \"{text}\" ({number}), and {claim.Value.TrimEnd('!')} isn't seen";
         }
     }
 
@@ -73,7 +76,8 @@ static unsafe partial class Cards
             int button = Press(tick / (double)MatchPlan.TickRate, skill == Passive ? 1 : skill + 1, isAlone);
             input.Slots[0].Input = Unsafe.BitCast<Input, UInt128>(new Input { skillId = (byte)button });
             if (tick == MatchPlan.TickRate / 2)
-                new SkillObject { Target = user, Owner = foe, Damage = -100, Position = frame.Get<Transform2D>(user).Position }.Spawn(frame, new(AssetId.Of("equipment/hit_true")));
+                new SkillObject { Target = user, Owner = foe, Damage = -100, Position = frame.Get<Transform2D>(user).Position }
+                    .Spawn(frame, new(AssetId.Of("equipment/hit_true")));
             stage.Run(input);
             deeds.Look(frame);
         }

@@ -34,6 +34,9 @@ sealed unsafe class Deeds
             LookAtHaste(frame, entity);
         }
         foreach (var item in frame.With<ItemData>()) Lasts(frame, item);
+        foreach (var hero in frame.With<Inventory>())
+            foreach (ref var piece in frame.Open(frame.Get<Inventory>(hero).Items))
+                foreach (ref var timer in frame.Open(piece.AbilityCds)) seconds.Add(timer.Time.ToDouble());
         foreach (var (what, tick) in seen)
         {
             if (tick == frame.Tick) continue;
@@ -78,7 +81,8 @@ sealed unsafe class Deeds
             ref var stat = ref *(StatsData*)((byte*)&stats + member.At);
             var key = (entity, member.Name);
             if (!before.TryGetValue(key, out var first)) first = before[key] = stat.Value;
-            Fp change = FpMath.Abs(stat.ModifiedValue - first), whole = FpMath.Abs(member.Name == nameof(stats.PhysicalDamage) ? first + stats.BaseDamage.Value : first);
+            Fp change = FpMath.Abs(stat.ModifiedValue - first),
+                whole = FpMath.Abs(member.Name == nameof(stats.PhysicalDamage) ? first + stats.BaseDamage.Value : first);
             if (change == 0) continue;
             Lasts(frame, key);
             amounts.Add(change.ToDouble());
@@ -95,7 +99,8 @@ sealed unsafe class Deeds
         var abilities = frame.Find<Abilities>(entity);
         if (abilities != null)
             foreach (ref var ability in frame.Open(abilities->Abilitys))
-                if (ability is { CompositeAnimation.State: CompositeAnimationState.Loop, AnimationPlayTime: var left } && left > 0) Lasts(frame, (entity, ability.Type));
+                if (ability is { CompositeAnimation.State: CompositeAnimationState.Loop, AnimationPlayTime: var left }
+                    && left > 0) Lasts(frame, (entity, ability.Type));
         var attack = abilities == null ? null : abilities->GetAbility(frame, AbilityType.Attack);
         if (attack != null) Changes(frame, (entity, "attack speed"), attack->ReductionFactor, isPart: false);
         ref var stats = ref frame.Get<CharacterData>(entity).BaseStats;

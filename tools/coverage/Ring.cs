@@ -31,6 +31,9 @@ sealed unsafe class Ring : IDisposable
     public Content Content { get; }
     public Frame Frame { get; }
 
+    /// <summary>Looks on, if anybody wants to know how long things last.</summary>
+    public Deeds? Deeds { get; init; }
+
     /// <summary>Level 10, 5000 health, speed 4, an attack of 350 and 400 magic power.</summary>
     public EntityRef Wearer { get; }
 
@@ -43,7 +46,11 @@ sealed unsafe class Ring : IDisposable
 
     public void Run(int ticks = 1)
     {
-        for (int i = 0; i < ticks; i++) Frame.Step(input, verified: true);
+        for (int i = 0; i < ticks; i++)
+        {
+            Frame.Step(input, verified: true);
+            Deeds?.Look(Frame);
+        }
     }
 
     public void RunSeconds(double seconds) => Run((int)Math.Round(seconds * MatchPlan.TickRate));

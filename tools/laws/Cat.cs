@@ -63,13 +63,15 @@ sealed unsafe class Cat(Witness witness, EntityRef entity)
     public bool IsBusy { get; private set; }
 
     /// <summary>A foe holds him.</summary>
-    public bool IsHeld => Now.Airborne.IsEnabled || Now.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable or PlayerState.Silenced or PlayerState.Disappear;
+    public bool IsHeld => Now.Airborne.IsEnabled
+        || Now.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable or PlayerState.Silenced or PlayerState.Disappear;
 
     /// <summary>For how many ticks nothing has held him, and he hasn't walked or dashed by himself.</summary>
     public int FreeFor { get; private set; }
 
     /// <summary>The player for whom the hero was made, if he has his slot; null for a bot's hero.</summary>
-    public RuntimePlayer? Player => Frame.GetPlayerData(Slot) is { } player && Frame.Get<PlayerData>(entity).UserId.Equals(QString64.Cut(player.UserId)) ? player : null;
+    public RuntimePlayer? Player => Frame.GetPlayerData(Slot) is { } player && Frame.Get<PlayerData>(entity).UserId.Equals(QString64.Cut(player.UserId))
+        ? player : null;
 
     public void See()
     {
@@ -103,9 +105,19 @@ sealed unsafe class Cat(Witness witness, EntityRef entity)
         return false;
     }
 
-    /// <summary>If he asked for this skill now nobody would be there, and the game says so.</summary>
-    public bool FindsNobody(int button) =>
-        button != Heal && Frame.Get<Abilities>(entity).GetAbility(Frame, AbilityType.Attack + button)->FindsNobody(Frame, entity, aims[button]);
+    /// <summary>If he asked for this skill now nobody would be there, or only somebody who comes or goes just then.</summary>
+    public bool FindsNobody(int button)
+    {
+        if (button == Heal) return false;
+        var skill = *Frame.Get<Abilities>(entity).GetAbility(Frame, AbilityType.Attack + button);
+        if (skill.Data.Field == AbilityData.SKILLSHOT)
+        {
+            skill.Data.SkillShot.AttackRange -= Fp.Half;
+            skill.Data.SkillShot.ViewRange -= Fp.Half;
+        }
+        else if (skill.Data.Field == AbilityData.RANGESKILL) skill.Data.RangeSkill.AttackRange -= Fp.Half;
+        return skill.FindsNobody(Frame, entity, aims[button]);
+    }
 
     // ---- what laws remember. They are asked in every tick
 

@@ -8,11 +8,13 @@ static class HealthLaws
     public static readonly Law[] All =
     [
         new("nobody who is invincible loses health", static cat =>
-            cat.Lives && cat.IsAsLarge && cat.Lost > 0 && (cat.Was.IsInvincible && cat.Now.IsInvincible || cat.Was.PlayerState == PlayerState.Invincible && cat.Now.PlayerState == PlayerState.Invincible)
+            cat.Lives && cat.IsAsLarge && cat.Lost > 0
+            && (cat.Was.IsInvincible && cat.Now.IsInvincible || cat.Was.PlayerState == PlayerState.Invincible && cat.Now.PlayerState == PlayerState.Invincible)
                 ? $"he has lost {cat.Lost.ToDouble():0}" : null),
 
         new("who wears a ready cape is not felled", static cat =>
-            cat.Was.IsImmuneFatalHurt && cat.Falls ? $"he had {cat.Was.BaseStats.Health.Value.ToDouble():0} health, and the cape was {(cat.Now.IsImmuneFatalHurt ? "not asked" : "used up in the same tick")}" : null),
+            cat.Was.IsImmuneFatalHurt && cat.Falls
+                ? "the cape was " + (cat.Now.IsImmuneFatalHurt ? "not asked" : "used up in the same tick") : null),
 
         new("a cape is used up only by what would have felled its wearer", static cat =>
             cat.Lives && cat.Was.IsImmuneFatalHurt && !cat.Now.IsImmuneFatalHurt && cat.Wears(EquipSkillName.DarkCurtain) && !cat.IsLesson
@@ -22,7 +24,8 @@ static class HealthLaws
         new("nobody is hurt by his own side", static cat =>
         {
             foreach (var number in cat.Witness.Numbers)
-                if (number.Target == cat.Entity && number.Amount < 0 && number.Owner != cat.Entity && cat.Frame.Has<CharacterData>(number.Owner) && cat.Frame.Get<CharacterData>(number.Owner).TeamID == cat.Now.TeamID)
+                if (number.Target == cat.Entity && number.Amount < 0 && number.Owner != cat.Entity && cat.Frame.Has<CharacterData>(number.Owner)
+                    && cat.Frame.Get<CharacterData>(number.Owner).TeamID == cat.Now.TeamID)
                     return $"a friend takes {-number.Amount.ToDouble():0}";
             return null;
         }),
@@ -32,10 +35,12 @@ static class HealthLaws
                 ? $"they say {Told(cat).ToDouble():0}, and it is {-cat.Lost.ToDouble():0}" : null),
 
         new("a shield that begins, is renewed or ends changes only what is left of itself", static cat =>
-            cat.Notes<ShieldBook>().Stolen(cat) is var stolen && cat.Lives && stolen > 1 ? $"{stolen.ToDouble():0} of another shield have gone, and nobody struck" : null),
+            cat.Lives && ShieldsLeft(cat) is var left && left > cat.Now.BaseStats.Shield.Value + 1
+                ? $"of all his shields {left.ToDouble():0} should be left, and he has {cat.Now.BaseStats.Shield.Value.ToDouble():0}" : null),
 
         new("who has nothing on him has the stats of his level and his equipment", static cat =>
-            (cat.Frame.Tick + cat.Slot) % MatchPlan.TickRate == 0 && (cat.Player ?? cat.Frame.GetPlayerData(cat.Slot)) == cat.Player ? cat.Witness.Twin.Difference(cat) : null),
+            (cat.Frame.Tick + cat.Slot) % MatchPlan.TickRate == 0 && (cat.Player ?? cat.Frame.GetPlayerData(cat.Slot)) == cat.Player
+                ? cat.Witness.Twin.Difference(cat) : null),
 
         // The one life of a cape that was sold stays until it is used.
         new("what a piece of equipment gives goes with it", static cat =>
@@ -46,12 +51,14 @@ static class HealthLaws
         {
             var marks = cat.Witness.WasLent.FindAll(loan => loan.IsMark && loan.To == cat.Entity);
             foreach (var mark in marks)
-                if (cat.Lives && mark.Left > (Fp)0.1 && !Has(cat, mark.Effect.Mark.MarkType) && marks.Exists(other => other.Effect.Mark.MarkType == mark.Effect.Mark.MarkType && other.Left <= (Fp)0.04))
+                if (cat.Lives && mark.Left > (Fp)0.1 && !Has(cat, mark.Effect.Mark.MarkType)
+                    && marks.Exists(other => other.Effect.Mark.MarkType == mark.Effect.Mark.MarkType && other.Left <= (Fp)0.04))
                     return $"it had {mark.Left.ToDouble():0.0} s to go, and went with an older one";
             return null;
         }),
 
-        new("the dead neither lose health nor gain any", static cat => cat.StaysDead && cat.IsAsLarge && FpMath.Abs(cat.Lost) > 1 ? $"it changes by {-cat.Lost.ToDouble():0}" : null),
+        new("the dead neither lose health nor gain any", static cat => cat.StaysDead && cat.IsAsLarge && FpMath.Abs(cat.Lost) > 1
+            ? $"it changes by {-cat.Lost.ToDouble():0}" : null),
 
         new("health, energy, shields, gold and speed stay within their bounds", static cat =>
         {
@@ -60,7 +67,8 @@ static class HealthLaws
                 : stats.Energy.Value < 0 || stats.Energy.Value > stats.Energy.MaxValue ? $"{stats.Energy.Value.ToDouble():0} energy"
                 : stats.Shield.Value < 0 || stats.Shield.Value > stats.Shield.MaxValue ? $"a shield of {stats.Shield.Value.ToDouble():0}"
                 : cat.Now.Coins < 0 ? $"{cat.Now.Coins.ToDouble():0} gold"
-                : cat.Lives && (stats.Speed.ModifiedValue < cat.Now.MinSpeed || stats.Speed.ModifiedValue > 10) ? $"a speed of {stats.Speed.ModifiedValue.ToDouble():0.0}"
+                : cat.Lives && (stats.Speed.ModifiedValue < cat.Now.MinSpeed || stats.Speed.ModifiedValue > 10)
+                    ? $"a speed of {stats.Speed.ModifiedValue.ToDouble():0.0}"
                 : stats.Toughness.ModifiedValue > 1 ? $"a toughness of {stats.Toughness.ModifiedValue.ToDouble():0.0}" : null;
         }),
     ];
@@ -69,6 +77,15 @@ static class HealthLaws
     static bool HasShield(Cat cat) =>
         cat.Was.BaseStats.Shield.Value + cat.Was.BaseStats.MagicShield.Value + cat.Now.BaseStats.Shield.Value + cat.Now.BaseStats.MagicShield.Value > 0
         || cat.Witness.Lent.Exists(loan => loan.To == cat.Entity && loan.IsShield);
+
+    /// <summary>What blows have left of the shields that others have lent him.</summary>
+    static Fp ShieldsLeft(Cat cat)
+    {
+        Fp sum = 0;
+        foreach (var loan in cat.Witness.Lent)
+            if (loan.To == cat.Entity && loan.IsShield) sum += loan.Effect.Stats.Accumulated;
+        return sum;
+    }
 
     /// <summary>What the numbers over him add up to.</summary>
     static Fp Told(Cat cat)

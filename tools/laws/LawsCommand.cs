@@ -22,7 +22,8 @@ static class LawsCommand
         var content = Content.Load();
         var found = new ConcurrentBag<Breach>();
         long ticks = 0;
-        Parallel.For(seed, seed + matches, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount }, one => Interlocked.Add(ref ticks, Watch(content, one, laws, (_, breach) =>
+        Parallel.For(seed, seed + matches, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount }, one =>
+            Interlocked.Add(ref ticks, Watch(content, one, laws, (_, breach) =>
         {
             found.Add(breach);
             return true;
@@ -42,15 +43,13 @@ static class LawsCommand
         Game.Begin();       // errors count for the match in which they happen
         var match = new WildMatch(content, seed);
         using var stage = new Stage(match.Setup);
-        var (frame, witness, broken) = (stage.Verified, new Witness(stage), new HashSet<(Law, int)>());
+        var (frame, witness) = (stage.Verified, new Witness(stage));
         while (!match.IsOver(frame))
         {
             witness.Run(match.Next(frame));
             if (match.IsOver(frame)) break;        // the end takes everything away at once
-            foreach (var cat in witness.Cats)
-                foreach (var law in laws)
-                    if (!cat.IsNew && law.Break(cat) is { } what && broken.Add((law, cat.Slot))
-                        && !goesOn(stage, new(law, seed, frame.Tick, frame.Global.GameTime.ToDouble(), cat.Slot, cat.Name, what))) return frame.Tick;
+            foreach (var (law, cat, what) in witness.Breaches(laws))
+                if (!goesOn(stage, new(law, seed, frame.Tick, frame.Global.GameTime.ToDouble(), cat.Slot, cat.Name, what))) return frame.Tick;
             if (!match.Prepare(frame)) continue;
             stage.Begin();
             witness.Leave();
@@ -62,7 +61,8 @@ static class LawsCommand
     static void Print(Content content, Law law, Breach[] breaches)
     {
         Console.WriteLine($"\nBROKEN in {breaches.DistinctBy(static breach => breach.Seed).Count()} matches: {law.Name}");
-        var stories = breaches.OrderBy(static breach => breach.Seed).ThenBy(static breach => breach.Tick).DistinctBy(static breach => breach.Hero).Take(StoriesTried)
+        var stories = breaches.OrderBy(static breach => breach.Seed).ThenBy(static breach => breach.Tick)
+            .DistinctBy(static breach => breach.Hero).Take(StoriesTried)
             .AsParallel().AsOrdered().Select(breach => (Breach: breach, Lines: StoryOf(content, breach))).ToArray();
         foreach (var (breach, lines) in stories.OrderBy(static story => story.Lines.Count == 0).ThenBy(static story => story.Lines.Count).Take(StoriesTold))
         {

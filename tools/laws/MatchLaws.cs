@@ -40,7 +40,8 @@ static class MatchLaws
         {
             if (!cat.Falls) return null;
             foreach (ref var hit in cat.Frame.Open(cat.Now.AttackedHeroInfos))
-                if (IsFresh(cat, hit) && hit.AttackedHero is var hero && !cat.Witness.Payments.Exists(payment => payment.Target == cat.Entity && payment.Owner == hero))
+                if (IsFresh(cat, hit) && hit.AttackedHero is var hero
+                    && !cat.Witness.Payments.Exists(payment => payment.Target == cat.Entity && payment.Owner == hero))
                     return $"the hero in slot {cat.Frame.Get<PlayerData>(hero).Player.Slot} gets nothing";
             return null;
         }),
@@ -49,7 +50,8 @@ static class MatchLaws
         {
             ref int back = ref cat.Number();
             if (cat.Falls) back = cat.Frame.Tick + (int)(cat.Now.Cooldown * MatchPlan.TickRate);
-            return cat.StaysDead && back > 0 && cat.Frame.Tick > back + AMoment ? $"{(cat.Frame.Tick - back) / (double)MatchPlan.TickRate:0.0} s later he isn't" : null;
+            return cat.StaysDead && back > 0 && cat.Frame.Tick > back + AMoment
+                ? $"{(cat.Frame.Tick - back) / (double)MatchPlan.TickRate:0.0} s later he isn't" : null;
         }),
 
         new("who is away is played for, and who is there plays himself", static cat =>
@@ -80,7 +82,8 @@ static class MatchLaws
         {
             var gain = cat.Worth - cat.WasWorth - (cat.Now.TotalCoins - cat.Was.TotalCoins);
             return cat.Command is PracticeSettingCommand || cat.IsLesson ? null
-                : gain > 0 ? $"he is worth {gain.ToDouble():0} more" : gain < 0 && cat.Command is ShopCommand { PurchaseEquipment: true } ? $"he is worth {-gain.ToDouble():0} less" : null;
+                : gain > 0 ? $"he is worth {gain.ToDouble():0} more" : gain < 0 && cat.Command is ShopCommand { PurchaseEquipment: true }
+                    ? $"he is worth {-gain.ToDouble():0} less" : null;
         }),
 
         new("nothing lies on a hero whose sender has left the match", static cat =>
@@ -98,5 +101,6 @@ static class MatchLaws
         return false;
     }
 
-    static bool IsFresh(Cat cat, in AttackedHeroInfo hit) => cat.Frame.Tick - hit.AttackedFrame < 10 * MatchPlan.TickRate - 1 && cat.Frame.Exists(hit.AttackedHero);
+    static bool IsFresh(Cat cat, in AttackedHeroInfo hit) =>
+        cat.Frame.Tick - hit.AttackedFrame < 10 * MatchPlan.TickRate - 1 && cat.Frame.Exists(hit.AttackedHero);
 }

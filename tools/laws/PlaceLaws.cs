@@ -19,7 +19,8 @@ static class PlaceLaws
         {
             var way = Input.ConvertDirectionGet(cat.Input.Direction);
             bool isSame = cat.FreeFor > 0 && cat.Input.Direction != 0 && cat.Input.Direction == cat.WasInput.Direction;
-            return cat.For(isSame && FpVec2.Distance(cat.WasAt, cat.At) < (Fp)0.001 && IsFree(cat.Frame, cat.At, way)) == AWhile ? $"he stands at {cat.At} and steers {way}" : null;
+            return cat.For(isSame && FpVec2.Distance(cat.WasAt, cat.At) < (Fp)0.001 && IsFree(cat.Frame, cat.At, way)) == AWhile
+                ? $"he stands at {cat.At} and steers {way}" : null;
         }),
 
         new("who follows a way comes along", static cat =>
@@ -35,8 +36,10 @@ static class PlaceLaws
             var errand = cat.Notes<Errand>();
             var call = cat.Now.TeamID is 0 or 1 ? cat.Frame.Global.Calls[cat.Now.TeamID] : default;
             Fp way = IsFreeBot(cat) && StateOf(cat) != "LeaveTower" && call.Until > cat.Frame.Global.GameTime ? LengthOfWay(cat.Frame, cat.At, call.Place) : 0;
-            if (way < Near || errand.Place != call.Place || errand.Way == 0 || way < errand.Way - 1) (errand.Place, errand.Way, errand.Since) = (call.Place, way < Near ? 0 : way, cat.Frame.Tick);
-            return cat.Frame.Tick - errand.Since == 8 * MatchPlan.TickRate ? $"he is at {cat.At}, was called to {call.Place}, and stays in \"{StateOf(cat)}\"" : null;
+            if (way < Near || errand.Place != call.Place || errand.Way == 0 || way < errand.Way - 1)
+                (errand.Place, errand.Way, errand.Since) = (call.Place, way < Near ? 0 : way, cat.Frame.Tick);
+            return cat.Frame.Tick - errand.Since == 8 * MatchPlan.TickRate
+                ? $"he is at {cat.At}, was called to {call.Place}, and stays in \"{StateOf(cat)}\"" : null;
         }),
 
         new("a free hero does what his player steers", static cat =>
@@ -60,14 +63,16 @@ static class PlaceLaws
     static bool Follows(Cat cat, int team)
     {
         var goal = cat.Frame.LanePaths.GetHeroSpawnPoint(team, 0);
-        return FpVec2.Distance(cat.At, goal) > Near && cat.Input.Direction == Input.ConvertDirectionSet((cat.Frame.Navigation.NextCorner(cat.WasAt, goal) - cat.WasAt).Normalized);
+        var way = cat.Frame.Navigation.NextCorner(cat.WasAt, goal) - cat.WasAt;
+        return FpVec2.Distance(cat.At, goal) > Near && cat.Input.Direction == Input.ConvertDirectionSet(way.Normalized);
     }
 
     /// <summary>Nobody hurts or threatens this bot, and he has slept well.</summary>
     static bool IsFreeBot(Cat cat)
     {
         ref var player = ref cat.Frame.Get<PlayerData>(cat.Entity);
-        return player.AITakeover && !player.IsAiDisable && cat.FreeFor > 0 && cat.Frame.Global.GameTime > 10 && cat.Frame.Tick - cat.Now.InjuredFrame > 3 * MatchPlan.TickRate
+        return player.AITakeover && !player.IsAiDisable && cat.FreeFor > 0 && cat.Frame.Global.GameTime > 10
+            && cat.Frame.Tick - cat.Now.InjuredFrame > 3 * MatchPlan.TickRate
             && cat.Now.BaseStats.Health.Value > cat.Now.BaseStats.Health.MaxValue * (Fp)0.9
             && !cat.Witness.Cats.Exists(other => other.Now.TeamID != cat.Now.TeamID && !other.Now.IsDead && FpVec2.Distance(cat.At, other.At) < AIUtils.Sight);
     }

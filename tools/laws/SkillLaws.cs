@@ -25,16 +25,20 @@ static class SkillLaws
         })),
 
         new("a skill that was pressed comes as soon as nothing holds the hero", static cat => OfSkills(button =>
-            WaitsInVain(cat, button, ref cat.Number(button), cat.Input.skillId == button && IsHis(cat, button)) ? $"skill {button} was ready when it was pressed, and doesn't come" : null)),
+            WaitsInVain(cat, button, ref cat.Number(button), cat.Input.skillId == button && IsHis(cat, button))
+                ? $"skill {button} was ready when it was pressed, and doesn't come" : null)),
 
         new("the heal button heals", static cat =>
-            WaitsInVain(cat, Heal, ref cat.Number(), cat.Command is OptionSkillCommand { Recovery: true, BackToCity: false }) ? "it was ready when it was pressed, and nothing comes" : null),
+            WaitsInVain(cat, Heal, ref cat.Number(), cat.Command is OptionSkillCommand { Recovery: true, BackToCity: false })
+                ? "it was ready when it was pressed, and nothing comes" : null),
 
         new("who attacks strikes", static cat =>
-            cat.For(cat.FreeFor > 0 && cat.Input.Direction == 0 && cat.Frame.Get<Abilities>(cat.Entity).IsAutoAttack) == 2 * MatchPlan.TickRate ? "for 2 s his attack has been on, and he stands there" : null),
+            cat.For(cat.FreeFor > 0 && cat.Input.Direction == 0 && cat.Frame.Get<Abilities>(cat.Entity).IsAutoAttack) == 2 * MatchPlan.TickRate
+                ? "for 2 s his attack has been on, and he stands there" : null),
 
         new("nobody waits longer for a skill than it says", static cat => OfSkills(button =>
-            cat.Can(button).TimeControl is var timer && timer.Time > timer.GetCd(0) ? $"skill {button} takes {timer.Time.ToDouble():0.0} s, not {timer.GetCd(1).ToDouble():0.0}" : null)),
+            cat.Can(button).TimeControl is var timer && timer.Time > timer.GetCd(0)
+                ? $"skill {button} takes {timer.Time.ToDouble():0.0} s, not {timer.GetCd(1).ToDouble():0.0}" : null)),
 
         new("nobody knows more steps of skills than he has levels", static cat =>
             cat.Now.InputInfo is var skills && skills.Skill1Level + skills.Skill2Level + skills.Skill3Level > cat.Now.Level + 1
@@ -51,7 +55,8 @@ static class SkillLaws
     static bool IsKnown(Cat cat, int button) => button == Heal || cat.Now.InputInfo.LevelOf(AbilityType.Attack + button) > 0;
 
     /// <summary>He has learnt it, and no other form stands in for it.</summary>
-    static bool IsHis(Cat cat, int button) => cat.Was.InputInfo.LevelOf(AbilityType.Attack + button) > 0 && !cat.Could(button).IsStrengthen && !cat.Was.IsSecondForm;
+    static bool IsHis(Cat cat, int button) => cat.Was.InputInfo.LevelOf(AbilityType.Attack + button) > 0 && !cat.Could(button).IsStrengthen
+        && !cat.Was.IsSecondForm;
 
     /// <summary>He has pressed a button when what is behind it was ready, nothing holds him any more, and still it doesn't begin.</summary>
     /// <param name="pressed">the tick in which he did; 0: he waits for nothing</param>

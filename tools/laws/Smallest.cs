@@ -73,7 +73,8 @@ sealed class Smallest(Stage played, Law law, int slot)
     {
         var others = new List<Part>();
         foreach (var entity in start.All())
-            if (start.Has<Spawner>(entity) || start.Has<CharacterData>(entity) && !start.Has<TowerData>(entity) && entity != HeroMovementSystem.GetHeroEntity(start, slot))
+            if (start.Has<Spawner>(entity) || start.Has<CharacterData>(entity) && !start.Has<TowerData>(entity)
+                && entity != HeroMovementSystem.GetHeroEntity(start, slot))
                 others.Add(new Part.Unit(entity));
         return others;
     }
@@ -88,7 +89,8 @@ sealed class Smallest(Stage played, Law law, int slot)
             for (int tick = start.Tick + 1; tick <= played.Verified.Tick; tick++)
             {
                 ref readonly var done = ref played.InputOf(tick).Slots[player];
-                if (done.Command != null || done.Record != null || Unsafe.BitCast<UInt128, Input>(done.Input).skillId != 0) doings.Add(new Part.Press(player, tick));
+                if (done.Command != null || done.Record != null || Unsafe.BitCast<UInt128, Input>(done.Input).skillId != 0)
+                    doings.Add(new Part.Press(player, tick));
             }
         }
         return doings;

@@ -18,11 +18,13 @@ static class StateLaws
             foreach (var stun in cat.Witness.Stuns)
                 if (stun.Target == cat.Entity) until = Math.Max(until, cat.Frame.Tick + (int)(stun.StunnedTime * MatchPlan.TickRate));
             bool isHeld = cat.Now.PlayerState == PlayerState.Stunned || cat.Now.PlayerState == PlayerState.Airborne && !cat.Now.Airborne.IsEnabled;
-            return cat.Lives && isHeld && cat.Now.StateTime > Moment && cat.Frame.Tick > until + AWhile ? $"he should be free, and is {cat.Now.PlayerState} for another {cat.Now.StateTime.ToDouble():0.00} s" : null;
+            return cat.Lives && isHeld && cat.Now.StateTime > Moment && cat.Frame.Tick > until + AWhile
+                ? $"he should be free, and is {cat.Now.PlayerState} for another {cat.Now.StateTime.ToDouble():0.00} s" : null;
         }),
 
         new("who is stunned or in the air stays so, unless something frees him", static cat =>
-            cat.Lives && cat.Was.PlayerState is PlayerState.Stunned or PlayerState.Airborne && HasChanged(cat) && cat.Now.PlayerState is not (PlayerState.Normal or PlayerState.Stunned or PlayerState.Airborne)
+            cat.Lives && cat.Was.PlayerState is PlayerState.Stunned or PlayerState.Airborne && HasChanged(cat)
+                && cat.Now.PlayerState is not (PlayerState.Normal or PlayerState.Stunned or PlayerState.Airborne)
                 ? $"{cat.Was.PlayerState} for another {cat.Was.StateTime.ToDouble():0.00} s, he is only {cat.Now.PlayerState}" : null),
 
         new("what protects a hero lasts as long as it says", static cat =>
@@ -43,7 +45,8 @@ static class StateLaws
         ref readonly var unit = ref cat.Now;
         ref var abilities = ref cat.Frame.Get<Abilities>(cat.Entity);
         return !cat.IsHome ? "he is not at home"
-            : unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue ? $"{unit.BaseStats.Health.Value.ToDouble():0} health of {unit.BaseStats.Health.MaxValue.ToDouble():0}"
+            : unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue
+                ? $"{unit.BaseStats.Health.Value.ToDouble():0} health of {unit.BaseStats.Health.MaxValue.ToDouble():0}"
             : unit.PlayerState != PlayerState.Normal ? $"{unit.PlayerState} for {unit.StateTime.ToDouble():0.0} s"
             : unit.PlayerStateTime.SilencedTime > 0 ? $"silence for {unit.PlayerStateTime.SilencedTime.ToDouble():0.0} s"
             : unit.IsSecondForm ? "his second form"

@@ -45,8 +45,10 @@ sealed class WildMatch
             int hero = chance.Next(content.Heroes.Length);
             var player = new RuntimePlayer
             {
-                TeamID = slot % 2, Nickname = $"player {slot}", UserId = $"{slot + 1:x24}", IsConfirmStartGame = true, UnLockHero = [.. Enumerable.Range(0, content.Heroes.Length)],
-                MaxHealth = chance.Next(400), PhysicalDamage = chance.Next(30), MagicResistance = chance.Next(40), CDReduction = chance.Next(3), Speed = chance.Next(20),
+                TeamID = slot % 2, Nickname = $"player {slot}", UserId = $"{slot + 1:x24}", IsConfirmStartGame = true,
+                UnLockHero = [.. Enumerable.Range(0, content.Heroes.Length)],
+                MaxHealth = chance.Next(400), PhysicalDamage = chance.Next(30), MagicResistance = chance.Next(40), CDReduction = chance.Next(3),
+                Speed = chance.Next(20),
             };
             people[slot] = new(new(chance.Next()), slot, WildPlayer.WithHero(player, config, hero));
             comes[slot] = isOpen || isAlone || chance.Next(8) > 0 ? 1 : chance.Next(1, 60 * Second);
@@ -102,7 +104,8 @@ sealed class WildMatch
             for (int i = 0; i < level; i++) unit.AddXPAndCoin(frame, hero, unit.GetLevelXP(unit.Level + 1), 1000);
             var shop = frame.Assets.Find(frame.Config.ShopInfo)!.ShopInfos;
             for (int i = 0; i < pieces; i++)
-                InventorySystem.PurchaseOrSell(frame, frame.Get<PlayerData>(hero).Player, true, false, frame.Assets.Find(shop[chance.Next(shop.Count)])!.Index, -1);
+                InventorySystem.PurchaseOrSell(frame, frame.Get<PlayerData>(hero).Player, true, false,
+                    frame.Assets.Find(shop[chance.Next(shop.Count)])!.Index, -1);
             if (isNear) frame.Get<Transform2D>(hero).Position = frame.Navigation.Nearest(place + new FpVec2(unit.TeamID == 0 ? -4 : 4, chance.Next(-3, 4)));
         }
         return true;

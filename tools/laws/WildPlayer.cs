@@ -34,7 +34,8 @@ sealed unsafe class WildPlayer(Random chance, int slot, RuntimePlayer record)
         if (chance.Next(isMoment ? 2 : 20) == 0) Press(frame, hero, ref input);
         tick.Input = Unsafe.BitCast<Input, UInt128>(input);
         if (chance.Next(isMoment ? 6 : 90) == 0) tick.Command = Command(frame, hero);
-        if (frame.Config.Playground && chance.Next(1500) == 0) tick.Record = Record = WithHero(Record, frame.Config, chance.Next(frame.Config.BotPrototypes.Length));
+        if (frame.Config.Playground && chance.Next(1500) == 0)
+            tick.Record = Record = WithHero(Record, frame.Config, chance.Next(frame.Config.BotPrototypes.Length));
     }
 
     /// <summary>What a player sees of his hero; when it changes is the best moment to press something.</summary>
@@ -105,7 +106,8 @@ sealed unsafe class WildPlayer(Random chance, int slot, RuntimePlayer record)
             4 or 5 or 6 => new ShopCommand { PurchaseEquipment = true, CommodityIndex = AnyPiece(frame), EquipmentIndex = -1 },
             7 => new ShopCommand { SellEquipment = true, CommodityIndex = -1, EquipmentIndex = chance.Next(Inventory.MAX_ITEMS) },
             8 => new SettingsCommand { AutoAttackMode = chance.Next(3), AttackLockFixed = chance.Next(3) },
-            9 when chance.Next(3) == 0 => new PinnedMessage { Position = new(chance.Next(-74, 53), chance.Next(-2, 13)), Type = (PinedMessageType)chance.Next(2) },
+            9 when chance.Next(3) == 0 =>
+                new PinnedMessage { Position = new(chance.Next(-74, 53), chance.Next(-2, 13)), Type = (PinedMessageType)chance.Next(2) },
             _ => null,
         };
     }

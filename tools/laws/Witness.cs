@@ -18,12 +18,14 @@ sealed class Witness
     readonly Stage stage;
     readonly List<Action> forget = [];
     readonly HashSet<EntityRef> gone = [];
+    readonly HashSet<(Law, int)> broken = [];
     readonly int errors = Log.Errors;
 
     public Witness(Stage stage)
     {
         this.stage = stage;
-        (Numbers, Stuns, Payments, Kills, Votes) = (Hear<EventChangesHealth>(), Hear<EventStunned>(), Hear<EventAddCoin>(), Hear<EventKillMessage>(), Hear<EventSurrender>());
+        (Numbers, Stuns, Payments, Kills, Votes) = (Hear<EventChangesHealth>(), Hear<EventStunned>(), Hear<EventAddCoin>(), Hear<EventKillMessage>(),
+            Hear<EventSurrender>());
         Look();
     }
 
@@ -110,6 +112,14 @@ sealed class Witness
 
     /// <summary>How a hero would be after the last tick, had something about him been otherwise before it.</summary>
     public CharacterData Otherwise(EntityRef hero, Action<Frame> change) => stage.Otherwise(change).Get<CharacterData>(hero);
+
+    /// <summary>What heroes have broken for the first time with the last tick.</summary>
+    public IEnumerable<(Law Law, Cat Cat, string What)> Breaches(Law[] laws)
+    {
+        foreach (var cat in Cats)
+            foreach (var law in laws)
+                if (!cat.IsNew && law.Break(cat) is { } what && broken.Add((law, cat.Slot))) yield return (law, cat, what);
+    }
 
     /// <summary>Hears no more.</summary>
     public void Leave() => stage.Events.Unsubscribe(this);

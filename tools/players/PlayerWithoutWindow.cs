@@ -87,7 +87,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         {
             for (int round = 0; round < Rounds && UserManager.Instance.SuspensionTime <= 0;)
                 if (await Play()) round++;
-            return 0;
+            return isLawful ? 0 : 1;
         }
         catch (TimeoutException late)
         {
@@ -156,9 +156,22 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         await Until(() => winner != null, "the end", longestMatch);
         Say($"team {winner} has won, and {UserManager.Instance.recentlyInfos.Count} players are known now");
         Say($"{EndMark}{match} {end:x16}");
+        await Judge();
         await TellResult();
         GoHome();
         return true;
+    }
+
+    bool isLawful = true;
+
+    /// <summary>One of those who were there holds the whole match against the laws.</summary>
+    async Task Judge()
+    {
+        var match = session!;
+        if (Substitute != null || IsWatching || Enumerable.Range(0, Slot).Any(slot => match.Verified.GetPlayerData(slot) != null)) return;
+        var breaches = await Task.Run(() => Lookback.Breaches(match));
+        isLawful &= breaches.Count == 0;
+        foreach (string breach in breaches) Say("BROKEN " + breach);
     }
 
     /// <summary>Where he came with friends, back to them.</summary>

@@ -30,7 +30,7 @@ public sealed unsafe class FindPlace : BotAction
             FindPlaceMode.Retreat => Retreat(frame, entity, ref bot, unit.TeamID),
             FindPlaceMode.Attack => Attack(frame, entity, ref bot, unit),
             FindPlaceMode.Defend => Defend(frame, entity, ref bot, unit.TeamID),
-            FindPlaceMode.Call when unit.TeamID is 0 or 1 => AIUtils.WayTo(frame, entity, frame.Global.Calls[unit.TeamID].Place),
+            FindPlaceMode.Call when unit.TeamID is 0 or 1 => Come(frame, entity, frame.Global.Calls[unit.TeamID].Place),
             _ => FpVec2.Zero,
         };
         unit.IsBackToCity = false;
@@ -83,6 +83,9 @@ public sealed unsafe class FindPlace : BotAction
         var feet = frame.Find<NavMeshPathfinder>(entity);
         return feet != null && !feet->IsActive ? bot.RNGDirection : FpVec2.Zero;
     }
+
+    FpVec2 Come(Frame frame, EntityRef entity, FpVec2 place) =>
+        FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position) < RandomRange ? FpVec2.Zero : AIUtils.WayTo(frame, entity, place);
 
     FpVec2 Defend(Frame frame, EntityRef entity, ref AiConfig bot, int team)
     {

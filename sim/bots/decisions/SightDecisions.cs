@@ -44,16 +44,18 @@ public sealed class IsCrowded : BotDecision
     public override bool Decide(Frame frame, EntityRef entity) => frame.Has<CharacterData>(entity) && AIUtils.Apart(frame, entity) != FpVec2.Zero;
 }
 
-/// <summary>A player wants him somewhere. He isn't there, and no foe keeps him.</summary>
+/// <summary>A player wants him somewhere. He isn't so near yet, and no foe keeps him.</summary>
 public sealed class IsCalled : BotDecision
 {
-    const int There = 4, Fighting = 6;
+    const int Fighting = 6;
+
+    public Fp Range = 8;
 
     public override bool Decide(Frame frame, EntityRef entity)
     {
         int team = frame.Has<CharacterData>(entity) ? frame.Get<CharacterData>(entity).TeamID : -1;
         return team is 0 or 1 && frame.Global.Calls[team] is var call && call.Until > frame.Global.GameTime
-            && FpVec2.Distance(frame.Get<Transform2D>(entity).Position, call.Place) > There
+            && FpVec2.Distance(frame.Get<Transform2D>(entity).Position, call.Place) >= Range
             && !AIUtils.IsThereEnemyHero(frame, entity, Fighting);
     }
 }

@@ -128,6 +128,16 @@ public unsafe partial struct Inventory
         stat.MaxValue += change;
     }
 
+    /// <summary>The hero's own stats have changed, and with them how much of his equipment fits under a cap.</summary>
+    internal readonly void Refit(Frame frame, ref CharacterStats stats)
+    {
+        Refit(frame, ref stats.AttackSpeedAddition, StatsType.AttackSpeedAddition);
+        Refit(frame, ref stats.CDReduction, StatsType.CDReduction);
+        Refit(frame, ref stats.PhysicalBloodSucking, StatsType.PhysicalBloodSucking);
+        Refit(frame, ref stats.MagicBloodSucking, StatsType.MagicBloodSucking);
+        Refit(frame, ref stats.CriticalHitProbability, StatsType.CriticalHitProbability);
+    }
+
     /// <summary>A capped stat takes as much of the whole equipment as fits under its cap.</summary>
     readonly void Refit(Frame frame, ref StatsData stat, StatsType type)
     {

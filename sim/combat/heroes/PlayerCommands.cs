@@ -41,7 +41,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
             foreach (ref var ability in frame.Open(hero.Abilities.Abilitys))
                 if (!ability.Type.IsAttack) ability.TimeControl.Time = 0;
         if (command.IsLevelUp) unit.AddXPAndCoin(frame, hero.Entity, unit.GetLevelXP(unit.Level + 1), 0);
-        if (command.IsResetLevel) unit.ResetLevel(frame, hero.Slot);
+        if (command.IsResetLevel) unit.ResetLevel(frame, hero.Entity, hero.Slot);
         if (command.IsAddCoins) unit.Coins += PracticeCoins;
         foreach (var other in frame.With<PlayerData>())
             if (other != hero.Entity) frame.Get<PlayerData>(other).IsAiDisable = command.IsAiDisable;

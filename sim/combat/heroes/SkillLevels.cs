@@ -25,7 +25,7 @@ public partial struct CharacterData
     }
 
     /// <summary>For practice: back to the first level.</summary>
-    internal void ResetLevel(Frame frame, int slot)
+    internal unsafe void ResetLevel(Frame frame, EntityRef entity, int slot)
     {
         ref var health = ref BaseStats.Health;
         bool lives = !IsDead;
@@ -35,6 +35,8 @@ public partial struct CharacterData
         Grow(ref BaseStats.BaseDamage, -(Level * LevelUpStats.BaseDamageAdd));
         Grow(ref BaseStats.PhysicalResistance, -(Level * LevelUpStats.PhysicalResistanceAdd));
         Grow(ref BaseStats.MagicResistance, -(Level * LevelUpStats.MagicResistanceAdd));
+        var inventory = frame.Find<Inventory>(entity);
+        if (inventory != null) inventory->Refit(frame, ref BaseStats);
         Level = 0;
         XP = 0;
         LevelXP = GetLevelXP(1);

@@ -108,6 +108,8 @@ public unsafe partial struct CharacterData
 
         var player = frame.Find<PlayerData>(entity);
         if (player != null) InheritAttributeBonus(frame, player->Player.Slot);
+        var inventory = frame.Find<Inventory>(entity);
+        if (inventory != null) inventory->Refit(frame, ref BaseStats);
         new SkillObject { Target = entity, Owner = entity }.Spawn(frame, frame.Config.Lvlup);
         frame.Events.PlayCommonSfx(entity, CommonSfxType.LvlUp);
     }
