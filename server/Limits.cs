@@ -129,10 +129,10 @@ static class Limits
         var rows = all.OfType<Allowance>().Select(static a => (a.What, Text(a.Account), Text(a.House)))
             .Concat(Slower.Values.Select(static a => ($"`{a.What}`", Text(a.Account), Text(a.House))))
             .Concat(all.OfType<Share>().Select(static s => (s.What, Number(s.Account), Number(s.House))));
-        return string.Join('\n', rows.Select(static row => $"| {row.Item1} | {row.Item2} | {row.Item3} |").Prepend("|---|---|---|").Prepend("| | an account | an address |"));
+        return "| | an account | an address |\n|---|---|---|" + string.Concat(rows.Select(static row => $"\n| {row.Item1} | {row.Item2} | {row.Item3} |"));
 
-        static string Text(Rate? rate) => rate is not { } known ? ""
-            : (known.PerSecond >= 1 ? $"{known.PerSecond:0.#} a second" : known.PerSecond * 60 >= 1 ? $"{known.PerSecond * 60:0.#} a minute" : $"{known.PerSecond * 3600:0.#} an hour") + $", {known.AtOnce} at once";
+        static string Text(Rate? rate) => rate is { } known ? $"{Often(known.PerSecond)}, {known.AtOnce} at once" : "";
+        static string Often(double perSecond) => perSecond >= 1 ? $"{perSecond:0.#} a second" : $"{perSecond * 60:0.#} a minute";
         static string Number(long most) => most >= 1 << 20 ? $"{most >> 20} MB" : most > 0 ? $"{most}" : "";
     }
 

@@ -17,7 +17,10 @@ public sealed record ServerOptions
     /// <summary>Other machines may come, too.</summary>
     public bool IsShared { get; init; }
 
-    /// <summary>What players call this server, with commas between several names. By the first they reach it when they have asked another one that shares the database.</summary>
+    /// <summary>
+    /// What players call this server, with commas between several names. By the first they reach it when they have asked another one
+    /// that shares the database.
+    /// </summary>
     public string Host { get; init; } = Dns.GetHostName();
 
     internal string Reached => Host.Split(',')[0];

@@ -8,7 +8,7 @@ namespace Velmora.Client;
 /// </summary>
 public partial class MenuManager : Component
 {
-    static readonly Living<MenuManager> instance = new();
+    static readonly Own<MenuManager?> instance = new();
     public static MenuManager? Instance { get => instance.Value; private set => instance.Value = value; }
 
     public MessagesUI? MessagesUI { get; set; }
@@ -28,7 +28,9 @@ public partial class MenuManager : Component
 
     protected override void OnDestroy()
     {
-        if (Instance == this) Close();
+        if (Instance != this) return;
+        Instance = null;
+        Close();
     }
 
     public void UpdateCoin(int coin)

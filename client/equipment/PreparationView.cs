@@ -127,6 +127,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
 
     void Edit(Action step)
     {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
         step();
         slots.Refresh();
     }

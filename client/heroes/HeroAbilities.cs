@@ -31,6 +31,7 @@ sealed class HeroAbilities
         };
         abilitySlots.OnTap(i =>
         {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
             ShowSkillInfo(slots[i]);
             told(slots[i]);
         });

@@ -19,6 +19,7 @@ public sealed class MenuBar(Node home) : Component
         margin = bar.Size.X - step * buttons.Length;
         more.Clicked += () =>
         {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
             bar.Visible = !bar.Visible;
             Fit();
         };
@@ -44,5 +45,9 @@ public sealed class MenuBar(Node home) : Component
     }
 
     /// <summary>Isn't there yet.</summary>
-    public void OnClick() => MenuManager.Instance?.MessagesUI?.AddMessage("敬请期待", "", MessageLevel.None);
+    public void OnClick()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        MenuManager.Instance?.MessagesUI?.AddMessage("敬请期待", "", MessageLevel.None);
+    }
 }

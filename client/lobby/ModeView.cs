@@ -48,5 +48,9 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
         if (MenuManager.Instance is { PopUp.IsShown: true }) Widgets.Visible = false;
     }
 
-    void ShowLadder() => LadderPopup.Visible = !LadderPopup.Visible;
+    void ShowLadder()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        LadderPopup.Visible = !LadderPopup.Visible;
+    }
 }

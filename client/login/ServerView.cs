@@ -69,11 +69,16 @@ sealed class ServerView(Node screen) : Component, IRoomListener
 
     void OnServerButtonClicked(string region)
     {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
         Take(region);
         serverSelectView.Visible = false;
     }
 
-    void OnChangeActive() => serverSelectView.Visible = !serverSelectView.Visible;
+    void OnChangeActive()
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        serverSelectView.Visible = !serverSelectView.Visible;
+    }
 
     void Take(string region)
     {

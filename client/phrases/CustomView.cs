@@ -32,7 +32,11 @@ public sealed class CustomView() : Panel("phrases", "CustomView", opens: static 
     void Button(Widget button, Action<CustomSchemeView> act)
     {
         button.Attach(new ButtonEffect());
-        button.Clicked += () => act(Page);
+        button.Clicked += () =>
+        {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
+            act(Page);
+        };
     }
 
     protected override void OnShow()

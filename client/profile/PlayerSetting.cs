@@ -22,7 +22,11 @@ sealed class PlayerSetting
     {
         (this.page, this.changed) = (page, changed);
         IdAttribute.Bind(this, page.Widgets);
-        playerSetting.Clicked += () => Turn(!isShowSettingContent);
+        playerSetting.Clicked += () =>
+        {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
+            Turn(!isShowSettingContent);
+        };
         OnTap(copyName, OnCopyNameClick);
         OnTap(copyNameOther, OnCopyNameClick);
         OnTap(changeName, () => NickName.Ask(page.Scene, () =>
@@ -37,6 +41,7 @@ sealed class PlayerSetting
 
     void OnTap(Widget button, Action act) => button.Clicked += () =>
     {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
         Turn(false);
         act();
     };

@@ -28,6 +28,7 @@ sealed class Volume
             view.App.Preferences.SetInt(switchKey, on ? 1 : 0);
             slider.Show(Value, on);
             Tell();
+            GUISoundManager.Instance?.PlayCommonButtonClick();
         };
     }
 

@@ -24,6 +24,7 @@ sealed class MailPopUp() : Panel("", opens: static _ => { })
         Widgets.Find<Widget>("shade").Clicked += Close;             // the cross of the window below shows through it
         confirmLabel.Clicked += () =>
         {
+            GUISoundManager.Instance?.PlayCommonButtonClick();
             Widgets.Visible = false;
             confirmAction?.Invoke();
         };

@@ -46,6 +46,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     void Button(Widget button, Action act) => button.Clicked += () =>
     {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
         Widgets.Visible = false;
         act();
     };

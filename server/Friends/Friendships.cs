@@ -99,7 +99,11 @@ sealed class Friendships(Database database, Records records, Players players, Pr
         var links = new DynamicParameters();
         string these = Query.List(links, "link", rows.Select(row => Id(row.Id, who)));
         var friends = (await database.Read(c => c.QueryAsync<string>($"select owner from record where class = '_Friend' and id in {these}", links))).ToHashSet();
-        return [.. rows.Select(row => new FriendRecord(Accounts.AsUser(row), said.TryGetValue(row.Id, out var one) && one.IsOnline, (row.Id == who || friends.Contains(row.Id)) && one.Keys is { } keys ? keys : []))];
+        return [.. rows.Select(row =>
+        {
+            var (isOnline, keys) = said.GetValueOrDefault(row.Id);
+            return new FriendRecord(Accounts.AsUser(row), isOnline, row.Id == who || friends.Contains(row.Id) ? keys ?? [] : []);
+        })];
     }
 
     static string Id(string who, string other) => who + ":" + other;

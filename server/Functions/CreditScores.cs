@@ -27,23 +27,20 @@ sealed class CreditScores(Records records, Edition edition)
         }
     }
 
-    static Conduct[] Watch(MatchResult result) =>
-        FairPlay.Watch(result.ScoresOf(""), result.Seats.ToDictionary(static seat => seat.Player, static seat => seat.Curses));
+    static Conduct[] Watch(MatchResult result) => FairPlay.Watch(result.ScoresOf(""), result.Seats.ToDictionary(static seat => seat.Player, static seat => seat.Curses));
 
     /// <returns>false: beginners and testers judge nobody, and nobody judges himself or a bot</returns>
     async Task<bool> Hear(string who, Accuse report, Work work)
     {
-        if (report.Words.Length > Accuse.LongestWords || report.Reasons.Length > FairPlay.Reasons.Length)
-            throw new CloudException(Refused.BadRequest, "a report is shorter");
-        if (await Settlements.Find(work, report.Match) is not { } result)
-            throw await Seats.HasLeft(work, report.Match, who) == null ? new CloudException(Refused.NotFound, "this player was in no such match")
-                : new(Refused.Later, "this match isn't judged yet");
+        if (report.Words.Length > Accuse.LongestWords || report.Reasons.Length > FairPlay.Reasons.Length) throw new CloudException(Refused.BadRequest, "a report is shorter");
+        if (await Settlements.Find(work, report.Match) is not { } result) throw await Seats.HasLeft(work, report.Match, who) == null ? new CloudException(Refused.NotFound, "this player was in no such match") : new(Refused.Later, "this match isn't judged yet");
         if (result.SeatOf(who) == null) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
         if (report.Player == who || result.SeatOf(report.Player) == null || edition.IsTestUser || await Played(work, who) < MatchesBeforeJudging) return false;
         string about = $"{report.Match}:{report.Player}:";
         await records.Lock(work, Account.Class, null, report.Player);             // or two who report him at once don't know of each other
         var before = await work.All<Stored>($"{Stored.Where} class = '_Report' and id > @from and id < @to", new { from = about, to = about[..^1] + ";" });
-        var own = await records.Insert(work, "_Report", about + who, report.Player, new Fields { ["reasons"] = report.Reasons, ["words"] = report.Words }, isOnly: false) ?? throw new CloudException(Refused.Already, "he has reported this");
+        var said = new Fields { ["reasons"] = report.Reasons, ["words"] = report.Words };
+        var own = await records.Insert(work, "_Report", about + who, report.Player, said, isOnly: false) ?? throw new CloudException(Refused.Already, "he has reported this");
 
         var seen = Watch(result).First(seen => seen.Hero.UserId == report.Player);
         var proven = FairPlay.Proven(result.ScoresOf(report.Player), seen, isSingle: before.Length == 0);
@@ -54,7 +51,8 @@ sealed class CreditScores(Records records, Edition edition)
             return true;
         }
         string[] reasons = [.. proven.Select(static r => r.Reason)];
-        (cut, int total) = await Take(work, seen.Hero, Math.Min(cut, MostForReports - before.Sum(static row => row.Fields.TryGetValue(Cost, out var cost) ? cost.GetInt32() : 0)));
+        int spent = before.Sum(static row => row.Fields.TryGetValue(Cost, out var cost) ? cost.GetInt32() : 0);
+        (cut, int total) = await Take(work, seen.Hero, Math.Min(cut, MostForReports - spent));
         await records.Write(work, "_Report", own, new Fields { [Cost] = cut });
         if (cut > 0) await Write(work, report.Player, "举报反馈1", result.Mode, reasons, null, cut, total);
         await Write(work, who, "举报反馈3", result.Mode, reasons, seen.Hero.Nickname, cut, total);

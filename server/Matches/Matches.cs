@@ -50,7 +50,8 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         {
             string key = await rooms.KeyOf(enter.Guest, enter.Room);
             if (!enter.Watches && await database.Change(async work => await records.Lock(work, Match, null, key) is { } row ? await Enter(work, row, who, enter, mayWatch: false) : null) is { } ticket) return ticket;
-            var room = await rooms.Find(enter.Guest, enter.Room) ?? throw (await rooms.Admits(enter.Guest) ? new CloudException(Refused.NotFound, "there is no such match") : new(Refused.Outdated, "here other rules hold"));
+            var room = await rooms.Find(enter.Guest, enter.Room)
+                ?? throw (await rooms.Admits(enter.Guest) ? new CloudException(Refused.NotFound, "there is no such match") : new(Refused.Outdated, "here other rules hold"));
             if (!room.Knows(who)) throw new CloudException(Refused.Forbidden, "this player isn't in the room");
             if (room.Mode.Seats == 1) throw new CloudException(Refused.Forbidden, "this is played at home");        // its commands give whoever sends them what he likes
             if (room.Mode.Foes != Foes.Guests && !room.IsSearched && !options.HasStandIns) throw new CloudException(Refused.Forbidden, "for such a match players are searched");        // or they choose whom they win against

@@ -29,8 +29,7 @@ sealed partial class Query
         where = string.Join(" and ", conditions);
         order = string.Concat(search.Orders.Select(o => $"{Number(o.Field)} {(o.Descending ? "desc nulls last" : "asc nulls last")}, "));
         if (order.Length == 0) order = "created, ";         // with the id alone a database may go through the whole class in its order
-        // The newest of what came at once, too.
-        order += rights.Ladder == null && search.Orders.Count > 0 && search.Orders[^1].Descending ? "id desc" : "id";
+        order += rights.Ladder == null && search.Orders.Count > 0 && search.Orders[^1].Descending ? "id desc" : "id";           // the newest of what came at once, too
         Values.Add("limit", Math.Clamp(search.Limit ?? Page, 0, Page));
         Values.Add("skip", Math.Clamp(search.Skip, 0, Limits.Skipped));
     }
@@ -46,11 +45,14 @@ sealed partial class Query
         var fields = search.Conditions.Select(static c => c.Field).Concat(search.Orders.Select(static o => o.Field));
         bool isSeen = rights.Shown is not { } shown || fields.All(field => shown.Contains(field) || !Column(field).StartsWith("data"));
         if (rights.Readers == Readers.Nobody || !isSeen) return "";
-        if (rights.Readers == Readers.Friends) return " or exists (select 1 from record friend where friend.class = '_Friend' and friend.id = record.owner || ':' || @who)";
+        if (rights.Readers == Readers.Friends) return " or exists (select 1 from record link where link.class = '_Friend' and link.id = record.owner || ':' || @who)";
         // How many matches somebody has played everybody may know.
         if (rights.HiddenBy is not { } hides || counts && fields.All(static field => field is Owner or "isFinish")) return null;
         Values.Add("yes", "true");
-        return $" or not exists (select 1 from record wish where wish.class = 'UserCustomPermissions' and wish.owner = record.owner and wish.slot = '' and wish.data->'{hides}' = {database.Json("@yes")})";
+        return $"""
+             or not exists (select 1 from record wish where wish.class = '{Permissions.Class}' and wish.owner = record.owner and wish.slot = ''
+                and wish.data->'{hides}' = {database.Json("@yes")})
+            """;
     }
 
     /// <summary>Nobody makes the database go through all players' rows.</summary>
@@ -70,8 +72,7 @@ sealed partial class Query
         if (value.ValueKind is JsonValueKind.True or JsonValueKind.False)
         {
             Values.Add(name, value.GetRawText());
-            return Column(condition.Field).StartsWith("data") ? $"data->'{condition.Field}' = {database.Json("@" + name)}"
-                : throw Bad("this is neither true nor false");
+            return Column(condition.Field).StartsWith("data") ? $"data->'{condition.Field}' = {database.Json("@" + name)}" : throw Bad("this is neither true nor false");
         }
         object given = value.ValueKind switch
         {

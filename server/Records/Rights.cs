@@ -46,7 +46,8 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers
     {
         [Account.Class] = oneEach with
         {
-            Size = 64 << 10, Readers = Readers.Everybody, Shown = ["userId", nameof(Account.userName), nameof(Account.userAvatar), nameof(Account.unlockHero), nameof(Account.unlockSkins)],
+            Size = 64 << 10, Readers = Readers.Everybody,
+            Shown = ["userId", nameof(Account.userName), nameof(Account.userAvatar), nameof(Account.unlockHero), nameof(Account.unlockSkins)],
             FoundBy = nameof(Account.userName),
             Open = new() { [nameof(Account.skinsIndex)] = 16 << 10, [nameof(Account.userAvatar)] = Limits.Avatar }
         },
@@ -113,8 +114,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers
     {
         if (Open == null) return;
         foreach (string field in fields)
-            if (Limits.SizeOf(after[field]) > Open.GetValueOrDefault(field, -1))
-                throw Open.ContainsKey(field) ? new CloudException(Refused.TooLarge, $"{field} holds {Open[field]} characters at most") : NotTheirs;
+            if (Limits.SizeOf(after[field]) > Open.GetValueOrDefault(field, -1)) throw Open.ContainsKey(field) ? new CloudException(Refused.TooLarge, $"{field} holds {Open[field]} characters at most") : NotTheirs;
     }
 
     static CloudException NotTheirs => new(Refused.Forbidden, "players don't write this");

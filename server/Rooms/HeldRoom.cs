@@ -211,7 +211,8 @@ sealed class HeldRoom
         set = about == null ? Places.AnswerOfRoom(this, by, set, now) : Places.Answer(this, by, about, set);
         if (about == null && set.Count == 0) return;
         var properties = about?.Properties ?? Properties;
-        if (about == null && set.Any(p => lasting.Contains(p.Key) && !Equals(p.Value, properties[p.Key]))) throw new CloudException(Refused.Forbidden, "a room stays what it was opened for");
+        if (about == null && set.Any(p => lasting.Contains(p.Key) && !Equals(p.Value, properties[p.Key])))
+            throw new CloudException(Refused.Forbidden, "a room stays what it was opened for");
         var all = properties.Copy();
         all.Take(set);
         if (set.Size > Properties.MostAtOnce || all.Size > Properties.Most) throw new CloudException(Refused.TooLarge, "this is too much for a room");

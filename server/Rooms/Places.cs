@@ -14,7 +14,8 @@ static class Places
     const int Between = 1000;
 
     /// <summary>What a room has from the start. Of a room of friends its maker says only what it is for.</summary>
-    public static Properties Open(Properties said) => said.Get(InRoom.Kind) != InRoom.OfFriends ? said.Copy() : [.. said.Where(static p => p.Key == InRoom.Kind.Name || p.Key == InRoom.Mode.Name)];
+    public static Properties Open(Properties said) =>
+        said.Get(InRoom.Kind) != InRoom.OfFriends ? said.Copy() : [.. said.Where(static p => p.Key == InRoom.Kind.Name || p.Key == InRoom.Mode.Name)];
 
     /// <summary>What somebody says of himself, with the answer in place of his wish. Of others only the master speaks, who agrees to their heroes.</summary>
     public static Properties Answer(HeldRoom room, Member by, Member about, Properties said)
@@ -52,8 +53,8 @@ static class Places
     /// <summary>Friends call each other in. Who isn't to stay, their leader says, and whoever reads that he isn't may say that he has.</summary>
     static Properties Call(HeldRoom room, Member by, Properties said)
     {
-        string[] before = room.Properties.Get(InRoom.SentOut), called = said.Get(InRoom.Invited);
-        var now = said.Has(InRoom.SentOut) && by.Number == room.Master ? said.Get(InRoom.SentOut) : said.Has(InRoom.SentOut) ? before.Where(who => who != by.User) : before;
+        string[] before = room.Properties.Get(InRoom.SentOut), now = before, called = said.Get(InRoom.Invited);
+        if (said.Has(InRoom.SentOut)) now = by.Number == room.Master ? said.Get(InRoom.SentOut) : [.. before.Where(who => who != by.User)];
         foreach (string friend in called) room.Invite(friend);
         string[] after = [.. now.Except(called)];
         return after.SequenceEqual(before) ? [] : new() { { InRoom.SentOut, after } };

@@ -182,7 +182,8 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         if (member != null && seek.How != Seeking.Rejoin) throw Refuse(JoinFailure.JoinFailedFoundInactiveJoiner, "this player has a place in the room, to which he can come back");
         if (member == null && !held.HasSeats(who, friends)) throw Refuse(JoinFailure.GameFull, "the room is full");
         // Somebody has taken it off the list while he was on his way.
-        bool isOpen = held.Search is { } search ? search.Admits(held, who, searcher, crowd) : held.Admits(who) && (seek.Search == null || held is { IsVisible: true, IsLocked: false } && seek.Search.Fits(held.Listed));
+        bool isOpen = held.Search is { } search ? search.Admits(held, who, searcher, crowd)
+            : held.Admits(who) && (seek.Search == null || held is { IsVisible: true, IsLocked: false } && seek.Search.Fits(held.Listed));
         if (!isNew && member == null && !isOpen) throw Refuse(JoinFailure.GameClosed, "the room isn't open for him");
         member ??= new() { User = who, Since = store.Now, Searcher = searcher };
         member.Sit(visit);

@@ -258,7 +258,8 @@ sealed class Searches(RoomStore store) : Grain, ISearches
         var all = rooms.Values.Select(r => r.Sight).Where(r => r.Number > 0).ToArray();
         // Nobody looks for a room where nobody is. And whoever opens more than others from his address takes no line from theirs.
         RoomEntry[] list = [.. all.Where(static r => r is { IsVisible: true, Search: null } && r.Seats.Any(static seat => !seat.IsAway))
-            .GroupBy(static r => r.House).SelectMany(static rooms => rooms.Select(static (room, i) => (Room: room, Number: i))).OrderBy(static r => r.Number).Select(static r => r.Room).Take(Most).Select(r => new RoomEntry(r.Sign, r.Seats.Length, r.MaxPlayers, false, r.Listed))];
+            .GroupBy(static r => r.House).SelectMany(static house => house.Select(static (room, i) => (Room: room, OfHouse: i)))
+            .OrderBy(static r => r.OfHouse).Select(static r => r.Room).Take(Most).Select(r => new RoomEntry(r.Sign, r.Seats.Length, r.MaxPlayers, false, r.Listed))];
         bool isSame = view.Rooms.Length == list.Length && list.Zip(view.Rooms).All(both => both.First.IsSame(both.Second));
         return Task.FromResult(view = new([Count("", isSearch: false), Count("search", isSearch: true)], isSame ? view.Number : Math.Max(view.Number + 1, store.Now), list));
 
@@ -270,7 +271,8 @@ sealed class Searches(RoomStore store) : Grain, ISearches
     }
 
     public Task<string[]> Find(string who, string[] players) =>
-        Task.FromResult(Array.ConvertAll(players, p => seats.GetValueOrDefault(p)?.Find(r => !r.Sight.Of(p)!.IsAway)?.Sight is { } room && Knows(who, room) ? room.Name : ""));
+        Task.FromResult(Array.ConvertAll(players, player =>
+            seats.GetValueOrDefault(player)?.Find(r => !r.Sight.Of(player)!.IsAway)?.Sight is { } room && Knows(who, room) ? room.Name : ""));
 
     static bool Knows(string who, Sight room) => room.Of(who) != null || room is { IsLocked: false } and ({ IsVisible: true } or { Search: not null });
 }

@@ -110,7 +110,8 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
     /// <summary>Long questions and answers count for several.</summary>
     void Weigh(Visitor visitor, int size)
     {
-        if (size >= Limits.SizeOfCall) ledger.Add(visitor.Account == null ? Limits.StrangersCalls : Limits.Calls, visitor.Account, visitor.From, (double)size / Limits.SizeOfCall);
+        if (size < Limits.SizeOfCall) return;
+        ledger.Add(visitor.Account == null ? Limits.StrangersCalls : Limits.Calls, visitor.Account, visitor.From, (double)size / Limits.SizeOfCall);
     }
 
     static double Kilobytes(int characters) => characters / 1024.0;

@@ -52,6 +52,7 @@ static class Sizes
             if (value is not ICollection list) return;
             Refuse(list.Count > most.Value, where, most.Value);
             foreach (string key in (value as IDictionary)?.Keys.OfType<string>() ?? []) Refuse(key.Length > Most.Id, where, Most.Id);
+            if (value is not IDictionary && list.Cast<object?>().Contains(null)) throw new CloudException(Refused.BadRequest, $"{where} has an empty place");
             foreach (object? one in (value as IDictionary)?.Values ?? list) each(one);
         };
     }

@@ -66,6 +66,7 @@ public sealed class LimitTests
         Assert.Contains("Careless.Parts", Assert.Throws<InvalidOperationException>(() => Sizes.Learn(typeof(Careless))).Message);
         Assert.Contains("Part.Long", Assert.Throws<InvalidOperationException>(() => Sizes.Learn(typeof(Careless.Part))).Message);
         Sizes.Check(new Careful("12345", [new("123"), new(null)], new() { ["a"] = -10 }));
+        Assert.Equal(Refused.BadRequest, Assert.Throws<CloudException>(() => Sizes.Check(new Careful("", [null!]))).Code);
         foreach (var wrong in (Careful[])[new("123456", []), new("", [new(""), new(""), new("")]), new("", [new("1234")]), new("", [], new() { ["a"] = -11 })])
             Assert.Equal(Refused.TooLarge, Assert.Throws<CloudException>(() => Sizes.Check(wrong)).Code);
     }
@@ -87,6 +88,37 @@ public sealed class LimitTests
         Assert.Equal(Refused.TooOften, refusal.Code);
         Assert.InRange(tried, Limits.Keys.House!.Value.AtOnce, Limits.Keys.House.Value.AtOnce + 5);
         await Seek(Seeking.JoinOrCreate, "open to all");
+    }
+
+    /// <summary>An evening in one house, as fast as they can: nobody there is refused anything.</summary>
+    [Fact]
+    public async Task Forty_at_one_address_are_let_do_what_games_do()
+    {
+        const int Household = 40, Evenings = 3;
+        await using var server = await TestServer.Start();
+        var all = await Task.WhenAll(Enumerable.Range(0, Household).Select(_ => server.Enter()));
+        for (int i = 0; i < Evenings; i++)
+        {
+            await server.Restart();                 // so they all come back at once
+            await Task.WhenAll(all.Select(one => Play(one.Item1, one.Item2.Id, i)));
+        }
+
+        static async Task Play(Connection who, string id, int evening)
+        {
+            await who.Ask(new ComeIn());
+            await who.Ask(new OpenChat());
+            await who.Ask(new SetPresence(true, new() { ["status"] = "here" }));
+            await who.Ask(new FindRows(new Search(PlayerRank.Class) { Limit = 100 }.By("level", descending: true).By("stars", descending: true)));
+            await who.Ask(new ReadPlace(id));
+            await who.Ask(new WriteTo("garden", IsRoom: true, "miau"));
+            var guest = new RoomGuest("eu", "", who.Id, 1);
+            for (int search = 1; search <= 5; search++)
+            {
+                var room = await who.Ask(new SeekRoom(guest, 10 * evening + search, Seeking.Match, Match: new((int)Sim.MatchModeType.Matching)));
+                for (int look = 0; look < 5; look++) await who.Ask(new HearRooms(guest, room.Name, room.Number));
+                await who.Ask(new LeaveRoom(guest, room.Name, ComesBack: false));
+            }
+        }
     }
 
     [Fact]

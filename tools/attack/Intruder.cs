@@ -24,7 +24,8 @@ sealed class Intruder : IDisposable
 
         public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length)
         {
-            if (length > Head && (data[offset] & IsPiece) != 0 && BitConverter.ToUInt16(data, offset + Number) + 1 == BitConverter.ToUInt16(data, offset + Count)) length = 0;
+            if (length <= Head || (data[offset] & IsPiece) == 0) return;
+            if (BitConverter.ToUInt16(data, offset + Number) + 1 == BitConverter.ToUInt16(data, offset + Count)) length = 0;
         }
     }
 

@@ -20,19 +20,24 @@ sealed class Mutations(int seed)
     static readonly Type[] farewells = [typeof(SignOut)];
 
     public static Type[] Kinds { get; } = [.. new[] { typeof(Envelope), typeof(Books) }.SelectMany(static known => known.Assembly.GetTypes())
-        .Where(static type => !type.IsAbstract && !type.ContainsGenericParameters && type.GetInterfaces().Any(static its => its.IsGenericType && its.GetGenericTypeDefinition() == typeof(IRequest<>)))
+        .Where(static type => !type.IsAbstract && !type.ContainsGenericParameters && type.GetInterfaces().Any(IsRequest))
         .Except(farewells).OrderBy(static type => type.Name)];
 
-    static readonly long[] numbers = [0, 1, 2, 3, 5, 7, 10, 100, 1000, -1, -2, 27015, 999_999, int.MaxValue, int.MinValue, uint.MaxValue, long.MaxValue, long.MinValue];
+    static bool IsRequest(Type type) => type.IsGenericType && type.GetGenericTypeDefinition() == typeof(IRequest<>);
+
+    static readonly long[] numbers =
+        [0, 1, 2, 3, 5, 7, 10, 100, 1000, -1, -2, 27015, 999_999, int.MaxValue, int.MinValue, uint.MaxValue, long.MaxValue, long.MinValue];
     static readonly string[] properties =
     [
-        .. typeof(InRoom).GetFields().Concat(typeof(InPlayer).GetFields()).Select(static field => field.GetValue(null)).Select(static key => key?.GetType().GetProperty("Name")?.GetValue(key) as string).OfType<string>()
+        .. typeof(InRoom).GetFields().Concat(typeof(InPlayer).GetFields()).Select(static field => field.GetValue(null))
+            .Select(static key => key?.GetType().GetProperty("Name")?.GetValue(key) as string).OfType<string>()
     ];
 
     readonly Random random = new(seed);
     readonly ConcurrentQueue<string> heard = new(
     [
-        "", " ", "a", "0", "-1", "&", "/", ":", "%", "'", "\"", "\n", "\0", "\ud83d", "🐈", "é\u0301", "null", "..", "eu", "sa", "test", "TeamRoom", "key 123456", "userId", "objectId", "createdAt", "updatedAt",
+        "", " ", "a", "0", "-1", "&", "/", ":", "%", "'", "\"", "\n", "\0", "\ud83d", "🐈", "é\u0301", "null", "..",
+        "eu", "sa", "test", "TeamRoom", "key 123456", "userId", "objectId", "createdAt", "updatedAt",
         "level", "stars", "userName", "isFinish", "hideRecord", new('x', 99), new('9', 99), new('x', 5000),
         "UserForm", "QualifyingForm", "CustomForm", "MailForm", "CompetitionRecordForm", "UserCustomPermissions", "HeroPriceList", "_User", "_Match"
     ]);
@@ -83,6 +88,7 @@ sealed class Mutations(int seed)
     // ---- what they say
 
     bool IsRare(int of) => random.Next(of) == 0;
+    long Number() => numbers[random.Next(numbers.Length)];
 
     string Word()
     {
@@ -94,7 +100,7 @@ sealed class Mutations(int seed)
     JsonNode? Anything(int depth) => random.Next(depth < Depth ? 7 : 5) switch
     {
         0 => null,
-        1 => numbers[random.Next(numbers.Length)],
+        1 => Number(),
         2 => Word(),
         3 => IsRare(2),
         4 => 1e-30,
@@ -120,7 +126,8 @@ sealed class Mutations(int seed)
         if (type.IsPrimitive) return numbers[random.Next(IsRare(3) ? numbers.Length : 8)];
         if (type == typeof(byte[])) return Convert.ToBase64String(new byte[random.Next(200)]);
         if (type == typeof(JsonElement)) return Anything(depth);
-        if (type == typeof(Properties)) return Map(() => IsRare(4) ? Word() : properties[random.Next(properties.Length)], () => IsRare(4) ? new JsonArray(numbers[random.Next(numbers.Length)]) : Anything(Depth));
+        if (type == typeof(Properties))
+            return Map(() => IsRare(4) ? Word() : properties[random.Next(properties.Length)], () => IsRare(4) ? new JsonArray(Number()) : Anything(Depth));
         if (depth > Depth) return null;
         if (type.IsAssignableTo(typeof(IDictionary))) return Map(Word, () => Of(type.GetGenericArguments()[1], depth + 1));
         if (type.IsAssignableTo(typeof(IEnumerable)))
@@ -130,7 +137,8 @@ sealed class Mutations(int seed)
         }
         var message = new JsonObject();
         foreach (var property in type.GetProperties(BindingFlags.Public | BindingFlags.Instance))
-            if (!property.IsDefined(typeof(JsonIgnoreAttribute)) && property.GetIndexParameters().Length == 0 && !IsRare(40)) message[property.Name] = Of(property.PropertyType, depth + 1);
+            if (!property.IsDefined(typeof(JsonIgnoreAttribute)) && property.GetIndexParameters().Length == 0 && !IsRare(40))
+                message[property.Name] = Of(property.PropertyType, depth + 1);
         foreach (var field in type.GetFields(BindingFlags.Public | BindingFlags.Instance)) message[field.Name] = Of(field.FieldType, depth + 1);
         return message;
     }

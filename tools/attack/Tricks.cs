@@ -58,7 +58,8 @@ static class Tricks
         await using var liar = await Enter(server);
         await using var honest = await Enter(server);
         await liar.Ask(new ComeIn());
-        if (await Works(liar, new SaveRows(new Change(Account.Class) { Set = new Fields { ["userAvatar"] = new string('x', Long) } }))) return "a row that is too long for a match";
+        var face = new Fields { ["userAvatar"] = new string('x', Long) };
+        if (await Works(liar, new SaveRows(new Change(Account.Class) { Set = face }))) return "a row that is too long for a match";
         var seats = await Meeting.Of([liar, honest], MatchModeType.Matching);
         using var his = await NetworkLink.Enter(liar, seats[0], new MatchRules());
         using var others = await NetworkLink.Enter(honest, seats[1], new MatchRules());
@@ -81,7 +82,10 @@ static class Tricks
         return null;
     }
 
-    static RoomOptions OfFriends => new(3) { IsVisible = false, Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, MatchModeType.Matching } } };
+    static RoomOptions OfFriends => new(3)
+    {
+        IsVisible = false, Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, MatchModeType.Matching } }
+    };
 
     static async Task<string?> EnterUninvited(Uri server)
     {
@@ -94,9 +98,10 @@ static class Tricks
         if (await Works(stranger, new SeekRoom(Guest(stranger), 1, Seeking.JoinOrCreate, room, Options: OfFriends))) return "a seat among them";
         await leader.Ask(new WriteRoom(Guest(leader), room, [new(2, 0, new() { { InRoom.Invited, [friend.SignedIn!.User.Id] } })]));
         await friend.Ask(new SeekRoom(Guest(friend), 1, Seeking.Join, room));
-        await friend.Ask(new WriteRoom(Guest(friend), room, [new(2, 0, new() { { InRoom.IsSearching, true }, { InRoom.HasBegun, true }, { InRoom.SentOut, [leader.SignedIn!.User.Id] } })]));
-        var after = await leader.Ask(new SeekRoom(Guest(leader), 0, Seeking.Join, room));
-        return after.Properties.Get(InRoom.IsSearching) || after.Properties.Get(InRoom.HasBegun) || after.Properties.Get(InRoom.SentOut).Length > 0 ? "the say in a room that he was called to" : null;
+        var lies = new Properties { { InRoom.IsSearching, true }, { InRoom.HasBegun, true }, { InRoom.SentOut, [leader.SignedIn!.User.Id] } };
+        await friend.Ask(new WriteRoom(Guest(friend), room, [new(2, 0, lies)]));
+        var has = (await leader.Ask(new SeekRoom(Guest(leader), 0, Seeking.Join, room))).Properties;
+        return lies.Any(lie => has[lie.Key] != null && !Equals(has[lie.Key], false)) ? "the say in a room that he was called to" : null;
     }
 
     static async Task<string?> TakeOver(Uri server)
@@ -105,11 +110,14 @@ static class Tricks
         await using var guest = await Enter(server);
         string room = Guid.NewGuid().ToString();
         var has = new Properties { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Title, "cats" }, { InRoom.Lock, "0" }, { InRoom.HasBegun, false } };
-        var before = await owner.Ask(new SeekRoom(Guest(owner), 1, Seeking.Create, room, Options: new(10) { Properties = has, LobbyProperties = InRoom.ShownInList }));
+        var options = new RoomOptions(10) { Properties = has, LobbyProperties = InRoom.ShownInList };
+        var before = await owner.Ask(new SeekRoom(Guest(owner), 1, Seeking.Create, room, Options: options));
         await guest.Ask(new SeekRoom(Guest(guest), 1, Seeking.Join, room));
         await guest.Ask(new WriteRoom(Guest(guest), room,
         [
-            new(2, 0, new() { { InRoom.Title, "mine" }, { InRoom.HasBegun, true }, { InRoom.Begun, 1L } }), new(3, 0, new() { { InRoom.Lock, "123456" } }), new(4, 0, null, IsVisible: false),
+            new(2, 0, new() { { InRoom.Title, "mine" }, { InRoom.HasBegun, true }, { InRoom.Begun, 1L } }),
+            new(3, 0, new() { { InRoom.Lock, "123456" } }),
+            new(4, 0, null, IsVisible: false),
             new(5, before.You, new() { { InPlayer.Side, 2 } })
         ]));
         var after = await owner.Ask(new SeekRoom(Guest(owner), 0, Seeking.Join, room));
@@ -120,20 +128,26 @@ static class Tricks
     {
         await using var honest = await Enter(server);
         await using var other = await Enter(server);
-        var open = new RoomOptions(10) { Properties = new() { { InRoom.Mode, MatchModeType.CreateRoom } }, LobbyProperties = [InRoom.Mode.Name], PlayerTtl = 600_000, EmptyRoomTtl = 600_000 };
+        var open = new RoomOptions(10)
+        {
+            Properties = new() { { InRoom.Title, "hides" } }, LobbyProperties = [InRoom.Title.Name], PlayerTtl = 600_000, EmptyRoomTtl = 600_000
+        };
         int made = 0;
         while (made < 100 && await Works(other, new SeekRoom(Guest(other), made + 1, Seeking.Create, Guid.NewGuid().ToString(), Options: open))) made++;
         string room = Guid.NewGuid().ToString();
-        await honest.Ask(new SeekRoom(Guest(honest), 1, Seeking.Create, room, Options: open));
+        await honest.Ask(new SeekRoom(Guest(honest), 1, Seeking.Create, room, Options: new(10)));
         await Task.Delay(500);              // the list may be a moment old
         var list = (await honest.Ask(new HearRooms(Guest(honest), List: 0))).Rooms!;
-        return made == 100 ? "a hundred rooms for himself" : !list.Any(entry => entry.Name == room) || list.Length > 2 ? $"a list of {list.Length} rooms" : null;
+        int his = list.Count(static entry => entry.Properties.Get(InRoom.Title) == "hides");
+        if (made == 100) return "a hundred rooms for himself";
+        return his > 1 || list.All(entry => entry.Name != room) ? $"{his} of {list.Length} lines in the list" : null;
     }
 
     static async Task<string?> SearchAlone(Uri server)
     {
         await using var player = await Enter(server);
-        return await Works(player, new SeekRoom(Guest(player, rules: "his own"), 1, Seeking.Match, Match: new((int)MatchModeType.Matching))) ? "a search in which he meets only his like" : null;
+        var search = new SeekRoom(Guest(player, rules: "his own"), 1, Seeking.Match, Match: new((int)MatchModeType.Matching));
+        return await Works(player, search) ? "a search in which he meets only his like" : null;
     }
 
     static async Task<string?> ReadOthers(Uri server)
@@ -145,12 +159,14 @@ static class Tricks
         await other.Ask(new SetPresence(true, new() { ["inviteable"] = "room/friend/0" }));
         if ((await curious.Ask(new FindPlayers(Id: id)))[0].RichPresence is { Count: > 0 }) return "whom he invites, and where";
         if ((await curious.Ask(new FindRows(new Search(Account.Class).Where("userId", id))))[0].Fields.ContainsKey("coin")) return "his purse";
-        return (await curious.Ask(new CountRows(new Search(Account.Class).Where("userId", id).AtLeast("coin", 0)))) > 0 ? "what is in his purse, by guessing" : null;
+        var guess = new Search(Account.Class).Where("userId", id).AtLeast("coin", 0);
+        return await curious.Ask(new CountRows(guess)) > 0 ? "what is in his purse, by guessing" : null;
     }
 
     static async Task<string?> AskForNobody(Uri server)
     {
         await using var player = await Enter(server);
-        return await Works(player, new FindRows(new Search("QualifyingForm").Where("userName", "nobody").By("level", descending: true).By("stars", descending: true))) ? "a look at every player's row" : null;
+        var search = new Search(PlayerRank.Class).Where("userName", "nobody").By("level", descending: true).By("stars", descending: true);
+        return await Works(player, new FindRows(search)) ? "a look at every player's row" : null;
     }
 }

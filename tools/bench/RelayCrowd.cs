@@ -36,7 +36,7 @@ sealed class RelayCrowd : IDisposable
                 int from = reader.GetInt();
                 reader.SkipBytes(1);
                 reader.SkipBytes(reader.GetByte() * RelayPackets.EarlyBytes);
-                // Counting is enough: a tick says with two bytes whose slots follow, and one that changed has 17 or 18.
+                // Counting is enough: a tick says with two bytes whose slots follow, and of what somebody says how long it is.
                 int before = Ticks;
                 if (from <= Ticks) Ticks = Math.Max(Ticks, from + Count(reader.GetRemainingBytesSpan()[..^RelayPackets.SignatureBytes]));
                 if (Ticks == before) return;
@@ -63,6 +63,7 @@ sealed class RelayCrowd : IDisposable
                 {
                     int what = ticks[at++];
                     at += (what & 1) * 16 + (what >> 1 & 1);
+                    for (int said = what >> 2; said != 0; said &= said - 1) at += 3 + BitConverter.ToUInt16(ticks[(at + 1)..]);
                 }
             }
             return count;

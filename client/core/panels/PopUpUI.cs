@@ -98,6 +98,7 @@ public class PopUpUI : Component, IQuestion
 
     public virtual void OnConfirm()
     {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
         confirmAction?.Invoke();
         Hide();
     }
@@ -122,6 +123,7 @@ public sealed class PopUpUIText : PopUpUI
 
     public override void OnConfirm()
     {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
         var answer = Answers.Confirm;
         Hide();
         answer?.Invoke();

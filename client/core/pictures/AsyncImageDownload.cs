@@ -20,7 +20,8 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
     const int LargestFile = 4 << 20;
 
     static readonly Own<AsyncImageDownload> own = new(static () => new(
-        new(new HttpClientHandler { AllowAutoRedirect = false }) { Timeout = TimeSpan.FromSeconds(8), MaxResponseContentBufferSize = LargestFile }, HomePath.Of("ImageCache"), static () => Cloud.Edition.PictureHosts ?? []));
+        new(new HttpClientHandler { AllowAutoRedirect = false }) { Timeout = TimeSpan.FromSeconds(8), MaxResponseContentBufferSize = LargestFile },
+        HomePath.Of("ImageCache"), static () => Cloud.Edition.PictureHosts ?? []));
 
     readonly HashSet<string> loadFailUrls = [];
 
@@ -79,7 +80,8 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
         }
     }
 
-    bool IsKnown(string url) => Uri.TryCreate(ImageMogr2Util.Secure(url), UriKind.Absolute, out var place) && place.Scheme == Uri.UriSchemeHttps && hosts().Contains(place.Host);
+    bool IsKnown(string url) =>
+        Uri.TryCreate(ImageMogr2Util.Secure(url), UriKind.Absolute, out var place) && place.Scheme == Uri.UriSchemeHttps && hosts().Contains(place.Host);
 
     sealed class OnceThere(Action then) : Component { protected override void OnCreate() => then(); }
 

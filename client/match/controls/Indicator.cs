@@ -19,13 +19,19 @@ public sealed class Indicator : Component
 
     internal bool IsMissShown => missAlpha > 0;
 
-    static readonly Living<Indicator> own = new();
+    static readonly Own<Indicator?> own = new();
     public static Indicator? Instance { get => own.Value; private set => own.Value = value; }
 
     protected override void OnCreate()
     {
         Instance = this;
-        Node.Attach(new Listener(EventTypeName.SKILL_INDICATOR_TOGGLE, Toggle));
+        ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.SKILL_INDICATOR_TOGGLE, Toggle);
+    }
+
+    protected override void OnDestroy()
+    {
+        ObjectEventDispatcher.dispatcher.RemoveEventListener(EventTypeName.SKILL_INDICATOR_TOGGLE, Toggle);
+        if (Instance == this) Instance = null;
     }
 
     void Toggle(UEvent e) => isCanShow = ((BoolData)e.eventParams!).value;

@@ -25,7 +25,6 @@ public class UniversalButton : Component
     protected override void OnCreate()
     {
         Button.Touched += Touch;
-        Button.IsQuiet = true;
         if (isAimable) ShowAimer(false);
         UpdateButtonState();
     }

@@ -56,6 +56,7 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
 
     void Complete()
     {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
         Close();
         onComplete();
     }

@@ -31,6 +31,7 @@ public sealed class BattlePassTaskView(Action changed) : Component
 
     void OnChangeCycle(int step)
     {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
         cycle = Math.Clamp(cycle + step, 1, BattlePassTasks.Weeks);
         Refresh();
     }
@@ -66,6 +67,7 @@ public sealed class BattlePassTaskView(Action changed) : Component
 
     async Task OnSignin()
     {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
         int worth = Pass.Season.isBuyElite ? SeasonPass.EliteSigninExp : SeasonPass.SigninExp;
         var payment = await Pass.Signin();
         if (IsDestroyed) return;

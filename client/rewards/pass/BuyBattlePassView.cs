@@ -35,7 +35,11 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
         base.Open();
     }
 
-    void Step(int step) => Choose(Math.Clamp(buyLevel + step, 1, Most));
+    void Step(int step)
+    {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
+        Choose(Math.Clamp(buyLevel + step, 1, Most));
+    }
 
     void Choose(int count, bool isDragged = false)
     {
@@ -51,6 +55,7 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
 
     async Task OnBuyLevel()
     {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (Pass.IsBusy)
         {
             Say("请勿重复点击");

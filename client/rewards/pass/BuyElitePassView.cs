@@ -25,6 +25,7 @@ public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassVi
 
     async Task OnBuyElitePass(int price)
     {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (Pass.IsBusy)
         {
             Say("请勿重复点击");

@@ -3,7 +3,8 @@ using System.Text.Json.Serialization;
 namespace Velmora.Online;
 
 /// <summary>Who asks about rooms, and where.</summary>
-/// <param name="Rules">The fingerprint of those that his program has: with others he would see a match that nobody else plays. Empty: he only passes ticks on.</param>
+/// <param name="Rules">The fingerprint of those that his program has: with others he would see a match that nobody else plays.
+/// Empty: he only passes ticks on.</param>
 /// <param name="Program">The running game that he sits at.</param>
 /// <param name="Run">Counts its room clients: a newer one takes the place of an older one.</param>
 public sealed record RoomGuest([Most(20)] string Region, [Most(Most.Id)] string Rules, Guid Program, [Most(1_000_000)] int Run);

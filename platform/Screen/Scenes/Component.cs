@@ -20,9 +20,6 @@ public abstract class Component
     public App App => Scene.App;
     public bool IsDestroyed => ended;
 
-    /// <summary>It is gone.</summary>
-    internal event Action? Ended;
-
     protected virtual void OnCreate() { }
     protected virtual void OnStart() { }
     protected virtual void OnShow() { }
@@ -77,6 +74,5 @@ public abstract class Component
         if (!created) return;
         try { OnDestroy(); }
         catch (Exception fault) when (Faults.Bear(this, fault)) { }
-        Ended?.Invoke();
     }
 }

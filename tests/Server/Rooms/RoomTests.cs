@@ -117,7 +117,8 @@ public sealed class RoomTests
         foreach (var cat in all) cat.Client.LeaveRoom();
         await cats.Until(() => all.All(c => c.Room == null));
         var friends = all[..3];
-        foreach (var cat in friends) cat.Client.JoinOrCreateRoom("team", new(3) { Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Invited, [.. friends.Select(f => f.Id)] } } });
+        var team = new Properties { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Invited, [.. friends.Select(f => f.Id)] } };
+        foreach (var cat in friends) cat.Client.JoinOrCreateRoom("team", new(3) { Properties = team });
         await cats.Until(() => friends.All(c => c.Client.InRoom && Seats(c).Order().SequenceEqual(friends.Select(f => f.Id).Order())));
         string[] before = Seats(friends[0]);
         friends[2].Room.SetProperties(new() { { InRoom.Seats[0], friends[2].Id }, { InRoom.Seats[1], friends[2].Id } });

@@ -102,6 +102,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
 
     public void DetermineCustomLayout()
     {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
         SaveCustomLayoutData(LayoutStore.Current);
         stick.initialPos = stick.aimer!.At;
         SetOpen(false);

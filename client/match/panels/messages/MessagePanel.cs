@@ -113,6 +113,7 @@ public sealed partial class SignalView
 
     public void OnChangeMessageTeamType()
     {
+        GUISoundManager.Instance?.PlayCommonButtonClick();
         teamType = teamType == InputMessageTeamType.Same ? InputMessageTeamType.All : InputMessageTeamType.Same;
         same.Visible = teamType == InputMessageTeamType.Same;
         all.Visible = teamType == InputMessageTeamType.All;
