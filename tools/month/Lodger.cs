@@ -22,6 +22,9 @@ sealed class Lodger(int number, Process program, MatchEnds ends)
     public Lodger? Leads { get; set; }
     public Lodger? Follows { get; set; }
 
+    /// <summary>His account's, as soon as he has one: nobody gets into a friend's room uncalled.</summary>
+    readonly TaskCompletionSource<string> id = new(TaskCreationOptions.RunContinuationsAsynchronously);
+
     public event Action? HasLeft;
 
     public void Kill() => program.Kill();
@@ -30,7 +33,7 @@ sealed class Lodger(int number, Process program, MatchEnds ends)
     public async Task Live(string day, Lodger[] others)
     {
         (round, hasInvited) = (0, false);
-        Say($"{day} {(Leads != null ? MonthPlayer.LeadsWord : Follows != null ? MonthPlayer.FollowsWord : MonthPlayer.AloneWord)}");
+        Say($"{day} {(Leads != null ? $"{MonthPlayer.LeadsWord} {await Leads.id.Task}" : Follows != null ? MonthPlayer.FollowsWord : MonthPlayer.AloneWord)}");
         await Hear(MonthPlayer.DoneMark, others);
         if (!hasInvited) Invite("");            // nobody waits for him any more
     }
@@ -50,6 +53,7 @@ sealed class Lodger(int number, Process program, MatchEnds ends)
         while (await program.StandardOutput.ReadLineAsync() is { } line)
             if (line.StartsWith(mark)) return line[mark.Length..];
             else if (line == MonthPlayer.HereMark) Gather(others);
+            else if (line.StartsWith(PlayerWithoutWindow.IdMark)) id.TrySetResult(line[PlayerWithoutWindow.IdMark.Length..]);
             else if (line.StartsWith(MonthPlayer.MatchMark)) ends.PlayOut(line[MonthPlayer.MatchMark.Length..]);
             else
             {

@@ -39,11 +39,11 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         GameScene.Next = static () => new PlayerWithoutWindow.Menu();
         login = new(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences);
         _ = Live();
-        while ((await Hear()).Split(' ') is [DayWord, var day, var role])
+        while ((await Hear()).Split(' ') is [DayWord, var day, var role, ..] word)
         {
             clock.Days = int.Parse(day);
             await SignIn();
-            await Day(role);
+            await Day(role, word.ElementAtOrDefault(3));
             await Read();
             await login.Leave();
             Console.WriteLine(DoneMark);
@@ -103,13 +103,15 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
             await Store.Do(new FinishLesson());
             (Player.isCompletedNoviceGuidance, Player.isCompletedNoviceGuidanceGame) = (true, true);
             await books.Begin();
+            Console.WriteLine(PlayerWithoutWindow.IdMark + Player.ObjectId);
         }
         app.Scenes.Load(new PlayerWithoutWindow.Menu());
         while (MenuManager.Instance == null) await Task.Delay(Glance);
         await talks.Open();
     }
 
-    async Task Day(string role)
+    /// <param name="friend">whom he leads</param>
+    async Task Day(string role, string? friend)
     {
         report.Days++;
         await TakePresents();
@@ -117,7 +119,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         for (int i = 0; i < report.Matches; i++)
         {
             await Gather();
-            if (i == 0 && role is LeadsWord or FollowsWord) await Play(MatchModeType.Matching, team: 2, role == FollowsWord);
+            if (i == 0 && role is LeadsWord or FollowsWord) await Play(MatchModeType.Matching, team: 2, role == FollowsWord, friend);
             else await Play(modes[(i + clock.Days) % modes.Length]);
         }
         await TakeRewards();

@@ -16,7 +16,7 @@ enum PlayerPlace { Home, Room, Search, Found, Choice, Play }
 /// <summary>One player on the whole road: signs in, searches, confirms, picks, plays, reads the result, and goes again.</summary>
 sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
 {
-    public const string RoomMark = "ROOM ", EndMark = "END ", ChoiceMark = "takes ", PlayMark = "plays ", PlaceMark = "AT ";
+    public const string RoomMark = "ROOM ", EndMark = "END ", ChoiceMark = "takes ", PlayMark = "plays ", PlaceMark = "AT ", IdMark = "ID ";
     const int Pictures = 30;
 
     static readonly TimeSpan longestMatch = TimeSpan.FromMinutes(40);
@@ -61,6 +61,9 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     /// <summary>Who follows hears here into which room.</summary>
     public Func<Task<string?>> Invitation { get; init; } = static () => Task.Run(Console.ReadLine);
 
+    /// <summary>Who leads hears here whom he calls into his room, one after the other: nobody else gets in.</summary>
+    public Func<Task<string?>> Friend { get; init; } = static () => Task.Run(Console.ReadLine);
+
     /// <summary>What the last match was worth to him.</summary>
     public MatchEnd? Result { get; private set; }
 
@@ -83,6 +86,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         await TapDataStorage.Instance.Do(new FinishLesson());
         UserManager.Instance.isCompletedNoviceGuidance = UserManager.Instance.isCompletedNoviceGuidanceGame = true;
         Say($"signed in as {UserManager.Instance.UserName}");
+        if (Follows) Say(IdMark + UserManager.Instance.ObjectId);
         try
         {
             for (int round = 0; round < Rounds && UserManager.Instance.SuspensionTime <= 0;)

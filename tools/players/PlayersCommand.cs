@@ -126,10 +126,10 @@ static class PlayersCommand
         players[number].Kill();
         await players[number].WaitForExitAsync();
         Console.WriteLine($"{number + 1,3}  was killed");
-        players[number] = Listen(players[number].StartInfo, number + 1, _ => { });
+        players[number] = Listen(players[number].StartInfo, number + 1, static _ => { }, static _ => { });
     }
 
-    /// <summary>The first of each team opens a room and tells its name, the others are sent there.</summary>
+    /// <summary>The first of each team opens a room, hears whom he calls, and tells its name: the others are sent there.</summary>
     static Process Start(string folder, int number, string options, int team, List<Process> before)
     {
         int leader = (number - 1) / team * team;
@@ -140,10 +140,10 @@ static class PlayersCommand
         {
             lock (before)
                 for (int mate = leader + 1; mate < leader + team && mate < before.Count; mate++) before[mate].StandardInput.WriteLine(room);
-        });
+        }, id => before[leader].StandardInput.WriteLine(id));
     }
 
-    static Process Listen(ProcessStartInfo start, int number, Action<string> hearRoom)
+    static Process Listen(ProcessStartInfo start, int number, Action<string> hearRoom, Action<string> hearId)
     {
         var player = Process.Start(start)!;
         player.OutputDataReceived += (_, e) =>
@@ -152,6 +152,7 @@ static class PlayersCommand
             Follow(number, line);
             if (line.StartsWith(PlayerWithoutWindow.PlaceMark)) _ = Cut(number, line[PlayerWithoutWindow.PlaceMark.Length..]);
             else if (line.StartsWith(PlayerWithoutWindow.RoomMark)) hearRoom(line[PlayerWithoutWindow.RoomMark.Length..]);
+            else if (line.StartsWith(PlayerWithoutWindow.IdMark)) hearId(line[PlayerWithoutWindow.IdMark.Length..]);
             else if (line.StartsWith(PlayerWithoutWindow.EndMark) && line.Split(' ') is [_, var match, var sum])
             {
                 played.AddOrUpdate(number, match, (_, before) => before + " " + match);

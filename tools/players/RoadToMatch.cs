@@ -36,11 +36,18 @@ sealed partial class PlayerWithoutWindow
             if (Team > 1 && !Follows && !hasCalled)
             {
                 hasCalled = true;
-                Say(RoomMark + room.Name);
+                _ = Call(room);
             }
             if (Lobby.Team.CanStart && room.PlayerCount >= (comeBack > 0 ? comeBack : Team) && (Follows || Team == 1 || room.Players.All(static player => player.Properties.Has(InPlayer.Played)))) Search(room);
             return false;
         }, "a match");
+    }
+
+    async Task Call(Online.Room room)
+    {
+        for (int called = 1; called < Team; called++)
+            if (await Friend() is { } friend) room.SetProperties(new() { { InRoom.Invited, [friend] } });
+        Say(RoomMark + room.Name);
     }
 
     static LobbyState State => GameLobby.Instance.State;
