@@ -1,24 +1,108 @@
 using System.Numerics;
+using System.Reflection;
+using System.Xml.Linq;
 using Velmora.Sim;
 using Velmora.Simulation;
 
 namespace Velmora.Tools;
 
-/// <summary>Prints the order in which a record, a command or the settings go over the wire, a field a line.</summary>
+/// <summary>
+/// The reference for who writes data: prints what can be set in a record or asset, each field with what it holds and what it does,
+/// as the code says it where the field is declared. Of what belongs to the match, and of commands, it prints the order on the wire.
+/// </summary>
 static class FieldsCommand
 {
     public static int Run(Options options)
     {
         string? name = options.Word();
         options.End();
-        var records = typeof(MatchRules).Assembly.GetTypes()
-            .Where(t => t.IsAssignableTo(typeof(IWire)) || t.IsValueType && t.IsAssignableTo(typeof(IRecord))).ToArray();
-        if (name == null) throw new UsageException($"which record? There are {string.Join(", ", records.Select(r => r.Name).Order())}");
-        var record = records.FirstOrDefault(r => r.Name.Equals(name, StringComparison.OrdinalIgnoreCase))
-            ?? throw new UsageException($"there is no record {name}");
-        foreach (string field in Order(record)) Console.WriteLine(field);
+        if (name == null)
+        {
+            Console.WriteLine("What data can set: " + string.Join(", ", Settable.Select(static type => type.Name).Order()));
+            return 0;
+        }
+        var record = Settable.Concat(OnTheWire).FirstOrDefault(type => type.Name.Equals(name, StringComparison.OrdinalIgnoreCase)) ?? throw new UsageException($"there is no {name}");
+        if (Explain(record) is { Length: > 0 } does) Console.WriteLine(does + "\n");
+        (string Name, Type Type, string Does)[] fields = [.. Settings(record)];
+        if (fields.Length == 0) Console.WriteLine("Data can't set it. On the wire: " + string.Join(' ', Order(record)));
+        foreach (var field in fields)
+        {
+            Console.WriteLine($"{field.Name.PadRight(fields.Max(static field => field.Name.Length))}  {KindOf(field.Type),-16}  {field.Does}");
+            if (field.Type.IsEnum) Console.WriteLine($"{"",8}{string.Join(", ", Enum.GetNames(field.Type))}");
+        }
         return 0;
     }
+
+    static IEnumerable<Type> OnTheWire => typeof(MatchRules).Assembly.GetTypes().Where(static type => type.IsAssignableTo(typeof(IWire)) || type.IsValueType && type.IsAssignableTo(typeof(IRecord)));
+
+    /// <summary>The components of prototypes and the files' own objects, with all that lies in them.</summary>
+    public static IReadOnlyCollection<Type> Settable => settable ??= Reach([.. new MatchRules().Components.Select(static kind => kind.Type), typeof(PhysicsCollider2D),
+        typeof(HeroInfo), typeof(LanePaths), typeof(MapSide), typeof(MapView), typeof(CommodityInfo), typeof(InheritInfoAsset)]);
+
+    static HashSet<Type>? settable;
+
+    static HashSet<Type> Reach(Type[] roots)
+    {
+        var found = new HashSet<Type>();
+        var next = new Stack<Type>(roots);
+        while (next.TryPop(out var type))
+            if (!type.IsEnum && type.Namespace == typeof(MatchRules).Namespace | type == typeof(PhysicsCollider2D) && !found.Contains(type) && Settings(type).ToArray() is { Length: > 0 } fields)
+            {
+                found.Add(type);
+                foreach (var field in fields) next.Push(Inner(field.Type, byName: false));
+            }
+        return found;
+    }
+
+    /// <summary>What a list is of, or a reference, which only names it.</summary>
+    static Type Inner(Type type, bool byName = true) => type.IsArray ? Inner(type.GetElementType()!, byName)
+        : type.IsGenericType && (byName || type.GetGenericTypeDefinition() != typeof(AssetRef<>)) ? Inner(type.GenericTypeArguments[^1], byName) : type;
+
+    /// <summary>What data can set, in the order in which it is declared.</summary>
+    public static IEnumerable<(string Name, Type Type, string Does)> Settings(Type record)
+    {
+        var fields = record.GetFields(BindingFlags.Public | BindingFlags.Instance);
+        if (!record.IsAssignableTo(typeof(IRecord))) return fields.Where(AssetFill.IsSetting).Select(static field => (field.Name, field.FieldType, Explain(field)));
+        var shape = Shape.Of(record);
+        if (shape.Kind == ShapeKind.Union) return shape.Members.Select(static member => (member.Name.ToUpperInvariant(), member.Shape.Type, Explain(member.Shape.Type)));
+        var settings = shape.Members.Where(static member => member.IsSetting).Select(static member => member.Name).ToHashSet();
+        return fields.Where(field => settings.Contains(field.Name)).Select(static field => (field.Name, field.FieldType, Explain(field)));
+    }
+
+    static string KindOf(Type type)
+    {
+        if (type == typeof(Fp) || type == typeof(float)) return "number";
+        if (type == typeof(int) || type == typeof(byte)) return "whole number";
+        if (type == typeof(bool)) return "true or false";
+        if (type == typeof(string) || type == typeof(QString64)) return "text";
+        if (type == typeof(FpVec2) || type == typeof(Vector2)) return "[x, y]";
+        if (type.IsEnum) return type.IsDefined(typeof(FlagsAttribute)) ? "some of" : "one of";
+        string inner = Inner(type) is var of && of != type ? KindOf(of) : type.Name;
+        if (type.IsGenericType && type.GetGenericTypeDefinition() == typeof(AssetRef<>)) return inner switch { nameof(EntityPrototype) => "prototype", nameof(AudioPlaybackData) => "sound", _ => inner };
+        return type.IsArray || type.IsGenericType ? "list of " + inner : inner;
+    }
+
+    // ---- what the code says, from the file that the compiler writes beside each program
+
+    static readonly Dictionary<Assembly, Dictionary<string, string>> explained = [];
+
+    static string Explain(FieldInfo field) => Explain(field.DeclaringType!.Assembly, $"F:{field.DeclaringType.FullName!.Replace('+', '.')}.{field.Name}");
+
+    static string Explain(Type type) => Explain(type.Assembly, "T:" + type.FullName!.Replace('+', '.'));
+
+    static string Explain(Assembly assembly, string name)
+    {
+        if (!explained.TryGetValue(assembly, out var all))
+        {
+            string file = Path.Combine(AppContext.BaseDirectory, assembly.GetName().Name + ".xml");
+            if (!File.Exists(file)) throw new FileNotFoundException($"{file} is missing: it has the sentences, and is made with the program");
+            all = explained[assembly] = XDocument.Load(file).Descendants("member").ToDictionary(static member => member.Attribute("name")!.Value,
+                static member => string.Join(' ', (member.Element("summary")?.Value ?? "").Split((char[]?)null, StringSplitOptions.RemoveEmptyEntries)));
+        }
+        return all.GetValueOrDefault(name, "");
+    }
+
+    // ---- the wire
 
     public static IEnumerable<string> Order(Type record) =>
         record.IsAssignableTo(typeof(IWire)) ? Written(record) : Shape.Of(record).Members.Select(Shape.WireName);

@@ -82,7 +82,7 @@ static class Program
                                      does to a server what somebody with ordinary accounts can, N seconds of each, and says
                                      what honest players felt of it; with a WORD only what is called so, as "wrongly":
                                      messages of every kind that the server knows, with nonsense in them
-            velmora fields RECORD    prints the order in which a record goes over the wire
+            velmora fields [RECORD]  says what data can set in a record, as Ability or DriftData, and what each field does
             velmora check [--tidy] [--coverage]
                                      checks all data of the game. Tidy writes the tables of screens anew before, each widget in a
                                      line of its own; coverage plays a case for each thing that skills and gear can do instead,

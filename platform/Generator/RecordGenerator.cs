@@ -48,8 +48,12 @@ public sealed class RecordGenerator : IIncrementalGenerator
         WriteCommon(code, type);
         code.Append("    static Member[] Members()\n    {\n        ").Append(type.Name).Append(" r = default;\n        byte* at = (byte*)&r;\n        return\n        [\n");
         foreach (var field in fields)
-            code.Append("            new(\"").Append(field.Name).Append("\", (int)((byte*)&r.").Append(Escape(field.Name)).Append(" - at), ").Append(ShapeOf(field.Type)).Append("),\n");
+            code.Append("            new(\"").Append(field.Name).Append("\", (int)((byte*)&r.").Append(Escape(field.Name)).Append(" - at), ").Append(ShapeOf(field.Type))
+                .Append(IsSetting(field) ? "),\n" : ", false),\n");
         code.Append("        ];\n    }\n");
+        if (raised == null)
+            foreach (var field in fields.Where(static field => IsSetting(field) && !IsExplained(field)))
+                code.Append("#error ").Append(type.Name).Append('.').Append(field.Name).Append(" needs a summary: what does it do for who sets it in data? Or is it [State], which only the match writes?\n");
         if (raised != null)
         {
             bool synced = raised.NamedArguments.Any(a => a.Key == "Synced" && a.Value.Value is true);
@@ -65,6 +69,13 @@ public sealed class RecordGenerator : IIncrementalGenerator
         code.Append(") =>\n        events.Frame.Raise(new ").Append(type.Name).Append(" { ");
         code.Append(string.Join(", ", fields.Select(f => Escape(f.Name) + " = " + Lower(f.Name)))).Append(" });\n}\n");
     }
+
+    static bool IsSetting(IFieldSymbol field) => !IsMarked(field, "State") && !IsMarked(field, "Unread") && !IsMarked(field.ContainingType, "State");
+
+    static bool IsMarked(ISymbol symbol, string mark) => symbol.GetAttributes().Any(a => a.AttributeClass?.ToDisplayString() == Prefix + mark + "Attribute");
+
+    static bool IsExplained(IFieldSymbol field) =>
+        field.DeclaringSyntaxReferences[0].GetSyntax().FirstAncestorOrSelf<FieldDeclarationSyntax>()?.GetLeadingTrivia().ToFullString().Contains("<summary>") == true;
 
     static void WriteUnion(StringBuilder code, INamedTypeSymbol type)
     {

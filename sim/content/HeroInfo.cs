@@ -16,11 +16,17 @@ public sealed class HeroInfo : Asset
 
     /// <summary>Key of its texts and stored builds.</summary>
     public string HeroName = "";
+
+    /// <summary>What he is good at; bots of a role play alike.</summary>
     public HeroType Role;
+
+    /// <summary>How he is described, from 1 to 5.</summary>
     public HeroMarks Marks = new();
 
     /// <summary>Null: everybody owns this hero.</summary>
     public HeroPrice? Price;
+
+    /// <summary>His other clothes, in the order of their looks.</summary>
     public HeroSkin[] Skins = [];
 
     /// <summary>The three skills and the passive.</summary>
@@ -41,12 +47,14 @@ public sealed class HeroInfo : Asset
 /// <summary>From 1 to 5.</summary>
 public sealed class HeroMarks
 {
+    /// <summary>From 1 to 5.</summary>
     public int Difficulty, Damage, Survival, Assist;
 }
 
 /// <summary>0: not sold for this.</summary>
 public class HeroPrice
 {
+    /// <summary>0: not sold for this.</summary>
     public int Coins, Vouchers;
 }
 
@@ -60,12 +68,14 @@ public sealed class HeroSkin : HeroPrice
 
 public sealed class HeroDamage
 {
+    /// <summary>Damage of a hit, positive, at the first level.</summary>
     public Fp DamageAttack, DamageSkill1, DamageSkill2, DamageSkill3;
 }
 
 /// <summary>A skill as its description shows it: the number in the text with its growth and bonus, and the cooldown.</summary>
 public sealed class SkillInfo
 {
+    /// <summary>Key of its words.</summary>
     public string Name = "";
 
     /// <summary>The skill object whose damage, healing or shield the description names; the skill's own unless given.</summary>

@@ -7,7 +7,7 @@ public readonly record struct MapEntity(AssetRefEntityPrototype Prototype, FpVec
 
 public sealed unsafe partial class LanePaths
 {
-    public MapEntity[] Entities = [];
+    [State] public MapEntity[] Entities = [];
 
     /// <summary>Puts everything in its place, for the side on whose half it stands.</summary>
     public void Populate(Frame frame)

@@ -18,8 +18,10 @@ public sealed class MapView : Asset
     /// <summary>At this y the drawings of the ground have their middle.</summary>
     public float Axis;
 
-    /// <summary>The lower left corner of the first cell that is seen or hidden as a whole, and how wide and high each is.</summary>
+    /// <summary>The lower left corner of the first cell that is seen or hidden as a whole.</summary>
     public FpVec2 FirstCell;
+
+    /// <summary>How wide and high each cell is.</summary>
     public Fp Cell = 1;
 
     /// <summary>Where the picture looks before there is a hero.</summary>
@@ -28,13 +30,17 @@ public sealed class MapView : Asset
     /// <summary>A hero who is farther from the middle of the picture isn't followed: the picture is with him at once.</summary>
     public float MaxHorizontalOffset;
 
+    /// <summary>The map in the corner, and the one that opens from it.</summary>
     public MapSheet Minimap = new(), BigMap = new();
 }
 
 /// <summary>A drawing that covers the ground from one x to another. To the left it is mirrored.</summary>
 public sealed class GroundStrip
 {
+    /// <summary>A picture of data/art.</summary>
     public string Drawing = "";
+
+    /// <summary>Where it begins and ends.</summary>
     public float From, To;
 }
 

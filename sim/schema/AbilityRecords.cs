@@ -7,83 +7,184 @@ namespace Velmora.Sim;
 [Component(2)]
 public partial struct Abilities
 {
+    /// <summary>Who finds targets alone looks for a new one every so many ticks, at least 1.</summary>
     public byte ScheduleInterval;
-    public int AutoAttackMode;
+
+    [State] public int AutoAttackMode;
+
+    /// <summary>The side it faces at first: 1 right, -1 left.</summary>
     public int MoveDirection;
-    public bool IsAttackLockFixed;
-    public bool IsAutoAttack;
+
+    [State] public bool IsAttackLockFixed;
+    [State] public bool IsAutoAttack;
+
+    /// <summary>All that it can do, each of another type.</summary>
     public ListOf<Ability> Abilitys;
-    public ListOf<ReleaseAbilityData> ReleaseAbilityList;
-    public ListOf<EntityRef> TargetInView;
-    public EntityRef LockTarget;
-    public EntityRef RecallProjectile;
-    public EntityRef RecoveryProjectile;
-    public Fp CurReleaseAbilityFrame;
-    public Fp EndDriftAnimTime;
-    public Fp EndOfPathFindingTime;
-    public FpVec2 Direction;
+
+    [State] public ListOf<ReleaseAbilityData> ReleaseAbilityList;
+    [State] public ListOf<EntityRef> TargetInView;
+    [State] public EntityRef LockTarget;
+    [State] public EntityRef RecallProjectile;
+    [Unread] public EntityRef RecoveryProjectile;
+    [State] public Fp CurReleaseAbilityFrame;
+    [Unread] public Fp EndDriftAnimTime;
+    [State] public Fp EndOfPathFindingTime;
+    [State] public FpVec2 Direction;
+
+    /// <summary>What its skills ready for the next basic attack.</summary>
     public PassiveData Passive;
+
+    /// <summary>The healing that a hero may call for.</summary>
     public Ability Recovery;
 }
 
 [Record]
 public partial struct Ability
 {
+    /// <summary>How many objects it sends out at once when they are spread.</summary>
     public byte ProjectileCount;
-    public AbilityState State;
+
+    [State] public AbilityState State;
+
+    /// <summary>The skill with whose level its object grows, if its own type has none.</summary>
     public AbilityType AscriptionAbilityType;
-    public AbilityType OriginalType;
+
+    [State] public AbilityType OriginalType;
+
+    /// <summary>Its strengthened form. With one, the cooldown begins only when an animation of three parts ends.</summary>
     public AbilityType StrengthenAbilityType;
+
+    /// <summary>Which button casts it; there is one of each type.</summary>
     public AbilityType Type;
+
+    /// <summary>Its animation keeps the caster from walking.</summary>
     public bool BlockMovement;
+
+    /// <summary>While its animation plays the player can't press another skill.</summary>
     public bool DisableOtherAbility;
+
+    /// <summary>It may be cast again while its last object still exists.</summary>
     public bool DontWait;
-    public bool IsApplyStrengtheningAbility;
+
+    [State] public bool IsApplyStrengtheningAbility;
+
+    /// <summary>Its object appears where the player aims, not at the caster.</summary>
     public bool IsFixedPosition;
+
+    /// <summary>Other animations don't hold it back.</summary>
     public bool IsFree;
+
+    /// <summary>The caster isn't drawn while its animation plays.</summary>
     public bool IsHideHeroImage;
+
+    /// <summary>Whoever knocks up or stuns the caster ends its object.</summary>
     public bool IsInterruptEntity;
+
+    /// <summary>The caster jumps to where the player aims, and its object flies as long as he does.</summary>
     public bool IsJump;
+
+    /// <summary>While its animation holds the caster, no magic control takes hold of him, and nothing breaks it off.</summary>
     public bool IsMagicExemptionControl;
+
+    /// <summary>While its animation holds the caster, magic damage does nothing to him.</summary>
     public bool IsMagicImmunity;
-    public bool IsManyTimesStrengtheningAbility;
+
+    [State] public bool IsManyTimesStrengtheningAbility;
+
+    /// <summary>While its animation holds the caster, no physical control takes hold of him.</summary>
     public bool IsPhysicsExemptionControl;
+
+    /// <summary>While its animation holds the caster, physical damage does nothing to him.</summary>
     public bool IsPhysicsImmunity;
+
+    /// <summary>Its object ends when the caster has no shield left.</summary>
     public bool IsShield;
-    public bool IsStrengthen;
+
+    [State] public bool IsStrengthen;
+
+    /// <summary>Its object stays when the strengthened form is cast.</summary>
     public bool IsStrengthenChangeProjectile;
+
+    /// <summary>While its animation holds the caster, damage that is neither physical nor magic does nothing to him.</summary>
     public bool IsTrueDamageImmunity;
+
+    /// <summary>Its objects reach towers and palaces, too.</summary>
     public bool IsValidForTower;
+
+    /// <summary>Of what a kill leaves behind: it belongs to the fallen and goes for the hero who felled him.</summary>
     public bool KillingTargetAsOwner;
+
+    /// <summary>Its animation holds back no other ability.</summary>
     public bool NotCalculateAnimationTime;
 
     /// <summary>It has taken effect, and cools down when its long animation ends.</summary>
-    public bool OwesCooldown;
+    [State] public bool OwesCooldown;
+
+    /// <summary>Stuns and silence don't hold it back, and slows end with it.</summary>
     public bool UnControlled;
+
+    /// <summary>None sends out one object, Omni several all around, Spread several in a fan.</summary>
     public SpreadType SpreadType;
+
+    /// <summary>The object that it sends out. Without one it does nothing.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
-    public EntityRef CurrentProjectile;
-    public EntityRef PathFindingTarget;
-    public EntityRef Target;
+
+    [State] public EntityRef CurrentProjectile;
+    [State] public EntityRef PathFindingTarget;
+    [State] public EntityRef Target;
+
+    /// <summary>How many seconds the game shows the hero running, for a skill that has such a clip.</summary>
     public Fp AbilityDuration;
-    public Fp AnimationPlayTime;
+
+    [State] public Fp AnimationPlayTime;
+
+    /// <summary>How fast its clip plays.</summary>
     public Fp AnimationSpeed;
+
+    /// <summary>The picture with which its clip begins.</summary>
     public Fp AnimationStartFrame;
+
+    /// <summary>Seconds of its animation; attack speed shortens a basic attack's. A dash to an object sets it anew.</summary>
     public Fp AnimationTime;
+
+    /// <summary>Seconds from the cast until its object appears. Minions draw theirs anew for each blow.</summary>
     public Fp DelayInstantiateProjectile;
-    public Fp DelayInstantiateProjectileTime;
+
+    [State] public Fp DelayInstantiateProjectileTime;
+
+    /// <summary>How much energy a cast takes; whoever has less may cast it, too.</summary>
     public Fp EnergyRequired;
+
+    /// <summary>How much higher the health bar stands while an animation of three parts plays.</summary>
     public Fp HealthBarHeight;
+
+    /// <summary>For so many seconds its animation holds the caster; what is left of it ends when he does something else.</summary>
     public Fp MinAnimationTime;
-    public Fp ReductionFactor;
+
+    [State] public Fp ReductionFactor;
+
+    /// <summary>How strongly equipment works with its hits: 0.5 half. 0 counts as 1.</summary>
     public Fp SpecialPassiveEffect;
+
+    /// <summary>Degrees between two objects of a fan.</summary>
     public Fp Spread;
-    public FpVec2 AbilityPosition;
-    public FpVec2 FireDirection;
+
+    [State] public FpVec2 AbilityPosition;
+    [State] public FpVec2 FireDirection;
+
+    /// <summary>Serves a friend when there is no foe.</summary>
     public SameTeamProjectileData SameTeamProjectile;
+
+    /// <summary>An animation of three parts in place of the plain one.</summary>
     public CompositeAnimationData CompositeAnimation;
+
+    /// <summary>Its cooldown.</summary>
     public CooldownBehavior TimeControl;
+
+    /// <summary>How it finds its target.</summary>
     public AbilityData Data;
+
+    /// <summary>A dash or jump of the caster.</summary>
     public DriftData Drift;
 }
 
@@ -100,8 +201,12 @@ public partial struct AbilityData
 [Record]
 public partial struct AutoAbility
 {
+    /// <summary>Whose units it may be told to attack.</summary>
     public BehaviorConditions Conditions;
-    public EntityRef Target;
+
+    [State] public EntityRef Target;
+
+    /// <summary>How far away it finds a target.</summary>
     public Fp Range;
 }
 
@@ -109,57 +214,100 @@ public partial struct AutoAbility
 [Record]
 public partial struct SkillShot
 {
-    public AbilityType Type;
+    [State] public AbilityType Type;
+
+    /// <summary>It flies where the player points.</summary>
     public bool Directional;
-    public bool Enabled;
+
+    [State] public bool Enabled;
+
+    /// <summary>The caster walks after a target that is too far away.</summary>
     public bool IsAttackFollow;
+
+    /// <summary>The caster dashes to his target.</summary>
     public bool IsAttackShift;
+
+    /// <summary>Without a target it isn't cast.</summary>
     public bool IsAutoFind;
-    public bool IsOrdinaryAttack;
+
+    [State] public bool IsOrdinaryAttack;
+
+    /// <summary>The arrow that shows the aim lies a little above the ground.</summary>
     public bool IsSetHeight;
+
+    /// <summary>Whoever is in view counts as if he were in reach.</summary>
     public bool IsViewLockTargetPrior;
-    public EntityRef Target;
+
+    [State] public EntityRef Target;
+
+    /// <summary>How far it reaches.</summary>
     public Fp AttackRange;
-    public Fp SkillRange;
+
+    [Unread] public Fp SkillRange;
+
+    /// <summary>How far away it looks for a target.</summary>
     public Fp ViewRange;
-    public FpVec2 Direction;
-    public FpVec2 StartPosition;
+
+    [State] public FpVec2 Direction;
+    [State] public FpVec2 StartPosition;
 }
 
 /// <summary>An area within range.</summary>
 [Record]
 public partial struct RangeSkill
 {
-    public bool Enabled;
+    [State] public bool Enabled;
+
+    /// <summary>The caster dashes to where it is placed.</summary>
     public bool IsAttackShift;
+
+    /// <summary>Not aimed, it is only cast if there is somebody to reach.</summary>
     public bool IsCancelIfNoTarget;
+
+    /// <summary>It is only cast if a hero stands in its area, and goes to him.</summary>
     public bool IsCancelIfSkillRangeNoHero;
+
+    /// <summary>It looks for friends instead of foes.</summary>
     public bool IsSameTeam;
+
+    /// <summary>Not aimed, it goes for the weakest of all in view, not first for those in reach.</summary>
     public bool IsSortTargetAllInView;
-    public EntityRef Target;
+
+    [Unread] public EntityRef Target;
+
+    /// <summary>How far away it can be placed.</summary>
     public Fp AttackRange;
+
+    /// <summary>How wide its area is.</summary>
     public Fp SkillRange;
-    public FpVec2 Direction;
-    public FpVec2 Position;
+
+    [State] public FpVec2 Direction;
+    [State] public FpVec2 Position;
 }
 
 [Record]
 public partial struct CooldownBehavior
 {
+    /// <summary>Seconds more for each level above the first; negative shortens it.</summary>
     public Fp AddPerLevel;
+
+    /// <summary>Seconds until it can be used again, at the first level.</summary>
     public Fp Cooldown;
-    public Fp Time;
+
+    [State] public Fp Time;
+
+    /// <summary>Seconds between two objects that a dash leaves behind.</summary>
     public Fp Warmup;
 }
 
-[Record]
+[Record, State]
 public partial struct ReleaseAbilityData
 {
     public AbilityType Type;
     public Fp FrameNumber;
 }
 
-[Record]
+[Record, State]
 public partial struct InputInfo
 {
     public int Skill1Level;
@@ -172,7 +320,10 @@ public partial struct InputInfo
 [Record]
 public partial struct Range
 {
+    /// <summary>Seconds that a stun gains.</summary>
     public Fp MaxValue;
+
+    /// <summary>What damage gains for each level of the skill; negative hurts more.</summary>
     public Fp MinValue;
 }
 
@@ -180,20 +331,42 @@ public partial struct Range
 [Record]
 public partial struct DriftData
 {
+    /// <summary>He looks at his target on the way.</summary>
     public bool FaceTarget;
+
+    /// <summary>A plain press goes toward the nearest foe, not straight ahead.</summary>
     public bool HasEffect;
+
+    /// <summary>The caster lands on the object that the ability, or the form before, has sent out.</summary>
     public bool IsMoveSkillEntityPosition;
+
+    /// <summary>He is there at once.</summary>
     public bool IsSnap;
+
+    /// <summary>Left behind on the way, again and again.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
+
+    /// <summary>How far he moves. Where a place or somebody is aimed at, the way there counts.</summary>
     public Fp Distance;
-    public Fp FaceTargetDirection;
+
+    [State] public Fp FaceTargetDirection;
+
+    /// <summary>Units a second; 0: he covers Distance in Time.</summary>
     public Fp JumpSpeed;
+
+    /// <summary>Seconds from the cast until he sets out.</summary>
     public Fp StartDriftTime;
-    public Fp StartDriftTimed;
+
+    [State] public Fp StartDriftTimed;
+
+    /// <summary>For how many seconds he moves.</summary>
     public Fp Time;
-    public Fp Timed;
-    public FpVec2 Direction;
-    public FpVec2 TargetPos;
+
+    [State] public Fp Timed;
+    [State] public FpVec2 Direction;
+    [State] public FpVec2 TargetPos;
+
+    /// <summary>How often he leaves something behind.</summary>
     public CooldownBehavior IntervalControl;
 }
 
@@ -201,18 +374,31 @@ public partial struct DriftData
 [Record]
 public partial struct CompositeAnimationData
 {
-    public CompositeAnimationState State;
+    [State] public CompositeAnimationState State;
+
+    /// <summary>The animation has a start, a loop and an end.</summary>
     public bool IsEnabled;
+
+    /// <summary>Seconds of its end.</summary>
     public Fp EndAnimationTime;
+
+    /// <summary>Seconds of its loop.</summary>
     public Fp LoopAnimationTime;
+
+    /// <summary>Seconds of its start, which holds the caster.</summary>
     public Fp StartAnimationTime;
 }
 
 [Record]
 public partial struct PassiveData
 {
-    public bool IsEnabled;
+    [State] public bool IsEnabled;
+
+    /// <summary>Lies on the hero from a skill until the next basic attack.</summary>
     public AssetRefEntityPrototype PassiveEffectPrototype;
-    public EntityRef PassiveEffectProjectile;
+
+    [State] public EntityRef PassiveEffectProjectile;
+
+    /// <summary>What that attack sends out in place of its own object.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 }

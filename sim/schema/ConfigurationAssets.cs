@@ -5,15 +5,23 @@ namespace Velmora.Sim;
 /// <summary>What the rules know of the map beside its ground: spawn points, lanes, towers, super minions.</summary>
 public sealed partial class LanePaths : Asset
 {
+    /// <summary>Seconds until the ways open on which one comes from behind.</summary>
     public Fp OpenGankTime = 180;
+
+    /// <summary>Seconds until the hidden ways open.</summary>
     public Fp OpenSecretTime = 60;
+
+    /// <summary>So far before its edge a column begins to count.</summary>
     public Fp MinDetectionRadius = 1;
-    public int gridSize = 4;
-    public int cellSize = 8;
+
+    [Unread] public int gridSize = 4;
+    [Unread] public int cellSize = 8;
+
+    /// <summary>Towers of each team, without its palace.</summary>
     public int TowerCount = 2;
 
     /// <summary>By the numbers of the teams.</summary>
-    public MapSide[] Sides = [];
+    [State] public MapSide[] Sides = [];
 
     /// <summary>Where those walk who belong to neither team, by columns.</summary>
     public FpVec2[] CellTargetsNPCs = [];
@@ -66,26 +74,43 @@ public sealed partial class ShopInfo : Asset
 /// <summary>A piece of equipment as the shop sells it.</summary>
 public sealed partial class CommodityInfo : Asset
 {
-    public int Index = -1;
+    [State] public int Index = -1;
+
+    /// <summary>As the shop calls it.</summary>
     public new string Name = "";
+
+    /// <summary>Coins, with the pieces that it is built from.</summary>
     public int Price;
-    public string Detailed = "";
-    public CommodityType Type = CommodityType.Defense;
+
+    [State] public string Detailed = "";
+    [State] public CommodityType Type = CommodityType.Defense;
+
+    /// <summary>What it can become: numbers of pieces, with commas.</summary>
     public string ComposableIndexs = "";
+
+    /// <summary>What it is built from, the same way.</summary>
     public string SynthesisIndex = "";
 
     /// <summary>The pieces that it is built from.</summary>
     public List<int> SynthesisIndexs = [];
+
+    /// <summary>What it adds to the stats of who carries it.</summary>
     public List<CommodityData> Datas = [];
+
+    /// <summary>Its skills, by their names in equipment/skills.json.</summary>
     public List<EquipSkill> EquipSkills = [];
 }
 
 public struct CommodityData
 {
+    /// <summary>The stat.</summary>
     public StatsType ValueType;
+
+    /// <summary>What it gains; attack and magic are negative.</summary>
     public Fp Value;
 }
 
+[State]
 public sealed partial class EquipSkill
 {
     public int SkillId;

@@ -8,29 +8,32 @@ public partial struct Inventory
 {
     public const int MAX_ITEMS = 6;
 
-    public DamageInfo CauseDamage;
-    public ListOf<int> CauseDamageFrameNumber;
-    public ListOf<ColdIronTargetInfo> ColdIronTargetInfos;
-    public int CurrentLevel;
-    public Fp FearlessSufferDamagesNumber;
-    public Fp FearlessTime;
-    public bool IsReleaseSkill;
-    public ListOf<Commodity> Items;
-    public int OrdinaryAttackCount;
+    [State] public DamageInfo CauseDamage;
+    [State] public ListOf<int> CauseDamageFrameNumber;
+    [State] public ListOf<ColdIronTargetInfo> ColdIronTargetInfos;
+    [State] public int CurrentLevel;
+    [State] public Fp FearlessSufferDamagesNumber;
+    [State] public Fp FearlessTime;
+    [State] public bool IsReleaseSkill;
+    [State] public ListOf<Commodity> Items;
+    [State] public int OrdinaryAttackCount;
+
+    /// <summary>What a bot buys, by the numbers of the pieces, in this order.</summary>
     public ListOf<int> Preset;
-    public StrikeHardData StrikeHard;
-    public DamageInfo SufferDamage;
-    public ListOf<DamageInfo> SufferDamages;
+
+    [State] public StrikeHardData StrikeHard;
+    [State] public DamageInfo SufferDamage;
+    [State] public ListOf<DamageInfo> SufferDamages;
 }
 
-[Record]
+[Record, State]
 public partial struct Commodity
 {
     public ListOf<CooldownBehavior> AbilityCds;
     public int Index;
 }
 
-[Record]
+[Record, State]
 public partial struct DamageInfo
 {
     public Fp Amount;
@@ -44,14 +47,14 @@ public partial struct DamageInfo
     public EntityRef Target;
 }
 
-[Record]
+[Record, State]
 public partial struct ColdIronTargetInfo
 {
     public int FrameNumber;
     public EntityRef Target;
 }
 
-[Record]
+[Record, State]
 public partial struct StrikeHardData
 {
     public Fp FrameNumber;
@@ -61,7 +64,7 @@ public partial struct StrikeHardData
     public AssetRefEntityPrototype WarriorSpeedPrototype;
 }
 
-[Record]
+[Record, State]
 public partial struct UniqueEquipSkill
 {
     public Fp ExistTime;

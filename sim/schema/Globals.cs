@@ -3,7 +3,7 @@ using Velmora.Simulation;
 namespace Velmora.Sim;
 
 /// <summary>What a match has beside its entities.</summary>
-[Record]
+[Record, State]
 public partial struct Globals
 {
     public GamePlayStatus Status;
@@ -45,7 +45,7 @@ public partial struct Globals
 }
 
 /// <summary>Where a player has called the bots of his side last.</summary>
-[Record]
+[Record, State]
 public partial struct BotCall
 {
     /// <summary>The time of play up to which it holds.</summary>
@@ -54,7 +54,7 @@ public partial struct BotCall
 }
 
 /// <summary>What a player does in one tick.</summary>
-[Record]
+[Record, State]
 public partial struct Input
 {
     public byte AbilityDirection;
@@ -69,7 +69,7 @@ public partial struct Input
 }
 
 /// <summary>A team's vote to surrender.</summary>
-[Record]
+[Record, State]
 public partial struct SurrenderData
 {
     public int SurrenderTeam;
@@ -80,7 +80,7 @@ public partial struct SurrenderData
 }
 
 /// <summary>How far the tutorial has come.</summary>
-[Record]
+[Record, State]
 public partial struct NoviceGuidanceDate
 {
     public int KillMinionCount;
@@ -99,7 +99,7 @@ public partial struct NoviceGuidanceDate
 }
 
 /// <summary>A quick message, free text or emoticon on its way to the screens.</summary>
-[Record]
+[Record, State]
 public partial struct InputMessageData
 {
     public int Index;

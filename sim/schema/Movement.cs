@@ -6,27 +6,32 @@ namespace Velmora.Sim;
 [Component(15)]
 public partial struct KCC
 {
+    /// <summary>How it finds its way round others: "shared/walking".</summary>
     public AssetRefKCCSettings Settings;
-    public Fp MaxSpeed;
+
+    [State] public Fp MaxSpeed;
+
+    /// <summary>What its speed gains in a second until it is as fast as the unit.</summary>
     public Fp Acceleration;
-    public FpVec2 Velocity;
-    public FpVec2 Force;
-    public bool FaceRight;
+
+    [State] public FpVec2 Velocity;
+    [State] public FpVec2 Force;
+    [State] public bool FaceRight;
 }
 
 /// <summary>A unit that follows a lane.</summary>
 [Component(16)]
 public partial struct MinionAI
 {
-    public Fp ReactionTime;
-    public Fp TargetDistance;
-    public LaneType LaneType;
-    public Fp MaxRandomSpread;
-    public AssetRefMinionInfo Info;
+    [State] public Fp ReactionTime;
+    [Unread] public Fp TargetDistance;
+    [State] public LaneType LaneType;
+    [Unread] public Fp MaxRandomSpread;
+    [Unread] public AssetRefMinionInfo Info;
 }
 
 /// <summary>How a stuck minion is noticed.</summary>
-[Record]
+[Record, State]
 public partial struct MinionHistoryMovement
 {
     public int HistoryFrameNumber;
@@ -38,6 +43,7 @@ public partial struct MinionHistoryMovement
 [Component(11)]
 public partial struct GrowCollider
 {
+    /// <summary>What its radius gains in a second.</summary>
     public Fp GrowthRate;
 }
 
@@ -45,9 +51,15 @@ public partial struct GrowCollider
 [Component(7)]
 public partial struct Fruit
 {
-    public int TeamID;
+    [State] public int TeamID;
+
+    /// <summary>Seconds until it is ripe again.</summary>
     public Fp CD;
+
+    /// <summary>Seconds until it is ripe for the first time.</summary>
     public Fp Timed;
+
+    /// <summary>Heals or hurts who eats it.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 }
 
@@ -59,25 +71,45 @@ public partial struct Grass;
 [Component(21)]
 public partial struct Spawner
 {
+    /// <summary>After the last wave the first comes again.</summary>
     public bool Loop;
+
+    /// <summary>The next wave waits until the last of this one has fallen.</summary>
     public bool RequireAllKilled;
-    public int WaveIndex;
+
+    [State] public int WaveIndex;
+
+    /// <summary>-1: its waves belong to nobody. Else the half of the map says their team.</summary>
     public int TeamID;
+
+    /// <summary>One after the other. The last of a lane comes later in the match, and then on one lane at a time.</summary>
     public ListOf<SpawnWave> Waves;
+
+    /// <summary>Seconds until the first wave.</summary>
     public Fp Time;
-    public FpVec2 RandomSpread;
-    public FpVec2 Target;
+
+    [Unread] public FpVec2 RandomSpread;
+    [State] public FpVec2 Target;
+
+    /// <summary>Where its waves walk.</summary>
     public LaneType LaneType;
-    public EntityRef LastSpawned;
-    public bool IsCompleteSpawn;
+
+    [State] public EntityRef LastSpawned;
+    [State] public bool IsCompleteSpawn;
 }
 
 [Record]
 public partial struct SpawnWave
 {
+    /// <summary>Who comes.</summary>
     public AssetRefEntityPrototype Prototype;
+
+    /// <summary>Seconds until the next wave.</summary>
     public Fp Cooldown;
-    public int Index;
+
+    [Unread] public int Index;
+
+    /// <summary>How many come.</summary>
     public int WaveSize;
 }
 
@@ -85,12 +117,15 @@ public partial struct SpawnWave
 [Component(17)]
 public partial struct MovablePassage
 {
+    /// <summary>Which way it closes, and with that, when it opens.</summary>
     public MovableType Type;
+
+    /// <summary>For how many seconds it moves aside, a unit in each.</summary>
     public Fp MovementRemaining;
 }
 
 /// <summary>A bot's memory and the input that it wishes for.</summary>
-[Component(3)]
+[Component(3), State]
 public partial struct AiConfig
 {
     public AssetRefAiHeroConfig AiHeroConfig;

@@ -7,12 +7,15 @@ namespace Velmora.Sim;
 [Component(18)]
 public partial struct PassiveAbility
 {
-    public ListOf<DamageInfo> CauseDamages;
-    public bool Initialized;
-    public ListOf<InviolabilityTargetInfo> InviolabilityTargetInfos;
-    public MapOf<EntityRef, EntityRef> MarkEntities;
+    [State] public ListOf<DamageInfo> CauseDamages;
+    [State] public bool Initialized;
+    [State] public ListOf<InviolabilityTargetInfo> InviolabilityTargetInfos;
+    [State] public MapOf<EntityRef, EntityRef> MarkEntities;
+
+    /// <summary>Which one, with its numbers.</summary>
     public PassiveAbilityData Passive;
-    public DamageInfo SufferDamage;
+
+    [State] public DamageInfo SufferDamage;
 }
 
 /// <summary>Which passive, with what it remembers.</summary>
@@ -36,7 +39,7 @@ public partial struct PassiveAbilityData
     [UnscopedRef] public partial ref DesolationPassive Desolation { get; }
 }
 
-[Record]
+[Record, State]
 public partial struct ReactiveArmorPassive
 {
     public Fp Layers;
@@ -46,64 +49,92 @@ public partial struct ReactiveArmorPassive
 [Record]
 public partial struct ShooterTalentPassive
 {
+    /// <summary>Added to the attack speed: 0.2 is 20 %.</summary>
     public Fp AttackSpeedAddition;
+
+    /// <summary>Added to the attack; negative hurts more.</summary>
     public Fp PhysicsDamage;
 }
 
 [Record]
 public partial struct MoonBlessPassive
 {
+    /// <summary>The share of his own attack that each hero near gains.</summary>
     public Fp PhysicsDamagePercent;
 }
 
 [Record]
 public partial struct FirePouredOutPassive
 {
+    /// <summary>What the hero pours out.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
-    public Fp AttackNumber;
+
+    [State] public Fp AttackNumber;
+
+    /// <summary>Added to the attack speed: 0.2 is 20 %.</summary>
     public Fp AttackSpeedAddition;
 }
 
 [Record]
 public partial struct GrowPassive
 {
-    public Fp Layers;
+    [State] public Fp Layers;
+
+    /// <summary>Magic resistance for each hundred points of greatest health.</summary>
     public Fp MagicResistanceAddition;
+
+    /// <summary>Attack for each hundred points of greatest health; negative hurts more.</summary>
     public Fp PhysicalAttackAddition;
+
+    /// <summary>Physical resistance for each hundred points of greatest health.</summary>
     public Fp PhysicalResistanceAddition;
+
+    /// <summary>How much larger he is drawn for each hundred points of greatest health.</summary>
     public Fp ShapeAddition;
+
+    /// <summary>Speed for each hundred points of greatest health.</summary>
     public Fp SpeedAddition;
 }
 
 [Record]
 public partial struct TidePowerPassive
 {
-    public bool StateActive;
+    [State] public bool StateActive;
+
+    /// <summary>Lies on the hero while he is charged.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
-    public EntityRef Projectile;
+
+    [State] public EntityRef Projectile;
+
+    /// <summary>Seconds until he is charged for the first time.</summary>
     public Fp Cooldown;
-    public Fp Time;
+
+    [State] public Fp Time;
 }
 
 [Record]
 public partial struct DoubleStrikePassive
 {
+    /// <summary>Lies on the hero until he strikes twice.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
-    public EntityRef Projectile;
-    public Fp AttackNumber;
+
+    [State] public EntityRef Projectile;
+    [State] public Fp AttackNumber;
 }
 
 [Record]
 public partial struct BurningPassive
 {
-    public MapOf<EntityRef, EntityRef> BurningProjectiles;
+    [State] public MapOf<EntityRef, EntityRef> BurningProjectiles;
+
+    /// <summary>The fire.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 }
 
 [Record]
 public partial struct ShadowPowerPassive;
 
-[Record]
+[Record, State]
 public partial struct WindwardPassive
 {
     public bool IsRefreshImmediately;
@@ -114,20 +145,24 @@ public partial struct WindwardPassive
 [Record]
 public partial struct FantasyWingPassive
 {
+    /// <summary>The share by which basic attacks hurt him less: 0.2 is 20 %.</summary>
     public Fp OrdinaryAttackResistance;
 }
 
 [Record]
 public partial struct InviolabilityPassive
 {
+    /// <summary>The answer to the attacker.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 }
 
 [Record]
 public partial struct PolarIcePassive
 {
+    /// <summary>What he has around him as long as he lives.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
-    public EntityRef Projectile;
+
+    [State] public EntityRef Projectile;
 }
 
 [Record]
@@ -136,23 +171,35 @@ public partial struct BodyOfHolyLightPassive;
 [Record]
 public partial struct DesolationPassive
 {
+    /// <summary>Heals him with each basic attack.</summary>
     public AssetRefEntityPrototype BloodReturningPrototype;
+
+    /// <summary>Lies on a hero who stands alone.</summary>
     public AssetRefEntityPrototype MarkPrototype;
+
+    /// <summary>The further blow against who stands alone.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
+
+    /// <summary>What each level adds to that blow; damage is negative.</summary>
     public Fp AddPerLevel;
+
+    /// <summary>So near no friend may be to who stands alone.</summary>
     public Fp Range;
-    public Fp Timer;
+
+    [State] public Fp Timer;
+
+    /// <summary>Damage of the further blow, negative.</summary>
     public Fp Value;
 }
 
-[Record]
+[Record, State]
 public partial struct InviolabilityBuff
 {
     public Fp ExistTime;
     public Fp Time;
 }
 
-[Record]
+[Record, State]
 public partial struct InviolabilityTargetInfo
 {
     public int FrameNumber;

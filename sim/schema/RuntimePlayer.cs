@@ -77,7 +77,7 @@ public sealed record RuntimePlayer : IWire
 }
 
 /// <summary>The frame's own copy of a player's record, and the record of a bot's seat.</summary>
-[Record]
+[Record, State]
 public partial struct RuntimePlayerData
 {
     public int HeroIndex;

@@ -6,68 +6,85 @@ namespace Velmora.Sim;
 [Component(5)]
 public partial struct CharacterData
 {
+    /// <summary>Its team has lost when it falls.</summary>
     public bool TeamBase;
-    public Fp Coins;
-    public Fp TotalCoins;
-    public int ContinuousKillingOrContinuousDeath;
-    public bool InTheGrass;
+
+    [State] public Fp Coins;
+    [State] public Fp TotalCoins;
+    [State] public int ContinuousKillingOrContinuousDeath;
+    [State] public bool InTheGrass;
+
+    /// <summary>What it is; heroes, minions, buildings and creatures follow other rules.</summary>
     public UnitType Type;
+
+    /// <summary>Which minion it is: how it strikes, and how it grows with the match.</summary>
     public MinionType MinionType;
+
+    /// <summary>-1: it belongs to nobody. Else the half of the map says its team.</summary>
     public int TeamID;
-    public int Level;
-    public Fp XP;
-    public Fp LevelXP;
-    public Fp Cooldown;
-    public Fp TimeSinceCooldown;
+
+    [State] public int Level;
+    [State] public Fp XP;
+    [State] public Fp LevelXP;
+    [State] public Fp Cooldown;
+    [State] public Fp TimeSinceCooldown;
+
+    /// <summary>What it has at the first level.</summary>
     public CharacterStats BaseStats;
+
+    /// <summary>What each further level adds.</summary>
     public LevelUpStats LevelUpStats;
-    public PlayerState PlayerState;
-    public InvisibleData Invisible;
-    public MinionHistoryMovement MinionHistoryMovement;
-    public Fp StateTime;
-    public PlayerStateTime PlayerStateTime;
-    public HeldTime Held;
-    public Fp XPGainedTime;
+
+    [State] public PlayerState PlayerState;
+    [State] public InvisibleData Invisible;
+    [State] public MinionHistoryMovement MinionHistoryMovement;
+    [State] public Fp StateTime;
+    [State] public PlayerStateTime PlayerStateTime;
+    [State] public HeldTime Held;
+    [State] public Fp XPGainedTime;
+
+    /// <summary>One of these appears where it falls.</summary>
     public ListOf<AssetRefEntityPrototype> DroppablePrototypes;
-    public AssetRefEntityPrototype AssetRefPrototype;
-    public bool IsCriticalHit;
-    public Fp CriticalHitEffect;
-    public bool IsBackToCity;
-    public Fp BackToCityTime;
-    public bool IsUnderAttack;
-    public EntityRef AttackingTarget;
-    public int AttackingFrame;
-    public int InjuredFrame;
-    public EntityRef AttackingHeroTarget;
-    public int AttackingHeroFrame;
-    public ListOf<AttackedHeroInfo> AttackedHeroInfos;
-    public InputInfo InputInfo;
-    public bool ResetTeleport;
-    public bool IsTeleport;
-    public AirborneData Airborne;
-    public AdditionalDamageData AdditionalDamage;
-    public EntityRef RecoveryEntity;
-    public Fp AiStartMoveTime;
-    public bool IsInvincible;
-    public Fp InvincibleTime;
-    public bool IsCooling;
-    public EntityRef TagTarget;
-    public int TagCount;
-    public bool IsImmuneFatalHurt;
-    public bool ResetFamousKnifeCD;
-    public ListOf<MarkInfo> MarkInfos;
-    public Fp MinSpeed;
-    public Fp SpeedBonus;
-    public Fp SurrenderTime;
-    public Fp HangUpCheckTime;
-    public ListOf<int> SufferDamages;
-    public UniqueEquipSkill ColdIron;
-    public UniqueEquipSkill BingXin;
-    public bool IsReleaseControl;
-    public InviolabilityBuff InviolabilityBuff;
-    public EntityRef StormProjectile;
-    public bool IsSecondForm;
-    public Fp RefractiveDamage;
+
+    [State] public AssetRefEntityPrototype AssetRefPrototype;
+    [State] public bool IsCriticalHit;
+    [State] public Fp CriticalHitEffect;
+    [State] public bool IsBackToCity;
+    [State] public Fp BackToCityTime;
+    [State] public bool IsUnderAttack;
+    [State] public EntityRef AttackingTarget;
+    [State] public int AttackingFrame;
+    [State] public int InjuredFrame;
+    [State] public EntityRef AttackingHeroTarget;
+    [State] public int AttackingHeroFrame;
+    [State] public ListOf<AttackedHeroInfo> AttackedHeroInfos;
+    [State] public InputInfo InputInfo;
+    [State] public bool ResetTeleport;
+    [State] public bool IsTeleport;
+    [State] public AirborneData Airborne;
+    [State] public AdditionalDamageData AdditionalDamage;
+    [State] public EntityRef RecoveryEntity;
+    [State] public Fp AiStartMoveTime;
+    [State] public bool IsInvincible;
+    [State] public Fp InvincibleTime;
+    [State] public bool IsCooling;
+    [State] public EntityRef TagTarget;
+    [State] public int TagCount;
+    [State] public bool IsImmuneFatalHurt;
+    [State] public bool ResetFamousKnifeCD;
+    [State] public ListOf<MarkInfo> MarkInfos;
+    [State] public Fp MinSpeed;
+    [State] public Fp SpeedBonus;
+    [State] public Fp SurrenderTime;
+    [State] public Fp HangUpCheckTime;
+    [State] public ListOf<int> SufferDamages;
+    [State] public UniqueEquipSkill ColdIron;
+    [State] public UniqueEquipSkill BingXin;
+    [State] public bool IsReleaseControl;
+    [State] public InviolabilityBuff InviolabilityBuff;
+    [State] public EntityRef StormProjectile;
+    [State] public bool IsSecondForm;
+    [State] public Fp RefractiveDamage;
 
     /// <summary>The one test of who is dead, here and on the screens.</summary>
     public readonly bool IsDead => BaseStats.Health.ModifiedValue <= 0;
@@ -76,44 +93,113 @@ public partial struct CharacterData
 [Record]
 public partial struct CharacterStats
 {
+    /// <summary>The attack that levels add to; it counts with PhysicalDamage. Negative: -10 hits for 10.</summary>
     public StatsData BaseDamage;
+
+    /// <summary>Magic, with which skills grow. Negative: -50 hits for 50.</summary>
     public StatsData MagicDamage;
+
+    /// <summary>Attack. Negative: -180 hits for 180.</summary>
     public StatsData PhysicalDamage;
+
+    /// <summary>Who has none left falls.</summary>
     public StatsData Health;
+
+    /// <summary>Health that comes back in a second.</summary>
     public StatsData HealthRegen;
+
+    /// <summary>What skills may take.</summary>
     public StatsData Energy;
+
+    /// <summary>Energy that comes back in a second.</summary>
     public StatsData EnergyRegen;
+
+    /// <summary>Units a second.</summary>
     public StatsData Speed;
+
+    /// <summary>602 halve magic damage.</summary>
     public StatsData MagicResistance;
+
+    /// <summary>602 halve physical damage.</summary>
     public StatsData PhysicalResistance;
+
+    /// <summary>0.2: basic attacks come 20 % faster.</summary>
     public StatsData AttackSpeedAddition;
+
+    /// <summary>0.2: skills are ready 20 % sooner; never more than 40 %.</summary>
     public StatsData CDReduction;
+
+    /// <summary>Points of a foe's magic resistance that don't count.</summary>
     public StatsData MagicPierceThrough;
+
+    /// <summary>Points of a foe's physical resistance that don't count.</summary>
     public StatsData PhysicalPierceThrough;
+
+    /// <summary>The share of a foe's magic resistance that doesn't count.</summary>
     public StatsData MagicPierceThroughPercentage;
+
+    /// <summary>The share of a foe's physical resistance that doesn't count.</summary>
     public StatsData PhysicalPierceThroughPercentage;
+
+    /// <summary>The chance of a critical hit, from 0 to 1.</summary>
     public StatsData CriticalHitProbability;
+
+    /// <summary>The least by which a critical hit is multiplied; a hero's 0 is 2.</summary>
     public StatsData CriticalHitEffectMin;
+
+    /// <summary>The most by which a critical hit is multiplied; a hero's 0 is 2.</summary>
     public StatsData CriticalHitEffectMax;
-    public EntityRef CriticalHitProjectile;
+
+    [State] public EntityRef CriticalHitProjectile;
+
+    /// <summary>The share of physical damage that heals who does it.</summary>
     public StatsData PhysicalBloodSucking;
+
+    /// <summary>The share of magic damage that heals who does it.</summary>
     public StatsData MagicBloodSucking;
+
+    /// <summary>Takes damage in place of health.</summary>
     public StatsData Shield;
+
+    /// <summary>The same against magic damage alone.</summary>
     public StatsData MagicShield;
+
+    /// <summary>0.2: healing gives 20 % more.</summary>
     public StatsData TreatmentEffectBonus;
-    public StatsData StrengthenAttack;
-    public StatsData StrengthenSkill1;
-    public StatsData StrengthenSkill2;
-    public StatsData StrengthenSkill3;
+
+    [State] public StatsData StrengthenAttack;
+    [State] public StatsData StrengthenSkill1;
+    [State] public StatsData StrengthenSkill2;
+    [State] public StatsData StrengthenSkill3;
+
+    /// <summary>0.2: basic attacks hurt 20 % more.</summary>
     public StatsData DamageBonus;
+
+    /// <summary>Above 0: no hit is critical.</summary>
     public StatsData NoCriticalHit;
+
+    /// <summary>Above 0: the skills of equipment don't work.</summary>
     public StatsData NoEquipmentEffect;
+
+    /// <summary>Above 0: physical damage does nothing.</summary>
     public StatsData PhysicalImmunity;
+
+    /// <summary>Above 0: magic damage does nothing.</summary>
     public StatsData MagicImmunity;
+
+    /// <summary>Above 0: other damage does nothing.</summary>
     public StatsData TrueImmunity;
+
+    /// <summary>0.2: basic attacks hurt 20 % less.</summary>
     public StatsData OrdinaryAttackResistance;
+
+    /// <summary>0.2: stuns, slows and flights last 20 % less.</summary>
     public StatsData Toughness;
+
+    /// <summary>Further reduction for skills with more than 5 seconds of cooldown.</summary>
     public StatsData CalmBoots;
+
+    /// <summary>0.2: all damage is 20 % less.</summary>
     public StatsData DamageReduction;
 }
 
@@ -121,12 +207,16 @@ public partial struct CharacterStats
 [Record]
 public partial struct StatsData
 {
+    /// <summary>What it is at first.</summary>
     public Fp Value;
+
+    /// <summary>The most that it can be; left out, it is the value.</summary>
     public Fp MaxValue;
-    public Fp Modifier;
-    public Fp ViewModifier;
-    public Fp EquipmentValue;
-    public Fp PassiveModifier;
+
+    [State] public Fp Modifier;
+    [State] public Fp ViewModifier;
+    [State] public Fp EquipmentValue;
+    [State] public Fp PassiveModifier;
 
     /// <summary>What the rules go by.</summary>
     public readonly Fp ModifiedValue => Value + Modifier;
@@ -138,20 +228,27 @@ public partial struct StatsData
 [Record]
 public partial struct LevelUpStats
 {
+    /// <summary>Health.</summary>
     public Fp HealthAdd;
+
+    /// <summary>Attack: negative hurts more.</summary>
     public Fp BaseDamageAdd;
+
+    /// <summary>Physical resistance.</summary>
     public Fp PhysicalResistanceAdd;
+
+    /// <summary>Magic resistance.</summary>
     public Fp MagicResistanceAdd;
 }
 
-[Record]
+[Record, State]
 public partial struct AttackedHeroInfo
 {
     public EntityRef AttackedHero;
     public int AttackedFrame;
 }
 
-[Record]
+[Record, State]
 public partial struct PlayerStateTime
 {
     public Fp SilencedTime;
@@ -160,7 +257,7 @@ public partial struct PlayerStateTime
 }
 
 /// <summary>For how long the unit would still be held by what another state covers now.</summary>
-[Record]
+[Record, State]
 public partial struct HeldTime
 {
     public Fp Airborne;
@@ -168,7 +265,7 @@ public partial struct HeldTime
     public Fp Unmovable;
 }
 
-[Record]
+[Record, State]
 public partial struct InvisibleData
 {
     public bool IsInvisible;
@@ -177,7 +274,7 @@ public partial struct InvisibleData
 }
 
 /// <summary>The player behind a hero.</summary>
-[Component(19)]
+[Component(19), State]
 public partial struct PlayerData
 {
     public PlayerRef Player;
@@ -191,7 +288,7 @@ public partial struct PlayerData
 }
 
 /// <summary>A hero's or a team's record of the match.</summary>
-[Component(20)]
+[Component(20), State]
 public partial struct Score
 {
     public Fp TotalDamage;
@@ -212,5 +309,5 @@ public partial struct Score
 [Component(22)]
 public partial struct TowerData
 {
-    public AssetRefTowerInfo Info;
+    [Unread] public AssetRefTowerInfo Info;
 }

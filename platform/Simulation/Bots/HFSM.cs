@@ -3,7 +3,7 @@ using System.Runtime.CompilerServices;
 namespace Velmora.Simulation;
 
 /// <summary>A bot's whole memory: the state it is in, when it came there, what it has heard, and its blackboard.</summary>
-[Record]
+[Record, State]
 public partial struct HFSMAgent
 {
     public AssetRef<BotGraph> Graph;

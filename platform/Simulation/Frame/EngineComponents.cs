@@ -1,7 +1,7 @@
 namespace Velmora.Simulation;
 
 /// <summary>What an entity was made from: those who show it look there how.</summary>
-[Record]
+[Record, State]
 public partial struct View
 {
     public AssetRef<EntityPrototype> Prototype;

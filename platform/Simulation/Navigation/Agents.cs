@@ -1,7 +1,7 @@
 namespace Velmora.Simulation;
 
 /// <summary>Walks an entity to a goal, corner by corner.</summary>
-[Record]
+[Record, State]
 public partial struct NavMeshPathfinder
 {
     public bool IsActive;
@@ -20,7 +20,7 @@ public partial struct NavMeshPathfinder
 }
 
 /// <summary>How a walking entity moves at present.</summary>
-[Record]
+[Record, State]
 public partial struct NavMeshSteeringAgent
 {
     public FpVec2 Velocity;

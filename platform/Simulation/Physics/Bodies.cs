@@ -1,7 +1,7 @@
 namespace Velmora.Simulation;
 
 /// <summary>Where an entity stands and which way it looks: an angle of 0 looks up.</summary>
-[Record]
+[Record, State]
 public partial struct Transform2D
 {
     public FpVec2 Position;
@@ -24,13 +24,31 @@ public enum ContactReports { None = 0, Enter = 1, Stay = 2 }
 [Record]
 public partial struct PhysicsCollider2D
 {
+    /// <summary>Who finds it: skills look for kinematic and dynamic bodies.</summary>
     public BodyKind Kind;
+
+    /// <summary>A circle, or a box that turns with its entity.</summary>
     public ShapeType Shape;
-    public Fp Radius;               // of a circle
-    public FpVec2 Extents;          // half the size of a box, which turns with its entity
-    public FpVec2 Offset;           // of the middle, turning with the entity
+
+    /// <summary>Of a circle.</summary>
+    public Fp Radius;
+
+    /// <summary>Half the width and height of a box.</summary>
+    public FpVec2 Extents;
+
+    /// <summary>Of the middle; it turns with the entity.</summary>
+    public FpVec2 Offset;
+
+    /// <summary>The map says which layers touch each other.</summary>
     public int Layer;
-    public bool IsTrigger, Enabled;
+
+    /// <summary>Others walk through it, and its contacts are told to the rules.</summary>
+    public bool IsTrigger;
+
+    /// <summary>Without it nobody touches or finds the body.</summary>
+    public bool Enabled;
+
+    /// <summary>Which contacts are told: when somebody comes, or as long as he is there.</summary>
     public ContactReports Reports;
 
     /// <summary>The distance from the middle to the farthest point.</summary>

@@ -11,6 +11,14 @@ public sealed class ComponentAttribute(int order) : Attribute
     public int Order => order;
 }
 
+/// <summary>What the match writes, or the rules when it begins: data can't set it. On a record it counts for all fields.</summary>
+[AttributeUsage(AttributeTargets.Struct | AttributeTargets.Class | AttributeTargets.Field)]
+public sealed class StateAttribute : Attribute;
+
+/// <summary>No rule reads this field, so data can't set it. It stays because all players' machines have agreed on the order of fields.</summary>
+[AttributeUsage(AttributeTargets.Field)]
+public sealed class UnreadAttribute : Attribute;
+
 /// <summary>One of several records in the same bytes; the members are numbered from 1 in their order.</summary>
 [AttributeUsage(AttributeTargets.Struct)]
 public sealed class UnionAttribute : Attribute;

@@ -5,7 +5,8 @@ namespace Velmora.Simulation;
 public enum ShapeKind { Byte, Short, Bool, Int, Long, Raw, Record, Union, List, Map, Array, Text }
 
 /// <summary>A field of a record: its name, where it lies, and what it is.</summary>
-public readonly record struct Member(string Name, int At, Shape Shape);
+/// <param name="IsSetting">data may set it</param>
+public readonly record struct Member(string Name, int At, Shape Shape, bool IsSetting = true);
 
 /// <summary>
 /// What a type looks like in memory and on the wire. Saving, loading, hashing, clearing, filling from data, printing

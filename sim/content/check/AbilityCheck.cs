@@ -41,7 +41,6 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
         var type = ability.Type;
         bool isAttack = type is AbilityType.Attack or AbilityType.Attack_Strengthen, isSkill = type is >= AbilityType.Skill_1 and <= AbilityType.Skill_3;
         if (type == AbilityType.None) At("an ability needs a Type");
-        if (ability.OriginalType != AbilityType.None) At("OriginalType is set by the match: an ability that names itself loses its object", "OriginalType");
         if (ability.ProjectilePrototype.IsNone && type != AbilityType.Move) At("an ability without a ProjectilePrototype never fires", "ProjectilePrototype");
         if (ability.StrengthenAbilityType != AbilityType.None && !Has(unit, unit.Find<Abilities>(), ability.StrengthenAbilityType))
             At($"there is no ability of type {ability.StrengthenAbilityType} to change into", "StrengthenAbilityType");

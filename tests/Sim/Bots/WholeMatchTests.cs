@@ -42,4 +42,40 @@ public sealed class WholeMatchTests
         for (int tick = 0; tick < 30 * MatchPlan.TickRate && frame.Global.Status != GamePlayStatus.Finished; tick++) frame.Step(input, verified: true);
         Assert.Equal(0, WatchedMatch.WinnerOf(frame));
     }
+
+    /// <summary>But for these, whose own sentences say that the match changes them.</summary>
+    static readonly string[] both = ["Ability.AnimationTime", "Ability.DelayInstantiateProjectile", "DriftData.Distance", "DriftData.Time", "SkillShot.AttackRange"];
+
+    [Theory]
+    [InlineData(0, 1, 2, 3, 4, 5)]
+    [InlineData(6, 7, 8, 9, 10, 11)]
+    [InlineData(12, 13, 14, 15, 16, 17)]
+    public unsafe void Abilities_are_still_as_data_set_them_after_a_fight(params int[] heroes)
+    {
+        var content = Content.Load(ContentCheckTests.Data);
+        var plan = MatchPlan.OfBots(content, seed: 3, bots: 6, MatchModeType.CreateRoom, level: 0, heroes);
+        using var frame = plan.Setup(content).FirstFrame();
+        var input = new TickInput();
+        for (int slot = 0; slot < plan.Players; slot++) input.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
+        while (frame.Global.Status != GamePlayStatus.Game || frame.Global.GameTime < 5 * 60) frame.Step(input, verified: true);
+
+        var changed = new SortedSet<string>();
+        foreach (var entity in frame.With<Abilities, View>())
+        {
+            var prototype = content.Assets.Find(frame.Get<View>(entity).Prototype)!;
+            var now = frame.Open(frame.Get<Abilities>(entity).Abilitys);
+            var first = prototype.Open(prototype.Find<Abilities>()->Abilitys);
+            for (int i = 0; i < now.Count; i++)
+                fixed (Ability* a = &now[i], b = &first[i]) Compare(Shape.Of<Ability>(), (byte*)a, (byte*)b);
+        }
+        Assert.Empty(changed.Except(both));
+
+        void Compare(Shape shape, byte* now, byte* first)
+        {
+            foreach (var member in shape.Kind == ShapeKind.Union ? shape.Members.Skip(*(int*)first - 1).Take(Math.Min(*(int*)first, 1)) : shape.Members)
+                if (!member.IsSetting) continue;
+                else if (member.Shape.Kind is ShapeKind.Record or ShapeKind.Union) Compare(member.Shape, now + member.At, first + member.At);
+                else if (!new Span<byte>(now + member.At, member.Shape.Size).SequenceEqual(new(first + member.At, member.Shape.Size))) changed.Add($"{shape.Name}.{member.Name}");
+        }
+    }
 }

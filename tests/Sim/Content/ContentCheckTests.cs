@@ -25,6 +25,7 @@ public class ContentCheckTests
     [InlineData("heroes/yanke/hero.json", "\"EnemyTeam, Destroy\"", "\"EnemyTeam Destroy\"", "has no \"EnemyTeam Destroy\"")]
     [InlineData("heroes/yanke/hero.json", "\"Coins\": 2888", "\"Coins\": \"2888\"", "a whole number is wanted")]
     [InlineData("map/units.json", "\"Radius\": 1.25 }", "\"Radius\": 1.25, }]", "']'")]
+    [InlineData("heroes/lizi/hero.json", "\"DontWait\": true", "\"AnimationPlayTime\": 1", "\"AnimationPlayTime\" belongs to the match")]
     // skill objects and abilities
     [InlineData("heroes/shidun/hero.json", "\"AirborneGravity\": -20", "\"AirborneGravity\": 20", "must come down")]
     [InlineData("heroes/yueling/hero.json", "\"DamageType\": \"Magic\", \"Value\": -", "\"DamageType\": \"Magic\", \"Value\": ", "damage is negative")]

@@ -28,8 +28,9 @@ public sealed class SkillObjectTests : Shots
     [Fact]
     public void An_object_on_the_map_owns_itself()
     {
-        Write("well", """{ "APPLYONTOUCH": { "Conditions": "SameTeam" } }""", """{ "STATS": { "Value": -5 } }""", """, "TeamID": 1 """);
+        Write("well", """{ "APPLYONTOUCH": { "Conditions": "SameTeam" } }""", """{ "STATS": { "Value": -5 } }""");
         var well = Frame.Create(new AssetRef<EntityPrototype>(AssetId.Of("well")));
+        Frame.Get<ItemData>(well).TeamID = 1;
         Frame.Get<Transform2D>(well).Position = At(Foe);
         Arena.Run(4);
         Assert.Equal((well, 5), (Item(well).Owner, Lost(Foe)));

@@ -38,6 +38,11 @@ public unsafe class RecordTests
     public void Fields_go_over_the_wire_in_the_agreed_order(Type record, string fields) =>
         Assert.Equal(fields, string.Join(' ', FieldsCommand.Order(record)));
 
+    /// <summary>Whoever writes data reads them in the reference.</summary>
+    [Fact]
+    public void All_that_data_set_is_explained() =>
+        Assert.Empty(FieldsCommand.Settable.SelectMany(static type => FieldsCommand.Settings(type).Where(static field => field.Does.Length == 0).Select(field => $"{type.Name}.{field.Name}")));
+
     [Fact]
     public void Reading_another_member_of_a_union_empties_it()
     {

@@ -1,13 +1,13 @@
 namespace Velmora.Simulation.Tests.Toy;
 
 /// <summary>What a player of the toy world does in a tick.</summary>
-[Record]
+[Record, State]
 public partial struct ToyInput
 {
     public FpVec2 Push;
 }
 
-[Record]
+[Record, State]
 public partial struct ToyGlobals
 {
     public Array10<ToyInput> Inputs;
@@ -19,10 +19,17 @@ public partial struct ToyGlobals
 [Component(1)]
 public partial struct Critter
 {
-    public int Slot;            // who steers it, -1 = nobody
+    /// <summary>Who steers it; -1: nobody.</summary>
+    public int Slot;
+
+    /// <summary>Seconds.</summary>
     public Fp Age, LifeTime;
+
+    /// <summary>Units a second.</summary>
     public FpVec2 Speed;
-    public ListOf<int> Met;     // ticks in which it met others
+
+    /// <summary>Ticks in which it met others.</summary>
+    public ListOf<int> Met;
 }
 
 [Event(0)]
