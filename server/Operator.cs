@@ -86,9 +86,13 @@ sealed class Operator
 
     async Task<string> Write(string code, string coins, string[] limits)
     {
-        int Number(string text) => int.TryParse(text, NumberStyles.None, CultureInfo.InvariantCulture, out int number) ? number : throw new FormatException($"{text} is no number");
-        DateTime Day(string text) => DateTime.TryParseExact(text, "yyyy-MM-dd", CultureInfo.InvariantCulture, DateTimeStyles.None, out var day) ? day : throw new FormatException($"{text} is no day such as 2027-01-31");
-        var gift = new GiftCode([new(Coins, Number(coins))], limits.Length > 1 ? Day(limits[1]).AddDays(1) : null, limits.Length > 0 ? Number(limits[0]) : null);
+        int Number(string text) =>
+            int.TryParse(text, NumberStyles.None, CultureInfo.InvariantCulture, out int number) ? number : throw new FormatException($"{text} is no number");
+        DateTime Day(string text) =>
+            DateTime.TryParseExact(text, "yyyy-MM-dd", CultureInfo.InvariantCulture, DateTimeStyles.None, out var day) ? day
+                : throw new FormatException($"{text} is no day such as 2027-01-31");
+        var gift = new GiftCode([new(Coins, Number(coins))], limits.Length > 1 ? Day(limits[1]).AddDays(1) : null,
+            limits.Length > 0 ? Number(limits[0]) : null);
         var fields = CloudJson.Read<Dictionary<string, JsonElement>>(CloudJson.Write(gift));
         if (await records.Insert(work, "GiftCode", code, "", fields, isOnly: false) == null)
             await records.Replace(work, "GiftCode", (await records.Lock(work, "GiftCode", code, ""))!, fields);
@@ -100,7 +104,8 @@ sealed class Operator
     {
         const string accounts = $"{Stored.Where} class = '_User' and";
         var found = await work.All<Stored>($"{accounts} data->>'shortId' = @player", new { player });
-        if (found.Length == 0) found = await work.All<Stored>($"{accounts} lower(data->>'nickname') = lower(@player) and data->>'nickname' = @player", new { player });
+        if (found.Length == 0)
+            found = await work.All<Stored>($"{accounts} lower(data->>'nickname') = lower(@player) and data->>'nickname' = @player", new { player });
         var users = found.Select(Accounts.AsUser).ToArray();
         return users switch
         {

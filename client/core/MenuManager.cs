@@ -8,7 +8,7 @@ namespace Velmora.Client;
 /// </summary>
 public partial class MenuManager : Component
 {
-    static readonly Own<MenuManager?> instance = new();
+    static readonly Living<MenuManager> instance = new();
     public static MenuManager? Instance { get => instance.Value; private set => instance.Value = value; }
 
     public MessagesUI? MessagesUI { get; set; }
@@ -28,9 +28,7 @@ public partial class MenuManager : Component
 
     protected override void OnDestroy()
     {
-        if (Instance != this) return;
-        Instance = null;
-        Close();
+        if (Instance == this) Close();
     }
 
     public void UpdateCoin(int coin)

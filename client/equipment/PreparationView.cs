@@ -127,7 +127,6 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
 
     void Edit(Action step)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         step();
         slots.Refresh();
     }

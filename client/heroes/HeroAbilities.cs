@@ -31,7 +31,6 @@ sealed class HeroAbilities
         };
         abilitySlots.OnTap(i =>
         {
-            GUISoundManager.Instance?.PlayCommonButtonClick();
             ShowSkillInfo(slots[i]);
             told(slots[i]);
         });

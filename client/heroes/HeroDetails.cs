@@ -41,7 +41,6 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         foreach (var button in (Widget[])[unlockHeroBtn, unlockCoinObj, unlockVoucherObj]) button.Clicked += Unlock;
         wearBtn.Clicked += () =>
         {
-            GUISoundManager.Instance?.PlayCommonButtonClick();
             Wardrobe.Wear(hero, heroOrSkinIndex);
             ShowOffer();
         };
@@ -150,9 +149,5 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         (unlockCoinObj.At.X, unlockVoucherObj.At.X) = offer.Coins > 0 && offer.Vouchers > 0 ? (coinPlace, voucherPlace) : (0, 0);
     }
 
-    void Unlock()
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        Unlocking.Ask(Scene, Offered, ShowOffer);
-    }
+    void Unlock() => Unlocking.Ask(Scene, Offered, ShowOffer);
 }

@@ -40,7 +40,6 @@ public sealed class SelectionHero : Component, IQuestion
 
     public void ChangeActive()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         Node.Visible = !Node.Visible;
         if (!Node.Visible) return;
         Node.ToFront();

@@ -115,7 +115,6 @@ sealed class InviteFriends : Component
     /// <summary>An empty place wants somebody: here they are, or there where friends are found.</summary>
     public void ShowWhom()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         pages.Show(0);
         if (Player.friendInfos.Count == 0) Panel.Of<FriendsView>(Scene).Open();
         else Lobby.MessagesUI?.AddMessage("从名单里邀请一位好友吧", "", MessageLevel.None);
@@ -125,7 +124,6 @@ sealed class InviteFriends : Component
     {
         string id = friend.User.Id;
         string? refusal = invited.GetValueOrDefault(id) > App.Time ? "已邀请该玩家" : Lobby.Team.Invite(friend) ? null : "游戏版本不一致";
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (refusal != null) Lobby.MessagesUI?.AddMessage(refusal, "", MessageLevel.None);
         else invited[id] = App.Time + AskAgain;
         Refresh();

@@ -19,7 +19,6 @@ public sealed class MenuBar(Node home) : Component
         margin = bar.Size.X - step * buttons.Length;
         more.Clicked += () =>
         {
-            GUISoundManager.Instance?.PlayCommonButtonClick();
             bar.Visible = !bar.Visible;
             Fit();
         };
@@ -45,9 +44,5 @@ public sealed class MenuBar(Node home) : Component
     }
 
     /// <summary>Isn't there yet.</summary>
-    public void OnClick()
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        MenuManager.Instance?.MessagesUI?.AddMessage("敬请期待", "", MessageLevel.None);
-    }
+    public void OnClick() => MenuManager.Instance?.MessagesUI?.AddMessage("敬请期待", "", MessageLevel.None);
 }

@@ -125,11 +125,7 @@ public partial class MenuManager
     /// <summary>He is suspended, and for how many seconds.</summary>
     public event Action<float>? Suspended;
 
-    public void PlayGame(int mode)
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        Go((MatchModeType)mode);
-    }
+    public void PlayGame(int mode) => Go((MatchModeType)mode);
 
     public void PlayQualifying() => PlayGame((int)MatchModeType.Qualifying);
     public void LadderMatching() => Go(MatchModeType.LadderMatching);
@@ -189,11 +185,7 @@ public partial class MenuManager
     public void OnQuicklyJoinRoomClick() => Enter(new(MatchModeType.CreateRoom, Number: DateTimeUtil.GetTimestamp()));
     public void OnCreateRoomClick() => CreateRoom("0");
 
-    void Enter(LobbyState.Own room)
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        lobby.Take(new Goes(room));
-    }
+    void Enter(LobbyState.Own room) => lobby.Take(new Goes(room));
 
     /// <summary>Of a private room; empty: all may enter.</summary>
     public string GetRoomKey() => Room is { } room && InRoom.IsLocked(room.Properties) ? room.Properties.Get(InRoom.Lock) : "";
@@ -207,11 +199,7 @@ public partial class MenuManager
     /// <summary>A custom room isn't full: its master is asked whether to begin all the same, which the given call does.</summary>
     public event Action<Action>? Unbalanced;
 
-    public void StartGame()
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        lobby.Rooms.Start();
-    }
+    public void StartGame() => lobby.Rooms.Start();
 
     // ---- words
 

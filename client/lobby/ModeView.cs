@@ -48,9 +48,5 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
         if (MenuManager.Instance is { PopUp.IsShown: true }) Widgets.Visible = false;
     }
 
-    void ShowLadder()
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        LadderPopup.Visible = !LadderPopup.Visible;
-    }
+    void ShowLadder() => LadderPopup.Visible = !LadderPopup.Visible;
 }

@@ -71,7 +71,6 @@ public sealed class OwnRooms(GameLobby lobby)
     public void SwitchTeam()
     {
         if (lobby.Guide.Room is not { } room) return;
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         bool has0 = Count(room, 0) < TeamSize, has1 = Count(room, 1) < TeamSize;
         int? side = lobby.Side switch { 0 => has1 ? 1 : null, 1 => has0 ? 0 : null, _ => has0 ? 0 : has1 ? 1 : null };
         if (side is { } free) Ask(free);
@@ -82,7 +81,6 @@ public sealed class OwnRooms(GameLobby lobby)
     /// <summary>Bots don't play clones: one switch puts the other off.</summary>
     public void Flip(Key<bool> key, Key<bool> other)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (!MenuManager.IsMaster || lobby.Guide.Room is not { } room) return;
         bool isOn = !room.Properties.Get(key);
         var changes = new Properties { { key, isOn } };

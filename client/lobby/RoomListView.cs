@@ -71,7 +71,6 @@ public sealed class RoomListView() : Panel("rooms")
 
     void Join(Door door)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (door.IsLocked) joinPrivateRoomView.Open();
         else if (lobby.IsInLobby) lobby.JoinRoom(door.Room);
     }
@@ -108,7 +107,6 @@ public sealed class KeyDialog(string input) : Panel("")
     /// <param name="use">what a button does with the key; a text says why it can't</param>
     public void On(string button, Func<string, string?> use) => Widgets.Find<Widget>(button).Clicked += () =>
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if ((Door.IsKey(field.Text) ? use(field.Text) : "请输入六位数字密钥") is { } refusal) Say(refusal);
         else Close();
     };

@@ -156,7 +156,6 @@ public sealed class TeamRoom(GameLobby lobby)
     {
         if (lobby.Guide.IsCutOff) lobby.Say(GameLobby.NoLine);
         if (lobby.Guide.Room is not { } room || !CanStart) return;
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         room.SetProperties(new() { { InRoom.IsSearching, true } });
     }
 

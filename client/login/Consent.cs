@@ -20,7 +20,6 @@ sealed class Consent(Node popUpPrivacy, Action agreed) : Component
 
     void PrivacyConfirm()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         App.Preferences.SetInt(Agreed, 1);
         popUpPrivacy.Visible = false;
         agreed();

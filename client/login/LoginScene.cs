@@ -49,11 +49,7 @@ public sealed class LoginScene : Scene
         if (!Edition.IsRegionCN) region = Root.Attach(new ServerView(screen));
         startButton.Visible = logoutButton.Visible = false;
 
-        void ShowAge(bool isShown)
-        {
-            GUISoundManager.Instance?.PlayCommonButtonClick();
-            screen.Find("PopUpAge").Visible = isShown;
-        }
+        void ShowAge(bool isShown) => screen.Find("PopUpAge").Visible = isShown;
     }
 
     protected override void OnStart()
@@ -115,7 +111,6 @@ public sealed class LoginScene : Scene
 
     void OnLogoutButtonClick()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         PopUpUI.Of(this).ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = Press.Run(Root, () => Waiting.For(Root, Login.Leave())));
     }
 }

@@ -9,13 +9,12 @@ public sealed partial class LoginManager
     /// <summary>Whose lesson that was. The server may not have heard of it: then its present is still due.</summary>
     public const string Taught = "last-taught";
 
-    static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
-
     /// <summary>Asks until the server has answered: without his rows nobody knows what he owns, or what anything costs.</summary>
     async Task ReadRecords()
     {
-        for (var who = Player.CurrentUser; !await Store.ComeIn(); await Task.Delay(pause))
-            if (!ReferenceEquals(who, Player.CurrentUser)) throw new CloudException(Refused.NotSignedIn, "the player has signed out");
+        var who = Player.CurrentUser;
+        if (!await Store.ComeIn() && !await Retry.Later(Store.ComeIn, () => ReferenceEquals(who, Player.CurrentUser)))
+            throw new CloudException(Refused.NotSignedIn, "the player has signed out");
         var account = Player.Account;
         Player.UserName = account.userName;
         if (preferences.GetText(Taught) == Player.ObjectId && !account.isCompletedNoviceGuidance) _ = Store.Do(new FinishLesson());

@@ -69,16 +69,11 @@ sealed class ServerView(Node screen) : Component, IRoomListener
 
     void OnServerButtonClicked(string region)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         Take(region);
         serverSelectView.Visible = false;
     }
 
-    void OnChangeActive()
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        serverSelectView.Visible = !serverSelectView.Visible;
-    }
+    void OnChangeActive() => serverSelectView.Visible = !serverSelectView.Visible;
 
     void Take(string region)
     {

@@ -55,7 +55,6 @@ sealed class SignInButtons(Node row) : Component
 
     void OnProviderClicked(string platform)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (IsPublisher(platform) && Publisher.Bridge != null) Publisher.Login();
         else Providers.Of(platform)!(Scene, who => Enter(() => IsPublisher(platform) ? Publisher.Pretend(App, platform, who) : Login.ThirdPartyLogin(who.Id, who.Token, who.Name, who.Face, platform)));
     }

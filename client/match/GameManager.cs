@@ -9,7 +9,7 @@ namespace Velmora.Client.Match;
 /// <summary>The coordinator of a match: who is the local hero, what the whole team is told, which panels are open.</summary>
 public sealed partial class GameManager : Component
 {
-    static readonly Own<GameManager?> instance = new();
+    static readonly Living<GameManager> instance = new();
     public static GameManager? Instance { get => instance.Value; private set => instance.Value = value; }
 
     sealed class Seen
@@ -36,9 +36,7 @@ public sealed partial class GameManager : Component
 
     protected override void OnDestroy()
     {
-        if (Instance != this) return;
-        Instance = null;
-        seen.Value = new();
+        if (Instance == this) seen.Value = new();
     }
 
     /// <summary>Back to the start, by the player's own wish.</summary>

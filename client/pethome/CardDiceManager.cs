@@ -188,7 +188,6 @@ public sealed class CardDiceManager() : Panel("petboard", opens: static sounds =
     void OnClickDiceMultiple()
     {
         if (isAutoOpen) return;
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         Player.DiceMultiple = Household.NextMultiple(Player.DiceMultiple, Player.petInfo.diamond);
         ShowMultiple();
     }

@@ -93,14 +93,12 @@ public abstract class CustomSchemeView(Scheme stored) : Component
 
     void Select(int index)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         currentIndex = currentIndex == offered[index] ? None : offered[index];
         Refresh();
     }
 
     void Put(int slot)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (currentIndex < 0) { messages.AddMessage(NothingChosen, "", MessageLevel.None); return; }
         if (!isEdit) Begin();
         scheme[slot] = currentIndex;

@@ -32,11 +32,7 @@ public sealed class CustomView() : Panel("phrases", "CustomView", opens: static 
     void Button(Widget button, Action<CustomSchemeView> act)
     {
         button.Attach(new ButtonEffect());
-        button.Clicked += () =>
-        {
-            GUISoundManager.Instance?.PlayCommonButtonClick();
-            act(Page);
-        };
+        button.Clicked += () => act(Page);
     }
 
     protected override void OnShow()

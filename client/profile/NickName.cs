@@ -9,7 +9,6 @@ static class NickName
     /// <param name="changed">runs when he has it</param>
     public static void Ask(Scene scene, Action changed)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         NewNameView.Of(scene).Ask("修改昵称", Own.UserName, name => Change(scene, name, changed), filter: Filter);
     }
 

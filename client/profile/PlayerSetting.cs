@@ -22,11 +22,7 @@ sealed class PlayerSetting
     {
         (this.page, this.changed) = (page, changed);
         IdAttribute.Bind(this, page.Widgets);
-        playerSetting.Clicked += () =>
-        {
-            GUISoundManager.Instance?.PlayCommonButtonClick();
-            Turn(!isShowSettingContent);
-        };
+        playerSetting.Clicked += () => Turn(!isShowSettingContent);
         OnTap(copyName, OnCopyNameClick);
         OnTap(copyNameOther, OnCopyNameClick);
         OnTap(changeName, () => NickName.Ask(page.Scene, () =>
@@ -41,7 +37,6 @@ sealed class PlayerSetting
 
     void OnTap(Widget button, Action act) => button.Clicked += () =>
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         Turn(false);
         act();
     };

@@ -41,11 +41,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         toggle0.Clicked += () => HomePage?.Invoke();
         HomePage = null;
         hides = new(hideRecordToggle, isHidden);
-        hides.Changed += isOn =>
-        {
-            GUISoundManager.Instance?.PlayCommonButtonClick();
-            _ = Store.SetUserCustomPermissions(isOn);
-        };
+        hides.Changed += isOn => _ = Store.SetUserCustomPermissions(isOn);
     }
 
     /// <summary>Opens with the matches of this player.</summary>
@@ -109,7 +105,6 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     async Task ShowDetail(Row record)
     {
         string player = userId;
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         var match = await Waiting.For(Node, Store.GetCompetitionInfo(record.As<PlayedMatch>().competitionInfoId));
         if (!IsDestroyed && IsOpen && (match == null || !Free<FinishView>().Show(player, record, match))) Say("暂无详细信息");
     }

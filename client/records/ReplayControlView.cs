@@ -50,7 +50,6 @@ public sealed class ReplayControlView : Component
     /// <summary>A paused replay goes on with it later.</summary>
     public void OnSpeedChanged(int index)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (index >= 0 && index < speeds.Length) (chosen, speed) = (index, speeds[index]);
         if (!isPause) Tell(EventTypeName.REPLAY_SPEED, speed);
         Show();
@@ -58,17 +57,12 @@ public sealed class ReplayControlView : Component
 
     public void OnPauseReplay()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         isPause = !isPause;
         Tell(EventTypeName.REPLAY_SPEED, isPause ? 0 : speed);
         Show();
     }
 
-    public void OnReload()
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        Scene.Root.Component<LocalReplay>()?.Play(App);
-    }
+    public void OnReload() => Scene.Root.Component<LocalReplay>()?.Play(App);
 
     void Show() => (pauseButtonTxt.Text, speedDropdown.Text) = (MenuManager.Localization(isPause ? "PLAY" : "PAUSE"), speed.ToString(CultureInfo.InvariantCulture) + "×");
 

@@ -39,7 +39,6 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
     async Task OnReplay(string folder)
     {
         if (isReading) return;
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         isReading = true;
         try
         {
@@ -57,7 +56,6 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
     void OnDelete(string folder)
     {
         if (isReading) return;
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         try { Directory.Delete(folder, recursive: true); }
         catch (Exception fault) when (fault is IOException or UnauthorizedAccessException) { Simulation.Log.Error(fault.Message); }
         UpdateList();

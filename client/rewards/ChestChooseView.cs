@@ -70,7 +70,6 @@ sealed class ChestChooseView() : Panel("", "ChestChooseView", opens: static soun
 
     async Task Confirm()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         string choice = chosen;
         if (choice == "" || !await confirmed(choice == Coins ? "" : choice) || IsDestroyed) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();

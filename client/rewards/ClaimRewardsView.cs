@@ -94,7 +94,6 @@ public sealed class ClaimRewardsView() : Panel("rewards", "ClaimRewardsView", op
     void GoOn()
     {
         if (seen < Glance) return;
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (list.Visible) for (int i = 0; i < infos.Count; i++) Flight.Send(Scene, infos[i], items.MiddleOf(i));
         Turn(null);
         if (next.TryDequeue(out var step)) step();

@@ -27,14 +27,12 @@ public sealed class LanguageView(Action reload) : Component, IQuestion
 
     public void OnChangeActive()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         Node.Visible = !Node.Visible;
         Node.ToFront();
     }
 
     void Choose(string language, string name)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (App.Texts.Language == language) return;
         PopUpUI.Of(Scene).ShowPopUp("切换语言", string.Format(MenuManager.Localization("游戏语言切换为{0} 切换后需重新登陆"), $"[{name}]"), "确定", "取消", () =>
         {

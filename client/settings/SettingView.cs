@@ -108,9 +108,5 @@ public class SettingView(string table) : Panel(table, "SettingView", opens: stat
 
     public void QQLink() => OpenPage(1);
 
-    void OpenPage(int page)
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        App.Browse(Cloud.Edition.CommunityPages[page]);
-    }
+    void OpenPage(int page) => App.Browse(Cloud.Edition.CommunityPages[page]);
 }

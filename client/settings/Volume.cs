@@ -28,7 +28,6 @@ sealed class Volume
             view.App.Preferences.SetInt(switchKey, on ? 1 : 0);
             slider.Show(Value, on);
             Tell();
-            GUISoundManager.Instance?.PlayCommonButtonClick();
         };
     }
 

@@ -62,7 +62,6 @@ public sealed partial class InsufficientVoucherView() : Panel("short", "insuffic
 
     void Other()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         Widgets.Visible = false;
         Of<RechargeView>(Scene).Open();
     }
@@ -70,7 +69,6 @@ public sealed partial class InsufficientVoucherView() : Panel("short", "insuffic
     /// <summary>It closes before what was wanted is tried again: that may be short once more, and ask.</summary>
     async Task Recharge(ProductInfo product, Func<Task>? again)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (await Waiting.For(Node, Channel.Buy(product, RechargeView.TitleOf(product)), canLeave: false) is { } failure)
         {
             if (!IsDestroyed) Say(failure);

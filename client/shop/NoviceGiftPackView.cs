@@ -36,7 +36,6 @@ public sealed class NoviceGiftPackView() : Panel("starter", "NoviceGiftPackView"
         };
         row.OnTap(i =>
         {
-            GUISoundManager.Instance?.PlayCommonButtonClick();
             var offer = offers()[i];
             bool isTaken = chosen()?.Key != offer.Key;
             choose(isTaken ? offer : null);
@@ -68,7 +67,6 @@ public sealed class NoviceGiftPackView() : Panel("starter", "NoviceGiftPackView"
 
     async Task OnRechargeClick()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if ((hero == null && !heroOffers.All(static offer => offer.IsOwned)) || (skin == null && !skinOffers.All(static offer => offer.IsOwned)))
         {
             Say("请选择奖励");

@@ -35,7 +35,6 @@ public sealed class RechargeView() : Panel("topup")
 
     async Task Buy(ProductInfo product)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         wait.Visible = true;
         string? failure;
         try { failure = await PaymentChannel.Current.Buy(product, TitleOf(product)); }

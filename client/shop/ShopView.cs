@@ -69,7 +69,6 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
     {
         if (!offer.IsOwned)
         {
-            GUISoundManager.Instance?.PlayCommonButtonClick();
             Unlocking.Ask(Scene, offer, () => Unlocked(offer));
         }
         else if (offer.Type != UnlockType.Emoticon) Say("已拥有");
@@ -89,7 +88,6 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
 
     Task Claim() => DailyGift.IsReceived ? Task.CompletedTask : Unlocking.Once(Scene, async () =>
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         int? coins = await DailyGift.Claim();
         if (IsDestroyed) return;
         contents[0].Refresh();

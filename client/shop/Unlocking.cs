@@ -60,7 +60,6 @@ public static class Unlocking
 
     static Task Purchase(Scene scene, Offer offer, Action onUnlock, Func<Task<Payment>> pay, Func<Payment, string> failure) => Once(scene, async () =>
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         string who = Player.ObjectId;
         var payment = await pay();
         if (who != Player.ObjectId) return;

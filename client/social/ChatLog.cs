@@ -18,8 +18,6 @@ public sealed class ChatLog
 
     const int MostPages = 25;
 
-    static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
-
     readonly Dictionary<string, List<ChatLine>> talks = [];
     int pages;
     bool isLoading, isClosed;
@@ -66,9 +64,7 @@ public sealed class ChatLog
     /// <summary>A lost answer doesn't leave him without the world.</summary>
     async Task JoinLater()
     {
-        do await Task.Delay(pause, DateTimeUtil.Clock);
-        while (!isClosed && !await Chat.JoinComprehensiveChatRoom(Before));
-        if (!isClosed) Older?.Invoke(0);
+        if (await Retry.Later(() => Chat.JoinComprehensiveChatRoom(Before), () => !isClosed, DateTimeUtil.Clock) && !isClosed) Older?.Invoke(0);
     }
 
     /// <summary>Nobody looks at it any more.</summary>

@@ -95,7 +95,6 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
 
     void OnSearchClick()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (name.Text == "") Say("昵称不可为空");
         else _ = Press.Run(search, () => popUpView.Search(name.Text));
     }
@@ -107,7 +106,6 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
 
     internal void AskRemove(FriendRecord friend)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         Ask("删除好友", string.Format(MenuManager.Localization("确定删除{0}吗"), $"[{friend.User.Nickname}]"), "确定", async () =>
         {
             await Friends.SetRichPresenceAwait("delete", friend.User.Id);

@@ -24,7 +24,6 @@ sealed class MailPopUp() : Panel("", opens: static _ => { })
         Widgets.Find<Widget>("shade").Clicked += Close;             // the cross of the window below shows through it
         confirmLabel.Clicked += () =>
         {
-            GUISoundManager.Instance?.PlayCommonButtonClick();
             Widgets.Visible = false;
             confirmAction?.Invoke();
         };

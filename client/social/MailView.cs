@@ -51,7 +51,6 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
 
     void OpenMail(Mail mail)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         box.Open(mail);
         Refresh();
         bool takes = mail.IsWaiting;                            // as the button says it, whatever is on its way
@@ -70,7 +69,6 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
 
     async Task OnClaimAllRewards()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         var received = await Receive(box.Mails);
         if (received.IsEmpty) return;
         if (IsOpen) mailPopUp.Show(received);
@@ -88,7 +86,6 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
 
     void OnDeleteAll()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         Ask("提示", "确定删除所有已读邮件吗？", "确定", async () =>
         {
             if (box.HasRewards)

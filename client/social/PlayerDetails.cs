@@ -46,7 +46,6 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     void Button(Widget button, Action act) => button.Clicked += () =>
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         Widgets.Visible = false;
         act();
     };

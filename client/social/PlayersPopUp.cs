@@ -31,7 +31,6 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("")
     /// <summary>What goes by the outbox: the row goes at once, so a second tap meets another one.</summary>
     void OnTap(string button, Func<string, FriendRequest?, Task> act) => popUpItemParent.OnTap(i =>
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         var (who, request) = popUpItems[i];
         Remove(who);
         if (kind == Kind.Found && popUpItems.Count == 0) Close();
@@ -46,7 +45,6 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("")
 
     async Task Unblock(FriendRecord who)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         await Waiting.For(Node, Friends.UnblockFriend(who.User.Id));
         Remove(who);
         await Friends.UpdateFriendInfos();
@@ -54,7 +52,6 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("")
 
     void AskBlock(FriendRecord who)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         Ask("拉黑", string.Format(MenuManager.Localization("确定拉黑{0}吗"), $"[{who.User.Nickname}]"), "确定", async () =>
         {
             await Friends.BlockFriend(who.User.Id);

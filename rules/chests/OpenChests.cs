@@ -50,7 +50,8 @@ public sealed record OpenChests([Most(1_000_000)] int Stage, [Most(1_000_000)] i
     {
         var all = new List<ChestPart>();
         for (int i = 0; i < info.cardCounts.Length; i++)
-            if (info.cardCounts[i] > 0 && info.cardStacks[i] > 0) all.AddRange(Roll(info.cardCounts[i], info.cardStacks[i], info.countRange[i], Heirlooms.OfQuality(i + 1), chance));
+            if (info.cardCounts[i] > 0 && info.cardStacks[i] > 0)
+                all.AddRange(Roll(info.cardCounts[i], info.cardStacks[i], info.countRange[i], Heirlooms.OfQuality(i + 1), chance));
         return [.. all];
     }
 

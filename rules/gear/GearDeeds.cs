@@ -16,7 +16,8 @@ public sealed record RaiseGear([Most(100)] GearStep[] Steps, bool WithVouchers, 
         int cash = 0;
         foreach (var (id, from, to) in Steps)
         {
-            if (pieces.Find(own => own.id == id) is not { } own || own.level != from) throw new CloudException(Refused.Already, "a piece has another level by now");
+            if (pieces.Find(own => own.id == id) is not { } own || own.level != from)
+                throw new CloudException(Refused.Already, "a piece has another level by now");
             for (; own.level < to; own.level++)
             {
                 if (!GearLevel.CanRise(own)) throw new CloudException(Refused.TooLittle, "there are too few parts");
@@ -56,7 +57,8 @@ public sealed record SetPages([Most(100)] Dictionary<int, InheritPage> Pages) : 
     const int LongestName = 40;
 
     /// <summary>As much of a set's name as there is room for.</summary>
-    public static string Cut(string name) => name.Length <= LongestName ? name : name[..(char.IsHighSurrogate(name[LongestName - 1]) ? LongestName - 1 : LongestName)];
+    public static string Cut(string name) =>
+        name.Length <= LongestName ? name : name[..(char.IsHighSurrogate(name[LongestName - 1]) ? LongestName - 1 : LongestName)];
 
     public override bool Do(Books books)
     {

@@ -36,7 +36,8 @@ public static class Heirlooms
         return player with
         {
             MaxHealth = Of(AttributeType.MaxHealth), HealthRegen = Of(AttributeType.HealthRegen), PhysicalDamage = Of(AttributeType.PhysicalDamage),
-            MagicDamage = Of(AttributeType.MagicDamage), PhysicalResistance = Of(AttributeType.PhysicalResistance), MagicResistance = Of(AttributeType.MagicResistance),
+            MagicDamage = Of(AttributeType.MagicDamage), PhysicalResistance = Of(AttributeType.PhysicalResistance),
+            MagicResistance = Of(AttributeType.MagicResistance),
             Speed = Of(AttributeType.Speed), AttackSpeedAddition = Of(AttributeType.AttackSpeedAddition), CDReduction = Of(AttributeType.CDReduction),
             PhysicalPierceThrough = Of(AttributeType.PhysicalPierceThrough), MagicPierceThrough = Of(AttributeType.MagicPierceThrough),
             CriticalHitProbability = Of(AttributeType.CriticalHitProbability), CriticalHitEffect = Of(AttributeType.CriticalHitEffect),

@@ -11,7 +11,8 @@ public static class Key
     /// <summary>Yes or no for searches, which compare numbers.</summary>
     public static Key<bool> Bit(string name) => new(name, static value => value is 1 or 1L, static value => value ? 1 : 0);
 
-    public static Key<int> Number(string name, int missing = 0) => new(name, value => value switch { int n => n, long n => (int)Math.Clamp(n, int.MinValue, int.MaxValue), _ => missing }, static value => value);
+    public static Key<int> Number(string name, int missing = 0) =>
+        new(name, value => value switch { int n => n, long n => (int)Math.Clamp(n, int.MinValue, int.MaxValue), _ => missing }, static value => value);
 
     /// <summary>In Unix milliseconds; 0: it hasn't come yet.</summary>
     public static Key<long> Time(string name) => new(name, static value => value switch { int n => n, long n => n, _ => 0 }, static value => value);

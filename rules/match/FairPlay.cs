@@ -65,7 +65,8 @@ public static class FairPlay
 /// <param name="Player">who has done it</param>
 /// <param name="Reasons">which of <see cref="FairPlay.Reasons"/></param>
 /// <param name="Words">his own, for the last of them</param>
-public sealed record Accuse([Most(Most.Id)] string Match, [Most(Most.Id)] string Player, [Most(20, Each = 100)] int[] Reasons, [Most(1000)] string Words) : IPosted<bool>
+public sealed record Accuse([Most(Most.Id)] string Match, [Most(Most.Id)] string Player, [Most(20, Each = 100)] int[] Reasons, [Most(1000)] string Words)
+    : IPosted<bool>
 {
     public const int LongestWords = 100;
 }

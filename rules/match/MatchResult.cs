@@ -27,7 +27,8 @@ public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, 
     {
         var scores = MatchScores.Of(frame, winner);
         var roles = frame.Assets.All<HeroInfo>().ToDictionary(static hero => hero.Player.Id, static hero => hero.Role);
-        return new(match, scores.Mode, scores.GameTime, winner, scores.Kills, [.. scores.Heroes.Select(hero => hero with { Role = roles.GetValueOrDefault(hero.Info) })], seats);
+        return new(match, scores.Mode, scores.GameTime, winner, scores.Kills,
+            [.. scores.Heroes.Select(hero => hero with { Role = roles.GetValueOrDefault(hero.Info) })], seats);
     }
 }
 

@@ -54,13 +54,17 @@ public sealed partial class MatchScores
         ref var global = ref frame.Global;
         return new(heroes, winTeam, own)
         {
-            GameTime = global.GameTime, Kills = [global.TeamScores[0].HeroKills, global.TeamScores[1].HeroKills], Mode = frame.Config.MatchModeType, TeamSize = frame.Config.TeamSize
+            GameTime = global.GameTime, Kills = [global.TeamScores[0].HeroKills, global.TeamScores[1].HeroKills], Mode = frame.Config.MatchModeType,
+            TeamSize = frame.Config.TeamSize
         };
     }
 
     public IEnumerable<HeroResult> Team(int team) => Heroes.Where(hero => hero.Team == team);
 
-    /// <summary>Above 13 he carried his team, below 6 it carried him. Shares of the team's damage count, kills and deaths, and who wins gets one more.</summary>
+    /// <summary>
+    /// Above 13 he carried his team, below 6 it carried him. Shares of the team's damage count, kills and deaths, and who wins gets
+    /// one more.
+    /// </summary>
     float GetMvpScore(HeroResult hero)
     {
         float damage = hero.Did.TotalDamage.ToFloat(), suffered = hero.Did.TotalSufferDamage.ToFloat();

@@ -18,7 +18,8 @@ public static class MatchTasks
     /// <summary>The season's task for who plays heroes of a role.</summary>
     static readonly Dictionary<HeroType, string> roles = new()
     {
-        [HeroType.Tank] = BattlePassTaskConst.TANK_5, [HeroType.Warriors] = BattlePassTaskConst.WARRIOR_5, [HeroType.Assassins] = BattlePassTaskConst.ASSASSIN_5,
+        [HeroType.Tank] = BattlePassTaskConst.TANK_5, [HeroType.Warriors] = BattlePassTaskConst.WARRIOR_5,
+        [HeroType.Assassins] = BattlePassTaskConst.ASSASSIN_5,
         [HeroType.Mage] = BattlePassTaskConst.MAGE_5, [HeroType.Shooter] = BattlePassTaskConst.SHOOTER_5
     };
 

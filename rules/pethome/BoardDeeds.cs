@@ -6,7 +6,8 @@ namespace Velmora.Rules;
 public sealed record RollDice([Most(1000)] int From, [Most(1000)] int Multiple) : Deed<DiceRoll>(PetInfo.Class)
 {
     public override DiceRoll Do(Books books) => Household.In(books, home =>
-        home.Info.dicePosition == From && home.Info.draw == 0 ? home.Roll(Multiple) : throw new CloudException(Refused.Already, "the board looks otherwise by now"));
+        home.Info.dicePosition == From && home.Info.draw == 0 ? home.Roll(Multiple)
+            : throw new CloudException(Refused.Already, "the board looks otherwise by now"));
 }
 
 /// <summary>Draws the card that a roll has led to.</summary>

@@ -15,7 +15,8 @@ public partial class Household
     const int RoomForStories = 40_000;
 
     /// <param name="since">when the player came in: nobody comes or goes while he looks</param>
-    public static bool IsAtHome(PetCatInfo cat, long since) => cat.toyInfo.id < 0 && (cat.goOutInfo.id < 0 || cat.goOutInfo.count == Back || cat.goOutInfo.time >= since);
+    public static bool IsAtHome(PetCatInfo cat, long since) =>
+        cat.toyInfo.id < 0 && (cat.goOutInfo.id < 0 || cat.goOutInfo.count == Back || cat.goOutInfo.time >= since);
 
     public static bool HasLetter(PetCatInfo cat) => cat.toyInfo.id < 0 && cat.goOutInfo is { id: >= 0, count: Back };
 
@@ -47,7 +48,8 @@ public partial class Household
         var trip = Tables.FindGoOutEventConfig(cat.goOutInfo.id)!;
         var story = new PetMeowFriendCircleInfo
         {
-            userId = books.Account.userId, userAvatarUrl = books.Account.userAvatar, userName = books.Account.userName, catNmae = Tables.FindCatConfig(cat.id)!.name, catId = cat.id,
+            userId = books.Account.userId, userAvatarUrl = books.Account.userAvatar, userName = books.Account.userName,
+            catNmae = Tables.FindCatConfig(cat.id)!.name, catId = cat.id,
             outingEventId = trip.id, timeStamp = now, collectionCode = trip.collection.code
         };
         if (books.Chance.Next(100) >= trip.collection.probability && CollectionConfig.OfGame.Find(trip.collection.code) is { } thing) Keep(thing, story);

@@ -40,7 +40,8 @@ public sealed class PetHomeCheck(DataFolder data)
                 if (list is "foods" or "toys") Need(Number(entry, "iconIndex") == i, entry, $"its iconIndex is its place in the list, {i}");
             }
         foreach (string list in (string[])["events", "chatBubblels"])
-            Need(Items(list).Exists(static one => one["conditions"] is not { Items.Count: > 0 }), table[list] ?? table, "one of these must ask for nothing, or some cats have none");
+            Need(Items(list).Exists(static one => one["conditions"] is not { Items.Count: > 0 }), table[list] ?? table,
+                "one of these must ask for nothing, or some cats have none");
         foreach (var cat in Items("cats")) data.Need(cat, $"art/puppets/pet_{Number(cat, "id")}.svg");
     }
 
@@ -48,7 +49,8 @@ public sealed class PetHomeCheck(DataFolder data)
     {
         foreach (var food in Items("foods"))
         {
-            Need(Number(food, "duration") >= 1 && Number(food, "minValue") is > 0 and var least && least <= Number(food, "maxValue"), food, "a food lasts an hour at least, and yields from minValue, above 0, to maxValue");
+            Need(Number(food, "duration") >= 1 && Number(food, "minValue") is > 0 and var least && least <= Number(food, "maxValue"), food,
+                "a food lasts an hour at least, and yields from minValue, above 0, to maxValue");
             data.Need(food, $"art/items/food_{Number(food, "iconIndex")}.svg");
             data.Need(food, $"art/items/food_{Number(food, "iconIndex")}_empty.svg");
         }
@@ -57,9 +59,11 @@ public sealed class PetHomeCheck(DataFolder data)
             Need(Number(toy, "duration") >= 1, toy, "a toy lasts an hour at least");
             data.Need(toy, $"art/items/toy_{Number(toy, "iconIndex")}.svg");
         }
-        Need(Items("foods").Exists(static food => Number(food, "price") == 0), table["foods"] ?? table, "one food must be free, or an empty purse ends the game");
+        Need(Items("foods").Exists(static food => Number(food, "price") == 0), table["foods"] ?? table,
+            "one food must be free, or an empty purse ends the game");
         Need(Items("toys").Count == Toys, table["toys"] ?? table, $"the room has places for {Toys} toys");
-        Need(Items("pocketMoney").Count(static gift => Number(gift, "value") == 0) == 1, table["pocketMoney"] ?? table, "exactly one gift has the value 0: there the player chooses");
+        Need(Items("pocketMoney").Count(static gift => Number(gift, "value") == 0) == 1, table["pocketMoney"] ?? table,
+            "exactly one gift has the value 0: there the player chooses");
     }
 
     void CheckOutings()
@@ -96,7 +100,8 @@ public sealed class PetHomeCheck(DataFolder data)
         string sheet = data.Has(Furniture) ? System.IO.File.ReadAllText(Path.Combine(data.Root, Furniture)) : "";
         var levels = table.Find("homeGrowthValue", "growthValue")?.Items ?? [];
         Rising(levels, static level => Number(level));
-        Need(levels is [.., var last] && Number(last) > studies, table["homeGrowthValue"] ?? table, $"the last level ends beyond all that there is to read, {studies}");
+        Need(levels is [.., var last] && Number(last) > studies, table["homeGrowthValue"] ?? table,
+            $"the last level ends beyond all that there is to read, {studies}");
         for (int i = 0; i < levels.Count; i++) Need(sheet.Contains($"id=\"room_wall_{i + 1}\""), levels[i], $"{Furniture} has no room_wall_{i + 1}");
 
         var furniture = table.Find("homeGrowthValue", "unlockContent")?.Items ?? [];
@@ -125,5 +130,6 @@ public sealed class PetHomeCheck(DataFolder data)
 
     static string Code(DataNode trip) => trip.Find("collection", "code")?.Text ?? "";
     static int Number(DataNode at, string name) => at[name] is { } field ? Number(field) : 0;
-    static int Number(DataNode at) => int.TryParse(at.Text, out int number) ? number : throw new DataException($"{at}: a whole number stands here, not \"{at.Text}\"");
+    static int Number(DataNode at) =>
+        int.TryParse(at.Text, out int number) ? number : throw new DataException($"{at}: a whole number stands here, not \"{at.Text}\"");
 }

@@ -15,7 +15,8 @@ public sealed record Rank(int Level, int Stars, int Integral, int ConsecutiveWin
     public static readonly Rank First = new(1, 1, 0, 0, 1);
 
     /// <summary>One of seven badges, from 0 on.</summary>
-    public static int GetLargeRankLevel(int level) => level switch { >= 4 and <= 6 => 1, >= 7 and <= 10 => 2, >= 11 and <= 14 => 3, >= 15 and <= 19 => 4, >= 20 and <= 24 => 5, Highest => 6, _ => 0 };
+    public static int GetLargeRankLevel(int level) =>
+        level switch { >= 4 and <= 6 => 1, >= 7 and <= 10 => 2, >= 11 and <= 14 => 3, >= 15 and <= 19 => 4, >= 20 and <= 24 => 5, Highest => 6, _ => 0 };
 
     internal Rank With(int level, int stars) => this with { Level = level, Stars = stars, MaxLevel = Math.Max(MaxLevel, level) };
 }

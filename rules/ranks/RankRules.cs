@@ -23,7 +23,8 @@ public static class RankRules
 
     /// <param name="tier">of the level that he had in the match</param>
     /// <param name="getIntegral">the match's points for so many wins in a row</param>
-    public static RankChange AfterMatch(Rank rank, Tier tier, bool isWin, Func<int, int> getIntegral) => isWin ? Win(rank, tier, getIntegral) : Lose(rank, tier, getIntegral);
+    public static RankChange AfterMatch(Rank rank, Tier tier, bool isWin, Func<int, int> getIntegral) =>
+        isWin ? Win(rank, tier, getIntegral) : Lose(rank, tier, getIntegral);
 
     static RankChange Win(Rank rank, Tier tier, Func<int, int> getIntegral)
     {

@@ -24,7 +24,8 @@ public static class BattlePassTasks
 
     public static readonly IReadOnlyList<BattlePassTaskConfigInfo> weeklyTasks =
     [
-        new(BattlePassTaskConst.WIN_5, "胜利5场对战", 5), new(BattlePassTaskConst.KILL_ASSIST_100, "达成100次击杀或助攻", 100), new(BattlePassTaskConst.LOGIN_5, "累计登录5天", 5),
+        new(BattlePassTaskConst.WIN_5, "胜利5场对战", 5), new(BattlePassTaskConst.KILL_ASSIST_100, "达成100次击杀或助攻", 100),
+        new(BattlePassTaskConst.LOGIN_5, "累计登录5天", 5),
         new(BattlePassTaskConst.RANKED_LADDER_10, "参加10场排位或天梯赛", 10), new(AnyRole, "使用5次射手/法师/坦克/战士/刺客", 5)
     ], professionTasks =
     [

@@ -76,7 +76,8 @@ public sealed record BuyElite([Most(1000)] int Season, [Most(1_000_000)] int Pri
 
 /// <param name="From">the level that he saw</param>
 /// <param name="Price">for all of them, as he saw it</param>
-public sealed record BuyLevels([Most(1000)] int Season, [Most(1_000_000)] int From, [Most(1_000_000)] int To, [Most(1_000_000)] int Price) : Deed<bool>(SeasonPass.Class)
+public sealed record BuyLevels([Most(1000)] int Season, [Most(1_000_000)] int From, [Most(1_000_000)] int To, [Most(1_000_000)] int Price)
+    : Deed<bool>(SeasonPass.Class)
 {
     public override bool Do(Books books)
     {

@@ -14,7 +14,7 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
     /// <summary>Whoever comes back so soon, in milliseconds, has only lost his connection, and still says what he said.</summary>
     const long Kept = 600_000;
 
-    const int AtOnce = 200, Turns = 64, MostTries = 300;
+    const int AtOnce = 200, Turns = 64, Attempts = 300;
 
     static readonly TimeSpan pause = TimeSpan.FromMilliseconds(200);
 
@@ -42,14 +42,11 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
     /// <summary>Nobody says it again: it waits for the database.</summary>
     static async Task AtLast(Func<Task> what, Func<bool> isStillSo)
     {
-        for (int left = MostTries; left > 0 && isStillSo(); left--)
-            try
-            {
-                await what();
-                return;
-            }
-            catch (Exception fault) when (fault is DbException or CloudException) { await Task.Delay(pause); }
-            catch (ObjectDisposedException) { return; }
+        try
+        {
+            await Retry.Run(() => isStillSo() ? what() : Task.CompletedTask, Attempts, pause, static fault => fault is DbException or CloudException);
+        }
+        catch (Exception fault) when (fault is DbException or CloudException or ObjectDisposedException) { }           // nobody is left to tell it to
     }
 
     /// <summary>Whoever was online when no machine ran isn't any more.</summary>

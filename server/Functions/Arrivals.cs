@@ -22,7 +22,8 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
         await Deliver(work, who, account.As<Account>().receivedRewardIds);
         var own = new List<RowData>();
         foreach (string name in Rights.OneEach.Append(Person.Class))
-            if (await work.First<Stored>($"{Stored.Where} class = @name and owner = @who and slot = ''", new { name, who }) is { } row) own.Add(Rights.ForOwner(row.In(name)));
+            if (await work.First<Stored>($"{Stored.Where} class = @name and owner = @who and slot = ''", new { name, who }) is { } row)
+                own.Add(Rights.ForOwner(row.In(name)));
         var everybodys = new List<RowData>();
         foreach (string name in shared) everybodys.AddRange((await records.Everybodys(work, name)).Select(row => row.In(name)));
         return new(clock.GetUtcNow().UtcDateTime, [.. own], [.. everybodys]);
@@ -57,7 +58,9 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
         var known = received.Split('&').ToHashSet();
         var presents = (await records.Everybodys(work, HandoutForEverybody.Class)).Where(present => known.Add(present.Id)).ToArray();
         foreach (var present in presents) await records.Add(work, who, present.As<HandoutForEverybody>().ToMail());
-        if (presents.Length > 0) await records.Change<Account>(work, who, account => account.receivedRewardIds += string.Concat(presents.Select(static present => "&" + present.Id)));
+        if (presents.Length > 0)
+            await records.Change<Account>(work, who,
+                account => account.receivedRewardIds += string.Concat(presents.Select(static present => "&" + present.Id)));
         foreach (var row in await work.All<Stored>($"{Stored.Where} class = @Class and owner = @who order by created, id", new { HandoutForPlayer.Class, who }))
         {
             var present = row.As<HandoutForPlayer>();

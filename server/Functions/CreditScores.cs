@@ -27,13 +27,17 @@ sealed class CreditScores(Records records, Edition edition)
         }
     }
 
-    static Conduct[] Watch(MatchResult result) => FairPlay.Watch(result.ScoresOf(""), result.Seats.ToDictionary(static seat => seat.Player, static seat => seat.Curses));
+    static Conduct[] Watch(MatchResult result) =>
+        FairPlay.Watch(result.ScoresOf(""), result.Seats.ToDictionary(static seat => seat.Player, static seat => seat.Curses));
 
     /// <returns>false: beginners and testers judge nobody, and nobody judges himself or a bot</returns>
     async Task<bool> Hear(string who, Accuse report, Work work)
     {
-        if (report.Words.Length > Accuse.LongestWords || report.Reasons.Length > FairPlay.Reasons.Length) throw new CloudException(Refused.BadRequest, "a report is shorter");
-        if (await Settlements.Find(work, report.Match) is not { } result) throw await Seats.HasLeft(work, report.Match, who) == null ? new CloudException(Refused.NotFound, "this player was in no such match") : new(Refused.Later, "this match isn't judged yet");
+        if (report.Words.Length > Accuse.LongestWords || report.Reasons.Length > FairPlay.Reasons.Length)
+            throw new CloudException(Refused.BadRequest, "a report is shorter");
+        if (await Settlements.Find(work, report.Match) is not { } result)
+            throw await Seats.HasLeft(work, report.Match, who) == null ? new CloudException(Refused.NotFound, "this player was in no such match")
+                : new(Refused.Later, "this match isn't judged yet");
         if (result.SeatOf(who) == null) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
         if (report.Player == who || result.SeatOf(report.Player) == null || edition.IsTestUser || await Played(work, who) < MatchesBeforeJudging) return false;
         string about = $"{report.Match}:{report.Player}:";

@@ -42,7 +42,8 @@ sealed class Deeds(Records records, Ids ids, TimeProvider clock)
         var changed = new List<RowData>();
         foreach (var row in books.Changed) changed.Add(Rights.ForOwner((await records.Keep(work, row.Class, who, held[row.Class], row.Changed)).In(row.Class)));
         if (rows[0].As<Account>().voucher is var now && now != vouchers)
-            await records.Insert(work, "_VoucherChange", ids.Next(), who, new Fields { ["key"] = why, ["content"] = "", ["amount"] = now - vouchers, ["voucher"] = now }, isOnly: false);
+            await records.Insert(work, "_VoucherChange", ids.Next(), who,
+                new Fields { ["key"] = why, ["content"] = "", ["amount"] = now - vouchers, ["voucher"] = now }, isOnly: false);
         return new(got, [.. changed]);
     }
 }

@@ -36,7 +36,10 @@ sealed class Gateway(Database database, Payments payments)
         var asked = context.Request.Query.ToDictionary(static pair => pair.Key, static pair => pair.Value.ToString());
         string Value(string key) => asked.GetValueOrDefault(key, "");
         bool isSigned = Value("sign") == GatewaySettings.GetSign(asked, GatewaySettings.OnTrial(new("http://localhost")).Key);
-        return isSigned && Products.Kestrane.FirstOrDefault(product => product.id == Value("param")) is { } sold && Value("money") == FormattableString.Invariant($"{sold.price}") ? (sold, Value("out_trade_no")) : null;
+        return isSigned && Products.Kestrane.FirstOrDefault(product => product.id == Value("param")) is { } sold
+            && Value("money") == FormattableString.Invariant($"{sold.price}")
+            ? (sold, Value("out_trade_no"))
+            : null;
     }
 
     static Task Say(HttpContext context, string? page)

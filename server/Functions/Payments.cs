@@ -54,7 +54,8 @@ sealed class Payments(Records records, Receipts receipts, Ids ids, bool isTrial)
     }
 
     async Task<Stored> Find(Work work, string order, string? by) =>
-        await records.Lock(work, Purchase.Class, order, "") is { } row && (by ?? row.Owner) == row.Owner ? row : throw new CloudException(Refused.NotFound, "there is no such order");
+        await records.Lock(work, Purchase.Class, order, "") is { } row && (by ?? row.Owner) == row.Owner ? row
+            : throw new CloudException(Refused.NotFound, "there is no such order");
 
     /// <returns>false: it was paid before</returns>
     async Task<bool> Mark(Work work, Stored order, ProductInfo sold, string transaction)

@@ -20,7 +20,8 @@ sealed class TaskSource(Database database, StartRows rows, string address, TimeP
             try
             {
                 var tasks = JsonNode.Parse(await http.GetStringAsync(address, end)) as JsonObject;
-                if (tasks?["challenges"]?.Deserialize<DailyChallenge[]>(CloudJson.Options) is not { Length: > 0 }) throw new JsonException("there are no tasks in it");
+                if (tasks?["challenges"]?.Deserialize<DailyChallenge[]>(CloudJson.Options) is not { Length: > 0 })
+                    throw new JsonException("there are no tasks in it");
                 await database.Change(async work =>
                 {
                     await rows.Write(work, TaskCatalogue.Class, "tasks", tasks, follows: true);

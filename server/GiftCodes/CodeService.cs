@@ -19,11 +19,13 @@ sealed class CodeService(GiftCodeService terms, TimeProvider clock)
         int timestamp = (int)clock.GetUtcNow().ToUnixTimeSeconds();
         string body = JsonSerializer.Serialize(new
         {
-            client_id = terms.ClientId, gift_code = code, character_id = player, nonce_str = terms.Nonce, timestamp, sign = GetSign(timestamp, terms.Nonce, terms.ClientId)
+            client_id = terms.ClientId, gift_code = code, character_id = player, nonce_str = terms.Nonce, timestamp,
+            sign = GetSign(timestamp, terms.Nonce, terms.ClientId)
         });
         try
         {
-            using var answer = await http.PostAsync(terms.Address.TrimEnd('/') + "/" + Place, new StringContent(body, Encoding.UTF8, new MediaTypeHeaderValue(ContentType)));
+            using var answer = await http.PostAsync(terms.Address.TrimEnd('/') + "/" + Place,
+                new StringContent(body, Encoding.UTF8, new MediaTypeHeaderValue(ContentType)));
             var reply = JsonSerializer.Deserialize<Reply>(await answer.Content.ReadAsStringAsync(), CloudJson.Options) ?? new();
             return answer.IsSuccessStatusCode ? new(0, reply.content_obj ?? []) : new(reply.error == 0 ? (int)answer.StatusCode : reply.error, []);
         }

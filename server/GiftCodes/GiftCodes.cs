@@ -18,7 +18,8 @@ sealed class GiftCodes(Database database, Records records, Deeds deeds, TimeProv
         else desk.Answers<ExchangeCode, CodeAnswer>(async (who, exchange) =>
         {
             // Asking uses the code up: not while his account, or the whole database, is away.
-            if (await database.Change(work => records.Lock(work, Account.Class, null, who)) == null) throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
+            if (await database.Change(work => records.Lock(work, Account.Class, null, who)) == null)
+                throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
             var answer = await new CodeService(outside, clock).Ask(exchange.Code, who);
             if (answer.Error == 0) await database.Change(work => Give(work, who, answer.Prizes));
             return answer;
@@ -26,7 +27,8 @@ sealed class GiftCodes(Database database, Records records, Deeds deeds, TimeProv
     }
 
     Task<Done<Gift>> Give(Work work, string who, Prize[] prizes) =>
-        deeds.Do(work, who, nameof(ExchangeCode), [], books => books.Give(new(GiftKind.Coins, prizes.Where(static prize => prize.name == Coins).Sum(static prize => prize.number))));
+        deeds.Do(work, who, nameof(ExchangeCode), [],
+            books => books.Give(new(GiftKind.Coins, prizes.Where(static prize => prize.name == Coins).Sum(static prize => prize.number))));
 
     async Task<CodeAnswer> Exchange(Work work, string who, ExchangeCode exchange)
     {
@@ -36,7 +38,8 @@ sealed class GiftCodes(Database database, Records records, Deeds deeds, TimeProv
         if (clock.GetUtcNow().UtcDateTime > gift.until) return new(Expired, []);
         string use = $"{row.Id}:{who}";
         if (await work.First<int>("select count(*) from record where class = '_GiftUse' and id = @use", new { use }) > 0) return new(Used, []);
-        if (gift.most is { } most && await work.First<int>("select count(*) from record where class = '_GiftUse' and owner = @Id", new { row.Id }) >= most) return new(NoneLeft, []);
+        if (gift.most is { } most && await work.First<int>("select count(*) from record where class = '_GiftUse' and owner = @Id", new { row.Id }) >= most)
+            return new(NoneLeft, []);
         await records.Insert(work, "_GiftUse", use, row.Id, [], isOnly: false);
         await Give(work, who, gift.prizes);
         return new(0, gift.prizes);

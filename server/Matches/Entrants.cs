@@ -12,7 +12,7 @@ namespace Velmora.Server;
 /// </summary>
 sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogger log)
 {
-    const int MostTries = 4;
+    const int Attempts = 5;
     const int LongestAddress = 1000;        // of a picture: everybody's record is in the ticks of all
 
     static readonly TimeSpan pause = TimeSpan.FromSeconds(0.5);
@@ -80,19 +80,17 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogge
     /// <returns>null: the accounts are away</returns>
     async Task<List<Found>?> Read(string who)
     {
-        for (int left = MostTries; ; left--)
-            try
-            {
-                return (await database.Read(c => c.QueryAsync<Found>($"""
-                    select class, data from record where class in ('{Account.Class}', '{Gear.Class}') and owner = @who and slot = ''
-                    union all select class, data from record where class = '{Prices.Class}'
-                    """, new { who }))).AsList();
-            }
-            catch (DbException) when (left > 0) { await Task.Delay(pause); }
-            catch (DbException fault)
-            {
-                log.LogWarning(fault, "a player chooses his hero without his account");
-                return null;
-            }
+        try
+        {
+            return (await Retry.Run(() => database.Read(c => c.QueryAsync<Found>($"""
+                select class, data from record where class in ('{Account.Class}', '{Gear.Class}') and owner = @who and slot = ''
+                union all select class, data from record where class = '{Prices.Class}'
+                """, new { who })), Attempts, pause, static fault => fault is DbException)).AsList();
+        }
+        catch (DbException fault)
+        {
+            log.LogWarning(fault, "a player chooses his hero without his account");
+            return null;
+        }
     }
 }

@@ -294,8 +294,12 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         if (relay == null) return;
         if (kind == ToRelay.Inputs) TakeInputs(guest, packet);
         else if (guest.Slot < 0) return;
-        else if (kind == ToRelay.Command) relay.Command(guest.Slot, Read(packet, rules.Commands[Next(packet)](), LargestCommand));
-        else if (kind == ToRelay.Record && Next(packet) == 0) TakeRecord(guest, (RuntimePlayer)Read(packet, rules.NewRecord(), LargestRecord));
+        else if (kind is ToRelay.Command or ToRelay.Record)
+        {
+            int type = Next(packet), tick = packet.AvailableBytes >= 4 ? packet.GetInt() : throw new InvalidDataException("it names no tick");
+            if (kind == ToRelay.Command) relay.Command(guest.Slot, Read(packet, rules.Commands[type](), LargestCommand), tick);
+            else if (type == 0) TakeRecord(guest, (RuntimePlayer)Read(packet, rules.NewRecord(), LargestRecord));
+        }
     }
 
     /// <summary>One after the other, so that the last one holds. Who says more than anybody has to say isn't heard.</summary>

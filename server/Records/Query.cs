@@ -29,7 +29,8 @@ sealed partial class Query
         where = string.Join(" and ", conditions);
         order = string.Concat(search.Orders.Select(o => $"{Number(o.Field)} {(o.Descending ? "desc nulls last" : "asc nulls last")}, "));
         if (order.Length == 0) order = "created, ";         // with the id alone a database may go through the whole class in its order
-        order += rights.Ladder == null && search.Orders.Count > 0 && search.Orders[^1].Descending ? "id desc" : "id";           // the newest of what came at once, too
+        // The newest of what came at once, too.
+        order += rights.Ladder == null && search.Orders.Count > 0 && search.Orders[^1].Descending ? "id desc" : "id";
         Values.Add("limit", Math.Clamp(search.Limit ?? Page, 0, Page));
         Values.Add("skip", Math.Clamp(search.Skip, 0, Limits.Skipped));
     }
@@ -72,7 +73,8 @@ sealed partial class Query
         if (value.ValueKind is JsonValueKind.True or JsonValueKind.False)
         {
             Values.Add(name, value.GetRawText());
-            return Column(condition.Field).StartsWith("data") ? $"data->'{condition.Field}' = {database.Json("@" + name)}" : throw Bad("this is neither true nor false");
+            return Column(condition.Field).StartsWith("data") ? $"data->'{condition.Field}' = {database.Json("@" + name)}"
+                : throw Bad("this is neither true nor false");
         }
         object given = value.ValueKind switch
         {

@@ -57,7 +57,8 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
             .ThenBy(i => changes[i].Class, StringComparer.Ordinal).ThenBy(i => Which(changes[i]), StringComparer.Ordinal))
         {
             var (change, which) = (changes[i], (changes[i].Class, Which(changes[i])));
-            if (which == last && (change.Id != null || Rights.Of(change.Class).Rows != Rows.Many)) throw new CloudException(Refused.BadRequest, "a call changes each row once");
+            if (which == last && (change.Id != null || Rights.Of(change.Class).Rows != Rows.Many))
+                throw new CloudException(Refused.BadRequest, "a call changes each row once");
             last = which;
             int before = work.Written, most = Rights.Of(change.Class).Size;
             rows[i] = await Save(work, who, change);
@@ -132,7 +133,8 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         foreach (var (name, value) in set) fields[name] = value;
         if (row == null) fields["userId"] = CloudJson.Write(owner);
         if (row != null) return await Replace(work, className, row, fields);
-        return await Insert(work, className, ids.Next(), owner, fields, isOnly: Rights.Find(className)?.Rows != Rows.Many) ?? throw new CloudException(Refused.Later, "this row is just being made");
+        return await Insert(work, className, ids.Next(), owner, fields, isOnly: Rights.Find(className)?.Rows != Rows.Many)
+            ?? throw new CloudException(Refused.Later, "this row is just being made");
     }
 
     /// <summary>

@@ -114,7 +114,8 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers
     {
         if (Open == null) return;
         foreach (string field in fields)
-            if (Limits.SizeOf(after[field]) > Open.GetValueOrDefault(field, -1)) throw Open.ContainsKey(field) ? new CloudException(Refused.TooLarge, $"{field} holds {Open[field]} characters at most") : NotTheirs;
+            if (Limits.SizeOf(after[field]) > Open.GetValueOrDefault(field, -1))
+                throw Open.ContainsKey(field) ? new CloudException(Refused.TooLarge, $"{field} holds {Open[field]} characters at most") : NotTheirs;
     }
 
     static CloudException NotTheirs => new(Refused.Forbidden, "players don't write this");

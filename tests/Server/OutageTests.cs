@@ -51,7 +51,7 @@ public sealed class OutageTests
             link.Update(.004);
             while (link.Receive(closed)) { }
             for (tick = Math.Max(tick, link.Next); tick < link.Next + 4; tick++) link.SendInput(link.Ticket.Slot, tick, (UInt128)Random.Shared.Next(5));
-            if (Random.Shared.Next(20) == 0) link.SendCommand(link.Ticket.Slot, new ShopCommand { CommodityIndex = ++Commands });
+            if (Random.Shared.Next(20) == 0) link.SendCommand(link.Ticket.Slot, tick: 0, new ShopCommand { CommodityIndex = ++Commands });
             link.Flush();
         }
 

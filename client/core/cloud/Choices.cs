@@ -11,8 +11,6 @@ sealed class Choices(HeldRows rows)
     /// <param name="Had">what stood there</param>
     sealed record Choice(JsonElement? Had, JsonElement Wanted);
 
-    static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
-
     /// <summary>By field.</summary>
     readonly Kept<Dictionary<string, Choice>> kept = new("unheard-" + rows.Class);
     Dictionary<string, Choice>? repeated;
@@ -75,13 +73,11 @@ sealed class Choices(HeldRows rows)
 
     async Task Repeat(Dictionary<string, Choice> mine)
     {
-        while (mine == Unheard && mine.Count > 0)
-            try
-            {
-                await Task.Delay(pause);
-                if (await rows.Read(isFresh: true) is var now && mine == Unheard) await CatchUp(now);
-            }
-            catch (CloudException) { }
+        await Retry.Later(async () =>
+        {
+            if (await rows.Read(isFresh: true) is var now && mine == Unheard) await CatchUp(now);
+            return mine.Count == 0;
+        }, () => mine == Unheard && mine.Count > 0);
         if (repeated == mine) repeated = null;
     }
 

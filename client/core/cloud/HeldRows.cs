@@ -6,8 +6,6 @@ namespace Velmora.Client.Core;
 /// </summary>
 sealed class HeldRows(string className)
 {
-    static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
-
     readonly Dictionary<string, Row?> rows = [];
     readonly PlayersRows others = new(className);
     Task line = Task.CompletedTask;
@@ -99,13 +97,13 @@ sealed class HeldRows(string className)
     async Task Fail()
     {
         HasFailed = true;
-        for (int asked = session; wasRead && HasFailed && asked == session;)
-            try
-            {
-                await Task.Delay(pause);
-                if (HasFailed && asked == session) await Read(isFresh: true);
-            }
-            catch (CloudException) { }
+        int asked = session;
+        if (!wasRead) return;
+        await Retry.Later(async () =>
+        {
+            await Read(isFresh: true);
+            return true;
+        }, () => HasFailed && asked == session);
     }
 
     async Task<Row?> ReadOwn()

@@ -16,7 +16,8 @@ sealed class Kept<T>(string name) where T : class, ICollection, new()
         get
         {
             string own = $"{name}-{UserManager.Instance.ObjectId}";
-            if (value == null || key != own) (key, value) = (own, Kept.Device?.GetText(own) is { Length: > 0 } text ? JsonSerializer.Deserialize<T>(text)! : new());
+            if (value == null || key != own)
+                (key, value) = (own, Kept.Device?.GetText(own) is { Length: > 0 } text ? JsonSerializer.Deserialize<T>(text)! : new());
             return value;
         }
     }

@@ -22,7 +22,8 @@ public sealed class ServerLine
     {
         var road = Cloud.Connection;
         lost = RunningMatches.Current is RelaySession { Link: NetworkLink { IsAway: true } } ? lost + time : 0;
-        if (road.SignedIn == null || road.SinceHeard.TotalSeconds < Quiet || question is { IsCompleted: true, Result: true }) (question, waited, asked) = (null, 0, 0);
+        if (road.SignedIn == null || road.SinceHeard.TotalSeconds < Quiet || question is { IsCompleted: true, Result: true })
+            (question, waited, asked) = (null, 0, 0);
         else if (question == null || question.IsCompleted && waited > asked + Quiet) (question, asked) = (Ask(road), waited);
         else waited += time;
     }

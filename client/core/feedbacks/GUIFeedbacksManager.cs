@@ -5,7 +5,7 @@ namespace Velmora.Client.Core;
 /// <summary>Moves the lobby's main buttons in and out: they are there only while no panel is open.</summary>
 public sealed class GUIFeedbacksManager : Component
 {
-    static readonly Own<GUIFeedbacksManager?> own = new();
+    static readonly Living<GUIFeedbacksManager> own = new();
     public static GUIFeedbacksManager? Instance { get => own.Value; private set => own.Value = value; }
 
     const float Leaving = .2f;
@@ -67,11 +67,6 @@ public sealed class GUIFeedbacksManager : Component
     protected override void OnStart()
     {
         if (MenuManager.Instance?.matchingRoomView is { IsShown: true }) PlayHideMainButtonFeedbacks(); else PlayShowMainButtonFeedbacks();
-    }
-
-    protected override void OnDestroy()
-    {
-        if (Instance == this) Instance = null;
     }
 
     static bool Play(FeedbackPlayer? set)

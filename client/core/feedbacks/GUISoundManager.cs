@@ -1,9 +1,12 @@
 namespace Velmora.Client.Core;
 
-/// <summary>The sounds of the interface, one for each thing that a player does. A sound that the data lack is left out.</summary>
+/// <summary>
+/// The sounds of the interface, one for each thing that a player does. A button clicks by itself, unless what it does plays another
+/// one. A sound that the data lack is left out.
+/// </summary>
 public sealed class GUISoundManager : Component
 {
-    static readonly Own<GUISoundManager?> own = new();
+    static readonly Living<GUISoundManager> own = new();
     public static GUISoundManager? Instance { get => own.Value; private set => own.Value = value; }
 
     public FeedbackPlayer? CommonButtonClick, CardWoosh, OpenChestSound, HeroChoseClick, CountDown3sSound, ActivityEntranceSound, BackReturnSound,
@@ -13,52 +16,63 @@ public sealed class GUISoundManager : Component
         SwitchAndReturnSound, SwitchCategoryOp1Sound, SwitchCategoryOp2Sound, BadgeEntranceSound, EnermyHeroLockedSound,
         PlayerHeroLockedSound, PurplebadgeEntranceSound, ShopButtonSound, StarDecreaseSound, StarIncreaseSound;
 
-    public void PlayCommonButtonClick() => CommonButtonClick?.Play();
-    public void PlayCardWooshSound() => CardWoosh?.Play();
-    public void PlayOpenChestSound() => OpenChestSound?.Play();
-    public void PlayHeroChoseClick() => HeroChoseClick?.Play();
-    public void PlayCountDown3SSound() => CountDown3sSound?.Play();
-    public void PlayActivityEntranceSound() => ActivityEntranceSound?.Play();
-    public void PlayBackReturnSound() => BackReturnSound?.Play();
-    public void PlayCancelMatchingSound() => CancelMatchingSound?.Play();
-    public void PlayCountDownSound() => CountDownSound?.Play();
-    public void PlayEnterConfirmationSound() => EnterConfirmationSound?.Play();
-    public void PlayEnterEquipmentSound() => EnterEquipmentSound?.Play();
-    public void PlayEnterGameRoomSound() => EnterGameRoomSound?.Play();
-    public void PlayEnterHeroRoomSound() => EnterHeroRoomSound?.Play();
-    public void PlayEnterMatchingStageSound() => EnterMatchingStageSound?.Play();
-    public void PlayEnterTaskListSound() => EnterTaskListSound?.Play();
-    public void PlayFinalAdjustmentSound() => FinalAdjustmentSound?.Play();
-    public void PlayModeSelectionSound() => ModeSelectionSound?.Play();
-    public void PlayAcceptConfirmSound() => AcceptConfirmSound?.Play();
-    public void PlayKickedOutOfQueueSound() => KickedOutOfQueueSound?.Play();
-    public void PlayPreorderInStoreSound() => PreorderInStoreSound?.Play();
-    public void PlayEquipmentClickSound() => EquipmentClickSound?.Play();
-    public void PlayPurchaseSound() => PurchaseSound?.Play();
-    public void PlayPurchaseInStoreSound() => PurchaseInStoreSound?.Play();
-    public void PlayReceivingRewardSound() => ReceivingRewardSound?.Play();
-    public void PlaySaleSound() => SaleSound?.Play();
-    public void PlaySwitchAndReturnSound() => SwitchAndReturnSound?.Play();
-    public void PlaySwitchCategoryOp1Sound() => SwitchCategoryOp1Sound?.Play();
-    public void PlaySwitchCategoryOp2Sound() => SwitchCategoryOp2Sound?.Play();
-    public void PlayBadgeEntranceSound() => BadgeEntranceSound?.Play();
-    public void PlayEnermyHeroLockedSound() => EnermyHeroLockedSound?.Play();
-    public void PlayPlayerHeroLockedSound() => PlayerHeroLockedSound?.Play();
-    public void PlayPurplebadgeEntranceSound() => PurplebadgeEntranceSound?.Play();
-    public void PlayShopButtonSound() => ShopButtonSound?.Play();
-    public void PlayStarDecreaseSound() => StarDecreaseSound?.Play();
-    public void PlayStarIncreaseSound() => StarIncreaseSound?.Play();
+    double heard = -1;
+
+    public void PlayCommonButtonClick() => Play(CommonButtonClick);
+    public void PlayCardWooshSound() => Play(CardWoosh);
+    public void PlayOpenChestSound() => Play(OpenChestSound);
+    public void PlayHeroChoseClick() => Play(HeroChoseClick);
+    public void PlayCountDown3SSound() => Play(CountDown3sSound);
+    public void PlayActivityEntranceSound() => Play(ActivityEntranceSound);
+    public void PlayBackReturnSound() => Play(BackReturnSound);
+    public void PlayCancelMatchingSound() => Play(CancelMatchingSound);
+    public void PlayCountDownSound() => Play(CountDownSound);
+    public void PlayEnterConfirmationSound() => Play(EnterConfirmationSound);
+    public void PlayEnterEquipmentSound() => Play(EnterEquipmentSound);
+    public void PlayEnterGameRoomSound() => Play(EnterGameRoomSound);
+    public void PlayEnterHeroRoomSound() => Play(EnterHeroRoomSound);
+    public void PlayEnterMatchingStageSound() => Play(EnterMatchingStageSound);
+    public void PlayEnterTaskListSound() => Play(EnterTaskListSound);
+    public void PlayFinalAdjustmentSound() => Play(FinalAdjustmentSound);
+    public void PlayModeSelectionSound() => Play(ModeSelectionSound);
+    public void PlayAcceptConfirmSound() => Play(AcceptConfirmSound);
+    public void PlayKickedOutOfQueueSound() => Play(KickedOutOfQueueSound);
+    public void PlayPreorderInStoreSound() => Play(PreorderInStoreSound);
+    public void PlayEquipmentClickSound() => Play(EquipmentClickSound);
+    public void PlayPurchaseSound() => Play(PurchaseSound);
+    public void PlayPurchaseInStoreSound() => Play(PurchaseInStoreSound);
+    public void PlayReceivingRewardSound() => Play(ReceivingRewardSound);
+    public void PlaySaleSound() => Play(SaleSound);
+    public void PlaySwitchAndReturnSound() => Play(SwitchAndReturnSound);
+    public void PlaySwitchCategoryOp1Sound() => Play(SwitchCategoryOp1Sound);
+    public void PlaySwitchCategoryOp2Sound() => Play(SwitchCategoryOp2Sound);
+    public void PlayBadgeEntranceSound() => Play(BadgeEntranceSound);
+    public void PlayEnermyHeroLockedSound() => Play(EnermyHeroLockedSound);
+    public void PlayPlayerHeroLockedSound() => Play(PlayerHeroLockedSound);
+    public void PlayPurplebadgeEntranceSound() => Play(PurplebadgeEntranceSound);
+    public void PlayShopButtonSound() => Play(ShopButtonSound);
+    public void PlayStarDecreaseSound() => Play(StarDecreaseSound);
+    public void PlayStarIncreaseSound() => Play(StarIncreaseSound);
     public void StopBadgeEntranceSound() => BadgeEntranceSound?.Stop();
+
+    void Play(FeedbackPlayer? sound)
+    {
+        heard = App.Time;
+        sound?.Play();
+    }
+
+    void Hear(Widget button)
+    {
+        if (Instance == this && heard != App.Time) PlayCommonButtonClick();
+    }
 
     protected override void OnCreate()
     {
         Instance = this;
+        App.Stage.Clicked += Hear;
         foreach (var sound in typeof(GUISoundManager).GetFields())
             if (App.Sound.Has("ui/" + sound.Name)) sound.SetValue(this, FeedbackPlayer.OfSound(App, "ui/" + sound.Name));
     }
 
-    protected override void OnDestroy()
-    {
-        if (Instance == this) Instance = null;
-    }
+    protected override void OnDestroy() => App.Stage.Clicked -= Hear;
 }

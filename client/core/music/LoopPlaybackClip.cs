@@ -27,19 +27,14 @@ public sealed class LoopPlaybackClip : Component
         audioSource = new(App.Sound) { IsMusic = true, Volume = 0 };
         clips = LobbyBgmClips;
         all.Value.Add(this);
-        var bus = ObjectEventDispatcher.dispatcher;
-        bus.AddEventListener(EventTypeName.MUSIC_VALUE_SLIDER, OnMusicValue);
-        bus.AddEventListener(EventTypeName.MUSIC_BATTLE_TOGGLE, OnBattle);
-        bus.AddEventListener(EventTypeName.MUSIC_STOP, OnStop);
+        Node.Attach(new Listener(EventTypeName.MUSIC_VALUE_SLIDER, OnMusicValue));
+        Node.Attach(new Listener(EventTypeName.MUSIC_BATTLE_TOGGLE, OnBattle));
+        Node.Attach(new Listener(EventTypeName.MUSIC_STOP, OnStop));
     }
 
     protected override void OnDestroy()
     {
         all.Value.Remove(this);
-        var bus = ObjectEventDispatcher.dispatcher;
-        bus.RemoveEventListener(EventTypeName.MUSIC_VALUE_SLIDER, OnMusicValue);
-        bus.RemoveEventListener(EventTypeName.MUSIC_BATTLE_TOGGLE, OnBattle);
-        bus.RemoveEventListener(EventTypeName.MUSIC_STOP, OnStop);
         audioSource.Stop();
     }
 

@@ -37,7 +37,6 @@ public sealed class NewNameView : Component, IQuestion
         };
         cancelBtn.Clicked += () =>
         {
-            GUISoundManager.Instance?.PlayCommonButtonClick();
             Node.Visible = false;
             onCancel?.Invoke();
         };
@@ -71,7 +70,6 @@ public sealed class NewNameView : Component, IQuestion
 
     async Task Confirm()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         var asked = onConfirm;
         bool isDone = asked != null && await asked(input.Text);
         if (IsDestroyed || !IsShown || onConfirm != asked) return;

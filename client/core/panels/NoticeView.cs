@@ -19,11 +19,7 @@ public sealed class NoticeView : Component
         else Popup.Visible = !readNotice_1_3_0;
     }
 
-    public void ShowNotice()
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        Popup.Visible = true;
-    }
+    public void ShowNotice() => Popup.Visible = true;
 
     public void ClosePopup()
     {

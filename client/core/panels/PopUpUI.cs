@@ -98,7 +98,6 @@ public class PopUpUI : Component, IQuestion
 
     public virtual void OnConfirm()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         confirmAction?.Invoke();
         Hide();
     }
@@ -123,7 +122,6 @@ public sealed class PopUpUIText : PopUpUI
 
     public override void OnConfirm()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         var answer = Answers.Confirm;
         Hide();
         answer?.Invoke();

@@ -17,7 +17,8 @@ public static class PendingPurchase
     /// <summary>Null: this player has chosen nothing here. An empty key: he owned all of that row.</summary>
     public static (string Hero, string Skin)? Pack
     {
-        get => device.Value == null || !device.Value.Has(Hero) || !device.Value.Has(Skin) || device.Value.GetText(Account) != UserManager.Instance.ObjectId ? null
+        get => device.Value == null || !device.Value.Has(Hero) || !device.Value.Has(Skin)
+            || device.Value.GetText(Account) != UserManager.Instance.ObjectId ? null
             : (device.Value.GetText(Hero), device.Value.GetText(Skin));
         set
         {

@@ -10,10 +10,12 @@ public partial class TapDataStorage
     {
         string who = Player.ObjectId;
         var user = Player.CurrentUser;
-        if (await If(() => Cloud.Connection.Ask(new ComeIn())) is not { } here || who != Player.ObjectId || !ReferenceEquals(user, Player.CurrentUser)) return false;
+        if (await If(() => Cloud.Connection.Ask(new ComeIn())) is not { } here || who != Player.ObjectId || !ReferenceEquals(user, Player.CurrentUser))
+            return false;
         DateTimeUtil.Follow(here.Now);
         everybodys = [.. here.Everybodys.Select(static row => new Row(row))];
-        foreach (var rows in all) rows.Take((rows.IsGlobal ? here.Everybodys : here.Own).FirstOrDefault(row => row.Class == rows.Class) is { } row ? new(row) : null);
+        foreach (var rows in all)
+            rows.Take((rows.IsGlobal ? here.Everybodys : here.Own).FirstOrDefault(row => row.Class == rows.Class) is { } row ? new(row) : null);
         Tiers = [.. Everybodys(Tier.Class).Select(static row => row.As<Tier>()).OrderBy(static tier => tier.level)];
         await Cloud.Alone(() => Task.WhenAll(all.Where(static rows => !rows.IsGlobal).Select(static rows => rows.Choices.CatchUp(rows.Mine))));
         if (!ReferenceEquals(user, Player.CurrentUser)) return false;

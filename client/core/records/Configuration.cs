@@ -8,16 +8,5 @@ public partial class TapDataStorage
     public async Task<SignInRewards?> GetSignInData() => IsSignedIn ? (await Of<SignInRewards>().Read())?.As<SignInRewards>() : null;
 
     /// <summary>Tries a few times: without prices there is no shop.</summary>
-    public async Task<Row?> GetHeroPriceList()
-    {
-        if (!IsSignedIn) return null;
-        for (int attempt = 1; ; attempt++)
-            try { return await Of<Prices>().Read(); }
-            catch (CloudException refusal) when (attempt == PriceAttempts)
-            {
-                Cloud.Log(refusal);
-                return null;
-            }
-            catch (CloudException) { }
-    }
+    public Task<Row?> GetHeroPriceList() => If(() => Retry.Run(() => Of<Prices>().Read(), PriceAttempts, TimeSpan.Zero));
 }

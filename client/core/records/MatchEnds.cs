@@ -34,21 +34,11 @@ public partial class TapDataStorage
         async Task<MatchGains?> Ask()
         {
             string who = Player.ObjectId;
-            for (int left = MostQuestions; left > 0 && IsSignedIn && who == Player.ObjectId; left--)
-                try
-                {
-                    var done = await Cloud.Connection.Ask(new EndMatch(match));
-                    if (who != Player.ObjectId) break;
-                    foreach (var row in done.Rows) all.FirstOrDefault(rows => rows.Class == row.Class)?.Take(new(row));
-                    return done.Got;
-                }
-                catch (CloudException refusal) when (refusal.Code is Refused.NoAnswer or Refused.Later) { await Task.Delay(pause); }
-                catch (CloudException refusal)
-                {
-                    Cloud.Log(refusal);
-                    break;
-                }
-            return null;
+            var done = await If(() => Retry.Run(() => Cloud.Connection.Ask(new EndMatch(match)), MostQuestions, pause,
+                refusal => refusal is CloudException { MayPass: true } && who == Player.ObjectId));
+            if (done == null || who != Player.ObjectId) return null;
+            foreach (var row in done.Rows) all.FirstOrDefault(rows => rows.Class == row.Class)?.Take(new(row));
+            return done.Got;
         }
     }
 }

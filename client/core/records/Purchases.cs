@@ -7,7 +7,8 @@ public partial class TapDataStorage
     public Task<MonthlyCard?> GetMonthlyCardInfo(bool isNewRequest) => Get<MonthlyCard>(isFresh: isNewRequest);
 
     /// <returns>the order's id; empty when it couldn't be made</returns>
-    public async Task<string> PlaceOrder(string channel, ProductInfo product, string title) => await Cloud.OrNone(() => Cloud.Connection.Ask(new PlaceOrder(channel, product.id, title))!) ?? "";
+    public async Task<string> PlaceOrder(string channel, ProductInfo product, string title) =>
+        await Cloud.OrNone(() => Cloud.Connection.Ask(new PlaceOrder(channel, product.id, title))!) ?? "";
 
     public async Task<bool> IsPaid(string order) => (await Cloud.OrNone(() => Find(Purchase.Class, order)))?.As<Purchase>().state == Purchase.Paid;
 }

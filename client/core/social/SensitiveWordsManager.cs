@@ -10,7 +10,7 @@ public sealed partial class SensitiveWordsManager : Component
 
     static readonly Own<Letter?> hashtable = new();
 
-    static readonly Own<SensitiveWordsManager?> own = new();
+    static readonly Living<SensitiveWordsManager> own = new();
     public static SensitiveWordsManager? Instance { get => own.Value; private set => own.Value = value; }
 
     static Letter Words => hashtable.Value ??= Read(File.ReadAllText(DataPath.Of("texts", "banned.txt")).Split(','));
@@ -20,11 +20,6 @@ public sealed partial class SensitiveWordsManager : Component
     public MessagesUI? messagesUI { get; set; }
 
     protected override void OnCreate() => Instance = this;
-
-    protected override void OnDestroy()
-    {
-        if (Instance == this) Instance = null;
-    }
 
     protected override void OnStart()
     {

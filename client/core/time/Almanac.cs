@@ -32,8 +32,9 @@ public sealed class Almanac
     {
         if ((wait -= time) > 0) return;
         wait = Glance;
+        if (days == "") return;                              // nobody has come in yet, and there may be no server at all
         if (road != Cloud.Connection) (road = Cloud.Connection).Resumed += () => wasAway = true;
-        if (days == "" || isAsking || RunningMatches.Current != null || road.SignedIn == null || !wasAway && days == Days) return;
+        if (isAsking || RunningMatches.Current != null || road.SignedIn == null || !wasAway && days == Days) return;
         _ = Cloud.Alone(ComeIn);
     }
 

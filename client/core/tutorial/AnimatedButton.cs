@@ -19,6 +19,7 @@ public sealed class AnimatedButton : Component
     protected override void OnCreate()
     {
         var button = (Widget)Node;
+        button.IsQuiet = true;
         button.Touched += touch => { if (touch.Phase == Phase.Down && !useClickInsteadDown) Press(); };
         button.Clicked += () => { if (useClickInsteadDown) Press(); };
         Node.Attach(animator).Add("Press", Delay * 2, t => Node.Scale = 1 - .1f * MathF.Sin(t * MathF.PI)).On("Pressed", "Press");

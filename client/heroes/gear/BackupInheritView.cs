@@ -28,7 +28,6 @@ sealed class BackupInheritView
         backupItems.Bind = (row, i) => Show(row, pieces[i]);
         backupItems.OnTap(i =>
         {
-            GUISoundManager.Instance?.PlayCommonButtonClick();
             if (IsFound(pieces[i])) Choose(pieces[i]);
             else say("尚未解锁");
         });

@@ -27,13 +27,11 @@ sealed class InheritPageItems
         items.Bind = Fill;
         items.OnTap(i =>
         {
-            GUISoundManager.Instance?.PlayCommonButtonClick();
             use(shown[i]);
             items.Refresh();
         }, "useBtn");
         items.OnTap(i =>
         {
-            GUISoundManager.Instance?.PlayCommonButtonClick();
             int number = shown[i];
             NewNameView.Of(window.Scene!).Show(Pages[number].name is { Length: > 0 } own ? own : GearPage.NameOf(Pages[number]), name =>
             {

@@ -57,7 +57,6 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
 
     void OnTap(string id, Action act) => Widgets.Find<Widget>(id).Clicked += () =>
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (Page != null) act();
     };
 
@@ -121,7 +120,6 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
 
     void OnSelectionInheritItem(int place)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         equipIndex = place;
         backupInheritView.Show(place, Page!.ids[place]);
         (statisticsView.Visible, backupInheritView.Visible) = (false, true);

@@ -102,7 +102,6 @@ sealed class OneClickUpgradeView(Action upgraded) : Panel("")
 
     async Task Upgrade(Func<UpgradePlan, Task<bool>> pay)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (plan.IsNothing)
         {
             Say(Hindrance);

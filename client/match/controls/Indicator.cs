@@ -19,19 +19,13 @@ public sealed class Indicator : Component
 
     internal bool IsMissShown => missAlpha > 0;
 
-    static readonly Own<Indicator?> own = new();
+    static readonly Living<Indicator> own = new();
     public static Indicator? Instance { get => own.Value; private set => own.Value = value; }
 
     protected override void OnCreate()
     {
         Instance = this;
-        ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.SKILL_INDICATOR_TOGGLE, Toggle);
-    }
-
-    protected override void OnDestroy()
-    {
-        ObjectEventDispatcher.dispatcher.RemoveEventListener(EventTypeName.SKILL_INDICATOR_TOGGLE, Toggle);
-        if (Instance == this) Instance = null;
+        Node.Attach(new Listener(EventTypeName.SKILL_INDICATOR_TOGGLE, Toggle));
     }
 
     void Toggle(UEvent e) => isCanShow = ((BoolData)e.eventParams!).value;

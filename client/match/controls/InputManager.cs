@@ -15,7 +15,7 @@ public sealed partial class InputManager : Component
     /// <summary>Seconds between two blows that a held attack asks for. While the hero goes on by himself it asks for none.</summary>
     const float StrikePause = .3f;
 
-    static readonly Own<InputManager?> own = new();
+    static readonly Living<InputManager> own = new();
     public static InputManager? Instance { get => own.Value; private set => own.Value = value; }
 
     // ---- the current input
@@ -91,28 +91,17 @@ public sealed partial class InputManager : Component
         inputUV = default;
         levelUpSkillId = None;
         isBackToCity = isRecovery = isAttackMinion = isAttackTowerBase = false;
-        var bus = ObjectEventDispatcher.dispatcher;
-        bus.AddEventListener(EventTypeName.CHANGE_PORTRAIT_LOCK, ChangePortraitLock);
-        bus.AddEventListener(EventTypeName.CHANGE_ATTACK_INDICATOR, ChangeAttackIndicator);
-        bus.AddEventListener(EventTypeName.CHANGE_ANALOG_MODE, ChangeAnalogMode);
-        bus.AddEventListener(EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, ChangeDragSensitivity);
-        bus.AddEventListener(EventTypeName.CONTROLLER_TOGGLE, ToggleController);
+        Node.Attach(new Listener(EventTypeName.CHANGE_PORTRAIT_LOCK, ChangePortraitLock));
+        Node.Attach(new Listener(EventTypeName.CHANGE_ATTACK_INDICATOR, ChangeAttackIndicator));
+        Node.Attach(new Listener(EventTypeName.CHANGE_ANALOG_MODE, ChangeAnalogMode));
+        Node.Attach(new Listener(EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, ChangeDragSensitivity));
+        Node.Attach(new Listener(EventTypeName.CONTROLLER_TOGGLE, ToggleController));
         specialEffects = Node.Attach(new MobileControllerSpecialEffects());
         Wire();
         HearAiming();
     }
 
-    protected override void OnDestroy()
-    {
-        var bus = ObjectEventDispatcher.dispatcher;
-        bus.RemoveEventListener(EventTypeName.CHANGE_PORTRAIT_LOCK, ChangePortraitLock);
-        bus.RemoveEventListener(EventTypeName.CHANGE_ATTACK_INDICATOR, ChangeAttackIndicator);
-        bus.RemoveEventListener(EventTypeName.CHANGE_ANALOG_MODE, ChangeAnalogMode);
-        bus.RemoveEventListener(EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, ChangeDragSensitivity);
-        bus.RemoveEventListener(EventTypeName.CONTROLLER_TOGGLE, ToggleController);
-        MatchSimulation.Session?.Events.Unsubscribe(this);
-        if (Instance == this) Instance = null;
-    }
+    protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
 
     void ChangePortraitLock(UEvent e) => isShowPortraitLock = Value(e) == 1;
     void ChangeAttackIndicator(UEvent e) => isShowAttackIndicator = Value(e) == 1;

@@ -14,34 +14,31 @@ public sealed class LocalInputNew : Component
     float sendMessageCD;
     UInt128 last;
     Node? hangUpPrompt;
-    (string Name, UEventListener.EventListenerDelegate Hear)[] heard = [];
 
     protected override void OnCreate()
     {
         hangUpPrompt = Node.Seek("hangUpPrompt");
         if (MatchSimulation.Session is { } session) session.PollInput = _ => Poll();
-        heard =
-        [
-            (EventTypeName.SEND_MESSAGE, SendMessage),
-            (EventTypeName.PURCHASE_EQUIPMENT, e => SendCommand(new ShopCommand { PurchaseEquipment = true, CommodityIndex = (int)Number(e), EquipmentIndex = -1 })),
-            (EventTypeName.SELL_EQUIPMENT, e => { var sold = ((IntListData)e.eventParams!).values; SendCommand(new ShopCommand { SellEquipment = true, EquipmentIndex = sold[0], CommodityIndex = sold[1] }); }),
-            (EventTypeName.INVINCIBLE_TOGGLE, e => { isInvincible = Flag(e); Practice(new()); }),
-            (EventTypeName.COOLING, e => { isCooling = Flag(e); Practice(new()); }),
-            (EventTypeName.AI_DISABLE_TOGGLE, e => { isAiDisable = Flag(e); Practice(new()); }),
-            (EventTypeName.LEVEL_UP, _ => Practice(new() { IsLevelUp = true })),
-            (EventTypeName.RESET_LEVEL, _ => Practice(new() { IsResetLevel = true })),
-            (EventTypeName.ADD_COINS, _ => Practice(new() { IsAddCoins = true })),
-            (EventTypeName.CHANGE_AUTO_ATTACK_MODE, e => { autoAttackMode = (int)Number(e); Settings(); }),
-            (EventTypeName.CHANGE_ATTACK_FIXED, e => { attackLockFixed = (int)Number(e); Settings(); }),
-            (EventTypeName.SURRENDER_INITIATE, e => { if (Flag(e)) SendCommand(new SurrenderCommand { IsSurrender = true }); }),
-            (EventTypeName.SURRENDER_VOTE, e => SendCommand(new SurrenderCommand { IsAgree = Flag(e), IsRefuse = !Flag(e) })),
-        ];
-        foreach (var (name, hear) in heard) ObjectEventDispatcher.dispatcher.AddEventListener(name, hear);
-    }
+        Hear(EventTypeName.SEND_MESSAGE, SendMessage);
+        Hear(EventTypeName.PURCHASE_EQUIPMENT, e =>
+            SendCommand(new ShopCommand { PurchaseEquipment = true, CommodityIndex = (int)Number(e), EquipmentIndex = -1 }));
+        Hear(EventTypeName.SELL_EQUIPMENT, e =>
+        {
+            var sold = ((IntListData)e.eventParams!).values;
+            SendCommand(new ShopCommand { SellEquipment = true, EquipmentIndex = sold[0], CommodityIndex = sold[1] });
+        });
+        Hear(EventTypeName.INVINCIBLE_TOGGLE, e => { isInvincible = Flag(e); Practice(new()); });
+        Hear(EventTypeName.COOLING, e => { isCooling = Flag(e); Practice(new()); });
+        Hear(EventTypeName.AI_DISABLE_TOGGLE, e => { isAiDisable = Flag(e); Practice(new()); });
+        Hear(EventTypeName.LEVEL_UP, _ => Practice(new() { IsLevelUp = true }));
+        Hear(EventTypeName.RESET_LEVEL, _ => Practice(new() { IsResetLevel = true }));
+        Hear(EventTypeName.ADD_COINS, _ => Practice(new() { IsAddCoins = true }));
+        Hear(EventTypeName.CHANGE_AUTO_ATTACK_MODE, e => { autoAttackMode = (int)Number(e); Settings(); });
+        Hear(EventTypeName.CHANGE_ATTACK_FIXED, e => { attackLockFixed = (int)Number(e); Settings(); });
+        Hear(EventTypeName.SURRENDER_INITIATE, e => { if (Flag(e)) SendCommand(new SurrenderCommand { IsSurrender = true }); });
+        Hear(EventTypeName.SURRENDER_VOTE, e => SendCommand(new SurrenderCommand { IsAgree = Flag(e), IsRefuse = !Flag(e) }));
 
-    protected override void OnDestroy()
-    {
-        foreach (var (name, hear) in heard) ObjectEventDispatcher.dispatcher.RemoveEventListener(name, hear);
+        void Hear(string name, UEventListener.EventListenerDelegate hear) => Node.Attach(new Listener(name, hear));
     }
 
     static bool Flag(UEvent e) => ((BoolData)e.eventParams!).value;

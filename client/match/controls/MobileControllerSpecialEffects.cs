@@ -19,10 +19,8 @@ public sealed class MobileControllerSpecialEffects : Component
         skillLevelUpButtonEffects = [.. Enumerable.Range(0, 3).Select(i => Node.Find("UiLevelUpSkill" + i))];
         atkEffectPool = [.. ((string[])["atkEffect", "towerEffect", "minionEffect"]).Select(id => new List<Widget> { Node.Find<Widget>(id) })];
         graphics = [Node.Find("MobileControllerFX"), .. atkEffectPool.Select(flashes => flashes[0].Parent!)];
-        ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.CONTROLLER_TOGGLE_FX, Toggle);
+        Node.Attach(new Listener(EventTypeName.CONTROLLER_TOGGLE_FX, Toggle));
     }
-
-    protected override void OnDestroy() => ObjectEventDispatcher.dispatcher.RemoveEventListener(EventTypeName.CONTROLLER_TOGGLE_FX, Toggle);
 
     void Toggle(UEvent e)
     {

@@ -25,6 +25,7 @@ public class UniversalButton : Component
     protected override void OnCreate()
     {
         Button.Touched += Touch;
+        Button.IsQuiet = true;
         if (isAimable) ShowAimer(false);
         UpdateButtonState();
     }

@@ -95,7 +95,6 @@ public sealed partial class FinishView
     void ShowAccusationView(ResultLine line)
     {
         if (end == null) return;
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         var dialog = Of<AccusationView>(Scene);
         dialog.Show($"{MenuManager.Localization("举报")}{LocalizationUtil.Colon}{Typed.Line(line.Player.userName)}", () =>
         {

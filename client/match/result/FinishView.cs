@@ -54,17 +54,9 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
 
     // ---- pages, and what the lines end in
 
-    public void ShowOverview()
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        Turn(isData: false);
-    }
+    public void ShowOverview() => Turn(isData: false);
 
-    public void ShowDataview()
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        Turn(isData: true);
-    }
+    public void ShowDataview() => Turn(isData: true);
 
     void Turn(bool isData)
     {
@@ -74,11 +66,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     }
 
     /// <summary>A second tap brings the scores back.</summary>
-    void Switch(FinishAction wanted)
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        Turn(action == wanted ? FinishAction.None : wanted);
-    }
+    void Switch(FinishAction wanted) => Turn(action == wanted ? FinishAction.None : wanted);
 
     void Turn(FinishAction wanted)
     {
@@ -99,7 +87,6 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     void AddFriend(ResultLine line)
     {
         const string sent = "已发送好友申请";
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (line.Player.userId is "" or Sim.LobbySystem.BotUserId) Say(sent);
         else _ = TapFriendsAPI.Instance.AddFriend(line.Player.userId, () => Say(sent));
         Change(line, line with { IsStranger = false });

@@ -80,7 +80,6 @@ public sealed class ResultUI(GameScene match) : Component
     /// <summary>On to the next page: after ranked matches the badge, after ladder ones the stakes, and then what everybody did.</summary>
     public void ShowFinishView()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         bool isFirst = !isShowFinishView;
         isShowFinishView = true;
         title!.Visible = false;
@@ -102,7 +101,6 @@ public sealed class ResultUI(GameScene match) : Component
     {
         if (isLeaving) return;
         isLeaving = true;
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         GameManager.Leave(App, isBackTeamRoom ? end!.Way ?? new(end.Scores.Mode, "", [], [], SearchesAgain: false) : null);
     }
 }

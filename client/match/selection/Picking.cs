@@ -53,7 +53,6 @@ public sealed partial class CharacterSelectionManager
 
     void Filter(int chosen)
     {
-        if (role != chosen) GUISoundManager.Instance?.PlayCommonButtonClick();
         role = chosen;
         shown = [.. heroes.Where(hero => (hero.Info.Role & roles[chosen].Role) == roles[chosen].Role)];
         (HeroesContainer.Count, HeroesContainer.Offset) = (shown.Count, 0);

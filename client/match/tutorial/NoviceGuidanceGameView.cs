@@ -92,11 +92,7 @@ public sealed partial class NoviceGuidanceGameView : Component
 
     void DisableBots(bool disabled) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.AI_DISABLE_TOGGLE, new BoolData(disabled)), this);
 
-    void OnSkipTutorial()
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        LocalInputNew.SendCommand(new NoviceGuidanceCommand());
-    }
+    void OnSkipTutorial() => LocalInputNew.SendCommand(new NoviceGuidanceCommand());
 
     void OnStepAttack()
     {

@@ -41,7 +41,6 @@ public sealed unsafe partial class AnimationSystem : Component
     protected override void OnCreate()
     {
         playerCharacter = View.Has<PlayerData>();
-        var bus = ObjectEventDispatcher.dispatcher;
         var type = View.Get<CharacterData>().Type;
         isMortal = type is UnitType.Minion or UnitType.NPC;
         if (isMortal)
@@ -51,19 +50,13 @@ public sealed unsafe partial class AnimationSystem : Component
             View.Gone += () => isGone = true;
         }
         if (!playerCharacter) return;
-        bus.AddEventListener(EventTypeName.SCREEN_VIEW, OnScreenView);
-        bus.AddEventListener(EventTypeName.CHANGE_PLAYER, OnChangePlayer);
+        Node.Attach(new Listener(EventTypeName.SCREEN_VIEW, OnScreenView));
+        Node.Attach(new Listener(EventTypeName.CHANGE_PLAYER, OnChangePlayer));
     }
 
     protected override void OnStart() => Bind();
 
-    protected override void OnDestroy()
-    {
-        App.Tweens.Kill(this);
-        var bus = ObjectEventDispatcher.dispatcher;
-        bus.RemoveEventListener(EventTypeName.SCREEN_VIEW, OnScreenView);
-        bus.RemoveEventListener(EventTypeName.CHANGE_PLAYER, OnChangePlayer);
-    }
+    protected override void OnDestroy() => App.Tweens.Kill(this);
 
     void Bind()
     {

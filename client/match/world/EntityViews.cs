@@ -20,7 +20,7 @@ public abstract class EntityViews : Component
     readonly Stack<Shown> spare = [];
     int tick = -1, passed;
 
-    static readonly Own<EntityViews?> own = new();
+    static readonly Living<EntityViews> own = new();
     public static EntityViews? Instance { get => own.Value; private set => own.Value = value; }
 
     sealed class Shown
@@ -55,7 +55,6 @@ public abstract class EntityViews : Component
     protected override void OnDestroy()
     {
         if (MatchSimulation.Session is { } session) session.TickClosed -= Confirm;
-        if (Instance == this) Instance = null;
     }
 
     /// <summary>What was guessed has come.</summary>

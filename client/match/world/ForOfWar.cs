@@ -9,7 +9,7 @@ public sealed class ForOfWar : Component
     public const int VisibleWidthNum = 86, VisibleHeightNum = 22;
     const int Reach = 7;
 
-    static readonly Own<ForOfWar?> own = new();
+    static readonly Living<ForOfWar> own = new();
     public static ForOfWar? Instance { get => own.Value; private set => own.Value = value; }
 
     public readonly bool[] Visible = new bool[VisibleWidthNum * VisibleHeightNum];
@@ -21,11 +21,6 @@ public sealed class ForOfWar : Component
     bool warned;
 
     protected override void OnCreate() => Instance = this;
-
-    protected override void OnDestroy()
-    {
-        if (Instance == this) Instance = null;
-    }
 
     protected override void OnUpdate(float time) => UpdateTeamVisibility();
 

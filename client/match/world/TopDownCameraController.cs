@@ -10,7 +10,7 @@ public sealed class TopDownCameraController : Component
 {
     const float CornerCameraMoveScale = 120, ScreenCameraMoveScale = 30, CameraMoveInterpolationSpeed = 15, SlowInterpolationSpeed = 2;
 
-    static readonly Own<TopDownCameraController?> own = new();
+    static readonly Living<TopDownCameraController> own = new();
     public static TopDownCameraController? Instance { get => own.Value; private set => own.Value = value; }
 
     public float InterpolationSpeed = 6;
@@ -36,11 +36,6 @@ public sealed class TopDownCameraController : Component
     float targetOrthographicSize => Math.Min(World.RestSize + Farther, World.MostSize);
 
     protected override void OnCreate() => Instance = this;
-
-    protected override void OnDestroy()
-    {
-        if (Instance == this) Instance = null;
-    }
 
     protected override void OnStart()
     {

@@ -56,7 +56,6 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
 
     void Complete()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         Close();
         onComplete();
     }

@@ -108,7 +108,6 @@ public sealed class TreasureChestView() : Panel("chests", opens: static sounds =
     {
         if (TreasureChest.Openable == 0 && !TreasureChest.IsStageFull)
         {
-            GUISoundManager.Instance?.PlayCommonButtonClick();
             Say("钥匙不足");
             return;
         }

@@ -100,7 +100,6 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     async Task ClaimRewards(params BattlePassRewardInfo[] rewards)
     {
         if (Pass.IsBusy) return;
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         var (payment, got) = await Pass.ClaimRewards(rewards);
         if (IsDestroyed) return;
         changed();

@@ -31,7 +31,6 @@ public sealed class BattlePassTaskView(Action changed) : Component
 
     void OnChangeCycle(int step)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         cycle = Math.Clamp(cycle + step, 1, BattlePassTasks.Weeks);
         Refresh();
     }
@@ -67,7 +66,6 @@ public sealed class BattlePassTaskView(Action changed) : Component
 
     async Task OnSignin()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         int worth = Pass.Season.isBuyElite ? SeasonPass.EliteSigninExp : SeasonPass.SigninExp;
         var payment = await Pass.Signin();
         if (IsDestroyed) return;

@@ -35,11 +35,7 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
         base.Open();
     }
 
-    void Step(int step)
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        Choose(Math.Clamp(buyLevel + step, 1, Most));
-    }
+    void Step(int step) => Choose(Math.Clamp(buyLevel + step, 1, Most));
 
     void Choose(int count, bool isDragged = false)
     {
@@ -55,7 +51,6 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
 
     async Task OnBuyLevel()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (Pass.IsBusy)
         {
             Say("请勿重复点击");

@@ -25,7 +25,6 @@ public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassVi
 
     async Task OnBuyElitePass(int price)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (Pass.IsBusy)
         {
             Say("请勿重复点击");

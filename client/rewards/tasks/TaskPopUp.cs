@@ -22,7 +22,6 @@ sealed class TaskPopUp() : Panel("", "taskPopUp", opens: static _ => { }, closes
         };
         confirmLabel.OnTap(async () =>
         {
-            GUISoundManager.Instance?.PlayCommonButtonClick();
             var take = confirmAction;
             if (take != null) await take();
             if (IsDestroyed || take != confirmAction) return;           // by now it asks about another task

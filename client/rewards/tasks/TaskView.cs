@@ -50,7 +50,6 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
 
     void Ask(DailyChallenge task)
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         bool isCoin = task.rewardId == "coin";
         taskPopUp.Show(isCoin ? task.rewardAmount : 0, isCoin ? 0 : task.rewardAmount, DailyTasks.Xp, () => Take(task));
     }
@@ -64,7 +63,6 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
     async Task ReceivedAllReward()
     {
         receiveAllBtn.Enabled = false;                          // until it is known what still waits
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         var (payment, gain) = await TapDataStorage.Instance.Do(new TakeTasks([.. todaysChallenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)]));
         if (IsDestroyed) return;
         if (gain == null) Tell(payment, gain);

@@ -20,8 +20,8 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     LiteNetManager net;
     readonly NetDataWriter packet = new();
     readonly Queue<(int Tick, UInt128 Input)> inputs = [];
-    readonly List<(ToRelay Kind, IWire Thing, byte Type)> waiting = [];   // commands and records, until they stand in a closed tick
-    readonly List<(ToRelay, IWire, byte)> closed = [];       // those that do
+    readonly List<(ToRelay Kind, IWire Thing, byte Type, int Tick)> waiting = [];   // commands and records, until they stand in a closed tick
+    readonly List<(ToRelay, IWire, byte, int)> closed = [];       // those that do
     byte[] signature = new byte[RelayPackets.SignatureBytes];
     LiteNetPeer? relay;
     int read, sent, welcomeAt = int.MaxValue;
@@ -206,9 +206,9 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         pace.Add(input);
     }
 
-    public void SendCommand(int slot, IWire command) => waiting.Add((ToRelay.Command, command, (byte)Log.CommandType(command)));
+    public void SendCommand(int slot, int tick, IWire command) => waiting.Add((ToRelay.Command, command, (byte)Log.CommandType(command), tick));
 
-    public void SendRecord(int slot, IWire record) => waiting.Add((ToRelay.Record, record, 0));
+    public void SendRecord(int slot, IWire record) => waiting.Add((ToRelay.Record, record, 0, 0));
 
     public void Flush()
     {
@@ -221,6 +221,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
             packet.Reset();
             packet.Put((byte)waiting[sent].Kind);
             packet.Put(waiting[sent].Type);
+            packet.Put(waiting[sent].Tick);
             packet.Put(BitStream.Write(waiting[sent].Thing));
             relay.Send(packet, DeliveryMethod.ReliableOrdered);
         }

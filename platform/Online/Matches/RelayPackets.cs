@@ -23,8 +23,10 @@ public enum ToRelay : byte
     /// <summary>How many closed ticks it has, then each input that isn't closed yet with the number of its tick.</summary>
     Inputs,
 
-    /// <summary>The number of its kind, then the command.</summary>
+    /// <summary>The number of its kind and the first tick that may have it, then the command.</summary>
     Command,
+
+    /// <summary>Likewise; any tick will do.</summary>
     Record,
 
     /// <summary>

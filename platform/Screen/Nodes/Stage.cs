@@ -36,6 +36,9 @@ public sealed class Stage
     /// <summary>A finger went down; null when it met nothing.</summary>
     public event Action<Node?>? Pressed;
 
+    /// <summary>A button has done what it does.</summary>
+    public event Action<Widget>? Clicked;
+
     public Stage() => Resize(1920, 1080);
 
     public void Resize(float width, float height)
@@ -106,6 +109,8 @@ public sealed class Stage
         }
         Tell(h.Node, touch);
     }
+
+    internal void Click(Widget button) => Clicked?.Invoke(button);
 
     void Look(Node node)
     {

@@ -69,6 +69,9 @@ public class Widget : Node
     /// <summary>Everything a finger does that went down on it; also while the widget is disabled.</summary>
     public event Action<Touch>? Touched;
 
+    /// <summary>What it does is heard otherwise: it makes no click.</summary>
+    public bool IsQuiet;
+
     /// <summary>A finger is on it.</summary>
     public bool IsPressed { get; private set; }
 
@@ -85,10 +88,16 @@ public class Widget : Node
         bool inside = touch.Phase != Phase.Cancel && Contains(touch.At), was = IsPressed;
         IsPressed = touch.Phase is Phase.Down or Phase.Move && inside;
         Touched?.Invoke(touch);
-        if (touch.Phase == Phase.Up && inside && IsActive && (was || !IsRound)) Clicked?.Invoke();
+        if (touch.Phase == Phase.Up && inside && IsActive && (was || !IsRound)) Click();
     }
 
-    public void Click() => Clicked?.Invoke();
+    public void Click()
+    {
+        if (Clicked == null) return;
+        var stage = Scene?.App.Stage;                        // its page may be gone afterwards
+        Clicked();
+        if (!IsQuiet) stage?.Click(this);
+    }
 
     /// <summary>A tap on it does something.</summary>
     public bool IsButton => Clicked != null;

@@ -20,6 +20,9 @@ public abstract class Component
     public App App => Scene.App;
     public bool IsDestroyed => ended;
 
+    /// <summary>It is gone.</summary>
+    internal event Action? Ended;
+
     protected virtual void OnCreate() { }
     protected virtual void OnStart() { }
     protected virtual void OnShow() { }
@@ -74,5 +77,6 @@ public abstract class Component
         if (!created) return;
         try { OnDestroy(); }
         catch (Exception fault) when (Faults.Bear(this, fault)) { }
+        Ended?.Invoke();
     }
 }

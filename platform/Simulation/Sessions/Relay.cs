@@ -20,22 +20,23 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     {
         const int AtOnce = 10, MostWaiting = 100;   // only a broken client sends more
 
-        readonly Queue<IWire> waiting = new();
+        readonly Queue<(IWire Thing, int From)> waiting = new();
         int saved = pause * AtOnce;
 
+        /// <param name="from">the first tick that may have it</param>
         /// <exception cref="InvalidDataException">No tick can hold it. When that one closes it would be too late: it is everybody's.</exception>
-        public void Add(IWire thing)
+        public void Add(IWire thing, int from)
         {
             _ = BitStream.Write(thing);
-            if (waiting.Count < MostWaiting) waiting.Enqueue(thing);
+            if (waiting.Count < MostWaiting) waiting.Enqueue((thing, from));
         }
 
-        public IWire? Next()
+        public IWire? Next(int tick)
         {
             saved = Math.Min(saved + 1, pause * AtOnce);
-            if (saved < pause || !waiting.TryDequeue(out var next)) return null;
+            if (saved < pause || !waiting.TryPeek(out var next) || next.From > tick) return null;
             saved -= pause;
-            return next;
+            return waiting.Dequeue().Thing;
         }
 
         public void Clear() => waiting.Clear();
@@ -77,9 +78,10 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
         if (number >= Open && number < Open + Ahead) seat.Early[number % Ahead] = (number, input);
     }
 
-    public void Command(int slot, IWire command) => seats[slot].Commands.Add(command);
+    /// <param name="tick">For which one he has said it: what he steered before that comes first, though inputs travel ahead of their ticks.</param>
+    public void Command(int slot, IWire command, int tick = 0) => seats[slot].Commands.Add(command, tick < Open + Ahead ? tick : 0);
 
-    public void Record(int slot, IWire record) => seats[slot].Records.Add(record);
+    public void Record(int slot, IWire record) => seats[slot].Records.Add(record, 0);
 
     /// <summary>Drops what waits for its tick: a player who comes back sends it again.</summary>
     public void Forget(int slot)
@@ -121,8 +123,8 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
             seat.Silent = came ? 0 : seat.Silent == int.MaxValue ? int.MaxValue : seat.Silent + 1;
             given.Input = seat.Received;
             given.Flags = seat.Silent < absentAfter ? (byte)0 : SlotTick.NotPresent;
-            given.Command = seat.Commands.Next();
-            given.Record = Log.Count == 0 && slot < People.Count ? People[slot] : seat.Records.Next();
+            given.Command = seat.Commands.Next(Open);
+            given.Record = Log.Count == 0 && slot < People.Count ? People[slot] : seat.Records.Next(Open);
         }
         Log.Add(tick);
     }

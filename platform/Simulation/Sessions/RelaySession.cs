@@ -23,7 +23,9 @@ public interface IRelayLink
 
     void Flush();
 
-    void SendCommand(int slot, IWire command);
+    /// <param name="tick">the first whose input was asked for after it: they stay in their order</param>
+    void SendCommand(int slot, int tick, IWire command);
+
     void SendRecord(int slot, IWire record);
 
     /// <summary>How many ticks before its closing the relay got this client's last input.</summary>
@@ -55,6 +57,7 @@ public sealed class RelaySession : Session
     readonly Frame ahead;
     readonly TickInput closed = new(), guess = new();
     readonly UInt128[,] sent = new UInt128[128, Frame.MaxPlayers];
+    readonly List<(int Slot, int Tick, IWire Command)> said = [];       // for ticks that haven't closed yet
     TickClock clock;
     int present;   // the tick that the player sees
     double burst = 1;   // the most ticks that a picture has brought lately
@@ -76,7 +79,14 @@ public sealed class RelaySession : Session
     public override int Ping => link.Ping;
     public override string? Lost => link.Lost;
 
-    public override void SendCommand(int slot, IWire command) => link.SendCommand(slot, command);
+    public override void SendCommand(int slot, IWire command)
+    {
+        int tick = Math.Max(present, Verified.Tick) + 1;
+        while (said.Exists(other => other.Slot == slot && other.Tick == tick)) tick++;          // one in each
+        said.Add((slot, tick, command));
+        link.SendCommand(slot, tick, command);
+    }
+
     public override void SendRecord(int slot, IWire record) => link.SendRecord(slot, record);
 
     protected override void Advance(double seconds)
@@ -87,6 +97,7 @@ public sealed class RelaySession : Session
         while (Verified.Tick < before + MostAtOnce && link.Receive(closed)) RunVerified(closed);
         if (Verified.Tick == before + MostAtOnce) Events.Forget();
         bool changed = Verified.Tick != before;
+        said.RemoveAll(own => own.Tick <= Verified.Tick);
 
         // The lead follows the road to the relay: a little faster when inputs come late, a little slower when early. What the
         // player has just done stands in the first tick of a picture, so that one has to come in time, not only the last.
@@ -114,6 +125,7 @@ public sealed class RelaySession : Session
         Verified.CopyFrom(first);
         present = 0;
         closed.Clear();
+        said.Clear();
     }
 
     void Send(int tick)
@@ -134,6 +146,8 @@ public sealed class RelaySession : Session
         foreach (var early in link.Early)
             if (early.Tick <= tick) guess.Slots[early.Slot].Input = early.Input;
         foreach (int slot in LocalSlots) (guess.Slots[slot].Input, guess.Slots[slot].Flags) = (sent[tick % 128, slot], 0);
+        foreach (var (slot, at, command) in said)
+            if (at == tick) guess.Slots[slot].Command = command;
         ahead.Step(guess, verified: false);
         Events.Collect(ahead);
     }

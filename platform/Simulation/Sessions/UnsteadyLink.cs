@@ -83,7 +83,7 @@ public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double 
         });
     }
 
-    public void SendCommand(int slot, IWire command) => SendReliably(() => relay.Command(slot, command));
+    public void SendCommand(int slot, int tick, IWire command) => SendReliably(() => relay.Command(slot, command, tick));
 
     public void SendRecord(int slot, IWire record) => SendReliably(() => relay.Record(slot, record));
 

@@ -61,6 +61,25 @@ public sealed class FeedbackTests : IDisposable
     }
 
     [Fact]
+    public void A_button_clicks_unless_it_is_heard_otherwise()
+    {
+        var sounds = test.Root.Attach(new GUISoundManager());
+        Widget plain = new(), sells = new(), casts = new() { IsQuiet = true };
+        plain.Clicked += static () => { };
+        sells.Clicked += sounds.PlaySaleSound;
+        casts.Clicked += static () => { };
+        foreach (var (button, clicks, isSale) in ((Widget, bool, bool)[])[(plain, true, false), (sells, false, true), (casts, false, false)])
+        {
+            test.Root.Add(button);
+            test.Run(.1f);
+            button.Click();
+            Assert.Equal((clicks, isSale), (sounds.CommonButtonClick!.IsPlaying, sounds.SaleSound!.IsPlaying));
+            sounds.CommonButtonClick.Stop();
+            sounds.SaleSound.Stop();
+        }
+    }
+
+    [Fact]
     public void Every_sound_of_the_interface_is_there()
     {
         var sounds = test.Root.Attach(new GUISoundManager());

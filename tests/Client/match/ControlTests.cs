@@ -298,4 +298,25 @@ public sealed class ControlTests : IDisposable
         match.Run(.1f);
         Assert.Equal([told], MessagesUI.AddTo(match.Scene).Rows.Select(static row => ((Widget)row).Text.Trim()));
     }
+
+    /// <summary>Over a line his steps are on their way already when he asks to be led home.</summary>
+    [Fact]
+    public void The_way_home_begins_as_the_arrow_key_comes_up()
+    {
+        using var two = new TwoClients(otherTeam: 1);
+        for (int i = 0; i < 3; i++)
+        {
+            two.App.Keys.Down(Key.Right);
+            two.Run(.5f);
+            Assert.False(IsOnHisWay());
+            two.App.Keys.Up(Key.Right);
+            two.App.Keys.Down(Key.B);
+            two.Run(.1f);
+            two.App.Keys.Up(Key.B);
+            two.Run(.4f);
+            Assert.True(IsOnHisWay());
+        }
+
+        bool IsOnHisWay() => MatchSimulation.Verified!.Get<CharacterData>(GameManager.GetLocalPlayer()).IsBackToCity;
+    }
 }

@@ -33,7 +33,7 @@ public sealed class MatchTests
             if (slot >= 0)
             {
                 for (tick = Math.Max(tick, link.Next); tick < link.Next + Ahead; tick++) link.SendInput(slot, tick, (UInt128)tick);
-                if (!IsQuiet && Random.Shared.Next(60) == 0) link.SendCommand(slot, new ShopCommand { CommodityIndex = ++Sent });
+                if (!IsQuiet && Random.Shared.Next(60) == 0) link.SendCommand(slot, tick: 0, new ShopCommand { CommodityIndex = ++Sent });
             }
             link.Flush();
         }
@@ -71,8 +71,7 @@ public sealed class MatchTests
         foreach (var (account, seat) in all) players.Add(await Enter(account, seat with { Watches = players.Count == Players }));
         Assert.Equal([0, 1, 2, -1], players.Select(p => p.Link.Ticket.Slot));
         Assert.All(players, p => Assert.Equal(players[0].Link.Config, p.Link.Config));
-        await Play(players, () => players.All(p => p.Link.Log.Count > 60));
-        Assert.NotEmpty(players[0].Link.Early);
+        await Play(players, () => players.All(p => p.Link.Log.Count > 60) && players[0].Link.Early.Count > 0);        // none is early after a moment in which the test stood still
         Assert.All(players[0].Link.Early, static e => Assert.Equal((UInt128)e.Tick, e.Input));
 
         byte[] before = players[0].Link.Log.Between(0, 60).ToArray();
@@ -175,11 +174,7 @@ public sealed class MatchTests
     {
         await using var server = await TestServer.Start();
         var all = await Meet(server, 2);
-        using (var first = await Enter(all[0].Account, all[0].Seat))
-        {
-            long connected = Environment.TickCount64 + 200;
-            await Play([first], () => Environment.TickCount64 > connected);
-        }
+        using (var first = await Enter(all[0].Account, all[0].Seat)) await Play([first], () => !first.Link.IsAway);           // half a second later it would begin
         using var next = await Enter(all[1].Account, all[1].Seat);
         await Play([next], () => next.Link.Log.Count > 10);
     }));

@@ -1,3 +1,4 @@
+using System.Runtime.CompilerServices;
 using System.Text.Json;
 using Velmora.Sim;
 using Velmora.Simulation;
@@ -13,6 +14,9 @@ public sealed class RefereeTests
     /// <summary>He chooses a hero, and says whatever else he likes.</summary>
     sealed class Player(Connection account, NetworkLink link, HeroInfo hero) : IDisposable
     {
+        /// <summary>He holds the button, so he isn't idle.</summary>
+        static readonly UInt128 attack = Unsafe.BitCast<Input, UInt128>(new() { curPressedSkillId = 4 });
+
         readonly TickInput closed = new();
 
         public Connection Account => account;
@@ -31,7 +35,7 @@ public sealed class RefereeTests
             link.Update(.004);
             while (link.Receive(closed))
                 if (link.Next > 2 && closed.Slots[link.Ticket.Slot].Record is RuntimePlayer record) Heard = record;
-            link.SendInput(link.Ticket.Slot, link.Next + 20, 0);
+            foreach (int ahead in (int[])[20, 110]) link.SendInput(link.Ticket.Slot, link.Next + ahead, attack);         // the second helps when the test stands still for a moment
             link.Flush();
         }
 
@@ -60,14 +64,16 @@ public sealed class RefereeTests
             await server.Give(accounts[i].SignedIn!.User.Id, "UserForm", new() { ["cash"] = 1000 });
         }
         var heroes = Sim.Content.Load().Heroes.Where(hero => hero.Price == null).ToArray();
-        var players = new List<Player>();
-        foreach (var (account, seat) in accounts.Zip(await Meeting.Of(accounts, mode)).Skip(comes ? 0 : late))
+        var seats = await Meeting.Of(accounts, mode);
+        // All at once: they have a second and a half to be ready.
+        int first = comes ? 0 : late;
+        var players = await Task.WhenAll(accounts.Skip(first).Select((account, i) => Player.Enter(account, seats[first + i], heroes[(first + i) % heroes.Length])));
+        for (int i = 0; i < players.Length; i++)
         {
-            players.Add(await Player.Enter(account, seat, heroes[players.Count % heroes.Length]));
-            players[^1].Say(isReady: players.Count > late || !comes);
-            if (late == 0) players[^1].Say(isReady: false);             // he locks his hero
+            players[i].Say(isReady: first + i >= late);
+            if (late == 0) players[i].Say(isReady: false);             // he locks his hero
         }
-        return (server, players.ToArray());
+        return (server, players);
     }
 
     static async Task<Done<MatchGains>> End(Player player)
@@ -88,13 +94,23 @@ public sealed class RefereeTests
         await using var _ = server;
         foreach (var player in players) await server.Give(player.Id, "QualifyingForm", new() { ["level"] = 1, ["stars"] = 2 });
         await Play(players, () => players.All(p => p.Link.Log.Count > Begun));
+        var restart = restarts ? server.Restart() : Task.CompletedTask;
         if (!comeBack)
+        {
+            // They play until the server has gone, however long it takes for that: a minute of the match is three seconds here.
+            var away = new HashSet<Player>();
+            await Play(players, () =>
+            {
+                away.UnionWith(players.Where(static p => p.Link.IsAway));
+                return away.Count == players.Length;
+            });
             foreach (var player in players)
             {
                 player.Link.Expect();
                 player.Dispose();
             }
-        if (restarts) await server.Restart();
+        }
+        await restart;
         if (comeBack)
         {
             if (restarts) await Play(players, () => players.All(p => p.Link.Log.Count > 2 * Begun));
@@ -133,7 +149,7 @@ public sealed class RefereeTests
         using var late = await Player.Enter(accounts[1], seats[1], heroes[1]);
         late.Say(isReady: false);
         await Play([early, late], () => late.Link.Log.Count > Begun * 5 / 3);
-        early.Link.SendCommand(early.Link.Ticket.Slot, new SurrenderCommand { IsSurrender = true, IsAgree = true });
+        early.Link.SendCommand(early.Link.Ticket.Slot, tick: 0, new SurrenderCommand { IsSurrender = true, IsAgree = true });
         var end = End(late);
         await Play([early, late], () => end.IsCompleted);
         Assert.True((await end).Got.Coin > 0);
@@ -272,7 +288,7 @@ public sealed class RefereeTests
         ];
         await Play(players, () =>
         {
-            if (liar.Link.Log.Count / 300 >= said) liar.Link.SendCommand(slot, lies[said++ % lies.Length]);
+            if (liar.Link.Log.Count / 300 >= said) liar.Link.SendCommand(slot, tick: 0, lies[said++ % lies.Length]);
             return players.All(p => p.Link.Log.Count > 3 * Begun);
         });
         await Assert.ThrowsAsync<CloudException>(() => liar.Account.Ask(new Raise(liar.Link.Ticket.Match, -500)));

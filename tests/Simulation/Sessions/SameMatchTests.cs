@@ -134,6 +134,43 @@ public class SameMatchTests
         static ToyInput Pressed(Frame frame) => frame.Globals<ToyGlobals>().Inputs[0];
     }
 
+    /// <summary>Inputs travel ahead of their ticks, commands don't: whoever lets go and presses at once has let go first, and sees at once what he has pressed.</summary>
+    [Theory]
+    [InlineData(0.0)]
+    [InlineData(0.02)]
+    [InlineData(0.1)]
+    public void What_a_player_does_in_one_order_happens_in_that_order(double delay)
+    {
+        const int Presses = 50, Pause = 30;
+        var relay = new Relay(new ToyWorld());
+        int step = 0, foreseen = 0;
+        using var player = new RelaySession(new UnsteadyLink(relay, [1], 3, delay), settings => ToyWorld.Setup(settings[0]), 0) { PollInput = _ => (UInt128)step };
+        for (int tick = -200; tick < Presses * Pause; tick++)         // at first he finds out how far ahead he has to be
+        {
+            relay.Close();
+            if (tick > 0 && tick % Pause == 0)
+            {
+                player.SendCommand(0, new BirthCommand { Count = ++step });
+                int before = player.Predicted.Globals<ToyGlobals>().Born;
+                player.Update(1 / 60.0);
+                player.Update(1 / 60.0);
+                if (player.Predicted.Globals<ToyGlobals>().Born >= before + step) foreseen++;
+            }
+            else player.Update(1 / 60.0);
+        }
+        var seen = new TickInput();
+        int found = 0;
+        for (int tick = 0; tick < relay.Log.Count; tick++)
+        {
+            relay.Log.Read(relay.Log[tick], seen);
+            if (seen.Slots[0].Command is not BirthCommand birth) continue;
+            Assert.Equal(++found, birth.Count);
+            Assert.Equal((UInt128)birth.Count, seen.Slots[0].Input);
+        }
+        Assert.InRange(found, Presses - 1, Presses);
+        Assert.InRange(foreseen, Presses * .9, Presses);
+    }
+
     /// <summary>What is new is said three times without a pause; who has nothing to say is heard all the same.</summary>
     [Fact]
     public void A_client_speaks_when_it_has_something_to_say()

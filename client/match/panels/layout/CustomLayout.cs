@@ -102,7 +102,6 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
 
     public void DetermineCustomLayout()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         SaveCustomLayoutData(LayoutStore.Current);
         stick.initialPos = stick.aimer!.At;
         SetOpen(false);

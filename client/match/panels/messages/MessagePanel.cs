@@ -113,7 +113,6 @@ public sealed partial class SignalView
 
     public void OnChangeMessageTeamType()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         teamType = teamType == InputMessageTeamType.Same ? InputMessageTeamType.All : InputMessageTeamType.Same;
         same.Visible = teamType == InputMessageTeamType.Same;
         all.Visible = teamType == InputMessageTeamType.All;

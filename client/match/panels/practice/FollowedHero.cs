@@ -28,14 +28,12 @@ public sealed partial class Setting
 
     public void ChangeScreenViewToggle()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         settingInfo.isScreenView = !settingInfo.isScreenView;
         Tell(EventTypeName.SCREEN_VIEW, new BoolData(settingInfo.isScreenView));
     }
 
     public void OnChangePlayer()
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (!MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || ForOfWar.Instance is not { } fog) return;
         var heroes = new List<EntityRef>();
         foreach (var entity in frame.With<CharacterData>())

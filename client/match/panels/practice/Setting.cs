@@ -14,7 +14,7 @@ public sealed partial class Setting : Component
     Node panel = null!;
     SliderRow musicSlider = null!, soundSlider = null!;
 
-    static readonly Own<Setting?> own = new();
+    static readonly Living<Setting> own = new();
     public static Setting? Instance { get => own.Value; private set => own.Value = value; }
 
     protected override void OnCreate()
@@ -42,16 +42,10 @@ public sealed partial class Setting : Component
         FindFollowed();
     }
 
-    protected override void OnDestroy()
-    {
-        if (Instance == this) Instance = null;
-    }
-
     public void ChangeActive()
     {
         panel.Visible = !panel.Visible;
         if (!panel.Visible) { GUISoundManager.Instance?.PlayBackReturnSound(); return; }
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         musicSlider.Show(App.Preferences.GetFloat(SettingView.MusicValue, 1));
         soundSlider.Show(App.Preferences.GetFloat(SettingView.SoundValue, 1));
     }
@@ -105,25 +99,13 @@ public sealed partial class Setting : Component
 
     // ---- help and gifts: the simulation gives them, on a command
 
-    void Help(ref bool isOn, string button, string name)
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        Flip(ref isOn, button, name);
-    }
+    public void ChangeInvincibleToggle() => Flip(ref settingInfo.isInvincible, "invincible", EventTypeName.INVINCIBLE_TOGGLE);
+    public void ChangeCoolingToggle() => Flip(ref settingInfo.isCooling, "cooling", EventTypeName.COOLING);
+    public void ChangeAiDisableToggle() => Flip(ref settingInfo.isAiDisable, "aiDisable", EventTypeName.AI_DISABLE_TOGGLE);
 
-    public void ChangeInvincibleToggle() => Help(ref settingInfo.isInvincible, "invincible", EventTypeName.INVINCIBLE_TOGGLE);
-    public void ChangeCoolingToggle() => Help(ref settingInfo.isCooling, "cooling", EventTypeName.COOLING);
-    public void ChangeAiDisableToggle() => Help(ref settingInfo.isAiDisable, "aiDisable", EventTypeName.AI_DISABLE_TOGGLE);
-
-    void Give(string name)
-    {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
-        Tell(name);
-    }
-
-    public void OnLevelUp() => Give(EventTypeName.LEVEL_UP);
-    public void OnResetLevel() => Give(EventTypeName.RESET_LEVEL);
-    public void OnAddCoins() => Give(EventTypeName.ADD_COINS);
+    public void OnLevelUp() => Tell(EventTypeName.LEVEL_UP);
+    public void OnResetLevel() => Tell(EventTypeName.RESET_LEVEL);
+    public void OnAddCoins() => Tell(EventTypeName.ADD_COINS);
 
     /// <summary>He comes from the start, as he would in a match of his own.</summary>
     public void OnExchange() => SelectionHero.Of(Scene, hero =>

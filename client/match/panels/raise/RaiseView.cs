@@ -37,7 +37,6 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
 
     public Task OnRaise(int amount) => Press.Run(Widgets, async () =>
     {
-        GUISoundManager.Instance?.PlayCommonButtonClick();
         if (await Pay(amount)) Hide();
         else Say("追加失败");
     });

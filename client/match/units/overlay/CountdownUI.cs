@@ -9,15 +9,10 @@ public sealed class CountdownUI : Component
 {
     Widget ring = null!;
 
-    static readonly Own<CountdownUI?> own = new();
+    static readonly Living<CountdownUI> own = new();
     public static CountdownUI? Instance { get => own.Value; private set => own.Value = value; }
 
     protected override void OnCreate() => (Instance, ring) = (this, Node.Find<Widget>("wait"));
-
-    protected override void OnDestroy()
-    {
-        if (Instance == this) Instance = null;
-    }
 
     public void Show(bool isDead)
     {

@@ -35,7 +35,7 @@ public sealed class FloatingNumbers : Component
         public int Value;
     }
 
-    static readonly Own<FloatingNumbers?> own = new();
+    static readonly Living<FloatingNumbers> own = new();
     public static FloatingNumbers? Instance { get => own.Value; private set => own.Value = value; }
 
     protected override void OnCreate()
@@ -44,11 +44,6 @@ public sealed class FloatingNumbers : Component
         feedbacksPool.Init(() => App.Screens.Part("hud", "number"), Node.LayerOf(OverlayLayer.Numbers), 1);
         var style = ((Widget)feedbacksPool.pool[0]).Style;
         App.Soon.Text("+0123456789", style with { Colour = colours[0] });
-    }
-
-    protected override void OnDestroy()
-    {
-        if (Instance == this) Instance = null;
     }
 
     /// <param name="from">where it begins, from the unit's feet, in units of the ground</param>

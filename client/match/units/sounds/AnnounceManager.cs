@@ -12,14 +12,10 @@ public sealed class AnnounceManager : Component
         string folder = App.Texts.Language.StartsWith("zh", StringComparison.Ordinal) ? "announcer/zh/" : "announcer/en/";
         foreach (var name in typeof(EventAnnounceParam).GetFields().Select(f => (string)f.GetRawConstantValue()!))
             if (App.Sound.Has(folder + name)) announcements[name] = FeedbackPlayer.OfSound(App, folder + name);
-        ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.ANNOUNCE_VOICE, OnPlayAnnounce);
+        Node.Attach(new Listener(EventTypeName.ANNOUNCE_VOICE, OnPlayAnnounce));
     }
 
-    protected override void OnDestroy()
-    {
-        ObjectEventDispatcher.dispatcher.RemoveEventListener(EventTypeName.ANNOUNCE_VOICE, OnPlayAnnounce);
-        currentFeedbacks?.Stop();
-    }
+    protected override void OnDestroy() => currentFeedbacks?.Stop();
 
     void OnPlayAnnounce(UEvent e)
     {

@@ -56,7 +56,7 @@ public sealed unsafe class CharacterSound : Component
         foreach (var behavior in SoundBehaviors)
             foreach (var trigger in behavior.SoundTriggers)
                 if (trigger.Feedbacks is { } set) Sort(trigger, set);
-        ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.PLAY_VOICEOVER, OnPlayVoiceover);
+        Node.Attach(new Listener(EventTypeName.PLAY_VOICEOVER, OnPlayVoiceover));
     }
 
     void Sort(SoundTrigger trigger, FeedbackPlayer set)
@@ -67,11 +67,7 @@ public sealed unsafe class CharacterSound : Component
             if (feedback is SoundFeedback sound) sound.Source = voiceAudioSource;
     }
 
-    protected override void OnDestroy()
-    {
-        ObjectEventDispatcher.dispatcher.RemoveEventListener(EventTypeName.PLAY_VOICEOVER, OnPlayVoiceover);
-        voiceAudioSource.Stop();
-    }
+    protected override void OnDestroy() => voiceAudioSource.Stop();
 
     protected override void OnUpdate(float time)
     {

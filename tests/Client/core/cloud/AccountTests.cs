@@ -141,12 +141,12 @@ public sealed class AccountTests
     public void A_list_of_players_is_one_question_and_an_empty_name_is_ones_own() => Device.Run(async device =>
     {
         var others = await Task.WhenAll(Enumerable.Range(0, 3).Select(_ => device.Server.Enter()));
-        for (int i = 0; i < 2; i++) await device.Server.Give(others[i].Item2.Id, "UserForm", new() { ["coin"] = i });
+        for (int i = 0; i < 2; i++) await device.Server.Give(others[i].Item2.Id, (Account account) => account.userName = $"{i}");
         await device.SignIn.Anew();
         Assert.True(await Store.ComeIn());
         int asked = device.Asked;
         var rows = await Task.WhenAll(others.Append(others[1]).Select(other => Store.GetUserData(userId: other.Item2.Id)));
-        Assert.Equal([0, 1, -1, 1], rows.Select(row => row?.As<Account>().coin ?? -1));
+        Assert.Equal(["0", "1", null, "1"], rows.Select(static row => row?.As<Account>().userName));
         Assert.Equal(1, device.Asked - asked);
 
         foreach (var read in (Task<Row?>[])[Store.GetUserData(userId: ""), Store.GetUserData(objectId: ""), Store.GetUserData(objectId: "", userId: "")])

@@ -1,0 +1,26 @@
+using Velmora.Running;
+
+namespace Velmora.Screen.Scenes;
+
+/// <summary>
+/// The one component of its kind that a game has, as long as it lives:
+/// <code>
+/// static readonly Living&lt;Shop&gt; own = new();
+/// public static Shop? Instance { get => own.Value; private set => own.Value = value; }       // set in its OnCreate
+/// </code>
+/// </summary>
+public sealed class Living<T> where T : Component
+{
+    readonly Own<T?> own = new();
+
+    /// <summary>The newest. It is forgotten when it ends.</summary>
+    public T? Value
+    {
+        get => own.Value;
+        set
+        {
+            own.Value = value;
+            if (value != null) value.Ended += () => { if (own.Value == value) own.Value = null; };
+        }
+    }
+}
