@@ -26,8 +26,9 @@ static class PlaceLaws
         new("who follows a way comes along", static cat =>
         {
             var trail = cat.Notes<Trail>();
-            bool follows = cat.FreeFor > 0 && cat.Input.Direction != 0 && (Follows(cat, cat.Now.TeamID) || Follows(cat, 1 - cat.Now.TeamID));
-            if (!follows || FpVec2.Distance(cat.At, trail.Place) > 1) (trail.Place, trail.Since) = (cat.At, cat.Frame.Tick);
+            int goal = cat.FreeFor == 0 || cat.Input.Direction == 0 ? -1 : Follows(cat, 0) ? 0 : Follows(cat, 1) ? 1 : -1;
+            if (goal < 0 || goal != trail.Goal || FpVec2.Distance(cat.At, trail.Place) > 1)
+                (trail.Goal, trail.Place, trail.Since) = (goal, cat.At, cat.Frame.Tick);
             return cat.Frame.Tick - trail.Since == 2 * MatchPlan.TickRate ? $"for 2 s he has walked, and is still at {cat.At}" : null;
         }),
 
@@ -48,6 +49,7 @@ static class PlaceLaws
 
     sealed class Trail
     {
+        public int Goal;
         public FpVec2 Place;
         public int Since;
     }

@@ -63,6 +63,7 @@ static class SkillLaws
     static bool WaitsInVain(Cat cat, int button, ref int pressed, bool isPressed)
     {
         if (isPressed && cat.Could(button) is { State: AbilityState.Ready, TimeControl.Enabled: true }) pressed = cat.Frame.Tick;
+        if (pressed > 0 && cat.Can(button).AnimationPlayTime > 0) pressed = cat.Frame.Tick;       // he is still at it
         bool hasBegun = cat.Can(button).State == AbilityState.Warming || !cat.Can(button).TimeControl.Enabled;
         bool hasWalkedOn = button != Heal && cat.Input.Direction != 0 && cat.Frame.Tick - pressed >= Patience;
         if (!cat.Lives || cat.IsHeld || !IsKnown(cat, button) || hasBegun || hasWalkedOn || pressed > 0 && !cat.IsBusy && cat.FindsNobody(button)) pressed = 0;

@@ -102,7 +102,8 @@ public unsafe partial struct Ability
     {
         item = EntityRef.None;
         ref var unit = ref frame.Get<CharacterData>(owner);
-        if (unit.IsDead || !UnControlled && IsHeld(unit, !isOrdinaryAttack) && !IsExemptionControl) return;
+        bool isSkill = !isOrdinaryAttack && Type != AbilityType.None;       // the healing that everybody has is none
+        if (unit.IsDead || !UnControlled && IsHeld(unit, isSkill) && !IsExemptionControl) return;
 
         item = frame.Create(prototype);
         frame.Events.ProjectileDirection(item, direction);

@@ -21,6 +21,7 @@ public unsafe partial struct Ability
             ResetData();
         }
         if (abilities.IsPlayAbilityAnim(frame, owner, OriginalType, isRequested) && !IsFree) return;
+        if (special && AnimationPlayTime > 0) return;        // what was asked for comes when the last one has ended
 
         FpVec2 direction = default, position = default;
         EntityRef target = default;

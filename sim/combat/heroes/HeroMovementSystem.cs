@@ -53,6 +53,7 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem
         }
         if (input.cancelSkillId != 0) frame.Events.CancelSkill(entity, input.cancelSkillId - 1);
         hero.Steer(ref input);
+        hero.StepOut();
     }
 
     static void UpdateIdleTime(Frame frame, in Hero hero, in Input input)

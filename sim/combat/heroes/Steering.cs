@@ -36,6 +36,17 @@ readonly unsafe ref partial struct Hero
         frame.Get<KCC>(Entity).MaxSpeed = Unit.BaseStats.Speed.ModifiedValue;
     }
 
+    const int LooksEvery = 15;
+
+    /// <summary>Whom a leap, a throw or a pull has left in a tower or behind a closed gate stands beside it a moment later.</summary>
+    public void StepOut()
+    {
+        if ((frame.Tick + Entity.Index) % LooksEvery != 0 || AIUtils.IsHelpless(Unit) || Abilities.IsDrift(frame)) return;
+        ref var place = ref frame.Get<Transform2D>(Entity).Position;
+        var way = frame.Navigation.Nearest(place);
+        if (FpVec2.Distance(way, place) > 1) place = way;
+    }
+
     void TakeOver(ref Input input)
     {
         ref Fp grace = ref Abilities.EndOfPathFindingTime;
