@@ -10,6 +10,10 @@ public static class Beijing
     /// <summary>Since 1970, on that clock.</summary>
     public static long Seconds(DateTime time) => (long)Math.Round((time - DateTime.UnixEpoch).TotalSeconds);
 
+    const string Format = "yyyy/MM/dd";
+
     /// <summary>A day as records keep it.</summary>
-    public static string Day(DateTime time) => time.ToString("yyyy/MM/dd", CultureInfo.InvariantCulture);
+    public static string Day(DateTime time) => time.ToString(Format, CultureInfo.InvariantCulture);
+
+    public static DateTime Date(string day) => DateTime.ParseExact(day, Format, CultureInfo.InvariantCulture);
 }

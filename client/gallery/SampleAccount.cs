@@ -61,6 +61,8 @@ public sealed class SampleAccount : IAsyncDisposable
     /// <summary>What isn't the game's own: names, in the tables' samples, too, and what letters say.</summary>
     public IEnumerable<string> Written => others.Concat(usual).Select(static who => who.Name).Append(own).Concat(letters.Select(static letter => letter.Text));
 
+    public VelmoraServer Server => server;
+
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
 

@@ -70,10 +70,11 @@ public sealed class IntoMatch(GameLobby lobby)
         catch (Exception refusal) when (refusal is CloudException or InvalidDataException)
         {
             Log.Error("The match can't be entered: " + refusal.Message);
-            bool isOutdated = refusal is CloudException { Code: Refused.Outdated };
+            bool isOutdated = refusal is CloudException { Code: Refused.Outdated } && !wasIn;
             if (lobby.State == match) lobby.Take(new IsOff(refusal switch
             {
                 _ when isOutdated => "请更新到最新版本",
+                CloudException { Code: Refused.Outdated } => "游戏更新了，这场对局还按旧版本进行",
                 CloudException { Code: Refused.NotFound } when wasIn => "你回来时，这场对局已经结束了",
                 _ => "匹配失败"
             }));

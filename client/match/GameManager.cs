@@ -44,7 +44,11 @@ public sealed partial class GameManager : Component
     public static void Leave(App app, WayBack? back = null)
     {
         GameLobby.Instance.Leave(back);
-        if (MatchSimulation.Session is { } match) ReplayDataManager.ExportDialogReplayAndDB(match);
+        if (MatchSimulation.Session is { } match)
+        {
+            ReplayDataManager.ExportDialogReplayAndDB(match);
+            if (match.Verified.Global.Status != GamePlayStatus.Finished && !MatchSimulation.IsWatching && ServerMatch.IdOf(match) is { Length: > 0 } left) _ = TapDataStorage.Instance.LeaveMatch(left);
+        }
         app.Scenes.Load(GameScene.Next());
     }
 

@@ -59,6 +59,12 @@ public sealed class CardDiceManager() : Panel("petboard", opens: static sounds =
         CheckDrawCardAnimation();                                      // one may wait since the last time
     }
 
+    /// <summary>Fish that a roll brings fly there first.</summary>
+    protected override void OnNews()
+    {
+        if (!isOpeningCard && !isDrawScroll) (goldfish, silverfish) = (Player.petInfo.goldfish, Player.petInfo.silverfish);
+    }
+
     protected override void OnHide() => StopAutoOpen();
 
     protected override void OnUpdate(float time)

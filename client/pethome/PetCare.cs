@@ -98,7 +98,9 @@ sealed class PetCare
 
     async void Give(int amount)
     {
-        if (await view.Buy(new GivePocketMoney(known.id, amount, Cat.money), view.pocketMoneyView) is (true, _)) item.UpdatePocketMoney(Cat.money);
+        if (await view.Buy(new GivePocketMoney(known.id, amount, Cat.money), view.pocketMoneyView) is not (true, _)) return;
+        item.UpdatePocketMoney(Cat.money);
+        if (item.IsShowingWishes) ShowInfo();               // she isn't poor any more
     }
 
     async void OpenLetter()

@@ -33,16 +33,21 @@ sealed class HomePageView
         playerSetting.Show(userId == Own.ObjectId, name);
         nameTxt.Text = Typed.Line(name);
         Func<string, Task>[] reads = [UpdateCreditScore];
-        if (userId != this.userId)
+        if (userId != this.userId || !isWhole)
         {
-            (this.userId, this.url) = (userId, url);
+            (this.userId, this.url, isWhole) = (userId, url, true);
             foreach (var fact in Enum.GetValues<Fact>()) Tell(fact, "");
             avatarImg.ShowFace(url);
-            ShowRanks(1, 1);
+            HideRanks();
             reads = [UpdateCreditScore, UpdateQualifyingData, UpdateTotalField, UpdateLadderScore, UpdateUserData];
         }
         foreach (var read in reads) _ = Cloud.Alone(() => read(userId));
     }
+
+    /// <summary>What couldn't be read claims nothing, and is asked for when he is looked at again.</summary>
+    bool isWhole;
+
+    void Miss(string who) => isWhole &= who != userId;
 
     /// <summary>The player has a new name or a new picture.</summary>
     void ShowOwn()
@@ -62,18 +67,30 @@ sealed class HomePageView
 
     async Task UpdateCreditScore(string who)
     {
-        if (await Store.GetCreditScore(who) is { } credit && IsShown(who)) Tell(Fact.Credit, Numbers.Of(credit.creditScore));
+        if (await Store.GetCreditScore(who) is { } credit && IsShown(who)) Tell(Fact.Credit, Numbers.Of(credit.At(DateTimeUtil.GetWorldTime())));
     }
 
     async Task UpdateQualifyingData(string who)
     {
-        if (await Store.GetQualifyingData(who) is { } rank && IsShown(who)) ShowRanks(rank.level, rank.maxLevel);
+        try
+        {
+            var rank = await Store.FindRank(who);
+            if (IsShown(who)) ShowRanks(rank?.level ?? 1, rank?.maxLevel ?? 1);
+        }
+        catch (CloudException) { Miss(who); }
+    }
+
+    void HideRanks()
+    {
+        (rankIcon.Visible, maxRankIcon.Visible) = (false, false);
+        (rankTxt.Text, maxRankTxt.Text) = ("", "");
     }
 
     void ShowRanks(int level, int best)
     {
         level = Math.Max(1, level);
         best = Math.Max(level, best);
+        (rankIcon.Visible, maxRankIcon.Visible) = (true, true);
         rankIcon.ShowRank(level);
         maxRankIcon.ShowRank(best);
         (rankTxt.Text, maxRankTxt.Text) = (Own.GetQualifyingLevelName(level - 1, isHomePage: false), Own.GetQualifyingLevelName(best - 1, isHomePage: false));
@@ -88,12 +105,15 @@ sealed class HomePageView
     async Task UpdateLadderScore(string who)
     {
         var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(who);
-        if (place != null && IsShown(who)) Tell(Fact.Ladder, place is [var own, ..] ? Numbers.Of((int)own.Value + TapLeaderboard.FirstScore) : "0");
+        if (place == null) Miss(who);
+        else if (IsShown(who)) Tell(Fact.Ladder, place is [var own, ..] ? Numbers.Of((int)own.Value + TapLeaderboard.FirstScore) : "0");
     }
 
     async Task UpdateUserData(string who)
     {
-        if (await Store.GetUserData(userId: who) is not { } row || !IsShown(who)) return;
+        var row = await Store.GetUserData(userId: who);
+        if (row == null) Miss(who);
+        if (row == null || !IsShown(who)) return;
         var account = row.As<Account>();
         if (url == "") avatarImg.ShowFace(account.userAvatar);
         Tell(Fact.Heroes, Numbers.Of(GameData.Heroes.Count(hero => Wardrobe.Has(hero, account.unlockHero))));

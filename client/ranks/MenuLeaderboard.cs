@@ -60,7 +60,7 @@ public sealed class MenuLeaderboard(Node home) : Component
     /// <summary>Friends without a rank come last; the player without one is only there when nobody else is.</summary>
     static IEnumerable<Cell> InOrder(ICollection<string> ids)
     {
-        var own = Own.CurrentUser is { } user ? new Cell(user, null) : default(Cell?);
+        var own = Own.Me is { } user ? new Cell(user, null) : default(Cell?);
         if (ids.Count == 0) return own is { } alone ? [alone] : [];
         var friends = Own.friendInfos.Select(static friend => new Cell(friend.User, friend)).ToArray();
         return ids.Select(id => id == Own.ObjectId ? own : friends.Cast<Cell?>().FirstOrDefault(cell => cell!.Value.User.Id == id)).OfType<Cell>()

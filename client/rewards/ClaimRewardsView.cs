@@ -67,6 +67,8 @@ public sealed class ClaimRewardsView() : Panel("rewards", "ClaimRewardsView", op
         newHeroOrSkinView.Show(look);
     }
 
+    protected override void OnNews() => items.Refresh();
+
     /// <summary>Up to six stand in a line, more in two.</summary>
     void Lay()
     {

@@ -1,4 +1,5 @@
 using Velmora.Client.Heroes;
+using System.Globalization;
 using Velmora.Sim;
 
 namespace Velmora.Client.Shop;
@@ -30,6 +31,17 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
 
     /// <summary>The same at its best, for who looks closer.</summary>
     public string Portrait => Type == UnlockType.Emoticon ? Look : Look + ":show";
+
+    /// <summary>The same at today's price.</summary>
+    public Offer Now
+    {
+        get
+        {
+            if (Type == UnlockType.Emoticon) return this;
+            var hero = GameData.Heroes.First(hero => hero.HeroName == Name);
+            return Type == UnlockType.Hero ? OfHero(hero) : OfSkin(hero, int.Parse(Key[(Name.Length + 1)..], CultureInfo.InvariantCulture));
+        }
+    }
 
     public static Offer OfHero(HeroInfo hero)
     {

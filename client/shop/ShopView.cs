@@ -52,6 +52,8 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
         Fill();
     }
 
+    protected override void OnNews() => Fill();
+
     void Fill()
     {
         List<Offer>[] fresh = [Assortment.Discounts(), Assortment.Heroes(), Assortment.Skins(), Assortment.Emoticons()];

@@ -11,6 +11,9 @@ public static class Unlocking
     /// <summary>No second purchase starts while one is under way, whatever screens open and close meanwhile.</summary>
     static readonly Own<bool> isUnlockClickable = new(static () => true);
 
+    /// <summary>What he reads when he would have paid for something else than he saw.</summary>
+    public const string HasChanged = "刚刚有变化，请再确认一次";
+
     static UserManager Player => UserManager.Instance;
 
     /// <summary>Asks how the player wants to pay.</summary>
@@ -63,6 +66,12 @@ public static class Unlocking
         string who = Player.ObjectId;
         var payment = await pay();
         if (who != Player.ObjectId) return;
+        if (payment == Payment.Changed)
+        {
+            Say(scene, HasChanged);
+            if (scene.IsLoaded && Panel.Of<ShopBuyView>(scene).IsOpen) Ask(scene, offer.Now, onUnlock);
+            return;
+        }
         if (payment is not (Payment.Done or Payment.Already))
         {
             Say(scene, failure(payment), offer.Title);

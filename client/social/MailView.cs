@@ -31,12 +31,14 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
         });
     }
 
+    protected override void OnNews() => coinTxt.Text = Numbers.Of(UserManager.Instance.Coin);
+
     void Refresh()
     {
         (itemParent.Count, emptyContent.Visible) = (box.Mails.Count, box.IsKnown && box.Mails.Count == 0);
         (deleteBtn.Visible, receiveBtn.Visible) = (box.Mails.Count > 0, box.HasRewards);
         itemParent.Refresh();
-        coinTxt.Text = Numbers.Of(UserManager.Instance.Coin);
+        OnNews();
     }
 
     void ShowMail(Node row, int i)

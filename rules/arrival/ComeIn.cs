@@ -15,10 +15,10 @@ public sealed record Arrival(DateTime Now, RowData[] Own, RowData[] Everybodys);
 /// <summary>What every player has from his first visit on.</summary>
 public static class FirstRows
 {
-    const int MostForgiven = 90, HoursOfPoint = 2, GearPages = 3, WithdrawnPiece = 1000;
+    const int GearPages = 3, WithdrawnPiece = 1000;
 
     public static readonly string[] Classes =
-        [Experience.Class, Credit.Class, Battles.Class, Gear.Class, Custom.Class, Permissions.Class, PlayerRank.Class, SeasonPass.Class, PetInfo.Class];
+        [Experience.Class, Credit.Class, Battles.Class, Gear.Class, Custom.Class, Permissions.Class, PlayerRank.Class, SeasonPass.Class, TodaysTasks.Class, PetInfo.Class];
 
     public static void Make(Books books)
     {
@@ -31,7 +31,8 @@ public static class FirstRows
         Begin<PetInfo>(home => home.Begin(name));
         SeasonPass.Of(books).LogIn(books.Now);
         Equip(books.Own<Gear>(), name);
-        Forgive(books.Own<Credit>(), books[Credit.Class], books.Now);
+        books.Own<Credit>().Change(0, books.Now);
+        books.Own<TodaysTasks>().At(Beijing.Day(books.Today));
         if (books[PlayerRank.Class].Id != "") books.Own<PlayerRank>().userName = name;
 
         void Begin<T>(Action<T> fill) where T : class, IRow, new()
@@ -40,13 +41,6 @@ public static class FirstRows
             fill(books.Own<T>());
             books[T.Class].Make<T>();
         }
-    }
-
-    /// <summary>Quiet hours bring credit back, though not all of it.</summary>
-    static void Forgive(Credit credit, Row row, DateTime now)
-    {
-        int hours = row.Id == "" ? 0 : (int)(now - row.UpdatedAt).TotalHours;
-        if (hours > HoursOfPoint && credit.creditScore < MostForgiven) credit.creditScore = Math.Min(credit.creditScore + hours / HoursOfPoint, MostForgiven);
     }
 
     /// <summary>Gear with a piece that has been withdrawn from the game starts anew. Pages without a name are called by their number.</summary>

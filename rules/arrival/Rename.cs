@@ -13,7 +13,7 @@ public sealed record Rename([Most(100)] string Name, [Most(1_000_000)] int Price
     {
         var account = books.Account;
         int price = account.changeNameCount < account.freeChangeNameCount ? 0 : Cost;
-        if (price != Price) throw new CloudException(Refused.BadRequest, "this has another price");
+        if (price != Price) throw new CloudException(Refused.Changed, "this has another price");
         Books.Pay(ref account.voucher, price);
         account.changeNameCount++;
         account.userName = Name;

@@ -26,7 +26,8 @@ public sealed record RaiseGear([Most(100)] GearStep[] Steps, bool WithVouchers, 
             }
         }
         int price = WithVouchers ? cash / GearLevel.TicketsPerVoucher : cash;
-        if (cash == 0 || price != Price) throw new CloudException(Refused.BadRequest, "this has another price");
+        if (cash == 0) throw new CloudException(Refused.BadRequest, "that is nothing to raise");
+        if (price != Price) throw new CloudException(Refused.Changed, "this has another price");
         Books.Pay(ref WithVouchers ? ref books.Account.voucher : ref books.Account.cash, price);
         return [.. pieces];
     }

@@ -17,8 +17,11 @@ public sealed record HeroResult(EntityRef Hero, int Team, string Nickname, strin
     /// <summary>The hero's, for tasks; 0: nobody has asked.</summary>
     public HeroType Role { get; init; }
 
-    /// <summary>What his player had at stake on the ladder.</summary>
-    public int Stake => 100 + Raise.FloorToInt;
+    /// <summary>The house puts so many tickets into a ladder match's pot, for everybody.</summary>
+    public const int FromHouse = 100;
+
+    /// <summary>What stands for his player in the pot.</summary>
+    public int Stake => FromHouse + Raise.FloorToInt;
 
     public static unsafe HeroResult Of(Frame frame, EntityRef hero)
     {

@@ -35,9 +35,9 @@ public static class Settlement
         if (gains.HasFlag(Gains.Stakes))
         {
             if (scores.IsPlayed) all = all with { LadderScore = scores.IsScoreImpunity() ? 0 : Climb(books.Own<Person>(), scores) };
-            all = all with { Cash = scores.GetLocalCashIncome() };
-            // Raises were paid when they were made, so stake and income come back together.
-            books.Give(new(GiftKind.Tickets, Math.Max(scores.GetLocalInvestmentCash() + all.Cash.Value, 0)));
+            all = all with { Cash = scores.GetTickets(scores.Own) };
+            // Raises were paid when they were made, so they come back with it.
+            books.Give(new(GiftKind.Tickets, Math.Max(scores.Own.Raise.FloorToInt + all.Cash.Value, 0)));
         }
         if (gains.HasFlag(Gains.Tickets))
         {
@@ -46,7 +46,7 @@ public static class Settlement
         }
         if (gains.HasFlag(Gains.Open)) MatchTasks.Tell(books, scores, seat);
         if (gains.HasFlag(Gains.Open) && scores.GameTime >= KeysFrom) all = all with { Keys = GiveKeys(books, scores) };
-        if (gains.HasFlag(Gains.Trust)) Trust(books.Own<Credit>(), scores);
+        if (gains.HasFlag(Gains.Trust)) Trust(books.Own<Credit>(), scores, books.Now);
         return all;
     }
 
@@ -108,10 +108,10 @@ public static class Settlement
     }
 
     /// <summary>Who has played properly is trusted a little more.</summary>
-    static void Trust(Credit credit, MatchScores scores)
+    static void Trust(Credit credit, MatchScores scores, DateTime now)
     {
         if (credit.creditScore >= FairPlay.FullCredit || MatchMode.Of(scores.Mode).Foes == Foes.Strangers && Prizes.IsHangUp(scores.GameTime, scores.Own!.Did.HangUpTime)) return;
-        credit.creditScore = Math.Min(credit.creditScore + (scores.IsWin ? 1 : 0) + (scores.GameTime > KeysFrom ? 2 : 0), FairPlay.FullCredit);
+        credit.Change((scores.IsWin ? 1 : 0) + (scores.GameTime > KeysFrom ? 2 : 0), now);
     }
 }
 

@@ -36,6 +36,9 @@ public sealed partial class MatchScores
         static float Exact(HeroResult player) => 100 + player.Raise.ToFloat();
     }
 
+    /// <summary>What the match changes in his purse: what he gets, less what he has raised. The rest of his stake was the house's.</summary>
+    public int GetTickets(HeroResult hero) => GetCashIncome(hero) + HeroResult.FromHouse;
+
     public int GetLocalInvestmentCash() => Own?.Stake ?? 0;
     public int GetLocalCashIncome() => Own == null ? 0 : GetCashIncome(Own);
 

@@ -82,9 +82,9 @@ public sealed record BuyLevels([Most(1000)] int Season, [Most(1_000_000)] int Fr
     public override bool Do(Books books)
     {
         var pass = SeasonPass.Of(books, Season);
-        if (pass.level != From) throw new CloudException(Refused.Already, "he has another level by now");
+        if (pass.level != From) throw new CloudException(Refused.Changed, "he has another level by now");
         if (To <= From || To > SeasonPass.maxLevel) throw new CloudException(Refused.BadRequest, "there is no such level");
-        if (Price != (To - From) * SeasonPass.unitPrice) throw new CloudException(Refused.BadRequest, "they have another price");
+        if (Price != (To - From) * SeasonPass.unitPrice) throw new CloudException(Refused.Changed, "they have another price");
         Books.Pay(ref books.Account.voucher, Price);
         pass.level = To;
         return true;

@@ -66,7 +66,7 @@ public sealed record Buy(GiftKind Kind, [Most(Most.Id)] string Key, bool WithVou
         if (books.Owns(Kind, Key)) throw new CloudException(Refused.Already, "he has it already");
         int price = books.Own<Prices>().Of(Kind, Key, WithVouchers);
         if (price <= 0) throw new CloudException(Refused.NotAvailable, "this isn't sold");
-        if (price != Price) throw new CloudException(Refused.BadRequest, "this has another price");
+        if (price != Price) throw new CloudException(Refused.Changed, "this has another price");
         Books.Pay(ref WithVouchers ? ref books.Account.voucher : ref books.Account.coin, price);
         books.Give(new(Kind, 1, Key));
         return true;

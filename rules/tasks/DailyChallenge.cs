@@ -31,6 +31,8 @@ public sealed class DailyChallenge
 /// <summary>The tasks of a day.</summary>
 public sealed class DC
 {
+    /// <summary>As in "2027/01/31".</summary>
+    public string day = "";
     public List<DailyChallenge> challenges = [];
 
     public void Copy(IEnumerable<DailyChallenge> others)

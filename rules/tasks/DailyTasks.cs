@@ -10,22 +10,32 @@ public static class DailyTasks
 
     /// <param name="card">a monthly card does its task by itself, while it runs</param>
     /// <param name="today">in Beijing</param>
-    public static DC Read(TodaysTasks own, TaskCatalogue catalogue, MonthlyCard card, DateTime today)
+    /// <param name="day">null: today; else the last one on which he was here</param>
+    public static DC Read(TodaysTasks own, TaskCatalogue catalogue, MonthlyCard card, DateTime today, string? day = null)
     {
-        var tasks = new DC();
-        tasks.Copy(own.day == Beijing.Day(today) && own.challenges.Count > 0 ? own.challenges : catalogue.challenges);
+        string now = Beijing.Day(today);
+        bool isLast = day != null && day != now;
+        if (isLast && own.At(now).lastDay != day) throw new CloudException(Refused.NotAvailable, "this day is over");
+        var kept = isLast ? own.lastChallenges : own.At(now).challenges;
+        var tasks = new DC { day = day ?? now };
+        tasks.Copy(kept.Count > 0 ? kept : catalogue.challenges);
         foreach (var task in tasks.challenges.Where(static task => task.challengeId == TaskConstants.MonthlyCard))
         {
-            (task.completed, task.rewardReceived) = (card.endTime > today, card.recentCollectionDate == Beijing.Day(today));
+            string collected = card.recentCollectionDate;
+            (task.completed, task.rewardReceived) = (card.endTime > (isLast ? Beijing.Date(day!) : today), collected == tasks.day || isLast && collected == now);
             task.progress = task.completed ? task.maxProgress : 0;
         }
         return tasks;
     }
 
-    public static DC Of(Books books) => Read(books.Own<TodaysTasks>(), books.Own<TaskCatalogue>(), books.Own<MonthlyCard>(), books.Today);
+    public static DC Of(Books books, string? day = null) => Read(books.Own<TodaysTasks>(), books.Own<TaskCatalogue>(), books.Own<MonthlyCard>(), books.Today, day);
 
-    public static void Write(Books books, DC tasks) =>
-        (books.Own<TodaysTasks>().day, books.Own<TodaysTasks>().challenges) = (Beijing.Day(books.Today), tasks.challenges);
+    public static void Write(Books books, DC tasks)
+    {
+        var own = books.Own<TodaysTasks>().At(Beijing.Day(books.Today));
+        if (tasks.day == own.day) own.challenges = tasks.challenges;
+        else own.lastChallenges = tasks.challenges;
+    }
 
     /// <summary>Something was done that tasks may wait for.</summary>
     public static void Act(this DC tasks, string actionId, int increment)
@@ -46,18 +56,19 @@ public sealed class TaskCatalogue : IRow
 /// <summary>What came of claiming tasks.</summary>
 public sealed record TaskGain(int Coins, int Vouchers, int Xp, int Claimed);
 
+/// <param name="Day">whose tasks they are: the next one may have begun meanwhile</param>
 /// <param name="Ids">of tasks that are done</param>
-public sealed record TakeTasks([Most(100, Each = Most.Id)] params string[] Ids) : Deed<TaskGain>([.. DailyTasks.Classes, Experience.Class])
+public sealed record TakeTasks([Most(Most.Id)] string Day, [Most(100, Each = Most.Id)] params string[] Ids) : Deed<TaskGain>([.. DailyTasks.Classes, Experience.Class])
 {
     public override TaskGain Do(Books books)
     {
-        var (tasks, all) = (DailyTasks.Of(books), new TaskGain(0, 0, 0, 0));
+        var (tasks, all) = (DailyTasks.Of(books, Day), new TaskGain(0, 0, 0, 0));
         foreach (var task in tasks.challenges)
         {
             if (!Ids.Contains(task.challengeId) || !task.IsWaiting) continue;
             task.rewardReceived = true;
             bool isCoin = task.rewardId == "coin";
-            if (task.challengeId == TaskConstants.MonthlyCard) books.Own<MonthlyCard>().recentCollectionDate = Beijing.Day(books.Today);
+            if (task.challengeId == TaskConstants.MonthlyCard) books.Own<MonthlyCard>().recentCollectionDate = Day;
             books.Give(new(isCoin ? GiftKind.Coins : GiftKind.Vouchers, task.rewardAmount));
             books.Give(new(GiftKind.Xp, DailyTasks.Xp));
             all = new(all.Coins + (isCoin ? task.rewardAmount : 0), all.Vouchers + (isCoin ? 0 : task.rewardAmount), all.Xp + DailyTasks.Xp, all.Claimed + 1);

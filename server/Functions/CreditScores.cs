@@ -71,9 +71,9 @@ sealed class CreditScores(Records records, Edition edition)
         int total = 0;
         await records.Change<Credit>(work, who.UserId, credit =>
         {
-            cut = Math.Min(cut, credit.creditScore);
+            cut = Math.Min(cut, credit.At(records.WorldTime));
             if (credit.userName == "") credit.userName = who.Nickname;
-            credit.creditScore -= cut;
+            credit.Change(-cut, records.WorldTime);
             total = credit.deducted += cut;
         });
         return (cut, total);

@@ -47,7 +47,8 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogge
         T Of<T>() where T : class, IRow, new() =>
             new Row(new(T.Class, "", 0, 0, rows.Find(static row => row.Class == T.Class) is { } found ? JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(found.Data, CloudJson.Options)! : [])).As<T>();
 
-        bool MayPlay(HeroInfo hero) => account.unlockHero.GetValueOrDefault(hero.HeroName, !prices.heroPrice.ContainsKey(hero.HeroName)) || free.ContainsKey(hero.HeroName) || areAllFree;
+        bool MayPlay(HeroInfo hero) => account.unlockHero.GetValueOrDefault(hero.HeroName, !prices.heroPrice.ContainsKey(hero.HeroName)) || free.ContainsKey(hero.HeroName) || areAllFree
+            || held?.UnLockHero?.Contains(hero.Index) == true;                // as the match began
 
         // The skin that he names, if it is his.
         AssetRef<EntityPrototype>? LookOf(HeroInfo? hero)

@@ -15,6 +15,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     const string Match = "_Match";
     readonly Entrants entrants = new(database, content, log);
     readonly Judges judges = new(options.Judges);
+    readonly RuleBooks rules = new(records, content);
 
     const int KeyBytes = 32;
 
@@ -28,8 +29,9 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     /// <param name="Moves">How often it has gone on elsewhere: who hears of it late knows what is newer.</param>
     /// <param name="People">who sits there, by slots: the first tick says so</param>
     /// <param name="IsDecided">somebody has won; the players may still look at that</param>
+    /// <param name="IsLost">nobody can judge it: it is played to its end, and counts for nobody</param>
     /// <param name="IsOver">nobody is there any more</param>
-    public sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, Place[] Seats, string Rules = "", int Moves = 0, byte[][]? People = null, bool IsDecided = false, bool IsOver = false)
+    public sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, Place[] Seats, string Rules = "", int Moves = 0, byte[][]? People = null, bool IsDecided = false, bool IsOver = false, bool IsLost = false)
     {
         public int SlotOf(string player) => Array.FindIndex(Seats, seat => seat.Player == player);
     }
@@ -85,7 +87,9 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     async Task<Running> Take(Work work, Stored row, Running match, bool isNew)
     {
         match = match with { Machine = database.Machine, Host = options.Reached, Port = relays.Port, Moves = isNew ? 0 : match.Moves + 1 };
-        if (!isNew) await news.Say(work, new Moved(row.Id, match.Moves));
+        if (isNew) return match;
+        await rules.Find(work, match.Rules);
+        await news.Say(work, new Moved(row.Id, match.Moves));
         return match;
     }
 
@@ -142,6 +146,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     async Task<Stored> Begin(Work work, Gathering room, Place[] seats, RuntimePlayer[] people, string language)
     {
         var config = await Settings(work, room, seats.Length, language);
+        await rules.Keep(work);
         var match = new Running("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), seats, content.Value.Result.Fingerprint, People: [.. people.Select(static player => player.ToByteArray())]);
         return await records.Insert(work, Match, ids.Next(), room.Key, Fields(match), isOnly: true) ?? (await records.Lock(work, Match, null, room.Key))!;
     }
@@ -171,10 +176,11 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     {
         NetworkMatch here = null!;
         var ticks = saved.Of(row.Id);
-        var referee = new Referee(judges, () => Setup(match), (frame, winner) => Decide(row, match, here, frame, winner), frame => CallOff(row.Id, match, here, frame), fault =>
+        var referee = new Referee(judges, () => rules.Of(match.Rules).NewMatch(match.Config), (frame, winner) => Decide(row, match, here, frame, winner), frame => CallOff(row.Id, match, here, frame), fault =>
         {
             log.LogError(fault, "match {Match} can't be judged", row.Id);
             ticks.Delete();
+            _ = Change(row.Id, static match => match with { IsLost = true });
         });
         var (mode, relay) = (RuntimeConfig.FromByteArray(match.Config).MatchModeType, relays.At(match.Port));
         RuntimePlayer[] people = [.. (match.People ?? []).Select(static player => RuntimePlayer.FromByteArray(player))];
@@ -185,9 +191,6 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         };
         work.AfterCommit(() => relay.Host(here));
     }
-
-    /// <summary>A match that comes from a server with other rules is played to its end, and counts for nobody.</summary>
-    MatchSetup Setup(Running match) => content.Value.Result is var own && match.Rules == own.Fingerprint ? own.NewMatch(match.Config) : throw new InvalidDataException("it has begun with other rules");
 
     void Decide(Stored row, Running match, NetworkMatch here, Frame frame, int winner)
     {

@@ -44,10 +44,10 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
     }
 
     /// <summary>The machine that played it has failed, and nobody has gone on with it elsewhere. If somebody still does, all get what it gives.</summary>
-    async Task<bool> IsLost(string match)
+    async Task<bool> IsLost(string id)
     {
-        var row = await database.Change(work => work.First<Stored>($"{Stored.Where} class = '_Match' and id = @match", new { match }));
-        return row == null || Matches.Read(row) is { IsDecided: false } running && !await silo.IsRunning(running.Machine);
+        var row = await database.Change(work => work.First<Stored>($"{Stored.Where} class = '_Match' and id = @id", new { id }));
+        return row == null || Matches.Read(row) is var match && (match.IsLost || !match.IsDecided && !await silo.IsRunning(match.Machine));
     }
 
     /// <summary>A match has ended. It comes from who has played it along, and never on a player's word.</summary>

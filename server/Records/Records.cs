@@ -21,6 +21,8 @@ sealed record Stored(string Id, string Owner, long Created, long Updated, string
 /// <summary>The players' records: reads them, and writes them within everybody's rights.</summary>
 sealed class Records(Database database, Ids ids, TimeProvider clock)
 {
+    public DateTime WorldTime => clock.GetUtcNow().UtcDateTime;
+
     long Now => clock.GetUtcNow().ToUnixTimeMilliseconds();
 
     public void Open(Desk desk)

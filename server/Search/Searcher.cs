@@ -39,7 +39,8 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
             union all select class, data from record where class = '{Testers.Class}' and id = @testers
             """, new { who, testers }))).ToDictionary(static found => found.Class, static found => found.Data);
         var row = MatchMode.Of(mode);
-        if (row.Foes == Foes.Strangers && (Of<Suspension>().Left(Beijing.Time(options.Clock.GetUtcNow().UtcDateTime)) > Ahead || !row.Admits(Of<Credit>().creditScore)))
+        var now = options.Clock.GetUtcNow().UtcDateTime;
+        if (row.Foes == Foes.Strangers && (Of<Suspension>().Left(Beijing.Time(now)) > Ahead || !row.Admits(Of<Credit>().At(now))))
             throw new CloudException((int)JoinFailure.InvalidOperation, "he has to wait, or to behave, before he meets others again");
         if (mode == MatchModeType.LadderMatching && Of<Account>() is var account && (LadderGate.Missing(account.unlockHero) > 0 || !LadderGate.CanPay(account.cash)))
             throw new CloudException((int)JoinFailure.InvalidOperation, "he has too few heroes or tickets for the ladder");

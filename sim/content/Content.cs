@@ -1,12 +1,13 @@
 using System.Reflection;
 using System.Security.Cryptography;
 using System.Text;
+using System.Text.RegularExpressions;
 using Velmora.Simulation;
 
 namespace Velmora.Sim;
 
 /// <summary>All of the game's data, ready for matches.</summary>
-public sealed unsafe class Content
+public sealed unsafe partial class Content
 {
     public required Assets Assets { get; init; }
 
@@ -16,11 +17,17 @@ public sealed unsafe class Content
     string Root { get; init; } = "";
     string[] Files { get; init; } = [];
 
-    /// <summary>Of the rules and all data that they read: whoever has the same one makes the same match of the same ticks.</summary>
+    /// <summary>
+    /// Of the rules and all data that they read: whoever has the same one makes the same match of the same ticks. What a hero costs
+    /// changes none.
+    /// </summary>
     public string Fingerprint => field ??= Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(
-        string.Join('\n', Pack().OrderBy(static file => file.Key, StringComparer.Ordinal).Select(static file => file.Key + '\n' + file.Value).Prepend(rules)).ReplaceLineEndings("\n"))));
+        string.Join('\n', Pack().OrderBy(static file => file.Key, StringComparer.Ordinal).Select(static file => file.Key + '\n' + Price().Replace(file.Value, "")).Prepend(Program)).ReplaceLineEndings("\n"))));
 
-    static readonly string rules = typeof(Content).Assembly.GetCustomAttributes<AssemblyMetadataAttribute>().First(static mark => mark.Key == "Rules").Value!;
+    [GeneratedRegex("\"(Coins|Vouchers)\": *[0-9]+")] private static partial Regex Price();
+
+    /// <summary>Of all code that has a say in matches.</summary>
+    public static string Program { get; } = typeof(Content).Assembly.GetCustomAttributes<AssemblyMetadataAttribute>().First(static mark => mark.Key == "Rules").Value!;
 
     /// <summary>Reads the data folder beside the program or above it.</summary>
     /// <exception cref="DataException">Something is wrong with the data: a line for each fault, with file, line and mend.</exception>

@@ -25,14 +25,18 @@ public sealed class FirstRowsTests
 
     [Theory]
     [InlineData(40, 20, 50)]
-    [InlineData(40, 2, 40)]
+    [InlineData(40, 1, 40)]
+    [InlineData(40, 3, 41)]
+    [InlineData(40, -9000, 40)]                 // the clock was ahead, and waits no longer for that
     [InlineData(85, 72, 90)]
     [InlineData(95, 72, 95)]
     public void Quiet_hours_bring_credit_back_up_to_90(int had, int hours, int then)
     {
-        player[Credit.Class] = new { creditScore = had };
-        player.Now = player.Row(Credit.Class).UpdatedAt.AddHours(hours);
+        player[Credit.Class] = new { creditScore = had, quietSince = player.Now };
+        player.Now = player.Now.AddHours(hours);
+        Assert.Equal(then, player.Own<Credit>().At(player.Now));
         ComeIn();
         Assert.Equal(then, player.Own<Credit>().creditScore);
+        if (then < 90) Assert.Equal(then + 1, player.Own<Credit>().At(player.Now.AddHours(2)));
     }
 }

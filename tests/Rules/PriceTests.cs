@@ -19,7 +19,7 @@ public sealed class PriceTests
         (GiftKind Kind, string Key, bool WithVouchers, int Price)[] sold = [(GiftKind.Hero, "虎妞", false, 888), (GiftKind.Hero, "月铃", true, 48), (GiftKind.Skin, "虎妞_1", false, 3888), (GiftKind.Skin, "虎妞_3", true, 688), (GiftKind.Emoticon, "purr_1", true, 80)];
         foreach (var (kind, key, withVouchers, price) in sold)
         {
-            foreach (int wrong in (int[])[price - 1, 0, -price]) Assert.Equal(Refused.BadRequest, player.Refuses(new Buy(kind, key, withVouchers, wrong)));
+            foreach (int wrong in (int[])[price - 1, 0, -price]) Assert.Equal(Refused.Changed, player.Refuses(new Buy(kind, key, withVouchers, wrong)));
             player.Do(new Buy(kind, key, withVouchers, price));
             Assert.Equal(Refused.Already, player.Refuses(new Buy(kind, key, withVouchers, price)));
         }

@@ -81,7 +81,7 @@ public sealed class SeasonTests
         Assert.Equal(Refused.BadRequest, player.Refuses(new BuyElite(Now, 0)));
         player.Do(new BuyElite(Now, 988));
         Assert.Equal((35, true, Refused.Already), (Pass.level, Pass.isBuyElite, player.Refuses(new BuyElite(Now, 488))));
-        foreach (var (from, to, why) in ((int, int, int)[])[(5, 40, Refused.Already), (35, 35, Refused.BadRequest), (35, 30, Refused.BadRequest), (35, 1000, Refused.BadRequest), (35, 41, Refused.TooLittle)])
+        foreach (var (from, to, why) in ((int, int, int)[])[(5, 40, Refused.Changed), (35, 35, Refused.BadRequest), (35, 30, Refused.BadRequest), (35, 1000, Refused.BadRequest), (35, 41, Refused.TooLittle)])
             Assert.Equal(why, player.Refuses(new BuyLevels(Now, from, to, (to - from) * SeasonPass.unitPrice)));
         player.Do(new BuyLevels(Now, 35, 40, 100));
         Assert.Equal((40, 0), (Pass.level, player.Own<Account>().voucher));

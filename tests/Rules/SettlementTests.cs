@@ -19,8 +19,8 @@ public sealed class SettlementTests
     [InlineData(MatchModeType.Matching, "a", "coin 76, xp 253, keys 30")]
     [InlineData(MatchModeType.Matching, "d", "coin 59, xp 180, keys 5")]
     [InlineData(MatchModeType.Qualifying, "a", "coin 76, xp 253, keys 30, cash 60")]
-    [InlineData(MatchModeType.LadderMatching, "a", "coin 76, xp 253, keys 30, cash 100, ladder 3")]
-    [InlineData(MatchModeType.LadderMatching, "d", "coin 59, xp 180, keys 5, cash -80, ladder -5")]
+    [InlineData(MatchModeType.LadderMatching, "a", "coin 76, xp 253, keys 30, cash 200, ladder 3")]
+    [InlineData(MatchModeType.LadderMatching, "d", "coin 59, xp 180, keys 5, cash 20, ladder -5")]
     public void Each_mode_gives_its_own(MatchModeType mode, string who, string gains)
     {
         var got = player.Do(Settlement.Classes, books => Settlement.Book(books, Match(mode), who));
@@ -58,8 +58,8 @@ public sealed class SettlementTests
     {
         Assert.Equal((0, null, 0), (Book(Match(MatchModeType.Qualifying, idle: 300)) is var got ? got.Coin : null, got.Xp, got.Cash));
         Assert.Equal(90, player.Own<Credit>().creditScore);
-        Assert.Equal(280, Book(Match(MatchModeType.LadderMatching, raised: 200)).Cash);
-        Assert.Equal(300 + 280, player.Own<Account>().cash);
+        Assert.Equal(380, Book(Match(MatchModeType.LadderMatching, raised: 200)).Cash);
+        Assert.Equal(200 + 380, player.Own<Account>().cash);                    // his raise comes back with it
     }
 
     /// <summary>One side gives up at once, or nobody moves: else six of one mind would print stars and tickets.</summary>

@@ -6,6 +6,8 @@ public sealed class TaskTests
 
     public TaskTests() => player.Load(TaskCatalogue.Class, "tasks.json");
 
+    string Today => Beijing.Day(Beijing.Time(player.Now));
+
     static readonly string[] classes = DailyTasks.Classes;
 
     void Act(params (string Action, int Count)[] done) => player.Do(classes, books =>
@@ -22,13 +24,17 @@ public sealed class TaskTests
         player.Now = new(2026, 12, 23, 15, 59, 0);
         Act(("startMatch3", 2), ("killAssist30", 24));
         Act(("startMatch3", 2), ("killAssist30", 5), ("purr", 1));
-        Assert.Equal(new TaskGain(50, 0, 100, 1), player.Do(new TakeTasks("start_match", "kill_assist", "start_match", "nothing")));
-        Assert.Equal((Refused.Already, 50), (player.Refuses(new TakeTasks("start_match")), player.Coins));
+        Assert.Equal(new TaskGain(50, 0, 100, 1), player.Do(new TakeTasks(Today, "start_match", "kill_assist", "start_match", "nothing")));
+        Assert.Equal((Refused.Already, 50), (player.Refuses(new TakeTasks(Today, "start_match")), player.Coins));
         Act(("winMatch2", 2));
+        string over = Today;
         player.Now = player.Now.AddMinutes(1);
-        Assert.Equal(Refused.Already, player.Refuses(new TakeTasks("win_match")));
+        Assert.Equal(Refused.Already, player.Refuses(new TakeTasks(Today, "win_match")));
+        player.Do(new TakeTasks(over, "win_match"));                    // his page shows it still
+        Assert.Equal((Refused.Already, Refused.NotAvailable), (player.Refuses(new TakeTasks(over, "win_match")), player.Refuses(new TakeTasks("2026/12/01", "win_match"))));
+        int had = player.Coins;
         Act(("startMatch3", 3));
-        Assert.Equal(50, player.Do(new TakeTasks("start_match")).Coins);
+        Assert.Equal((50, had + 50), (player.Do(new TakeTasks(Today, "start_match")).Coins, player.Coins));
     }
 
     [Theory]
@@ -38,8 +44,8 @@ public sealed class TaskTests
     public void A_monthly_card_pays_each_day_while_it_runs(string end, string collected, int vouchers)
     {
         player[MonthlyCard.Class] = new { endTime = DateTime.Parse(end), recentCollectionDate = collected };
-        if (vouchers == 0) Assert.Equal(Refused.Already, player.Refuses(new TakeTasks("monthly_card")));
-        else Assert.Equal((vouchers, Refused.Already), (player.Do(new TakeTasks("monthly_card")).Vouchers, player.Refuses(new TakeTasks("monthly_card"))));
+        if (vouchers == 0) Assert.Equal(Refused.Already, player.Refuses(new TakeTasks(Today, "monthly_card")));
+        else Assert.Equal((vouchers, Refused.Already), (player.Do(new TakeTasks(Today, "monthly_card")).Vouchers, player.Refuses(new TakeTasks(Today, "monthly_card"))));
         Assert.Equal(vouchers, player.Own<Account>().voucher);
     }
 

@@ -35,9 +35,9 @@ sealed partial class MonthPlayer
 
     async Task TakeRewards()
     {
-        if (Player.todaysChallenges?.challenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId).ToArray() is { Length: > 0 } done)
+        if (Player.todaysChallenges is { } day && day.challenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId).ToArray() is { Length: > 0 } done)
         {
-            var (paid, tasks) = await Store.Do(new TakeTasks(done));
+            var (paid, tasks) = await Store.Do(new TakeTasks(day.day, done));
             Earn(tasks?.Coins ?? 0);
             books.Note(Goods.Vouchers, tasks?.Vouchers ?? 0);
             if (paid == Payment.Failed) await books.Look(Goods.Coins, Goods.Vouchers);

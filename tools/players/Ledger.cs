@@ -27,7 +27,7 @@ static class Ledger
             var (who, account) = (line.Owner, line.Row.As<Account>());
             var own = results.Where(match => match.SeatOf(who) != null).Select(match => (Match: match, Gains: booked.GetValueOrDefault($"{match.Match}:{who}") ?? new())).ToArray();
             // On the ladder the stake comes back with what it has won.
-            int cash = own.Sum(m => (m.Gains.Cash ?? 0) + (m.Gains.Cash != null && m.Match.Mode == MatchModeType.LadderMatching ? m.Match.ScoresOf(who).GetLocalInvestmentCash() : 0));
+            int cash = own.Sum(m => (m.Gains.Cash ?? 0) + (m.Gains.Cash != null && m.Match.Mode == MatchModeType.LadderMatching ? m.Match.ScoresOf(who).GetLocalInvestmentCash() - HeroResult.FromHouse : 0));
             int lesson = account.isCompletedNoviceGuidance ? Prizes.Lesson.Coin : 0;
             Compare("coins", account.coin, Arrivals.TesterCoins + lesson + own.Sum(m => m.Gains.Coin ?? 0));
             Compare("tickets", account.cash, Arrivals.TesterTickets + cash);

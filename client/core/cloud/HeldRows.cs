@@ -42,6 +42,9 @@ sealed class HeldRows(string className)
 
     public Row? Mine => rows.GetValueOrDefault(Own);
 
+    /// <summary>How often the player's own row was told.</summary>
+    public int News { get; private set; }
+
     (Row? Row, object Held)? own;
 
     /// <summary>He has chosen something, or it was refused: from now on it says so.</summary>
@@ -86,7 +89,7 @@ sealed class HeldRows(string className)
         if (key == Own && known != changes && Mine is { } own && !(row?.UpdatedAt >= own.UpdatedAt)) return own;        // he has changed it meanwhile
         if (row == null && !HoldsMissing) rows.Remove(key);
         else if (isFresh || !KeepsFirst || !rows.ContainsKey(key)) rows[key] = row;
-        if (key == Own && row != null) Changed?.Invoke(row);
+        if (key == Own) Tell(row);
         return row;
     }
 
@@ -132,14 +135,21 @@ sealed class HeldRows(string className)
         if (Mine is { } own && !(row?.UpdatedAt >= own.UpdatedAt)) return;
         if (row == null && !HoldsMissing) rows.Remove(Own);
         else rows[Own] = row;
+        Tell(row);
+    }
+
+    void Tell(Row? row)
+    {
+        News++;
         if (row != null) Changed?.Invoke(row);
     }
 
     public void Hold(string player, Row? row)
     {
         rows[player] = row;
-        if (player == Own) changes++;
-        if (player == Own && row != null) Changed?.Invoke(row);
+        if (player != Own) return;
+        changes++;
+        Tell(row);
     }
 
     /// <summary>All changes asked for so far are through.</summary>

@@ -14,7 +14,11 @@ public sealed class TapLeaderboard
     static bool IsSignedIn => UserManager.Instance.ObjectId.Length > 0;
 
     public Task<RankingRow[]?> GetLeaderboard() => Read(new ReadBoard(0, Top));
-    public Task<RankingRow[]?> GetGroupLeaderboard(IEnumerable<string> ids) => Read(new ReadGroup([.. ids]));
+    public async Task<RankingRow[]?> GetGroupLeaderboard(IEnumerable<string> ids)
+    {
+        var some = await Task.WhenAll(ids.Chunk(Top).Select(static some => Read(new ReadGroup(some))));
+        return some.Contains(null) ? null : [.. some.SelectMany(static rows => rows!).OrderByDescending(static row => row.Value).Select(static (row, place) => row with { Rank = place })];
+    }
     public Task<RankingRow[]?> GetOwnerLeaderboard(string userId) => Read(new ReadPlace(userId));
 
     static async Task<RankingRow[]?> Read(IRequest<RankingRow[]> request) => IsSignedIn ? await Cloud.OrNone(() => Cloud.Connection.Ask(request)) : null;

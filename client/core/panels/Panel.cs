@@ -189,6 +189,9 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         if (GUISoundManager.Instance is { } sounds) sound(sounds);
     }
 
+    /// <summary>While it is open the server has told what he owns, or what things cost: perhaps it is something else by now.</summary>
+    protected virtual void OnNews() { }
+
     // ---- what a panel needs again and again
 
     /// <summary>A short message at the top of the screen. Whoever has left it hears nothing.</summary>
@@ -218,12 +221,24 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         /// <summary>A match lies over the menu: its panels have nothing to do with home.</summary>
         GUIFeedbacksManager? Menu => GUIFeedbacksManager.Instance is { } menu && menu.Node.Scene == Node.Scene ? menu : null;
 
-        protected override void OnShow() => Menu?.Shown(panel);
+        int news;
+
+        protected override void OnShow()
+        {
+            news = TapDataStorage.Instance.News;
+            Menu?.Shown(panel);
+        }
+
         protected override void OnHide() => Menu?.Hidden(panel);
         protected override void OnDestroy() => OnHide();
 
         protected override void OnUpdate(float time)
         {
+            if (news != TapDataStorage.Instance.News)
+            {
+                news = TapDataStorage.Instance.News;
+                panel.OnNews();
+            }
             if (panel.Exit is { } button) WayOut.Hear(button, over: button.Name == "shade" ? panel.Body : null);
         }
     }

@@ -17,6 +17,9 @@ public sealed partial class UserManager
     // ---- who it is, and what edition this is: these stay when somebody else signs in
 
     [Stays] public User? CurrentUser;
+
+    /// <summary>As others see him now.</summary>
+    public User? Me => CurrentUser == null ? null : CurrentUser with { Nickname = UserName, Avatar = Avatar };
     [Stays] public ChatClient? Chat;
     [Stays] public string UserName = "", Avatar = "", ShortId = "";
 
@@ -40,7 +43,7 @@ public sealed partial class UserManager
     public int Cash => Account.cash;
     public int ChangeNameCount => Account.changeNameCount;
     public int FreeChangeNameCount => Account.freeChangeNameCount;
-    public int CreditScore => Store.Own<Credit>().creditScore;
+    public int CreditScore => Store.Own<Credit>().At(DateTimeUtil.GetWorldTime());
 
     /// <summary>Seconds until he may search for a match again.</summary>
     public float SuspensionTime => Math.Max(Store.Own<Suspension>().Left(DateTimeUtil.GetBeiJingTime()), 0);
@@ -80,8 +83,8 @@ public sealed partial class UserManager
     public Gear Gear => Store.Own<Gear>();
     public SeasonPass Season => Store.Own<SeasonPass>();
 
-    /// <summary>Its number, as he signed in. 0: he hasn't come in yet.</summary>
-    public int SeasonAtStart;
+    /// <summary>When he signed in, by world time: what has ended since still waits for him.</summary>
+    public DateTime Begun;
 
     /// <summary>As it is now. After each deed there is another one here, so nobody holds it.</summary>
     public PetInfo petInfo => Store.Own<PetInfo>();

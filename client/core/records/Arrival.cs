@@ -19,14 +19,23 @@ public partial class TapDataStorage
         Tiers = [.. Everybodys(Tier.Class).Select(static row => row.As<Tier>()).OrderBy(static tier => tier.level)];
         await Cloud.Alone(() => Task.WhenAll(all.Where(static rows => !rows.IsGlobal).Select(static rows => rows.Choices.CatchUp(rows.Mine))));
         if (!ReferenceEquals(user, Player.CurrentUser)) return false;
-        if (Player.SeasonAtStart == 0) Player.SeasonAtStart = Player.Season.seasonId;
+        if (Player.Begun == default) Player.Begun = here.Now;
         Almanac.Instance.Begin();
         return true;
     }
 
-    /// <summary>The day's, as they are now; null: nobody knows them yet.</summary>
-    public DC? Tasks => Everybodys(TaskCatalogue.Class).FirstOrDefault() is { } catalogue
-        ? DailyTasks.Read(Own<TodaysTasks>(), catalogue.As<TaskCatalogue>(), Own<MonthlyCard>(), DateTimeUtil.GetBeiJingTime()) : null;
+    /// <summary>The day's, as they are now. One that has ended since he signed in stays until he has taken what it had for him. Null: nobody knows them yet.</summary>
+    public DC? Tasks
+    {
+        get
+        {
+            if (Everybodys(TaskCatalogue.Class).FirstOrDefault()?.As<TaskCatalogue>() is not { } catalogue) return null;
+            var (own, card, now) = (Own<TodaysTasks>(), Own<MonthlyCard>(), DateTimeUtil.GetBeiJingTime());
+            string last = own.At(Beijing.Day(now)).lastDay;
+            bool wasHere = last != "" && string.CompareOrdinal(last, Beijing.Day(Beijing.Time(Player.Begun))) >= 0 && string.CompareOrdinal(last, own.day) < 0;
+            return wasHere && DailyTasks.Read(own, catalogue, card, now, last) is var before && before.challenges.Exists(static task => task.IsWaiting) ? before : DailyTasks.Read(own, catalogue, card, now);
+        }
+    }
 
     /// <summary>Rows that belong to everybody, such as prices. None before the player has come in.</summary>
     public IEnumerable<Row> Everybodys(string className) => everybodys.Where(row => row.Class == className);

@@ -49,6 +49,8 @@ public partial class TapDataStorage
         catch (CloudException refusal) { return (Outcome(refusal), default); }
     }
 
-    static Payment Outcome(CloudException refusal) =>
-        refusal.Code switch { Refused.TooLittle => Payment.TooLittle, Refused.Already => Payment.Already, _ => Payment.Failed };
+    static Payment Outcome(CloudException refusal) => refusal.Code switch
+    {
+        Refused.TooLittle => Payment.TooLittle, Refused.Already => Payment.Already, Refused.Changed => Payment.Changed, _ => Payment.Failed
+    };
 }

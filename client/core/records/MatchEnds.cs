@@ -3,7 +3,9 @@ namespace Velmora.Client.Core;
 /// <summary>What matches bring: the server books them, and the device shows at once what it will say.</summary>
 public partial class TapDataStorage
 {
-    const int MostQuestions = 30;
+    const int MostQuestions = 30, MostAfterLeaving = 200;
+
+    static readonly TimeSpan pauseAfterLeaving = TimeSpan.FromSeconds(15);
 
     /// <summary>What a match will have brought, reckoned from what this device knows.</summary>
     public MatchGains Foresee(MatchResult result) => Settlement.Book(Copy(Settlement.Classes), result, Player.ObjectId);
@@ -24,21 +26,31 @@ public partial class TapDataStorage
         await Cloud.OrNone(() => Together([Account.Class], () => Cloud.Connection.Ask(new Raise(match, amount)), static done => done.Rows)!) != null;
 
     /// <summary>Asks until the server has judged the match, and knows then what it has brought.</summary>
-    /// <returns>null: nobody can say</returns>
+    /// <returns>nothing at all: it counts for nobody. Null: there was no answer</returns>
     public Task<MatchGains?> EndMatch(string match)
     {
-        var told = Ask();
+        var told = Ask(match, MostQuestions, pause);
         earning = Task.WhenAll(earning, told);
         return told;
+    }
 
-        async Task<MatchGains?> Ask()
+    /// <summary>He has left a match that goes on: what becomes of it moves his rank, too.</summary>
+    public Task LeaveMatch(string match) => Ask(match, MostAfterLeaving, pauseAfterLeaving);
+
+    async Task<MatchGains?> Ask(string match, int attempts, TimeSpan pause)
+    {
+        string who = Player.ObjectId;
+        try
         {
-            string who = Player.ObjectId;
-            var done = await If(() => Retry.Run(() => Cloud.Connection.Ask(new EndMatch(match)), MostQuestions, pause,
-                refusal => refusal is CloudException { MayPass: true } && who == Player.ObjectId));
-            if (done == null || who != Player.ObjectId) return null;
+            var done = await Retry.Run(() => Cloud.Connection.Ask(new EndMatch(match)), attempts, pause, refusal => refusal is CloudException { MayPass: true } && who == Player.ObjectId);
+            if (who != Player.ObjectId) return null;
             foreach (var row in done.Rows) all.FirstOrDefault(rows => rows.Class == row.Class)?.Take(new(row));
             return done.Got;
+        }
+        catch (CloudException refusal)
+        {
+            Cloud.Log(refusal);
+            return refusal.MayPass ? null : new();
         }
     }
 }

@@ -5,6 +5,9 @@ public enum Payment
 {
     Done, Failed, TooLittle,
 
+    /// <summary>It isn't as he saw it any more, as when it has another price. Nothing was paid, and his game knows what holds now.</summary>
+    Changed,
+
     /// <summary>The player had it before, perhaps from another device. Nothing was paid.</summary>
     Already
 }

@@ -3,6 +3,8 @@ namespace Velmora.Client.Core;
 /// <summary>Ranks, and how far everybody has come.</summary>
 public partial class TapDataStorage
 {
+    const int FriendsAtOnce = 100;
+
     /// <summary>The ranks, the lowest first. They stay when somebody else signs in.</summary>
     public List<Tier> Tiers { get; internal set; } = [];
 
@@ -11,10 +13,18 @@ public partial class TapDataStorage
 
     public Task<PlayerRank?> GetQualifyingData(string? userId = null) => Get<PlayerRank>(userId);
 
+    /// <summary>Null: he hasn't played for it yet.</summary>
+    /// <exception cref="CloudException">Nobody knows.</exception>
+    public async Task<PlayerRank?> FindRank(string userId) => (await Of<PlayerRank>().Read(userId))?.As<PlayerRank>();
+
     public Task<List<PlayerRank>?> GetQualifyingRankingListData(int limit) => Ladder(new(PlayerRank.Class) { Limit = limit });
 
-    public Task<List<PlayerRank>?> GetFriendsRankingListData(List<string> userIds) =>
-        Ladder(new Search(PlayerRank.Class).OneOf(nameof(PlayerRank.userId), userIds));
+    /// <summary>However many friends he has: the server looks for some at a time.</summary>
+    public async Task<List<PlayerRank>?> GetFriendsRankingListData(List<string> userIds)
+    {
+        var some = await Task.WhenAll(userIds.Chunk(FriendsAtOnce).Select(some => Ladder(new Search(PlayerRank.Class).OneOf(nameof(PlayerRank.userId), some))));
+        return some.Contains(null) ? null : [.. some.SelectMany(static ranks => ranks!).OrderByDescending(static rank => (rank.level, rank.stars))];
+    }
 
     static Task<List<PlayerRank>?> Ladder(Search search) => If(async () =>
     {

@@ -43,6 +43,9 @@ public sealed partial class TapDataStorage
     /// </summary>
     public bool HasFailed<T>() where T : IRow => Of<T>().HasFailed;
 
+    /// <summary>Grows whenever the server has told what he owns, or what things cost.</summary>
+    public int News => all.Sum(static rows => rows.News);
+
     /// <summary>Forgets what belongs to the player. The ranks stay: they are the same for everybody.</summary>
     public void ClearMemoryData()
     {

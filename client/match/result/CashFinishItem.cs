@@ -21,7 +21,7 @@ static class CashFinishItem
         int climbs = scores.GetLadderChange(hero);
         row.Find<Widget>("ladderPointsTxt").Text = $"{GetLadderScore(hero.UserId)} <color={(climbs < 0 ? Down : Up)}>({Signed(climbs)})</color>";
         row.Find<Widget>("investmentTxt").Text = Numbers.Of(hero.Stake);
-        int gains = scores.GetCashIncome(hero);
+        int gains = scores.GetTickets(hero);
         var cash = row.Find<Widget>("addCashTxt");
         cash.Text = $"<color={(gains < 0 ? Loss : Gain)}>{Signed(gains)}</color>";
         var comfort = row.Find<Widget>("compensate");

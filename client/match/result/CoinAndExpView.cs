@@ -9,19 +9,33 @@ public sealed class CoinAndExpView
     const float Gap = 14, Edge = 40, OneAfterTheOther = .12f, Popping = .25f;
 
     readonly Widget panel;
+    readonly MatchEnd end;
     readonly List<Node> lines = [];
 
     public CoinAndExpView(Widget panel, MatchEnd end)
     {
-        this.panel = panel;
-        panel.Visible = false;
-        bool wasAway = end.Gains is { Coin: 0, Xp: null };
-        Line("coin", "coinTxt", wasAway ? null : end.Gains.Coin);
-        if (panel.Find("away").Visible = wasAway) lines.Add(panel.Find("away"));
-        Line("XpValue", "xpValueTxt", end.Gains.Xp);
-        Line("keyObj", "keyCountTxt", end.Gains.Keys);
-        Line("cash", "cashTxt", end.Gains.Cash);
-        Line("MatchingScore", "matchingScoreTxt", end.Gains.LadderScore, plainZero: true);
+        (this.panel, this.end, panel.Visible) = (panel, end, false);
+        Fill();
+        end.Corrected += () =>
+        {
+            if (panel.IsDestroyed) return;
+            Fill();
+            panel.Visible &= lines.Count > 0;
+        };
+    }
+
+    void Fill()
+    {
+        lines.Clear();
+        var gains = end.Gains;
+        bool wasAway = gains is { Coin: 0, Xp: null, Keys: null, Cash: null or 0 };
+        Line("coin", "coinTxt", wasAway ? null : gains.Coin);
+        Say("away", wasAway);
+        Say("lost", end.CountsForNobody);
+        Line("XpValue", "xpValueTxt", gains.Xp);
+        Line("keyObj", "keyCountTxt", gains.Keys);
+        Line("cash", "cashTxt", gains.Cash);
+        Line("MatchingScore", "matchingScoreTxt", gains.LadderScore, plainZero: true);
         float width = lines.Sum(static line => line.Size.X) + Gap * (lines.Count - 1), at = -width / 2;
         panel.Size.X = width + 2 * Edge;
         foreach (var line in lines)
@@ -29,6 +43,11 @@ public sealed class CoinAndExpView
             (line.Anchor, line.Pivot, line.At.X) = (new(.5f, line.Anchor.Y), new(.5f, line.Pivot.Y), at + line.Size.X / 2);
             at += line.Size.X + Gap;
         }
+    }
+
+    void Say(string id, bool isSo)
+    {
+        if (panel.Find(id).Visible = isSo) lines.Add(panel.Find(id));
     }
 
     void Line(string id, string label, int? amount, bool plainZero = false)

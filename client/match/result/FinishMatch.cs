@@ -63,7 +63,7 @@ public sealed partial class FinishView
         var lines = scores.Heroes.ToLookup(hero => hero.Team == own, hero => new ResultLine(scores.GetPlayerInfo(hero), hero == scores.Own, hero.Team == own, hero.Team == scores.WinTeam)
         {
             Look = HeroLooks.Of(hero.Worn) ?? "", IsStranger = !end.IsWatching && hero != scores.Own && hero.UserId != LobbySystem.BotUserId && !IsFriend(hero.UserId), IsReportable = hero != scores.Own,
-            Cash = scores.Mode == MatchModeType.LadderMatching ? scores.GetCashIncome(hero) : null
+            Cash = scores.Mode == MatchModeType.LadderMatching ? scores.GetTickets(hero) : null
         });
         // A replay doesn't know when it was played.
         string begun = MatchSimulation.Mode == RunMode.Replay ? "" : end.Begun.ToString("yyyy/MM/dd HH:mm:ss", CultureInfo.InvariantCulture);

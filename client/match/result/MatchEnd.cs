@@ -15,8 +15,14 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     public bool IsWatching => isWatching;
     public DateTime Begun { get; } = DateTimeUtil.GetLocalTime().AddSeconds(-scores.Seconds);
 
-    /// <summary>What the player is shown.</summary>
+    /// <summary>What the player is shown: first what this device expects, then what the server has booked.</summary>
     public MatchGains Gains { get; private set; } = new();
+
+    /// <summary>Nobody could judge it, as after an update.</summary>
+    public bool CountsForNobody { get; private set; }
+
+    /// <summary>It has brought something else than was shown.</summary>
+    public event Action? Corrected;
 
     /// <summary>What the server has booked; null: nobody can say.</summary>
     public Task<MatchGains?> Booked { get; private set; } = Task.FromResult<MatchGains?>(null);
@@ -37,9 +43,18 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
         else if (match != "")
         {
             Gains = Store.Foresee(Result);
-            Booked = Store.EndMatch(match);
+            Booked = Correct(Store.EndMatch(match));
         }
         if (Rules.HasTeamRoom) _ = Cloud.Alone(FindWay);
+    }
+
+    async Task<MatchGains?> Correct(Task<MatchGains?> told)
+    {
+        if (await told is not { } booked) return null;
+        bool wasRight = booked == Gains;
+        (Gains, CountsForNobody) = (booked, booked == new MatchGains());
+        if (!wasRight) Corrected?.Invoke();
+        return booked;
     }
 
     /// <summary>Says what somebody has done. The server hears it as soon as it knows how the match has ended.</summary>
@@ -66,6 +81,7 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
         UserManager.Instance.isCompletedNoviceGuidanceGame = true;
         preferences.SetInt(LoginManager.GuidanceDone, 1);
         preferences.SetText(LoginManager.Taught, UserManager.Instance.ObjectId);
+        if (UserManager.Instance.Account.isCompletedNoviceGuidance) return;              // its present comes once
         Gains = new(Prizes.Lesson.Coin, Prizes.Lesson.Xp);
         _ = Store.Do(new FinishLesson());
     }

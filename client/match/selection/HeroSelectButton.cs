@@ -6,28 +6,30 @@ namespace Velmora.Client.Match;
 /// <summary>A hero to choose: whether this player may take him into this match, and how his button tells it.</summary>
 sealed class HeroSelectButton
 {
-    public HeroSelectButton(HeroInfo info, MatchModeType mode)
+    /// <param name="own">what the match knows of him: whom he may take stands there as soon as it has begun</param>
+    public HeroSelectButton(HeroInfo info, MatchModeType mode, Func<RuntimePlayer?> own)
     {
-        Info = info;
+        (Info, this.own) = (info, own);
         limitedExemption = mode != MatchModeType.LadderMatching && Wardrobe.IsFree(info) || mode == MatchModeType.CreateRoom && UserManager.Instance.Prices.roomHeroExemption;
         isOwned = mode == MatchModeType.Practice || Wardrobe.Has(info);
     }
 
     public HeroInfo Info { get; }
 
+    readonly Func<RuntimePlayer?> own;
     readonly bool limitedExemption;
-    bool isOwned;
+    bool isOwned, isNew;
 
-    public bool isUnLock => isOwned || limitedExemption;
+    public bool isUnLock => isNew || (own()?.UnLockHero is { Length: > 0 } told ? told.Contains(Info.Index) : isOwned || limitedExemption);
 
-    public void OnUnLock() => isOwned = true;
+    public void OnUnLock() => isOwned = isNew = true;
 
     public void Show(Node row, bool isChosen, bool mayTake)
     {
         row.Find<Widget>("portrait").Look = "bust/" + Info.Folder;
         row.Find<Widget>("HeroNameTxt").Text = MenuManager.Localization(Info.HeroName);
         row.Find("unLockHero").Visible = !isUnLock;
-        row.Find("limitedExemption").Visible = limitedExemption && !isOwned;
+        row.Find("limitedExemption").Visible = isUnLock && !isOwned;
         row.Find("mask").Visible = !isUnLock || !mayTake && !isChosen;
         row.Find("SelectedIndicator").Visible = isChosen;
     }

@@ -2,6 +2,7 @@ using Velmora.Client.Lobby;
 using Velmora.Client.Shop;
 using Velmora.Screen.Text;
 using Velmora.Sim;
+using Velmora.Simulation;
 
 namespace Velmora.Client.Match;
 
@@ -32,7 +33,7 @@ public sealed partial class CharacterSelectionManager
 
     void FindHeroes(MatchModeType mode)
     {
-        heroes = [.. GameData.Heroes.Select(hero => new HeroSelectButton(hero, mode))];
+        heroes = [.. GameData.Heroes.Select(hero => new HeroSelectButton(hero, mode, () => session is RelaySession ? session.Verified.GetPlayerData(Slot) : null))];
         isClone = session.Verified.Config.IsClone;
         toggles.Bind = (row, i) =>
         {

@@ -51,6 +51,8 @@ public sealed class TreasureChestView() : Panel("chests", opens: static sounds =
 
     protected override void OnShow() => UpdateUI();
 
+    protected override void OnNews() => UpdateUI();
+
     void UpdateUI()
     {
         int opened = Player.Gear.openChestCount, openable = TreasureChest.Openable;

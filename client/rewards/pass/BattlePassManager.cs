@@ -11,7 +11,7 @@ public sealed class BattlePassManager
     static UserManager Player => UserManager.Instance;
 
     /// <summary>The one that he sees. If it ends while he is here, it stays until he has taken what it had for him, or signs in anew.</summary>
-    public SeasonPass Season => Player.Season.Numbered(Player.SeasonAtStart) is { Waiting: > 0 } own ? own : Player.Season;
+    public SeasonPass Season => Player.Season.Numbered(Rules.Season.At(Player.Begun).Id) is { Waiting: > 0 } own ? own : Player.Season;
 
     static TapDataStorage Store => TapDataStorage.Instance;
     static BattlePassRewardConfig Config => BattlePassRewards.Shipped;

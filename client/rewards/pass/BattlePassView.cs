@@ -29,6 +29,8 @@ public sealed class BattlePassView() : Panel("pass", opens: static sounds => sou
         rewardsView.ScrollToLevel();
     }
 
+    protected override void OnNews() => Refresh();
+
     void Refresh()
     {
         seasonNameText.Text = MenuManager.Localization("S{0}赛季").Replace("{0}", Numbers.Of(Pass.Season.seasonId));

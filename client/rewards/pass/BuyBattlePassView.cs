@@ -1,3 +1,5 @@
+using Velmora.Client.Shop;
+
 namespace Velmora.Client.Rewards;
 
 /// <summary>Levels for vouchers, with what they bring.</summary>
@@ -35,6 +37,8 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
         base.Open();
     }
 
+    protected override void OnNews() => Choose(Math.Max(buyLevel, 1));
+
     void Step(int step) => Choose(Math.Clamp(buyLevel + step, 1, Most));
 
     void Choose(int count, bool isDragged = false)
@@ -67,7 +71,7 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
         changed();
         bool isBought = payment == Payment.Done;
         if (isBought) GUISoundManager.Instance?.PlayPurchaseSound();
-        MessagesUI.AddTo(from.Scene).AddMessage(isBought ? "购买成功" : payment == Payment.TooLittle ? "点券不足" : payment == Payment.Already ? "已购买精英战令" : "购买失败", "", MessageLevel.None);
+        MessagesUI.AddTo(from.Scene).AddMessage(isBought ? "购买成功" : payment == Payment.TooLittle ? "点券不足" : payment == Payment.Already ? "已购买精英战令" : payment == Payment.Changed ? Unlocking.HasChanged : "购买失败", "", MessageLevel.None);
         return isBought || payment == Payment.Already;
     }
 }

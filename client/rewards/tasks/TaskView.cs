@@ -9,6 +9,7 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
 
     /// <summary>The set of the moment when the panel opened, the waiting ones first.</summary>
     DailyChallenge[] todaysChallenges = [];
+    string day = "";
 
     protected override void OnCreate()
     {
@@ -25,9 +26,13 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
         Refresh();
     }
 
+    protected override void OnNews() => Refresh();
+
     void Refresh()
     {
-        todaysChallenges = [.. (UserManager.Instance.todaysChallenges?.challenges ?? []).OrderBy(static task => task.rewardReceived).ThenByDescending(static task => task.completed)];
+        var tasks = UserManager.Instance.todaysChallenges;
+        day = tasks?.day ?? "";
+        todaysChallenges = [.. (tasks?.challenges ?? []).OrderBy(static task => task.rewardReceived).ThenByDescending(static task => task.completed)];
         itemParent.Count = todaysChallenges.Length;
         itemParent.Refresh();
         receiveAllBtn.Enabled = todaysChallenges.Any(static task => task.IsWaiting);
@@ -56,14 +61,14 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
 
     async Task Take(DailyChallenge task)
     {
-        var (payment, gain) = await TapDataStorage.Instance.Do(new TakeTasks(task.challengeId));
+        var (payment, gain) = await TapDataStorage.Instance.Do(new TakeTasks(day, task.challengeId));
         if (!IsDestroyed) Tell(payment, gain);
     }
 
     async Task ReceivedAllReward()
     {
         receiveAllBtn.Enabled = false;                          // until it is known what still waits
-        var (payment, gain) = await TapDataStorage.Instance.Do(new TakeTasks([.. todaysChallenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)]));
+        var (payment, gain) = await TapDataStorage.Instance.Do(new TakeTasks(day, [.. todaysChallenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)]));
         if (IsDestroyed) return;
         if (gain == null) Tell(payment, gain);
         else

@@ -37,13 +37,15 @@ public sealed class TaskTests
     });
 
     [Fact]
-    public void Midnight_at_home_brings_new_tasks() => Device.Play(async device =>
+    public void Midnight_at_home_brings_new_tasks_as_soon_as_he_has_taken_what_he_did_before() => Device.Play(async device =>
     {
         await Finish(device, "startMatch3");
         UserManager.Instance.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         await device.Until(() => device.IsShown("taskRedDot"));
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddDays(1):O}");
+        await device.Until(static () => TapDataStorage.Instance.Own<TodaysTasks>().lastDay != "");
+        Assert.Equal(Payment.Done, (await TapDataStorage.Instance.Do(new TakeTasks(UserManager.Instance.todaysChallenges!.day, "start_match"))).Payment);
         await device.Until(() => !device.IsShown("taskRedDot"));
         Assert.All(Tasks, static task => Assert.Equal(0, task.progress));
     });

@@ -1,6 +1,7 @@
 using System.Runtime.CompilerServices;
 using System.Text.Json;
 using Velmora.Sim;
+using Velmora.Sim.Tests;
 using Velmora.Simulation;
 using Velmora.Tools;
 
@@ -94,7 +95,9 @@ public sealed class RefereeTests
         await using var _ = server;
         foreach (var player in players) await server.Give(player.Id, "QualifyingForm", new() { ["level"] = 1, ["stars"] = 2 });
         await Play(players, () => players.All(p => p.Link.Log.Count > Begun));
-        var restart = restarts ? server.Restart() : Task.CompletedTask;
+        using var data = new DataCopy(DataFolder.Find());
+        data.Replace("heroes/dianmao/hero.json", "3460", "3470");            // an update; this match has begun before it
+        var restart = restarts ? server.Restart(data: data.Root) : Task.CompletedTask;
         if (!comeBack)
         {
             // They play until the server has gone, however long it takes for that: a minute of the match is three seconds here.
@@ -231,9 +234,12 @@ public sealed class RefereeTests
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        await server.Grant("_Seat", user.Id, new { match = "m" }, "m:" + user.Id);
-        await server.Grant("_Match", "", new { Machine = "gone", IsDecided = false }, "m");
-        Assert.Equal(Refused.Gone, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new EndMatch("m")))).Code);
+        foreach (string match in (string[])["m", "n"]) await server.Grant("_Seat", user.Id, new { match }, match + ":" + user.Id);
+        foreach (var (name, match) in ((string, object)[])[("m", new { Machine = "gone", IsDecided = false }), ("n", new { Machine = "gone", IsDecided = true, IsLost = true })])
+        {
+            await server.Grant("_Match", "", match, name);
+            Assert.Equal(Refused.Gone, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new EndMatch(name)))).Code);
+        }
     }
 
     /// <summary>His line may have broken on the way there, and the others have played without him.</summary>

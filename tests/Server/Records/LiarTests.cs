@@ -52,7 +52,7 @@ public sealed class LiarTests
     /// <summary>What gives, takes or sells something, each as an honest game asks for it. A new deed has to come in here.</summary>
     static readonly Func<TestServer, Player, Task<object>>[] honest =
     [
-        Says(new ClaimDay(0)), Says(new TakeDailyGift()), Says(new FinishLesson()), Says(new SignInWeek(Now)), Says(new TakeTasks("start_match")), Says(new OpenChests(0, 0)),
+        Says(new ClaimDay(0)), Says(new TakeDailyGift()), Says(new FinishLesson()), Says(new SignInWeek(Now)), Says(new TakeTasks(Beijing.Day(Beijing.Time(DateTime.UtcNow)), "start_match")), Says(new OpenChests(0, 0)),
         Says(new Buy(GiftKind.Hero, "电猫", false, 2888)), Says(new BuyElite(Now, SeasonPass.ElitePrice)), Says(new BuyLevels(Now, 41, 43, 40)), Says(new ClaimLevels(Now, [1, 2], [1])), Says(new ChooseHero(Now, "悟空")),
         Says(new RaiseGear([new(101, 1, 2)], false, 40)), Says(new BuyPage(3)), Says(new GivePocketMoney(0, 50, 0)), Says(new RollDice(0, 1)),
         async static (server, who) => new TakeLetter(await server.Give(who.Id, "MailForm", new() { ["rewardType"] = 1, ["rewardContent"] = "70" })),

@@ -66,6 +66,9 @@ public sealed class MatchEndTests
             Assert.True(await device.Enter());
             await device.Until(static () => Player.Account.isCompletedNoviceGuidance);
         }
+        var again = new MatchEnd(Won(MatchModeType.NoviceGuidance).ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences);
+        again.Settle();
+        Assert.Equal(new MatchGains(), again.Gains);
         await Store.GetUserData();
         Assert.Equal((50, 50, true), (Player.Coin, Player.PlayerXP, Player.isCompletedNoviceGuidanceGame));
     });
@@ -84,5 +87,20 @@ public sealed class MatchEndTests
             Assert.Equal((isAway, !isAway), (page.Find("away").IsShown, page.Find("coin").IsShown));
         }
         return Task.CompletedTask;
+    });
+
+    /// <summary>As after an update of the server.</summary>
+    [Fact]
+    public void A_match_that_nobody_could_judge_says_so_in_place_of_what_was_expected() => Device.Play(async device =>
+    {
+        await device.Server.Grant("_Seat", Player.ObjectId, new { match = "the match" }, $"the match:{Player.ObjectId}");
+        await device.Server.Grant("_Match", "", new { Machine = "here", IsLost = true }, "the match");
+        var end = new MatchEnd(Won(MatchModeType.AIMatching).ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, "the match");
+        end.Settle();
+        var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("victory"));
+        new CoinAndExpView(page.Find<Widget>("coinAndExpView"), end).Show(device.Screen.App);
+        Assert.True(page.Find("coin").IsShown);
+        await end.Booked;
+        Assert.Equal((true, false), (page.Find("lost").IsShown, page.Find("coin").IsShown));
     });
 }
