@@ -46,6 +46,7 @@ public sealed class Player(Node home) : Component
             _ = Cloud.Alone(ShowDots);
         };
         ShowName();
+        ShowPack();
         _ = Cloud.Alone(InitUserInfo);
     }
 
@@ -125,7 +126,7 @@ public sealed class Player(Node home) : Component
     /// <summary>The starter pack is offered until somebody has it.</summary>
     public void ShowPack()
     {
-        if (Own.Account.isBuyNoviceGiftPack) home.Find("noviceGiftPackBtn").Visible = false;
+        if (Own.Account.isBuyNoviceGiftPack || !Own.MayPay) home.Find("noviceGiftPackBtn").Visible = false;
     }
 
     /// <summary>What calls the player. Asked again whenever he comes back from a panel.</summary>

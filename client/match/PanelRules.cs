@@ -1,4 +1,5 @@
 using Velmora.Client.Settings;
+using Velmora.Screen.Motion;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -8,6 +9,9 @@ namespace Velmora.Client.Match;
 public sealed partial class GameManager
 {
     static readonly Fp PanelsFrom = (Fp)0.2;
+
+    /// <summary>Seconds in which the panels come, and from how far below.</summary>
+    const float SlideTime = .35f, Below = 560;
 
     List<Node> HideObjects = [];
     StatisticsView? statisticsView;
@@ -73,5 +77,19 @@ public sealed partial class GameManager
             panel.Visible = !isWatching || panel.Ids.Contains("SpectatingRevertHideObjects");
             if (isWatching && panel.Ids.Contains("SpectatingZeroOpacityObjects")) panel.Alpha = 0;         // only the camera obeys there
         }
+        SlideIn();
+    }
+
+    /// <summary>Each from its edge. The controls come from below together: the player may have put them anywhere.</summary>
+    void SlideIn()
+    {
+        var calls = Scene.Root.Find("signalView");
+        var edges = new Edges([.. HideObjects, .. calls.Kids]);
+        App.Tweens.Run(this, SlideTime, t =>
+        {
+            edges.Shift(1 - t);
+            foreach (var panel in HideObjects)
+                if (panel.Grow == Vector2.One && panel != calls) panel.At.Y = Below * (1 - t);
+        }, Ease.Out);
     }
 }

@@ -85,7 +85,7 @@ sealed class PetCare
         var (isDone, _) = await view.Buy(new GiveToy(known.id, id, toy.silverFish, Cat.toyInfo.time), view.toyView);
         if (!isDone) return;
         view.OnHideAllCatGrowthBar();
-        view.App.Calls.After(item.Node, Answer("pethome/meow_1"), ShowThings);
+        view.App.Calls.After(item.Node, Answer(Random.Shared.Next(2) == 0 ? "pethome/meow_1" : "pethome/meow_3"), ShowThings);
     }
 
     /// <returns>the seconds that it takes</returns>

@@ -3,15 +3,18 @@ namespace Velmora.Tools.Sound;
 /// <summary>Measures the finished files as a player will hear them, after compression.</summary>
 static class Check
 {
-    sealed record Row(string Path, int Channels, double Seconds, double Loud, double Peak, double Dc, double First, double Last, double Centre, double Seam, long Bytes);
+    /// <summary>Small speakers leave out what lies below, and a sound should lose no more than so many dB there.</summary>
+    const double SmallFrom = 250, MostLost = 5;
+
+    sealed record Row(string Path, int Channels, double Seconds, double Loud, double Peak, double Dc, double First, double Last, double Centre, double Seam, double Small, long Bytes);
 
     public static bool Files(string root, string word)
     {
         var files = Directory.GetFiles(root, "*.ogg", SearchOption.AllDirectories).Select(f => Path.GetRelativePath(root, f)).Where(f => f.Contains(word)).Order().ToArray();
         var rows = files.AsParallel().AsOrdered().Select(f => Measure(root, f)).ToArray();
-        Console.WriteLine($"{"file",-46} s      LUFS   peak   centre  ends");
+        Console.WriteLine($"{"file",-46} s      LUFS   peak   centre  small  ends");
         foreach (var r in rows)
-            Console.WriteLine($"{r.Path,-46} {r.Seconds,5:0.00} {r.Loud,7:0.0} {r.Peak,6:0.0} {r.Centre,7:0}  {Math.Max(r.First, r.Last):0.0000}{(r.Channels > 1 ? $"  seam {r.Seam:0.0}" : "")}{string.Concat(Faults(r).Select(f => "  " + f))}");
+            Console.WriteLine($"{r.Path,-46} {r.Seconds,5:0.00} {r.Loud,7:0.0} {r.Peak,6:0.0} {r.Centre,7:0} {r.Small,6:0.0}  {Math.Max(r.First, r.Last):0.0000}{(r.Channels > 1 ? $"  seam {r.Seam:0.0}" : "")}{string.Concat(Faults(r).Select(f => "  " + f))}");
         foreach (var g in rows.GroupBy(r => Path.GetDirectoryName(r.Path)))
             Console.WriteLine($"{g.Key}: {g.Count()} files, {g.Min(r => r.Loud):0.0} to {g.Max(r => r.Loud):0.0} LUFS, peak {g.Max(r => r.Peak):0.0} dB, {g.Sum(r => r.Bytes) / 1024} KB");
         Console.WriteLine($"all: {rows.Length} files, {rows.Sum(r => r.Bytes) / 1e6:0.00} MB, highest peak {rows.Max(r => r.Peak):0.0} dB");
@@ -23,6 +26,7 @@ static class Check
         if (r.Peak > -1) yield return "PEAK";
         if (Math.Abs(r.Dc) > .002) yield return "DC";
         if (r.Channels > 1 && r.Seam > 4) yield return "SEAM";
+        if (r.Channels == 1 && r.Small > MostLost) yield return "DEEP";
         if (r.Channels == 1 && Math.Max(r.First, r.Last) > .01) yield return "CLICK";
     }
 
@@ -32,7 +36,15 @@ static class Check
         var audio = Audio.LoadOgg(path);
         var x = audio.Channels[0];
         return new(file, audio.Channels.Length, audio.Length / (double)Audio.Rate, audio.Channels.Length > 1 ? Loudness.Integrated(audio) : Loudness.Momentary(audio),
-            Loudness.TruePeak(audio), x.Average(), Math.Abs(x[0]), Math.Abs(x[^1]), Centre(x), Seam(x), new FileInfo(path).Length);
+            Loudness.TruePeak(audio), x.Average(), Math.Abs(x[0]), Math.Abs(x[^1]), Centre(x), Seam(x), LostOnSmall(audio), new FileInfo(path).Length);
+    }
+
+    static double LostOnSmall(Audio audio)
+    {
+        if (audio.Channels.Length > 1) return 0;
+        double all = Loudness.Momentary(audio);
+        Biquad.HighPass(SmallFrom).Run(audio.Channels[0]);
+        return all - Loudness.Momentary(audio);
     }
 
     /// <summary>How far the wave jumps where the end meets the beginning, as a multiple of its usual step around there.</summary>

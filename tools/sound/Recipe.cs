@@ -10,6 +10,7 @@ sealed record Recipe(string Path, double Level, CatVoice Voice, string[] Layers,
     {
         ["attack"] = -26, ["attack_strengthen"] = -25, ["skill_1"] = -23, ["skill_2"] = -23, ["skill_3"] = -21,
         ["death"] = -22, ["press"] = -24, ["kill"] = -22, ["idle"] = -25,
+        ["sparks"] = -27,                                               // one for each ember
     };
 
     static readonly CatVoice Plain = new(600, 1, .1, .08, .5);

@@ -18,7 +18,9 @@ public sealed class Purse : Component
     {
         foreach (var (label, amount) in balances)
             if (Node.Seek(label) is Widget widget) shown.Add(new(widget, amount));
-        if (Node.Seek("vouchers") is Widget more) more.Clicked += () => Panel.Of(Scene, "topup")?.Open();
+        if (Node.Seek("vouchers") is not Widget more) return;
+        if (UserManager.Instance.MayPay) more.Clicked += () => Panel.Of(Scene, "topup")?.Open();
+        else (more.Solid, more.Find("moreVouchers").Visible) = (false, false);
     }
 
     protected override void OnShow()

@@ -31,6 +31,9 @@ public sealed partial class UserManager
     [Stays] public IapMode iapMode;
     [Stays] public AppChannel appChannel;
 
+    /// <summary>This edition takes money. Otherwise home leads to nothing that is sold for it.</summary>
+    public bool MayPay => iapMode != IapMode.empty;
+
     // ---- balances, counters, progress
 
     public Account Account => Store.Own<Account>();

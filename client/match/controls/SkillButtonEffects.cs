@@ -17,6 +17,8 @@ public sealed class SkillButtonEffects(Node node)
 
     public void SetImage(string look) => image.Look = look;
     public void SetButtonScale(float scale) => button.Scale = scale;
+    /// <summary>Somebody fights below it.</summary>
+    public void ShowThrough(bool isOverHero, float time) => button.Alpha = Math.Clamp(button.Alpha + (isOverHero ? -time : time) * 4, .4f, 1);
     public void SetNonRelease(bool shown) => nonRelease.Visible = shown;
 
     public void SetLevel(int level)
@@ -28,12 +30,13 @@ public sealed class SkillButtonEffects(Node node)
     }
 
     /// <summary>The mask is full when the whole cooldown is left.</summary>
-    public void UpdateCooldown(Fp rest, Fp whole)
+    public void UpdateCooldown(Fp rest, Fp whole, bool isDead)
     {
+        bool isGrey = rest > 0 || isDead;
         cdMask.Visible = rest > 0;
         if (rest > 0) cdMask.Fill = Math.Min(1, Fp.SafeDiv(rest, whole).ToFloat());
-        if (image.Detail.Grey != rest > 0) image.Detail = image.Detail with { Grey = rest > 0 };
-        ring.Look = rest > 0 || shownLevel == 0 ? "toe_off" : "toe";
+        if (image.Detail.Grey != isGrey) image.Detail = image.Detail with { Grey = isGrey };
+        ring.Look = isGrey || shownLevel == 0 ? "toe_off" : "toe";
     }
 
     /// <summary>A ring round the button runs out with the skill.</summary>

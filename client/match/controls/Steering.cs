@@ -17,6 +17,7 @@ public sealed partial class InputManager
         MoveCamera();
         if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(entity)) return;
         ref readonly var unit = ref frame.Get<CharacterData>(entity);
+        Rest(time, unit);
         GoOnStriking(frame, time);
         bool isControlled = Lock(frame, unit);
         UpdateAim(frame);
@@ -127,7 +128,7 @@ public sealed partial class InputManager
             if (ability == null && skillButtons[i].GetActiveState()) skillButtons[i].SetActiveState(false);
             Fp left = ability != null ? ability->TimeControl.Time : 0;
             specialEffects[i].SetLevel(level);
-            specialEffects[i].UpdateCooldown(left, left > 0 ? WholeCooldown(*ability, unit) : 0);
+            specialEffects[i].UpdateCooldown(left, left > 0 ? WholeCooldown(*ability, unit) : 0, unit.IsDead);
             if (UpdateButton(skillButtons[i], left, ability != null && !isControlled)) specialEffects[i].ShowReadyEffect();
         }
         Fp heal = abilities.Recovery.TimeControl.Time;

@@ -1,13 +1,16 @@
 using Velmora.Screen.Motion;
+using Velmora.Screen.Puppets;
 using Velmora.Sim;
+using Velmora.Simulation;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The seconds before the heroes come: the own start is already there to see.</summary>
+/// <summary>The seconds before play: the own start is there to see, and on it the cat that the player has chosen.</summary>
 public sealed class StartCountdown(World world) : Component
 {
     Node panel = null!;
     Widget seconds = null!;
+    EntityView? cat;
     int shown;
 
     protected override void OnCreate()
@@ -20,19 +23,42 @@ public sealed class StartCountdown(World world) : Component
     {
         if (MatchSimulation.Verified is not { } frame) return;
         ref var global = ref frame.Global;
+        if (cat != null && !GameManager.GetLocalPlayer().IsNone) MakeWay();
         panel.Visible = global.Status == GamePlayStatus.Prepare && !CharacterSelectionManager.IsIn(frame);
         if (global.Status >= GamePlayStatus.Game) return;
         LookAtStart(frame);
+        cat?.Player!.Update(time);
         int left = LobbySystem.PrepareTime - (int)global.GameTime;
         if (!panel.Visible || left == shown || left <= 0) return;
         seconds.Text = Numbers.Of(shown = left);
         App.Tweens.Run(seconds, .35f, t => seconds.Scale = 1.6f - .6f * t, Ease.OutBack);
         GUISoundManager.Instance?.PlayCountDownSound();
+        if (left == 1) cat?.Player!.Play("cheers", loops: true);
     }
 
-    void LookAtStart(Simulation.Frame frame)
+    /// <summary>The match makes its heroes when play begins. Until then a picture stands where the own one will come.</summary>
+    void Stand(Frame frame, int slot, RuntimePlayer player)
     {
-        if (MatchSimulation.Session!.LocalSlots is not [var own, ..] || frame.GetPlayerData(own) is not { TeamID: var team }) return;
+        if (HeroLooks.Of(player.HeroPrototype.Id) is not { } look) return;
+        int seat = 0;
+        for (int other = 0; other < slot; other++)
+            if (frame.GetPlayerData(other) is { } mate && mate.TeamID == player.TeamID) seat++;
+        var place = frame.LanePaths.GetHeroSpawnPoint(player.TeamID, seat);
+        var view = cat = world.Add(new EntityView(EntityRef.None, null) { Player = new(App.Looks.Get("puppets/" + look)), Ground = new(place.X.ToFloat(), place.Y.ToFloat()), FaceRight = player.TeamID == 0 });
+        App.Tweens.Run(view, EntityView.ArrivalTime, t => view.Arrived = t, Ease.OutBack);
+    }
+
+    /// <summary>He himself has come.</summary>
+    void MakeWay()
+    {
+        cat!.Destroy();
+        cat = null;
+    }
+
+    void LookAtStart(Frame frame)
+    {
+        if (MatchSimulation.Session!.LocalSlots is not [var own, ..] || frame.GetPlayerData(own) is not { TeamID: var team } player) return;
+        if (cat == null && panel.Visible) Stand(frame, own, player);
         world.IsMirrored = team == 1;
         ForOfWar.Instance!.teamID = team;
         var start = frame.LanePaths.GetHeroSpawnPoint(team, 0);

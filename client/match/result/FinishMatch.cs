@@ -80,7 +80,7 @@ public sealed partial class FinishView
         continueBtn.Clicked += next;
         Arrange(continueBtn);
         cashview.Visible = true;
-        foreach (var other in (Node[])[finishContent, overviewBtn, dataviewBtn, accusationBtnBtn, addFriendSwitch]) other.Visible = false;
+        foreach (var other in (Node[])[finishContent, star, overviewBtn, dataviewBtn, accusationBtnBtn, addFriendSwitch]) other.Visible = false;
         int own = scores.Own?.Team ?? 0;
         for (int side = 0; side < 2; side++)
         {

@@ -40,7 +40,7 @@ public abstract class FinishRow
         (Line, Widgets.Visible) = (line, line != null);
         if (line == null) return;
         var player = line.Player;
-        string look = line.Look != "" ? line.Look : GameData.HeroOf(player.heroGuid)?.Folder ?? "";
+        string look = LookOf(line);
         face.Look = look == "" ? "" : "bust/" + look;
         name.Text = NameOf(player.userName, line.IsOwn, line.IsMate);
         side.Look = SideOf(line.IsMate);
@@ -48,6 +48,9 @@ public abstract class FinishRow
         if (line.Cash is { } cash) cashTxt.Text = cash > 0 ? "+" + Numbers.Of(cash) : Numbers.Of(cash);
         Show(action);
     }
+
+    /// <summary>Empty for a hero whom nobody knows any more.</summary>
+    internal static string LookOf(ResultLine line) => line.Look != "" ? line.Look : GameData.HeroOf(line.Player.heroGuid)?.Folder ?? "";
 
     internal static string NameOf(string name, bool isOwn, bool isMate) => $"<color={(isOwn ? Own : isMate ? Mate : Foe)}>{Typed.Line(name)}</color>";
     internal static string SideOf(bool isMate) => isMate ? Blue : Red;

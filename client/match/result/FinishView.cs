@@ -15,12 +15,16 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     [Id] readonly Widget overviewBtn = null!, dataviewBtn = null!, accusationBtnBtn = null!, addFriendSwitch = null!;
     [Id] readonly Widget win = null!, lost = null!, timeTxt = null!, gameTimeTxt = null!, totalKillBlue = null!, totalKillRed = null!;
     [Id] readonly Widget backLobbyBtn = null!, backRoomBtn = null!, continueBtn = null!;
+    [Id] readonly Node star = null!;
+    [Id] readonly Widget starCat = null!, starName = null!;
+    Figure best = null!;
     FinishRow[] rows = [];
     FinishAction action;
 
     protected override void OnCreate()
     {
         Exit ??= backLobbyBtn;
+        best = Figure.InPlaceOf(starCat, App.Looks.Get("puppets/cat"));
         rows = [.. finishContent.Kids.Select(static row => new FinishItem(row)), .. finishDataContent.Kids.Select(static row => new FinishDataItem(row))];
         foreach (var row in rows) row.OnTap(ShowCard, AddFriend, ShowAccusationView);
         overviewBtn.Clicked += ShowOverview;
@@ -39,7 +43,18 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
             rows[i].SetInfo(team.ElementAtOrDefault(i % Side));
         }
         ShowFriendSwitch();
+        ShowStar(sheet.Left.Concat(sheet.Right).FirstOrDefault(static line => line.Player.isMvp && line.IsWinner));
         Open();
+    }
+
+    /// <summary>The last picture of a match is of who shone.</summary>
+    void ShowStar(ResultLine? line)
+    {
+        star.Visible = line != null && FinishRow.LookOf(line) != "";
+        if (!star.Visible) return;
+        best.Player.Look = App.Looks.Get("puppets/" + FinishRow.LookOf(line!));
+        best.Player.Play("cheers", loops: true);
+        starName.Text = Typed.Line(line!.Player.userName);
     }
 
     /// <summary>Only while there is somebody to ask.</summary>

@@ -12,6 +12,9 @@ public sealed class ResultUI(GameScene match) : Component
     /// <summary>Seconds until the title comes: a palace bursts behind it.</summary>
     const float Won = 3.05f, Lost = 2.78f, TowerFalls = 1.5f;
     const float FadeTime = .35f;
+
+    /// <summary>Until the palace is down nothing dims it.</summary>
+    const float DuskFrom = .7f, DuskTime = .9f;
     static readonly Vector2 palace0 = new(-69, 5.7f), palace1 = new(39, 5.7f);
 
     MatchEnd? end;
@@ -33,6 +36,7 @@ public sealed class ResultUI(GameScene match) : Component
         // The canvas itself stays: the herald stands on it.
         foreach (var panel in match.Root.Kids.Concat(match.Canvas.Kids))
             if (panel != match.World && panel != match.Canvas) panel.Visible = false;
+        if (!isSolo) PalaceFall.Show(match.World, 1 - winner);
         App.Calls.After(match.Root, isSolo ? TowerFalls : hasWon ? Won : Lost, () => Show(hasWon));
         // What goes wrong with the books doesn't keep the player here.
         end = new(MatchScores.Of(MatchSimulation.Verified!, winner, GameManager.GetLocalPlayer()), MatchSimulation.IsWatching, App.Preferences, ServerMatch.IdOf(MatchSimulation.Session));
@@ -47,15 +51,23 @@ public sealed class ResultUI(GameScene match) : Component
         title.Find("world").Destroy();                                      // it is there
         for (int i = 0; i < EntityViews.Instance!.Count; i++)
             if (EntityViews.Instance[i] is var view && view.Has<KCC>()) view.Visible = false;
+        var logo = title.Find(hasWon ? "WinLogo" : "DefeatLogo");
+        if (IsPalaceLeft) foreach (var beside in title.Find("heroes").Kids.Append(logo).Append(title.Seek("rays"))) if (beside != null) beside.At.X *= -1;
         PutHeroes(title.Find("heroes"));
         title.Seek("rays")?.Attach(new Turning());
         var prizes = new CoinAndExpView(title.Find<Widget>("coinAndExpView"), end!);
         var button = title.Find<Widget>("backButton");
         button.Clicked += ShowFinishView;
         button.Visible = false;
-        var logo = title.Find(hasWon ? "WinLogo" : "DefeatLogo");
         App.Calls.After(title, hasWon ? .8f : 1.2f, () => App.Sound.Play(hasWon ? "match/Victory" : "match/Defeat"));
         App.Tweens.Run(title, FadeTime, t => title.Alpha = t);
+        foreach (var shade in (Node?[])[title.Find("dusk"), title.Seek("rays")])
+        {
+            if (shade == null) continue;
+            float alpha = shade.Alpha;
+            shade.Alpha = 0;
+            App.Tweens.Run(title, DuskTime, t => shade.Alpha = alpha * t, wait: DuskFrom);
+        }
         App.Tweens.Run(logo, FadeTime, t => logo.Scale = .6f + .4f * t, Ease.OutBack, then: () =>
         {
             ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, hasWon ? EventAnnounceParam.VICTORY : EventAnnounceParam.DEFEAT), this);
@@ -63,6 +75,18 @@ public sealed class ResultUI(GameScene match) : Component
             App.Tweens.Run(button, .25f, t => button.Alpha = t);
             prizes.Show(App);
         });
+    }
+
+    /// <summary>Words and cats stand beside it. Who sees the garden from the other side has it there.</summary>
+    bool IsPalaceLeft
+    {
+        get
+        {
+            for (int i = 0; i < EntityViews.Instance!.Count; i++)
+                if (EntityViews.Instance[i] is CharacterEntityView { Type: UnitType.Base } palace && palace.Has<CharacterData>() && palace.Get<CharacterData>().IsDead)
+                    return match.World.ToCanvas(palace.Ground).X < match.World.Inner.X / 2;
+            return false;
+        }
     }
 
     /// <summary>The own team, the local hero in the middle, with the feelings that the table has for them.</summary>

@@ -232,7 +232,11 @@ public sealed unsafe partial class AnimationSystem
         hasEnded = true;
         CountdownUI.Instance?.Show(false);
         // Nothing more is heard of the units: the palace that has just fallen says so here.
-        if (View.Has<CharacterData>() && View.Get<CharacterData>() is { Type: UnitType.Base, IsDead: true }) OnCharacterState(true, UnitType.Base);
+        if (!View.Has<CharacterData>()) return;
+        ref readonly var unit = ref View.Get<CharacterData>();
+        if (unit is { Type: UnitType.Base, IsDead: true }) OnCharacterState(true, UnitType.Base);
+        // Nobody moves any more, but everybody sees what is happening.
+        else if (unit is { Type: UnitType.Hero, IsDead: false }) Clip.Play(unit.TeamID == winner ? "cheers" : "cry", loops: true);
     }
 
     void OnScreenView(UEvent e) => isScreenView = e.eventParams is BoolData { value: true };

@@ -1,4 +1,5 @@
 using Velmora.Screen.Drawing;
+using Velmora.Screen.Motion;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -23,7 +24,24 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         if (!IsAlive) return;
         Spot = Has<CharacterData>() && Get<CharacterData>().IsTeleport ? to.UninterpolatedPosition : to.Position + to.ErrorCorrection;
         Ground = Spot + Aside;
+        Arrived = Arrival();
+        Fallen = Type == UnitType.Hero && Has<CharacterData>() && Get<CharacterData>() is { IsDead: true } unit ? Math.Clamp((unit.TimeSinceCooldown.ToFloat() - Falling) / Fading, 0, 1) : 0;
     }
+
+    /// <summary>Seconds between the first two who come when play begins. The own hero is there already.</summary>
+    const float Next = .12f;
+
+    float Arrival()
+    {
+        float since = Frame!.Global.GameTime.ToFloat() - Next;
+        if (Type != UnitType.Hero || since > 1 || !Has<PlayerData>() || GameManager.IsLocalPlayer(Entity, true)) return 1;
+        return Math.Max(0, Ease.OutBack.At(Math.Clamp((since - Get<PlayerData>().Index.ToFloat() * Next) / ArrivalTime, 0, 1)));
+    }
+
+    /// <summary>Seconds until a hero who has fallen begins to leave the fight, and until he is but a shadow in it.</summary>
+    const float Falling = .6f, Fading = .5f;
+
+    internal bool HasFallen => Fallen > 0;
 
     bool IsBuilding => Type is UnitType.Tower or UnitType.Base;
 
@@ -38,7 +56,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     float? front;
 
     /// <summary>All heroes, and whom the own one strikes: the others would only be in the way.</summary>
-    internal bool MayShineThrough => !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyOff;
+    internal bool MayShineThrough => !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyOff && !HasFallen;
 
     internal override bool IsHidden => isHidden;
 
@@ -54,7 +72,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     public override Box Cover => IsBuilding ? Figure : default;
 
-    Box Figure
+    internal Box Figure
     {
         get
         {
@@ -64,13 +82,14 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         }
     }
 
-    public override float SortingY => front ?? base.SortingY;
+    /// <summary>Who has fallen lies behind those who fight there.</summary>
+    public override float SortingY => front ?? base.SortingY + Fallen;
 
     /// <summary>The own hero is never lost in a crowd: he is drawn before mates, foes and creatures who would cover him.</summary>
     internal void StepForward(List<EntityView> crowd)
     {
         front = null;
-        if (Type != UnitType.Hero || !GameManager.IsLocalPlayer(Entity, true)) return;
+        if (Type != UnitType.Hero || HasFallen || !GameManager.IsLocalPlayer(Entity, true)) return;
         float mine = SortingY;
         foreach (var view in crowd)
             if (view is CharacterEntityView { IsBuilding: false, BodyAlpha: > 0 } other && other != this && other.SortingY <= mine && IsUnder(other.Figure, .15f))
@@ -90,7 +109,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     sealed class Glimpse(CharacterEntityView unit) : IStanding
     {
         public float SortingY { get; set; }
-        public void DrawBody(Painter painter) => unit.DrawAsOne(painter, unit.IsPale ? unit.LookAlpha * unit.Player!.Alpha : Glimpsed);
+        public void DrawBody(Painter painter) => unit.DrawAsOne(painter, unit.IsPale ? unit.Seen : Glimpsed);
     }
 
     // ---- rings

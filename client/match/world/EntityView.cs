@@ -23,6 +23,10 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     const float Lean = .3f, Push = .22f;
     static readonly Color struck = new(255, 100, 86);
 
+    /// <summary>How the fallen look, and how much of them is seen.</summary>
+    static readonly Color ashes = new(122, 110, 152);
+    const float Faint = .5f;
+
     public EntityRef Entity { get; internal set; } = entity;
     public EntityPrototype? Prototype => prototype;
 
@@ -75,6 +79,13 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
 
     /// <summary>How hard a blow has just struck it, at most 1; below zero it came from the right of the ground.</summary>
     public float Blow;
+
+    /// <summary>Seconds in which somebody comes, and how much of his size he has by then.</summary>
+    internal const float ArrivalTime = .3f;
+    internal float Arrived = 1;
+
+    /// <summary>How far he has gone from the fight, who has fallen: at 1 he is but a shadow.</summary>
+    protected float Fallen;
 
     /// <summary>What floats over others throws no shadow beside their feet.</summary>
     public bool HasShadow = true;
@@ -134,15 +145,15 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
         if (Height > 0 && HasShadow) World.DrawShade(painter, Ground, LookScale, BodyAlpha * Player.Alpha);
         if (!IsApart) group = before = -1;
         if (!IsPale || before < 0) Draw(painter, Feet, BodyAlpha);
-        else if (!IsHidden) DrawAsOne(painter, LookAlpha * Player.Alpha);
+        else if (!IsHidden) DrawAsOne(painter, Seen);
     }
 
     void Draw(Painter painter, Vector2 feet, float alpha, bool shadow = true)
     {
-        float size = Density;
+        float size = Density * Arrived;
         Player!.Flip = FaceRight == World.IsMirrored;
         Player.Shadow = shadow && HasShadow && Height <= 0;
-        Player.Tint = Blow == 0 ? Color.White : Color.Lerp(Color.White, struck, Math.Abs(Blow));
+        Player.Tint = Fallen > 0 ? Color.Lerp(Color.White, ashes, Fallen) : Blow == 0 ? Color.White : Color.Lerp(Color.White, struck, Math.Abs(Blow));
         var to = Matrix3x2.CreateScale((Player.Flip ? -size : size) * Stretch.X, size * Stretch.Y);
         float lean = LookScale > HeroScale ? 0 : World.IsMirrored ? -Blow : Blow;           // buildings stand fast
         if (Turn != 0 || lean != 0) to *= Matrix3x2.CreateRotation(Turn + lean * Lean);
@@ -159,7 +170,10 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     internal virtual bool IsHidden => false;
 
     internal bool IsApart => IsPale || IsHidden;
-    internal bool IsPale => Player != null && !IsInside && LookScale <= HeroScale && LookAlpha * Player.Alpha is > 0 and < 1;
+    internal bool IsPale => Player != null && !IsInside && LookScale <= HeroScale && Seen is > 0 and < 1;
+
+    /// <summary>How much of a pale figure is seen.</summary>
+    protected float Seen => LookAlpha * Player!.Alpha * (1 - Fallen * (1 - Faint));
 
     /// <summary>Room for any hero in any pose, in canvas units.</summary>
     internal static float GroupSize(World world) => Reach * 2 * HeroScale * world.Unit / World.PixelsOfUnit;

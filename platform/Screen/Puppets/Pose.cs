@@ -108,6 +108,14 @@ sealed class Pose
         return placed.AsSpan(0, count);
     }
 
+    /// <summary>How far below its ground point the upper edge of a part is at a frame: mostly less than zero. 0: it isn't there.</summary>
+    public float TopOf(string id, float frame)
+    {
+        foreach (ref readonly var p in At(frame))
+            if (p.Part.Id == id) return Vector2.Transform(new(p.Part.Bounds.Middle.X, p.Part.Bounds.Y), p.To).Y;
+        return 0;
+    }
+
     /// <summary>The box around all parts at a frame, from the ground point.</summary>
     public Box Cover(float frame)
     {

@@ -26,13 +26,17 @@ public sealed class AudioSource(Speaker speaker)
     public bool IsMusic { get; set; }
     public bool IsPlaying { get; private set; }
 
+    internal bool IsSpeech { get; private set; }
+
     /// <summary>Made by the speaker for one sound, which takes it back.</summary>
     internal bool IsOwned { get; init; }
 
     public void Play()
     {
+        if (Clip != "" && !speaker.MayStart(Clip)) return;
         Stop();
         if (Clip == "") return;
+        IsSpeech = Speaker.IsSpeech(Clip);
         file = speaker.Read(Clip);
         IsPlaying = true;
         at = 0;
@@ -75,7 +79,7 @@ public sealed class AudioSource(Speaker speaker)
     {
         if (voice == null) return;
         var (loud, pan) = Place is { } place ? speaker.Hear(place) : (1, Pan);
-        voice.Volume = Math.Clamp(Volume * fade * loud * (IsMusic ? 1 : speaker.Volume), 0, 1);
+        voice.Volume = Math.Clamp(Volume * fade * loud * (IsMusic ? 1 : speaker.Volume) * (IsSpeech ? 1 : speaker.Hush), 0, 1);
         voice.Pan = pan;
         voice.Pitch = Math.Clamp(Pitch, -1, 1);
     }

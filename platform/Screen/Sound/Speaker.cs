@@ -16,10 +16,22 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
     const int MostAlike = 3;
     const double Shortest = .05;
 
+    /// <summary>What is left of everything else while somebody speaks, and the seconds in which it goes down to that and comes back.</summary>
+    const float Hushed = .4f, HushTime = .08f, BackTime = .3f;
+
+    /// <summary>Files are read by several threads, and whichever came first opened a sound device of its own.</summary>
+    static readonly Lock device = new();
+
     readonly Dictionary<string, Task<Loaded?>> files = [];
     readonly Dictionary<string, double> started = [];
     readonly List<AudioSource> playing = [], spare = [];
     double time;
+
+    /// <summary>How loud all that isn't speech is at this moment.</summary>
+    internal float Hush { get; private set; } = 1;
+
+    /// <summary>The herald and the calls of friends are to be understood.</summary>
+    internal static bool IsSpeech(string name) => name.StartsWith("announcer/", StringComparison.Ordinal) || name.StartsWith("signals/", StringComparison.Ordinal);
 
     /// <summary>0 to 1, for all sounds but the music.</summary>
     public float Volume { get; set; } = 1;
@@ -36,7 +48,7 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
     /// <summary>Plays a sound once. Too many alike at a time, or too soon after each other, are left out: then it gives null.</summary>
     public AudioSource? Play(string name, float volume = 1, Vector2? place = null, float pitch = 0)
     {
-        if (started.TryGetValue(name, out double last) && time - last < Shortest && time > last) return null;
+        if (!MayStart(name)) return null;
         int alike = 0;
         foreach (var s in playing) if (s.Clip == name) alike++;
         if (alike >= MostAlike) return null;
@@ -50,6 +62,9 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
         source.Play();
         return source;
     }
+
+    /// <summary>Two equal waves at once are one that is twice as loud.</summary>
+    internal bool MayStart(string name) => !started.TryGetValue(name, out double last) || time - last >= Shortest;
 
     /// <summary>Reads files before they are needed.</summary>
     public void Prepare(params IEnumerable<string> names)
@@ -80,7 +95,11 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
     Loaded Load(Recording recording)
     {
         if (silent) return new(recording.Seconds, null);
-        try { return new(recording.Seconds, new(recording.Samples, recording.Rate, recording.Channels == 2 ? AudioChannels.Stereo : AudioChannels.Mono)); }
+        try
+        {
+            lock (device) SoundEffect.Initialize();
+            return new(recording.Seconds, new(recording.Samples, recording.Rate, recording.Channels == 2 ? AudioChannels.Stereo : AudioChannels.Mono));
+        }
         catch (Exception e) when (e is NoAudioHardwareException or DllNotFoundException or TypeInitializationException)
         {
             if (!silent) Console.Error.WriteLine("There is no sound device: the game stays silent.");
@@ -112,6 +131,8 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
     public void Update(float seconds)
     {
         time += seconds;
+        bool isSpoken = playing.Exists(static source => source is { IsPlaying: true, IsSpeech: true });
+        Hush = Math.Clamp(Hush + (isSpoken ? -seconds / HushTime : seconds / BackTime) * (1 - Hushed), Hushed, 1);
         for (int i = playing.Count - 1; i >= 0; i--)
         {
             var source = playing[i];

@@ -17,7 +17,7 @@ public sealed class ControlTests : IDisposable
     {
         ref var unit = ref match.Frame.Get<CharacterData>(match.Me);
         (unit.Level, unit.InputInfo.Skill1Level, unit.InputInfo.Skill2Level) = (3, 1, 1);
-        match.Run(.3f);
+        match.Run(.6f);
         match.Told("input");
     }
 
@@ -47,7 +47,7 @@ public sealed class ControlTests : IDisposable
         {
             match.Dispose();
             match = new(team: 1);
-            match.Run(.3f);
+            match.Run(.6f);
         }
         match.Told("input");
         Drag(1, "dpadInner", x, y);

@@ -230,6 +230,9 @@ public sealed class PanelTests : IDisposable
         Assert.Null(match.Scene.Root.Seek(screen));
         match.Run(1.8f);
         Assert.True(match.Scene.Root.Find(screen).Visible);
+        var palace = Enumerable.Range(0, EntityViews.Instance!.Count).Select(static i => EntityViews.Instance[i]).OfType<CharacterEntityView>().Single(view => view.Type == UnitType.Base && view.Team != winner);
+        foreach (string beside in (string[])["hero0", "hero1", "hero2", winner == 0 ? "WinLogo" : "DefeatLogo"])
+            Assert.True(match.Scene.Root.Find(beside).Place.Meet(palace.Figure).IsEmpty, beside + " covers the palace as it falls");
         match.RunUntil(() => match.Told("sound").Any(s => s.EndsWith("announce_" + screen)));
         match.App.Stage.Tap("backButton");
         match.Run(.5f);

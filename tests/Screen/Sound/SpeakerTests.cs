@@ -66,9 +66,26 @@ public sealed class SpeakerTests : IDisposable
             speaker.Update(.06f);
         }
         Assert.Equal([true, true, true, false, false], played);
-        Assert.NotNull(speaker.Play("b"));
+        var first = speaker.Play("b")!;
+        Assert.Null(speaker.Play("b"));                                     // in the same picture
         speaker.Update(.02f);
         Assert.Null(speaker.Play("b"));
+        var throat = new AudioSource(speaker) { Clip = "b" };               // whichever way it is asked for
+        throat.Play();
+        Assert.True(first.IsPlaying && !throat.IsPlaying);
+    }
+
+    [Fact]
+    public void Everything_else_is_quiet_while_somebody_speaks()
+    {
+        File.WriteAllBytes(Path.Combine(Directory.CreateDirectory(Path.Combine(folder.FullName, "announcer")).FullName, "a.wav"), Silence(seconds: 1));
+        speaker.Read("announcer/a").Wait();
+        speaker.Play("announcer/a");
+        speaker.Update(.1f);
+        Assert.InRange(speaker.Hush, .3f, .5f);
+        speaker.Update(1);
+        speaker.Update(.3f);
+        Assert.Equal(1, speaker.Hush);
     }
 
     [Fact]

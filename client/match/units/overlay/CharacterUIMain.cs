@@ -10,6 +10,9 @@ public sealed class CharacterUIMain : Component
     /// <summary>Canvas units between the highest tip of a look and its bar.</summary>
     const float Gap = 12;
 
+    /// <summary>Units of its drawing by which a head may rise before its bar makes room: breathing and walking don't move it.</summary>
+    const float Nod = 24;
+
     /// <summary>Numbers spring from beside the face: so many units below the bar and from the middle of the body.</summary>
     const float NumberDrop = 1.25f, NumberAside = 1.1f;
 
@@ -109,7 +112,8 @@ public sealed class CharacterUIMain : Component
         if (strikes != null) strikes.Visible = (strikeLeft -= time) > 0;
         foreach (var observer in observers)
             if (observer.Widgets.Visible || !observer.IsBar) observer.UpdateData(unit, UISettings.Default, passed);
-        float height = head * View.World.Unit / World.PixelsOfUnit + Gap + View.BarLift + View.BarRoom.Y;
+        float leap = Math.Max(0, View.Player!.Rise() - Nod) * View.LookScale;
+        float height = (head + leap) * View.World.Unit / World.PixelsOfUnit + Gap + View.BarLift + View.BarRoom.Y;
         View.Top = height + (healthBar?.Widgets.Size.Y ?? 0);
         healthBar?.RepositionHealthBar(View.World.ToCanvas(View.Ground, View.Height) + new Vector2(View.BarRoom.X, -height));
     }
@@ -129,7 +133,7 @@ public sealed class CharacterUIMain : Component
     }
 
     /// <summary>A mouse hides its bar until it has been hurt.</summary>
-    bool IsBarSeen(in CharacterData unit) => Setting.Instance is not { settingInfo.isShowHealth: false } && View.LookAlpha > 0 && View.Player!.Alpha > 0 && (unit.Type != UnitType.Minion || unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue);
+    bool IsBarSeen(in CharacterData unit) => Setting.Instance is not { settingInfo.isShowHealth: false } && View is { LookAlpha: > 0, Player.Alpha: > 0, Arrived: > .5f } && (unit.Type != UnitType.Minion || unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue);
 
     // ---- numbers
 

@@ -7,9 +7,18 @@ namespace Velmora.Client.Match;
 public sealed unsafe class HitSounds : Component
 {
     const float PitchSpread = .06f, Heavy = .08f;
+
+    /// <summary>Who closes his eyes knows whether he is struck or strikes: the one is deeper, in octaves, the other softer.</summary>
+    const float Taken = -.4f, Given = .6f;
+
+    /// <summary>Towers shoot all the time: how loud that is when the own hero isn't their target.</summary>
+    const float Elsewhere = .5f;
+
+    /// <summary>Ticks after a blow in which a shield that ends has broken; otherwise its time was over.</summary>
+    const int Broken = 6;
     static readonly Random chance = Random.Shared;
 
-    bool isDead;
+    bool isDead, isSlow, hasShield;
 
     EntityView View => (EntityView)Node;
 
@@ -28,9 +37,10 @@ public sealed unsafe class HitSounds : Component
     {
         if ((e.Flags & EffectFlags.Continuous) != 0 || (int)e.Amount == 0 || !IsLocal(e.Target) && !IsLocal(e.Owner) || !View.Has<CharacterData>()) return;
         if (e.Amount > 0) { Play("hits/Heal"); return; }
+        bool isTaken = IsLocal(e.Target);
         ref readonly var unit = ref View.Get<CharacterData>();
         bool isHeavy = unit.IsCriticalHit || -e.Amount > unit.BaseStats.Health.MaxValue * (Fp)(double)Heavy;
-        Play(e.DamageType is DamageType.Magic or DamageType.PercentageMagic ? "hits/Magic" : isHeavy ? "hits/PhysicalHeavy" : "hits/PhysicalLight");
+        Play(e.DamageType is DamageType.Magic or DamageType.PercentageMagic ? "hits/Magic" : isHeavy ? "hits/PhysicalHeavy" : "hits/PhysicalLight", isTaken ? 1 : Given, isTaken ? Taken : 0);
     }
 
     void OnCharacterState(bool dead, UnitType type)
@@ -41,11 +51,26 @@ public sealed unsafe class HitSounds : Component
 
     void OnAbilityTriggered(AbilityType type)
     {
-        if (type == AbilityType.Attack && View.Has<TowerData>()) Play("match/TowerShot");
+        if (type != AbilityType.Attack || !View.Has<TowerData>()) return;
+        bool isAtMe = View.Has<Abilities>() && IsLocal(View.Get<Abilities>().LockTarget);
+        Play("match/TowerShot", isAtMe ? 1 : Elsewhere);
     }
 
-    void Play(string clip)
+    /// <summary>What begins and ends on the own hero.</summary>
+    protected override void OnUpdate(float time)
     {
-        if (View.LookAlpha > 0 && View.World.IsHeard(View.Ground)) App.Sound.Play(clip, place: View.World.Heard(View.Ground), pitch: PitchSpread * (chance.NextSingle() * 2 - 1));
+        if (!View.Has<PlayerData>() || !IsLocal(View.Entity) || !View.Has<CharacterData>()) return;
+        ref readonly var unit = ref View.Get<CharacterData>();
+        var (wasSlow, hadShield) = (isSlow, hasShield);
+        (isSlow, hasShield) = (unit.PlayerState == PlayerState.SlowDown, unit.BaseStats.Shield.Value > 0);
+        if (unit.IsDead || EntityViews.Instance!.HasJumped) return;
+        if (isSlow && !wasSlow) Play("hits/Slow");
+        if (hasShield && !hadShield) Play("hits/Shield");
+        else if (hadShield && !hasShield && View.Frame!.Tick - unit.InjuredFrame <= Broken) Play("hits/ShieldBreaks");
+    }
+
+    void Play(string clip, float volume = 1, float pitch = 0)
+    {
+        if (View.LookAlpha > 0 && View.World.IsHeard(View.Ground)) App.Sound.Play(clip, volume, View.World.Heard(View.Ground), pitch + PitchSpread * (chance.NextSingle() * 2 - 1));
     }
 }

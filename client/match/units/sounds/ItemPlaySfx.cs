@@ -6,6 +6,9 @@ namespace Velmora.Client.Match;
 /// <summary>The sound of a skill object that comes later than its skill, or without one. The local hero's are heard where he stands.</summary>
 public sealed unsafe class ItemPlaySfx : Component
 {
+    /// <summary>Some come in showers.</summary>
+    const float PitchSpread = .06f;
+
     EntityView View => (EntityView)Node;
 
     internal static void Hear(UnitEvents events) => events.To<ItemPlaySfx, EventPlayAudioEffect>(e => e.Item, (me, e) => me.Play(e.SfxOnCreate));
@@ -14,6 +17,6 @@ public sealed unsafe class ItemPlaySfx : Component
     {
         if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null || frame.Assets.Find(sound) is not { } known) return;
         var source = GameManager.IsLocalPlayer(item->Owner, true) ? GameManager.GetEntityTransform(item->Owner) ?? View : View;
-        App.Sound.Play(known.Name, place: View.World.Heard(source.Ground));
+        App.Sound.Play(known.Name, place: View.World.Heard(source.Ground), pitch: PitchSpread * (Random.Shared.NextSingle() * 2 - 1));
     }
 }

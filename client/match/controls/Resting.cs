@@ -1,0 +1,47 @@
+using Velmora.Sim;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What this player doesn't use, or can't use now, doesn't shine.</summary>
+public sealed partial class InputManager
+{
+    /// <summary>Seconds of keys after which the sticks step back; what is seen of them then, and how quickly they go.</summary>
+    const float KeysAlone = 5, Rested = .25f, Haste = 4;
+    static readonly Key[] playing = [Key.Up, Key.Down, Key.Left, Key.Right, Key.Space, Key.Q, Key.W, Key.E];
+    static readonly Color idle = new(128, 116, 150);
+
+    (Node Node, float Alpha)[] sticks = [];
+    float keysFor;
+    bool isIdle;
+
+    void Rest(float time, in CharacterData unit)
+    {
+        if (sticks.Length == 0) sticks = [.. ((Node[])[inputMove.dpadCosmetic!, cornerMove.Node, cornerMove2.Node]).Select(static node => (node, node.Alpha))];
+        if (inputMove.isFingerDown || cornerMove.isFingerDown || cornerMove2.isFingerDown) keysFor = 0;
+        else if (keysFor > 0 || Array.Exists(playing, App.Keys.IsDown)) keysFor += time;
+        foreach (var (stick, alpha) in sticks)
+        {
+            bool rests = (keysFor > KeysAlone && !MatchParts.HasLessons || unit.IsDead && stick == inputMove.dpadCosmetic) && !stick.Place.Contains(App.Stage.Mouse);
+            stick.Alpha = rests ? Math.Max(alpha * Rested, stick.Alpha - time * Haste) : alpha;
+        }
+        for (int i = 0; i < skillButtons.Length; i++) specialEffects[i].ShowThrough(HidesHero(skillButtons[i].Node.Place), time);
+        if (isIdle == unit.IsDead) return;
+        isIdle = unit.IsDead;
+        foreach (var button in (UniversalButton[])[.. AttackButtons, backToCityButton, recoveryButton]) Tint((Widget)button.Node, isIdle ? idle : Color.White);
+    }
+
+    /// <summary>In the lower lane they fight below the buttons.</summary>
+    static bool HidesHero(Box button)
+    {
+        if (EntityViews.Instance is not { } views) return false;
+        for (int i = 0; i < views.Count; i++)
+            if (views[i] is CharacterEntityView { Type: UnitType.Hero, HasFallen: false, BodyAlpha: > 0 } hero && !hero.Figure.Meet(button).IsEmpty) return true;
+        return false;
+    }
+
+    static void Tint(Widget button, Color colour)
+    {
+        button.Tint = colour;
+        foreach (var kid in button.Kids) if (kid is Widget { Text: "" } picture) picture.Tint = colour;
+    }
+}

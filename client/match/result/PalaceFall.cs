@@ -1,0 +1,92 @@
+using Velmora.Sim;
+
+namespace Velmora.Client.Match;
+
+/// <summary>The end as everybody remembers it: the last blow is a flash, others follow quicker and quicker, and in a cloud of dust the palace goes down.</summary>
+/// <param name="palace">that has fallen</param>
+public sealed class PalaceFall(EntityView palace) : Component
+{
+    /// <summary>Pictures that are white, and how white.</summary>
+    const int FlashPictures = 2;
+    const float White = .8f;
+
+    /// <summary>Seconds from the last blow until the roof comes down, and the pauses between blows before that.</summary>
+    const float Standing = 3, FirstPause = .5f, LastPause = .1f;
+
+    /// <summary>Canvas units by which everything shakes, and for how long.</summary>
+    const float Shake = 6, ShakeTime = .3f;
+
+    /// <summary>Where a palace can be struck, in units from its foot; how far the dust goes.</summary>
+    static readonly Vector2 walls = new(2.6f, 5.2f);
+    const float Dust = 5.5f;
+    static readonly string[] blows = ["hit_heavy", "death_puff", "death_puff"];
+
+    Widget? flash;
+    float time, next = FirstPause, shaken;
+    int pictures;
+    bool isDown;
+
+    World World => (World)Node;
+
+    /// <summary>Whose palace it was.</summary>
+    public static void Show(World world, int loser)
+    {
+        for (int i = 0; i < EntityViews.Instance!.Count; i++)
+            if (EntityViews.Instance[i] is CharacterEntityView { Type: UnitType.Base } view && view.Team == loser) world.Attach(new PalaceFall(view));
+    }
+
+    protected override void OnCreate()
+    {
+        flash = Scene.Root.Add(new Widget { Look = "fill/#FFFFFF", Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = Stage.Design, Alpha = White });
+        shaken = ShakeTime;
+    }
+
+    protected override void OnUpdate(float step)
+    {
+        time += step;
+        if (flash != null && ++pictures > FlashPictures)
+        {
+            flash.Destroy();
+            flash = null;
+        }
+        Tremble(step);
+        if (isDown) return;
+        if (time < Standing) Strike();
+        else Collapse();
+    }
+
+    void Tremble(float step)
+    {
+        if (shaken <= 0) return;
+        shaken = Math.Max(0, shaken - step);
+        float force = Shake * shaken / ShakeTime;
+        World.At = new Vector2(MathF.Sin(time * 90), MathF.Cos(time * 70)) * force;
+    }
+
+    void Strike()
+    {
+        if (time < next) return;
+        next = time + FirstPause + (LastPause - FirstPause) * time / Standing;
+        var at = new Vector2((Random.Shared.NextSingle() * 2 - 1) * walls.X, Random.Shared.NextSingle() * walls.Y);
+        Puff(blows[Random.Shared.Next(blows.Length)], at, 1.5f + Random.Shared.NextSingle());
+        App.Sound.Play("hits/PhysicalHeavy", .5f);
+    }
+
+    void Collapse()
+    {
+        isDown = true;
+        shaken = ShakeTime;
+        Views.ShowEffect("pulse_dust", palace.Ground, 0).SetRadius(Dust);
+        for (int i = -2; i <= 2; i++) Puff("death_puff", new(i * walls.X / 2, 0), 3.4f - Math.Abs(i) * .4f);
+    }
+
+    static PooledEntityViewUpdater Views => PooledEntityViewUpdater.Instance!;
+
+    /// <param name="at">beside the middle of the palace, and above the ground</param>
+    /// <param name="size">times that of a hero's</param>
+    void Puff(string effect, Vector2 at, float size)
+    {
+        var view = Views.ShowEffect(effect, palace.Ground + new Vector2(at.X, -.3f), 0);
+        (view.Height, view.LookScale, view.HasShadow) = (at.Y, EntityView.HeroScale * size, false);
+    }
+}
