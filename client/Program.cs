@@ -13,36 +13,28 @@ using Velmora.Simulation;
 
 namespace Velmora.Client;
 
-/// <summary>
-/// The game. <c>--gallery NAME</c> opens one screen, or one look as "dianmao" or "fx/claw", alone with sample data;
-/// <c>--state NAME</c> another face of a screen; <c>--shot FILE</c> saves a picture after <c>--at</c> seconds and ends;
-/// <c>--script FILE</c> plays a run (see <see cref="ScriptPlayer"/> and <see cref="ScriptWords"/>); <c>--size 1920x1080</c> draws in that size;
-/// <c>--mode NAME</c> starts a match of that mode at once, with bots; <c>--server ADDRESS</c> plays at that server instead of one
-/// of its own; <c>--lang es</c> speaks another language than the system; <c>--prepare FOLDER</c> only gets the drawings ready,
-/// as the build does.
-/// </summary>
+/// <summary>The game. <see cref="StartOptions"/> say what it can be started with, <see cref="ScriptPlayer"/> and <see cref="ScriptWords"/> what a script may say.</summary>
 static class Program
 {
-    static readonly string[] known = ["--gallery", "--state", "--shot", "--at", "--script", "--size", "--lang", "--mode", "--server", "--prepare"];
-
     /// <summary>In the gallery: the start screen as the sample player has it.</summary>
     const string Home = "home";
 
     static int Main(string[] args)
     {
         if (!OperatingSystem.IsLinux()) AppDomain.CurrentDomain.UnhandledException += static (_, end) => LastWords.Say(((Exception)end.ExceptionObject).Message);
-        var options = new Dictionary<string, string>();
-        for (int i = 0; i < args.Length; i += 2)
-        {
-            if (!known.Contains(args[i]) || i + 1 == args.Length) return Fail($"velmora-client {string.Join(" ", known.Select(k => $"[{k} ...]"))}");
-            options[args[i]] = args[i + 1];
-        }
         try
         {
-            if (options.TryGetValue("--prepare", out var folder)) new ArtFiles(DataPath.Of("art"), folder, DataPath.Of("heroes")).PrepareAll();
+            var options = StartOptions.Read(args);
+            if (options.Prepare is { } folder) new ArtFiles(DataPath.Of("art"), folder, DataPath.Of("heroes")).PrepareAll();
             else Open(options);
             return 0;
         }
+        catch (HelpException help)
+        {
+            Console.WriteLine(help.Message);
+            return 0;
+        }
+        catch (UsageException mistake) { return Fail(mistake.Message); }
         catch (Exception fault) when (Why(fault) is { } why) { return Fail(why); }
     }
 
@@ -60,28 +52,28 @@ static class Program
         return 1;
     }
 
-    static void Open(Dictionary<string, string> options)
+    static void Open(StartOptions options)
     {
         GameData.Prepare();
-        var script = options.TryGetValue("--script", out var file) ? ScriptPlayer.Read(file)
-            : options.TryGetValue("--shot", out var shot) ? new ScriptPlayer("--shot", [$"{options.GetValueOrDefault("--at", "0.5")} shot {shot}", "+0.1 end"]) : null;
-        (int, int)? size = !options.TryGetValue("--size", out var asked) ? script != null ? (1280, 720) : null
+        var script = options.Script is { } file ? ScriptPlayer.Read(file)
+            : options.Shot is { } shot ? new ScriptPlayer("--shot", [$"{options.At} shot {shot}", "+0.1 end"]) : null;
+        (int, int)? size = options.Size is not { } asked ? script != null ? (1280, 720) : null
             : asked.Split('x') is [var w, var h] && int.TryParse(w, out int width) && int.TryParse(h, out int height) ? (width, height) : throw new FormatException("--size is written as 1920x1080");
-        bool isOnline = !options.ContainsKey("--gallery");
+        bool isOnline = options.Gallery == null;
         using var log = isOnline ? new DunmoLog() : null;
         Faults.Heard = Log.Error;
         MainLoop.Faulted = static fault => Log.Error(fault.ToString());
         // What is tried out in the gallery leaves the player's own things alone.
         using var app = new App(isOnline ? WindowFiles.OfThisWindow.Preferences() : new Preferences(Path.Combine(Path.GetTempPath(), "velmora-gallery.json")));
         if (script != null) ScriptWords.AddTo(script, app);
-        app.Texts.Language = Language(options.GetValueOrDefault("--lang"), app.Preferences.GetText(LanguageView.Chosen));
+        app.Texts.Language = Language(options.Lang, app.Preferences.GetText(LanguageView.Chosen));
         LocalizationUtil.Use(app.Texts);
-        bool isDirect = options.ContainsKey("--mode");
-        if (isOnline) SignIn(app, options.GetValueOrDefault("--server"), isDirect || !Cloud.Edition.UsePlatformSdk);
+        bool isDirect = options.Mode != null;
+        if (isOnline) SignIn(app, options.Server, isDirect || !Cloud.Edition.UsePlatformSdk);
         GameScene.Next = static () => new MainMenu();
         ReplayDataManager.supportReplay = Cloud.Edition.SupportReplay;
         FirstLesson.IsOffered = script == null && !isDirect;
-        var sample = !isOnline && (options["--gallery"] is Home or "ranks" || Live(options["--gallery"], options.GetValueOrDefault("--state")) != null) ? SampleAccount.Open(app) : null;
+        var sample = options.Gallery is { } shown && (shown is Home or "ranks" || Live(shown, options.State) != null) ? SampleAccount.Open(app) : null;
         using var window = new GameWindow(app, "Velmora", Start, script, size);
         window.Run();
         if (isOnline)
@@ -118,8 +110,8 @@ static class Program
         if (isByItself) LoginManager.Instance.Start();
     }
 
-    static Scene First(App app, Dictionary<string, string> options) =>
-        options.TryGetValue("--gallery", out var name) ? InGallery(app, name, options.GetValueOrDefault("--state")) : Menu(app, options);
+    static Scene First(App app, StartOptions options) =>
+        options.Gallery is { } name ? InGallery(app, name, options.State) : Menu(app, options);
 
     /// <summary>One screen, in one of its faces, or one look.</summary>
     internal static Scene InGallery(App app, string name, string? state)
@@ -139,9 +131,9 @@ static class Program
         return app.Looks.Exists(look) ? new LookScene(look) : throw new InvalidDataException($"There is no screen and no look \"{name}\". Screens: {string.Join(", ", app.Screens.Names)}");
     }
 
-    static Scene Menu(App app, Dictionary<string, string> options)
+    static Scene Menu(App app, StartOptions options)
     {
-        if (!options.TryGetValue("--mode", out var name)) return new LoginScene { Notice = !options.ContainsKey("--script") && WindowFiles.OfThisWindow.IsBesideAnother ? "游戏已在另一个窗口打开，这里用的是另一个账号" : null };
+        if (options.Mode is not { } name) return new LoginScene { Notice = options.Script == null && WindowFiles.OfThisWindow.IsBesideAnother ? "游戏已在另一个窗口打开，这里用的是另一个账号" : null };
         var alone = Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Foes != Foes.Strangers).ToArray();
         return Enum.TryParse(name, ignoreCase: true, out MatchModeType mode) && alone.Contains(mode)
             ? LocalMatch.Make(GameData.Heroes[0], mode, 0, Random.Shared.Next(), app.Texts.Language)

@@ -1,16 +1,11 @@
 using System.Runtime.InteropServices;
+using Velmora.Running;
 using Velmora.Server;
 using Velmora.Simulation;
 
 try
 {
-    if (args is ["help" or "--help"])
-    {
-        Console.WriteLine(ServerOptions.Usage);
-        return 0;
-    }
-    string[] words = [.. args.TakeWhile(static word => !word.StartsWith("--"))];
-    var options = ServerOptions.Read(args[words.Length..]);
+    var (options, words) = ServerOptions.Read(args is ["help"] ? ["--help"] : args);
     if (words.Length > 0)
     {
         Console.WriteLine(await Operator.Run(words, options.Database));
@@ -27,7 +22,12 @@ try
 
     void End(PosixSignalContext signal) => signal.Cancel = end.TrySetResult();
 }
-catch (Exception mistake) when (mistake is FormatException or IOException or DataException or System.Data.Common.DbException)
+catch (HelpException help)
+{
+    Console.WriteLine(help.Message);
+    return 0;
+}
+catch (Exception mistake) when (mistake is UsageException or FormatException or IOException or DataException or System.Data.Common.DbException)
 {
     Console.Error.WriteLine(mistake.Message);
     return 2;

@@ -1,5 +1,5 @@
-using System.Globalization;
 using System.Net;
+using Velmora.Running;
 
 namespace Velmora.Server;
 
@@ -59,33 +59,23 @@ public sealed record ServerOptions
 
     public Action<string> Log { get; init; } = Console.Error.WriteLine;
 
-    public const string Usage = $"""
-        velmora-server [--port N] [--database FILE] [--host NAME] [--stand-ins]
-          --port N         where players connect; 27015 unless you say otherwise
-          --database FILE  one file for all that lasts; velmora.db unless you say otherwise
-          --host NAME      what players call this machine, with commas between several names. Needed when that is neither its own
-                           name nor one of its addresses, as behind a proxy, and when several share a database
-          --stand-ins      signing in by name, and a shop that takes no money, to try things out
-        The variable VELMORA_DATABASE takes a connection string of PostgreSQL instead of the file. Servers with the same one belong together.
-        {Operator.Usage}
-        """;
-
-    /// <summary>What the program was started with.</summary>
-    public static ServerOptions Read(string[] args)
+    /// <summary>What the program was started with; the words are for the <see cref="Operator"/>.</summary>
+    public static (ServerOptions Options, string[] Words) Read(string[] args)
     {
-        var options = new ServerOptions { Database = Environment.GetEnvironmentVariable("VELMORA_DATABASE") ?? "velmora.db", Port = ServerAddress.Port, IsShared = true };
-        var words = new Queue<string>(args);
-        while (words.TryDequeue(out var word))
-            options = word switch
-            {
-                "--port" => options with { Port = int.TryParse(Value(), NumberStyles.None, CultureInfo.InvariantCulture, out int port) && port < 65536 ? port : throw new FormatException("--port goes from 0 to 65535") },
-                "--database" => options with { Database = Value() },
-                "--host" => options with { Host = Value() },
-                "--stand-ins" => options with { HasStandIns = true },
-                _ => throw new FormatException($"there is no option {word}\n{Usage}")
-            };
-        return options;
-
-        string Value() => words.TryDequeue(out var value) ? value : throw new FormatException($"a value is missing\n{Usage}");
+        var options = new Options(args);
+        string? host = options.Text("host", "how players reach this machine, when several share a database; its own name unless you say otherwise");
+        var read = new ServerOptions
+        {
+            IsShared = true,
+            Port = options.Number("port", ServerAddress.Port, 0, 65535, "where players connect"),
+            Database = options.Text("database", "one file for all that lasts, or a connection string of PostgreSQL, as in VELMORA_DATABASE; velmora.db unless you say otherwise")
+                ?? Environment.GetEnvironmentVariable("VELMORA_DATABASE") ?? "velmora.db",
+            HasStandIns = options.Flag("stand-ins", "signing in by name, and a shop that takes no money, to try things out")
+        };
+        if (host != null) read = read with { Host = host };
+        string[] words = options.Words();
+        try { options.End(); }
+        catch (HelpException help) { throw new HelpException($"velmora-server\n{help.Message}\n{Operator.Usage}"); }
+        return (read, words);
     }
 }

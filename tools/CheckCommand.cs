@@ -10,8 +10,8 @@ static class CheckCommand
 {
     public static int Run(Options options)
     {
-        bool showsCoverage = options.Flag("coverage");
-        if (options.Flag("tidy")) ScreenCheck.Tidy(DataPath.Root);
+        bool showsCoverage = options.Flag("coverage", "plays a case for each thing that skills and gear can do, and names what changes nothing");
+        if (options.Flag("tidy", "writes the tables of screens anew before")) ScreenCheck.Tidy(DataPath.Root);
         options.End();
         if (showsCoverage) return Coverage.Run();
         var watch = Stopwatch.StartNew();

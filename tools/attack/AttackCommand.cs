@@ -25,7 +25,7 @@ static class AttackCommand
 
     public static int Run(Options options)
     {
-        int seconds = options.Number("seconds", 8, 2, 3600);
+        int seconds = options.Number("seconds", 8, 2, 3600, does: "for so long");
         string only = options.Word() ?? "";
         options.End();
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;

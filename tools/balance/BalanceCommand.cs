@@ -18,9 +18,9 @@ static class BalanceCommand
 
     public static int Run(Options options)
     {
-        int count = options.Number("matches", Enough, 1), seed = options.Number("seed", 1);
+        int count = options.Number("matches", Enough, 1, does: "how many"), seed = options.Number("seed", 1, does: "another one, another run");
         var content = Content.Load();
-        int guest = options.Number("with", -1, 0, content.Heroes.Length - 1);
+        int guest = options.Number("with", -1, 0, content.Heroes.Length - 1, does: "the number of a hero who shall be in every match");
         string? only = options.Word();
         if (only != null && !Parts.Contains(only)) throw new UsageException($"there is no {only}; there are {string.Join(", ", Parts)}");
         options.End();

@@ -27,7 +27,7 @@ static class BenchCommand
 
     public static int Run(Options options)
     {
-        bool isFresh = options.Flag("first"), isOnce = options.Flag("once");
+        bool isFresh = options.Flag("first"), isOnce = options.Flag("once", "measures each thing once: enough to see that it can be measured");
         string? part = options.Word();
         options.End();
         if (isFresh)

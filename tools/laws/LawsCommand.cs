@@ -13,7 +13,7 @@ static class LawsCommand
 
     public static int Run(Options options)
     {
-        int matches = options.Number("matches", Enough, 1), seed = options.Number("seed", 1);
+        int matches = options.Number("matches", Enough, 1, does: "how many"), seed = options.Number("seed", 1, does: "another one, another run");
         string? word = options.Word();
         options.End();
         Law[] laws = [.. All.Where(law => word == null || law.Name.Contains(word))];

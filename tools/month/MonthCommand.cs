@@ -21,8 +21,8 @@ static class MonthCommand
     {
         if (options.Flag("serves")) return Serve(options);
         if (options.Flag("alone")) return Live(options);
-        int count = options.Number("players", 40, 1, 200), days = options.Number("days", 30, 1, 90), seed = options.Number("seed", 1), haste = options.Number("haste", 10, 1, 12);
-        Lodger.IsAloud = options.Flag("aloud");
+        int count = options.Number("players", 40, 1, 200, does: "how many"), days = options.Number("days", 30, 1, 90, does: "for how long they live"), seed = options.Number("seed", 1, does: "another one, another run"), haste = options.Number("haste", 10, 1, 12, does: "they look for matches so many times faster than people do");
+        Lodger.IsAloud = options.Flag("aloud", "says where they are");
         options.End();
         return Run(count, days, haste, new Random(seed)).GetAwaiter().GetResult();
     }
@@ -107,7 +107,7 @@ static class MonthCommand
     {
         var clock = new TurnedClock();
         string database = options.Text("database")!, data = options.Text("data")!;
-        int port = options.Number("port", 0), haste = options.Number("haste", 1);
+        int port = options.Number("port", 0), haste = options.Number("haste", 1, does: "they look for matches so many times faster than people do");
         options.End();
         string? line = Console.ReadLine();
         Task<VelmoraServer>? server = null;
@@ -124,10 +124,10 @@ static class MonthCommand
 
     static int Live(Options options)
     {
-        int number = options.Number("number", 1), seed = options.Number("seed", 1);
-        var report = new MonthReport { Matches = options.Number("matches", FewestMatches), Pays = options.Flag("pays") };
-        var player = new MonthPlayer(number, seed, options.Number("haste", 1), new(options.Text("ends")!), report);
-        string server = options.Text("server")!;
+        int number = options.Number("number", 1), seed = options.Number("seed", 1, does: "another one, another run");
+        var report = new MonthReport { Matches = options.Number("matches", FewestMatches, does: "how many"), Pays = options.Flag("pays") };
+        var player = new MonthPlayer(number, seed, options.Number("haste", 1, does: "they look for matches so many times faster than people do"), new(options.Text("ends")!), report);
+        string server = options.Text("server", "the address of one that runs")!;
         options.End();
         Log.IsForErrors = true;
         return player.Run(ServerAddress.ReadAll(server));

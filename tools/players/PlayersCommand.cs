@@ -38,15 +38,15 @@ static class PlayersCommand
     {
         if (options.Flag("alone")) return Player(options);
         int count = int.TryParse(options.Word(), out int asked) && asked is >= 1 and <= Most ? asked : throw new UsageException($"velmora players takes their number, 1 to {Most}");
-        string? server = options.Text("server");
+        string? server = options.Text("server", "the address of one that runs");
         var mode = Mode(options);
-        int team = options.Number("team", 1, 1, 3), seed = options.Number("seed", 1), rounds = options.Number("rounds", 1, 1), seconds = options.Number("seconds", 0), killed = options.Number("kill", 0, 0, count), late = options.Number("late", 0, 0, count), after = options.Number("after", 0);
-        string key = options.Text("key") ?? "0", clone = options.Flag("clone") ? " --clone" : "";
-        if (options.Flag("choosing")) killedAt = PlayerWithoutWindow.ChoiceMark;
+        int team = options.Number("team", 1, 1, 3, does: "how many search together"), seed = options.Number("seed", 1, does: "another one, another run"), rounds = options.Number("rounds", 1, 1, does: "matches in a row"), seconds = options.Number("seconds", 0, does: "for so long"), killed = options.Number("kill", 0, 0, count, does: "the programs of so many die and start again"), late = options.Number("late", 0, 0, count, does: "so many come late to their match"), after = options.Number("after", 0, does: "seconds until they die");
+        string key = options.Text("key", "the room that they meet in") ?? "0", clone = options.Flag("clone", "all of a team play one hero") ? " --clone" : "";
+        if (options.Flag("choosing", "they die while they choose")) killedAt = PlayerWithoutWindow.ChoiceMark;
         if (MatchMode.Of(mode).Foes == Foes.Guests) team = count;
-        PlayerPlace? broken = options.Text("cut") is { } place ? Named<PlayerPlace>("cut", place) : null;
+        PlayerPlace? broken = options.Text("cut", "a line breaks at this place, for so many seconds: Room, Search, Found, Choice or Play") is { } place ? Named<PlayerPlace>("cut", place) : null;
         var away = TimeSpan.FromSeconds(broken == null ? 0 : int.TryParse(options.Word(), out int length) ? length : throw new UsageException("--cut takes a place, and for how many seconds"));
-        bool restarts = options.Flag("restart");
+        bool restarts = options.Flag("restart", "the server itself goes down");
         if (restarts && (broken == null || server != null)) throw new UsageException("--restart goes with --cut, and without --server");
         options.End();
         return MainLoop.Run(async () =>
@@ -188,18 +188,18 @@ static class PlayersCommand
 
     static int Player(Options options)
     {
-        var player = new PlayerWithoutWindow(new(new Preferences(HomePath.Of("preferences.json")), silent: true), Mode(options), options.Number("seed", 1))
+        var player = new PlayerWithoutWindow(new(new Preferences(HomePath.Of("preferences.json")), silent: true), Mode(options), options.Number("seed", 1, does: "another one, another run"))
         {
-            Team = options.Number("friends", 1), Follows = options.Flag("follows"), Rounds = options.Number("rounds", 1), Seconds = options.Number("seconds", 0),
-            Key = options.Text("key") ?? "0", IsLate = options.Flag("late"), IsClone = options.Flag("clone")
+            Team = options.Number("friends", 1), Follows = options.Flag("follows"), Rounds = options.Number("rounds", 1, does: "matches in a row"), Seconds = options.Number("seconds", 0, does: "for so long"),
+            Key = options.Text("key", "the room that they meet in") ?? "0", IsLate = options.Flag("late", "so many come late to their match"), IsClone = options.Flag("clone", "all of a team play one hero")
         };
-        string server = options.Text("server")!;
+        string server = options.Text("server", "the address of one that runs")!;
         options.End();
         Log.IsForErrors = true;
         return player.Run(ServerAddress.ReadAll(server));
     }
 
-    static MatchModeType Mode(Options options) => Named<MatchModeType>("mode", options.Text("mode") ?? "Matching");
+    static MatchModeType Mode(Options options) => Named<MatchModeType>("mode", options.Text("mode", "as Matching or Practice") ?? "Matching");
 
     static T Named<T>(string option, string name) where T : struct, Enum => Enum.TryParse(name, ignoreCase: true, out T value) && Enum.IsDefined(value) ? value
         : throw new UsageException($"--{option} is one of {string.Join(", ", Enum.GetNames<T>())}");
