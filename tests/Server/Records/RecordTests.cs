@@ -127,4 +127,33 @@ public sealed class RecordTests : IAsyncLifetime
         var letter = (await mimi.Ask(new FindRows(new("MailForm")))).Single(static letter => new Row(letter).As<PlayerMail>().content.Length == 10_000);
         Assert.Equal(1, (await Save(mimi, new("MailForm", letter.Id) { Set = Fields(new { type = 1 }) })).As<PlayerMail>().type);
     }
+
+    /// <summary>A changed game asks for it all the same.</summary>
+    [Fact]
+    public async Task What_is_hidden_or_told_to_friends_reaches_nobody_else()
+    {
+        var (tom, _) = await server.Enter();
+        var (stranger, _) = await server.Enter();
+        await mimi.Ask(new ComeIn());
+        await tom.Ask(new AskFriendship(user.Id));
+        await mimi.Ask(new AnswerFriendRequest((await mimi.Ask(new ListFriendRequests(0, 10))).Single().Id, FriendAnswer.Accept));
+        await mimi.Ask(new SetPresence(true, new() { ["status"] = "here" }));
+        await server.Give(user.Id, PlayedMatch.Class, new() { ["isFinish"] = true, ["isWin"] = true });
+
+        Search Matches() => new Search(PlayedMatch.Class).Where("userId", user.Id).Where("isFinish", true);
+        Assert.Equal((1, 1), await Sees(stranger, Matches()));
+        await mimi.Ask(new SaveRows(new Change(Permissions.Class) { Set = new Fields { [nameof(Permissions.hideRecord)] = true } }));
+        Assert.Equal((0, 1), await Sees(stranger, Matches()));                           // how many he has played everybody may know
+        Assert.Equal(0, await stranger.Ask(new CountRows(Matches().Where("isWin", true))));
+        Assert.Equal((1, 1), await Sees(mimi, Matches()));
+
+        var home = new Search(PetInfo.Class).Where("userId", user.Id);
+        int[] homes = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(who => who.Ask(new CountRows(home))));
+        Assert.Equal([1, 1, 0], homes);
+        var told = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(who => who.Ask(new FindPlayers(Id: user.Id))));
+        Assert.Equal([1, 1, 0], told.Select(static found => found.Single().RichPresence!.Count));
+        Assert.Equal(0, await tom.Ask(new CountRows(new Search(Gear.Class).Where("userId", user.Id))));
+
+        static async Task<(int, int)> Sees(Connection who, Search search) => ((await who.Ask(new FindRows(search))).Length, await who.Ask(new CountRows(search)));
+    }
 }
