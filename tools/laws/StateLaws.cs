@@ -24,7 +24,7 @@ static class StateLaws
 
         new("who is stunned or in the air stays so, unless something frees him", static cat =>
             cat.Lives && cat.Was.PlayerState is PlayerState.Stunned or PlayerState.Airborne && HasChanged(cat)
-                && cat.Now.PlayerState is not (PlayerState.Normal or PlayerState.Stunned or PlayerState.Airborne)
+                && cat.Now.PlayerState is PlayerState.Unmovable or PlayerState.Silenced
                 ? $"{cat.Was.PlayerState} for another {cat.Was.StateTime.ToDouble():0.00} s, he is only {cat.Now.PlayerState}" : null),
 
         new("what protects a hero lasts as long as it says", static cat =>

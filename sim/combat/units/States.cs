@@ -46,6 +46,7 @@ public partial struct CharacterData
     public void Free()
     {
         Held = default;
+        Airborne = default;
         PlayerStateTime.SilencedTime = 0;
         if (StrengthOf(PlayerState) is > 0 and < Protection) (PlayerState, StateTime) = (PlayerState.Normal, 0);
     }

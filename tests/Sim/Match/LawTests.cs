@@ -9,8 +9,8 @@ public sealed class LawTests
     public void Random_matches_keep_the_laws()
     {
         var content = Content.Load(ContentCheckTests.Data);
-        // These two don't hold yet: who comes late may get a bot's hero, and bots answer a vote again and again.
-        Law[] laws = [.. LawsCommand.All.Where(static law => !law.Name.StartsWith("everybody in a seat") && !law.Name.StartsWith("each answer"))];
+        // This one doesn't hold yet: who comes late may get a bot's hero.
+        Law[] laws = [.. LawsCommand.All.Where(static law => !law.Name.StartsWith("everybody in a seat"))];
         var breaches = Enumerable.Range(1, 25).AsParallel().SelectMany(seed =>
         {
             var broken = new List<Breach>();
