@@ -15,12 +15,12 @@ public sealed class LimitTests
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        string mail = await server.Give(user.Id, "MailForm", []);
+        string mail = await server.Give(user.Id, PlayerMail.Class, []);
 
-        SaveRows Write(string json) => new(new Change("CustomForm") { First = [], Set = Fields(json) });
-        Change read = new("MailForm", mail);
+        SaveRows Write(string json) => new(new Change(Custom.Class) { First = [], Set = Fields(json) });
+        Change read = new(PlayerMail.Class, mail);
         await Refuses(mimi, Refused.BadRequest, new SaveRows(read, read));
-        await Refuses(mimi, Refused.TooLarge, new SaveRows([.. Enumerable.Repeat(new Change("MailForm") { First = [] }, Limits.Changes + 1)]));
+        await Refuses(mimi, Refused.TooLarge, new SaveRows([.. Enumerable.Repeat(new Change(PlayerMail.Class) { First = [] }, Limits.Changes + 1)]));
         await Refuses(mimi, Refused.TooLarge, Write($$"""{"text":"{{new string('a', 100_000)}}"}"""));
         foreach (string wrong in (string[])["[1,1e131071]", "1e-16000", "1e300", "\"\\u0000\""])
             await Refuses(mimi, Refused.BadRequest, Write($$"""{"value":{{wrong}}}"""));
@@ -28,14 +28,14 @@ public sealed class LimitTests
 
         foreach (string name in (string[])["", " ", "a\nb", new('a', 19), "\u3164", "Mimi\u200B", "\u202Eimim", "e\u0301\u0301\u0301", " mimi", "…", "ashitb"]) await Refuses(mimi, Refused.BadRequest, new Rename(name, 0));
         await mimi.Ask(new ComeIn());
-        await server.Give(user.Id, "UserForm", new() { ["freeChangeNameCount"] = 9 });
+        await server.Give(user.Id, (Account account) => account.freeChangeNameCount = 9);
         foreach (string name in (string[])["Señor Çat", "猫🐈\u200D⬛", user.Nickname]) await mimi.Ask(new Rename(name, 0));
         await Refuses(mimi, Refused.TooLarge, new SaveFace(new('a', 1000)));
-        await Refuses(mimi, Refused.TooLarge, new SaveRows(new Change("UserForm") { Set = new Fields { ["userAvatar"] = new string('a', 20_000) } }));
+        await Refuses(mimi, Refused.TooLarge, new SaveRows(new Change(Account.Class) { Set = new Fields { ["userAvatar"] = new string('a', 20_000) } }));
         await Refuses(mimi, Refused.TooLarge, new SetPresence(true, new() { ["status"] = new('a', 1000) }));
         await Refuses(mimi, Refused.NotFound, new JoinRoom("no such room"));
         await Refuses(mimi, Refused.NotFound, new MakeConversation("nobody"));
-        await Refuses(mimi, Refused.BadRequest, new FindRows(new Search("CompetitionRecordForm").By("score")));
+        await Refuses(mimi, Refused.BadRequest, new FindRows(new Search(PlayedMatch.Class).By("score")));
         Assert.Equal(user, await mimi.Ask(new SaveFace("")));
     }
 
@@ -141,11 +141,11 @@ public sealed class LimitTests
         int written = 0;
         var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
         {
-            for (; written < 200; written++) await mimi.Ask(new SaveRows(new Change("CustomForm") { First = [], Set = new Fields { ["text"] = new string((char)('a' + written % 26), 60_000) } }));
+            for (; written < 200; written++) await mimi.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["text"] = new string((char)('a' + written % 26), 60_000) } }));
         });
         Assert.Equal(Refused.TooOften, refusal.Code);
         Assert.InRange(written, 10, 100);
-        Assert.Equal(0, await mimi.Ask(new CountRows(new("MailForm"))));
+        Assert.Equal(0, await mimi.Ask(new CountRows(new(PlayerMail.Class))));
     }
 
     [Fact]
@@ -173,7 +173,7 @@ public sealed class LimitTests
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
         var room = await mimi.Ask(new MakeRoom("garden"));
-        await server.Grant("ChatBannedForm", user.Id, new { endTime = DateTime.UtcNow.AddHours(8).AddSeconds(-1) });
+        await server.Grant(Mute.Class, user.Id, new { endTime = DateTime.UtcNow.AddHours(8).AddSeconds(-1) });
         await server.Sql<int>("update record set slot = '' where class = 'ChatBannedForm' returning 1");
         await mimi.Ask(new SendMessage(room.Id, "miau"));
         string until = CloudJson.Write(DateTime.UtcNow.AddHours(9)).GetRawText();

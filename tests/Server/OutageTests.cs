@@ -122,7 +122,7 @@ public sealed class OutageTests
 
         foreach (var player in players)
         {
-            var row = await player.Connection.Ask(new FindRows(new Search("UserForm").Where("userId", player.Connection.SignedIn!.User.Id)));
+            var row = await player.Connection.Ask(new FindRows(new Search(Account.Class).Where("userId", player.Connection.SignedIn!.User.Id)));
             Assert.Equal(Products.Store[0].Vouchers * player.Spent, new Row(row.Single()).As<Account>().voucher);
             player.Link.Dispose();
             await player.Connection.DisposeAsync();

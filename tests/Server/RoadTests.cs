@@ -47,8 +47,8 @@ public sealed class RoadTests
         };
         await mimi.SignIn(DeviceKey.Make(), isNew: true);
         for (int i = 0; i < 20; i++)
-            await mimi.Ask(new SaveRows(new Change("MailForm") { First = [] }));
-        Assert.Equal(20, await mimi.Ask(new CountRows(new("MailForm"))));
+            await mimi.Ask(new SaveRows(new Change(PlayerMail.Class) { First = [] }));
+        Assert.Equal(20, await mimi.Ask(new CountRows(new(PlayerMail.Class))));
     }
 
     [Fact]
@@ -66,8 +66,8 @@ public sealed class RoadTests
             }
         };
         await mimi.SignIn(DeviceKey.Make(), isNew: true);
-        var list = Enumerable.Range(0, 100).Select(i => mimi.Ask(new FindRows(new Search("CustomForm").Where("userId", $"{i}")))).ToArray();
-        await mimi.Ask(new SaveRows(new Change("CustomForm") { First = [] }));
+        var list = Enumerable.Range(0, 100).Select(i => mimi.Ask(new FindRows(new Search(Custom.Class).Where("userId", $"{i}")))).ToArray();
+        await mimi.Ask(new SaveRows(new Change(Custom.Class) { First = [] }));
         isBought.SetResult();
         await Task.WhenAll(list);
     }
@@ -90,18 +90,18 @@ public sealed class RoadTests
             try { await mimi.SignIn(DeviceKey.Make(), isNew: true); }
             catch (CloudException late) when (late.Code == Refused.NoAnswer) { }
         isSilent = true;
-        var purchase = mimi.Ask(new SaveRows(new Change("MailForm") { First = [] }));
-        Assert.Equal(Refused.NoAnswer, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new FindRows(new("MailForm"))))).Code);
+        var purchase = mimi.Ask(new SaveRows(new Change(PlayerMail.Class) { First = [] }));
+        Assert.Equal(Refused.NoAnswer, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new FindRows(new(PlayerMail.Class))))).Code);
         await Task.Delay(500);
         Assert.False(purchase.IsCompleted);
         isSilent = false;
         Assert.NotNull((await purchase)[0]);
-        Assert.Equal(1, await mimi.Ask(new CountRows(new("MailForm"))));
+        Assert.Equal(1, await mimi.Ask(new CountRows(new(PlayerMail.Class))));
 
         await server.Stop();
         // Until the line is known to be dead, a change may still set out on it.
-        await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new FindRows(new("MailForm"))));
-        Assert.Equal(Refused.NoAnswer, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new SaveRows(new Change("MailForm") { First = [] })))).Code);
+        await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new FindRows(new(PlayerMail.Class))));
+        Assert.Equal(Refused.NoAnswer, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new SaveRows(new Change(PlayerMail.Class) { First = [] })))).Code);
     }
 
     [Fact]
@@ -113,10 +113,10 @@ public sealed class RoadTests
         await Assert.ThrowsAsync<CloudException>(() => connection.SignIn(key));
         var user = await connection.SignIn(key, isNew: true);
         await server.Restart();
-        Assert.Empty(await connection.Ask(new FindRows(new("MailForm"))));
+        Assert.Empty(await connection.Ask(new FindRows(new(PlayerMail.Class))));
         string session = connection.SignedIn!.Session;
         await connection.SignOut();
-        Assert.Equal(Refused.NotSignedIn, (await Assert.ThrowsAsync<CloudException>(() => connection.Ask(new FindRows(new("MailForm"))))).Code);
+        Assert.Equal(Refused.NotSignedIn, (await Assert.ThrowsAsync<CloudException>(() => connection.Ask(new FindRows(new(PlayerMail.Class))))).Code);
         await Assert.ThrowsAsync<CloudException>(() => connection.Ask(new ResumeSession(session)));
         Assert.Equal(user, await connection.SignIn(key));
     }
@@ -130,7 +130,7 @@ public sealed class RoadTests
         long now = DateTimeOffset.UtcNow.ToUnixTimeMilliseconds();
         await server.Sql<int>($"create unique index trouble on record (class) where class = '_Session' and updated > {now}");
         await server.Restart();
-        var asked = players.Select(p => p.Ask(new CountRows(new("MailForm")))).ToArray();
+        var asked = players.Select(p => p.Ask(new CountRows(new(PlayerMail.Class)))).ToArray();
         await Task.WhenAny(asked);
         await Task.Delay(500);
         _ = Assert.Single(asked, a => a.IsCompletedSuccessfully);
@@ -145,9 +145,9 @@ public sealed class RoadTests
         var (mimi, user) = await server.Enter();
         await server.Sql<int>("delete from record where class = '_Session' returning 1");
         await server.Restart();
-        await mimi.Ask(new SaveRows(new Change("MailForm") { First = [] }));
+        await mimi.Ask(new SaveRows(new Change(PlayerMail.Class) { First = [] }));
         Assert.Equal(user, mimi.SignedIn!.User);
-        Assert.Equal(1, await mimi.Ask(new CountRows(new("MailForm"))));
+        Assert.Equal(1, await mimi.Ask(new CountRows(new(PlayerMail.Class))));
     }
 
     [Fact]
@@ -157,7 +157,7 @@ public sealed class RoadTests
         for (int i = 0; i < 2; i++)
         {
             await using var connection = (await server.Enter()).Item1;
-            await connection.Ask(new SaveRows(new Change("MailForm") { First = [] }));
+            await connection.Ask(new SaveRows(new Change(PlayerMail.Class) { First = [] }));
         }
         await server.Sql<int>("update record set updated = 1 where class = '_Session' and id = (select min(id) from record where class = '_Session') returning 1");
         await server.Sql<int>("update answer set at = 1 where account = (select min(account) from answer) returning 1");

@@ -25,7 +25,7 @@ public sealed class GearTests
             gear.infos = [.. pieces.Select(piece => new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })];
             foreach (var piece in pieces) gear.inheritPageInfos[0].ids[piece.Id / 100 - 1] = piece.Id;
         });
-        await device.Have("UserForm", new() { ["cash"] = cash, ["voucher"] = 80 });
+        await device.Have((Account account) => (account.cash, account.voucher) = (cash, 80));
         var page = Panel.Of<InheritView>(device.Screen.Scene);
         page.Open();
         device.Screen.Run(.5f, .05f);
@@ -141,16 +141,14 @@ public sealed class GearTests
         device.Tap("confirmLabel");
         await isPaid.Task;
         _ = Store.UpdateInheritPage(0);                     // he calls another set by a new name
-        Ask(4);
         answer.SetResult();
         await device.Until(() => Player.Gear.inheritPageInfos.Count == 4);
         Assert.Equal((150, 80, "", 4), await Stored());
-        device.Tap("confirmLabel");                         // that was the price of the fourth
-        await device.Until(() => MessagesUI.AddTo(device.Screen.Scene).Rows.Any(static row => ((Widget)row).Text == "购买失败"));
         Ask(4);
-        device.Tap("confirmLabel");
-        await device.Until(() => Player.Gear.inheritPageInfos.Count == 5);
-        Assert.Equal((50, 80, "", 5), await Stored());
+        await device.Server.Give<Gear>(Player.ObjectId, static gear => gear.inheritPageInfos.Add(InheritPage.Empty));
+        device.Tap("confirmLabel");                         // another device was quicker: the next one has another price
+        await device.Until(() => MessagesUI.AddTo(device.Screen.Scene).Rows.Any(static row => ((Widget)row).Text == "购买失败"));
+        Assert.Equal((150, 80, "", 5), await Stored());
 
         void Ask(int row)
         {

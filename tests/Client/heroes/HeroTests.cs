@@ -30,7 +30,7 @@ public sealed class HeroTests
     {
         using var test = new TestScene();
         await SignIn(device, test);
-        await device.Have("UserForm", new() { ["coin"] = 2000 });
+        await device.Have((Account account) => account.coin = 2000);
         await Cloud.Connection.Ask(new BuyOnTrial("Product4"));
         await TapCloud.Instance.CollectPaid();
         int vouchers = Player.Voucher;

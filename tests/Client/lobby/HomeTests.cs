@@ -151,7 +151,7 @@ public sealed class HomeTests
         device.Show(home);
         string before = Own.UserName;
         var (_, other) = await device.Server.Enter();
-        await device.Server.Grant("UserForm", other.Id, new { userName = "Taken", userId = other.Id });
+        await device.Server.Grant(Account.Class, other.Id, new { userName = "Taken", userId = other.Id });
         string banned = File.ReadAllText(Velmora.Screen.Storage.DataPath.Of("texts", "banned.txt")).Split(',').First(word => word.Trim().Length > 4).Trim();
         foreach (string refused in (string[])["", "😺😺😺😺😺😺😺😺😺😺😺😺", banned, "Taken"])
         {
@@ -161,7 +161,7 @@ public sealed class HomeTests
         }
         foreach (var (name, costs, free) in ((string, int, int)[])[("毛线球", 0, 1), ("Mimi", 99, 1), ("Tom", 0, 3)])
         {
-            await device.Server.Give(Own.ObjectId, "UserForm", new() { ["freeChangeNameCount"] = free });
+            await device.Server.Give(Own.ObjectId, (Account account) => account.freeChangeNameCount = free);
             await TapDataStorage.Instance.GetVoucher();                                  // his game looks anew now and then
             await Rename(name);
             device.Tap("confirmLabel");

@@ -24,8 +24,8 @@ public sealed class RoomRoadTests
     static async Task Open(Device device, int level = MatchLevel.Highest, int played = Countless)
     {
         Own.isCompletedNoviceGuidance = true;
-        await device.Have("QualifyingForm", new() { ["level"] = HighestRank });
-        await device.Have("BattleData", Experience(level, played));
+        await device.Have((PlayerRank rank) => rank.level = HighestRank);
+        await device.Have(Battles.Class, Experience(level, played));
         device.Show(new MainMenu());
         LineBand.ShowIn(device.Screen.App);
     }
@@ -406,7 +406,7 @@ public sealed class RoomRoadTests
     {
         await Open(device, level: 1);
         var idler = await Mate.Come(device);
-        await device.Server.Give(idler.Id, "BattleData", Experience(1, Countless));
+        await device.Server.Give(idler.Id, Battles.Class, Experience(1, Countless));
         string trap = (await idler.Search()).Name;
         Menu.PlayGame((int)MatchModeType.Matching);
         await device.Until(static () => Menu.Team.CanStart);

@@ -24,7 +24,7 @@ public sealed class LoginSceneTests
     public void One_press_leads_home_and_signing_out_lasts_until_the_player_signs_in_again() => Device.Play(async device =>
     {
         string first = Own.ObjectId;
-        await device.Have("UserForm", new() { ["coin"] = 70 });
+        await device.Have((Account account) => account.coin = 70);
 
         device.Screen.App.Preferences.SetInt("last-soundToggleEnable", 0);
         device.Show(new LoginScene());
@@ -67,8 +67,8 @@ public sealed class LoginSceneTests
         var secrets = new List<string> { Cloud.Connection.SignedIn!.Session };
         await Cloud.Connection.Ask(new BuyOnTrial("Product2"));
         await TapCloud.Instance.CollectPaid();
-        await device.Have("UserForm", new() { ["coin"] = 70 });
-        await device.Server.Give(Own.ObjectId, Experience.Class, new() { ["xpLevel"] = 3, ["xpValue"] = 50 });
+        await device.Have((Account account) => account.coin = 70);
+        await device.Server.Give(Own.ObjectId, (Experience level) => (level.xpLevel, level.xpValue) = (3, 50));
         Assert.True(await TapDataStorage.Instance.ComeIn());
         var (friend, _) = await device.Befriend();
         var talk = new ChatClient(friend);

@@ -19,15 +19,17 @@ public sealed class LoginTests
         Assert.Contains(128, Player.heroVoucher.Values);
 
         await TapDataStorage.Instance.SetCustomData(customLayout: new() { ["stick"] = "1,2" });
-        await device.Have("UserForm", new() { ["isCompletedNoviceGuidance"] = true });
-        await device.Have("UserForm", new() { ["coin"] = 70 });
+        await device.Have((Account account) => account.isCompletedNoviceGuidance = true);
+        await device.Have((Account account) => account.coin = 70);
         string who = Player.ObjectId;
         await device.SignIn.Out();
         Assert.True(await device.Enter());
         Assert.Equal((who, 70, true, "1,2"), (Player.ObjectId, Player.Coin, Player.isCompletedNoviceGuidanceGame, Player.customLayout["stick"]));
 
         var rows = await device.Server.Sql<string>("select class from record where owner = @who and class not like '\\_%' escape '\\' order by class", new { who });
-        Assert.Equal(["BattleData", "BattlePassForm", "CreditScoreForm", "CustomForm", "InheritForm", "MailForm", "PetForm", "PlayerXpForm", "UserCustomPermissions", "UserForm"], rows);
+        string[] made =
+            [Battles.Class, SeasonPass.Class, Credit.Class, Custom.Class, Gear.Class, PlayerMail.Class, PetInfo.Class, Experience.Class, Permissions.Class, Account.Class];
+        Assert.Equal(made, rows);
     }, isBadRoad);
 
     [Fact]
@@ -48,7 +50,7 @@ public sealed class LoginTests
         Assert.True(await device.Enter());
         Assert.False(Player.isChatAdministrators);
 
-        await device.Server.Give((await device.Server.Enter()).Item2.Id, "_User", new() { ["nickname"] = Player.UserName });
+        await device.Server.Give((await device.Server.Enter()).Item2.Id, (Person person) => person.nickname = Player.UserName);
         foreach (string[] wrong in (string[][])[["give", "nobody", "5", "x"], ["give", Player.ShortId, "圣女_99", "x"], ["helper", Player.UserName], ["code", "A", "many"], ["dance"]])
             await Assert.ThrowsAsync<FormatException>(() => device.Server.Operate(wrong));
     });
@@ -57,8 +59,8 @@ public sealed class LoginTests
     public void What_he_owns_is_asked_for_until_it_comes() => Device.Play(async device =>
     {
         await device.Have<Gear>(static gear => gear.infos = [new() { id = 7, level = 3 }]);
-        await device.Have("UserForm", new() { ["unlockHero"] = new Fields { ["圣女"] = true } });
-        await device.Server.Give(Player.ObjectId, Experience.Class, new() { ["xpLevel"] = 3, ["xpValue"] = 50 });
+        await device.Have((Account account) => account.unlockHero = new() { ["圣女"] = true });
+        await device.Server.Give(Player.ObjectId, (Experience level) => (level.xpLevel, level.xpValue) = (3, 50));
         await device.SignIn.Out();
         device.Loses = nameof(ComeIn);
         Assert.True(await device.Enter());
@@ -71,7 +73,7 @@ public sealed class LoginTests
     public void Whoever_signs_out_while_his_record_is_read_leaves_nothing_to_the_next() => Device.Play(async device =>
     {
         await device.Have<Gear>(static gear => gear.infos = [new() { id = 7, level = 3 }]);
-        await device.Have("BattleData", new() { ["totalField"] = 90, ["matchData"] = new { totalField = 90 } });
+        await device.Have((Battles battles) => (battles.totalField, battles.matchData) = (90, new() { totalField = 90 }));
         string first = Player.ObjectId;
         await device.SignIn.Out();
         for (int i = 0; i < 2; i++)

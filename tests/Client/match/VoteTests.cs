@@ -171,7 +171,7 @@ public sealed class VoteTests
     [Fact]
     public void A_stake_in_a_match_of_this_machine_alone_costs_no_tickets() => Device.Play(async device =>
     {
-        await device.Have("UserForm", new() { ["cash"] = 250 });
+        await device.Have((Account account) => account.cash = 250);
         _ = Panel.AddTo(device.Screen.Scene, new RaiseView()).OnRaise(100);                      // there is no match
         using (var match = new TestMatch(mode: MatchModeType.LadderMatching))
         {

@@ -136,7 +136,7 @@ public sealed class CardDiceManagerTests
     public void A_board_that_has_changed_elsewhere_is_shown_as_it_is() => Device.Play(async device =>
     {
         var board = await Board.Open(device, []);
-        await device.Server.Give(Player.ObjectId, PetInfo.Class, new() { ["dicePosition"] = 7 });        // he has rolled with another device
+        await device.Server.Give(Player.ObjectId, (PetInfo home) => home.dicePosition = 7);        // he has rolled with another device
         device.Tap("diceButton");
         await device.Until(static () => Info.dicePosition == 7);
         device.Screen.Run(.5f, .05f);

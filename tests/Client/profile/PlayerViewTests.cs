@@ -15,9 +15,9 @@ public sealed class PlayerViewTests
         await using var road = new Connection(device.Server.Address);
         var user = await road.SignIn(DeviceKey.Make(), isNew: true);
         var unlocked = GameData.Heroes.ToDictionary(hero => hero.HeroName, hero => hero.Index < heroes);
-        await device.Server.Give(user.Id, "UserForm", new() { ["userName"] = "x", ["unlockHero"] = unlocked, ["unlockSkins"] = new Dictionary<string, bool> { ["圣女_1"] = true } });
-        await device.Server.Give(user.Id, "CreditScoreForm", new() { ["creditScore"] = credit });
-        await device.Server.Give(user.Id, "QualifyingForm", new() { ["level"] = rank, ["maxLevel"] = 1 });
+        await device.Server.Give(user.Id, (Account account) => (account.userName, account.unlockHero, account.unlockSkins) = ("x", unlocked, new() { ["圣女_1"] = true }));
+        await device.Server.Give(user.Id, (Credit own) => own.creditScore = credit);
+        await device.Server.Give(user.Id, (PlayerRank own) => (own.level, own.maxLevel) = (rank, 1));
         return user.Id;
     }
 

@@ -19,8 +19,8 @@ public sealed class HistoryTests
     /// <summary>A match that was, or nonsense from long ago.</summary>
     static async Task Play(TestServer server, string kills, string teamA, string teamB, int team = 0)
     {
-        string match = await server.Give("", "CompetitionInfoForm", new() { ["totalScore"] = kills, ["TeamA"] = teamA, ["TeamB"] = teamB, ["winTeam"] = 1, ["gameDuration"] = 754 });
-        await server.Give(Own.ObjectId, "CompetitionRecordForm", new()
+        string match = await server.Give("", FinishedMatch.Class, new() { ["totalScore"] = kills, ["TeamA"] = teamA, ["TeamB"] = teamB, ["winTeam"] = 1, ["gameDuration"] = 754 });
+        await server.Give(Own.ObjectId, PlayedMatch.Class, new()
         {
             ["userName"] = Own.UserName, ["competitionInfoId"] = match, ["heroGuid"] = GameData.Heroes[2].Player.Id, ["type"] = "Matching", ["teamId"] = team, ["isFinish"] = true, ["isWin"] = true,
             ["isMvp"] = true, ["kda"] = "3/1/7", ["equipmentId"] = "1301/0//5/", ["gameDuration"] = 754, ["score"] = 7.86f

@@ -42,7 +42,7 @@ public sealed class SignInTests
     public void Without_a_server_a_day_stays_open_and_the_device_knows_beforehand_what_it_brings() => Device.Play(async device =>
     {
         Date(1);
-        await device.Have("UserForm", new() { ["unlockHero"] = new Fields { ["虎妞"] = true } });
+        await device.Have((Account account) => account.unlockHero = new() { ["虎妞"] = true });
         await Store.GetHeroPriceList();
         Assert.Equal((Payment.Done, 500), (Store.Try(new ClaimDay(0)).Payment, Store.Try(new ClaimDay(0)).Got!.Count));
         device.IsCutOff = true;

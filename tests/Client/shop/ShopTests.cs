@@ -14,7 +14,7 @@ public sealed class ShopTests
     public void A_walk_through_the_shop_costs_what_the_buttons_say(bool isBadRoad) => Till.Run(IapMode.tap, Manner.Prompt, async till =>
     {
         var device = till.Device;
-        await device.Have("UserForm", new() { ["coin"] = 10000 });
+        await device.Have((Account account) => account.coin = 10000);
         device.Show(new MainMenu());
         device.Tap("shopBtn");
 
@@ -73,7 +73,7 @@ public sealed class ShopTests
     [Fact]
     public void Who_looks_at_something_else_before_his_purchase_is_through_goes_on_looking() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
     {
-        await till.Device.Have("UserForm", new() { ["coin"] = 10000 });
+        await till.Device.Have((Account account) => account.coin = 10000);
         var (scene, heroes) = (till.Device.Screen.Scene, Assortment.Heroes());
         Unlocking.Ask(scene, heroes[0], static () => { });
         till.Device.Tap("coinBtn");
@@ -104,7 +104,7 @@ public sealed class ShopTests
     [Fact]
     public void At_a_new_price_he_buys_after_the_old_one_was_refused() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
     {
-        await till.Device.Have("UserForm", new() { ["coin"] = 10000 });
+        await till.Device.Have((Account account) => account.coin = 10000);
         await till.Device.Server.Sql<int>("update record set updated = updated + 1, data = '{\"heroPrice\":{\"小胖\":10}}' where class = 'HeroPriceList' returning 1");
         foreach (int left in (int[])[10000, 9990])
         {

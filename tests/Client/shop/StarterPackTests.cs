@@ -61,7 +61,7 @@ public sealed class StarterPackTests
         till.Device.Show(new MainMenu());
         till.Device.Tap("noviceGiftPackBtn");
         await till.Device.Until(() => till.Device.IsShown("heros"));
-        await till.Device.Server.Give(Player.ObjectId, "UserForm", new() { ["isBuyNoviceGiftPack"] = true });
+        await till.Device.Server.Give(Player.ObjectId, (Account account) => account.isBuyNoviceGiftPack = true);
         Choose(till);
         await till.Device.Until(() => !till.Device.IsShown("noviceGiftPackBtn"));
         Assert.Empty(await Cloud.Connection.Ask(new ListPaid()));

@@ -195,7 +195,7 @@ public sealed class ChatTests
 
         Say("before");
         await device.Until(() => heard.Count == 1);
-        await device.Server.Grant("ChatBannedForm", Player.ObjectId, new { userId = Player.ObjectId, endTime = DateTime.UtcNow.AddHours(9) });
+        await device.Server.Grant(Mute.Class, Player.ObjectId, new { userId = Player.ObjectId, endTime = DateTime.UtcNow.AddHours(9) });
         await device.Server.Sql<int>("update record set slot = '' where class = 'ChatBannedForm' returning 1");
         bool isRefused = false;
         device.Answered = request => isRefused |= request.Body.GetRawText().Contains("since a moment");

@@ -13,7 +13,7 @@ public sealed class FriendsTests
         for (int i = 0; i < 2; i++)
         {
             var (_, friend) = await device.Befriend();
-            await device.Server.Give(friend.Id, "_User", new() { ["nickname"] = "friend " + i });
+            await device.Server.Give(friend.Id, (Person person) => person.nickname = "friend " + i);
         }
         await TapFriendsAPI.Instance.InitFriendInfos();
         device.Show(new MainMenu());
@@ -59,7 +59,7 @@ public sealed class FriendsTests
     public void Somebody_is_found_by_his_name_and_by_the_ID_in_his_settings() => Device.Play(async device =>
     {
         var (road, user) = await device.Server.Enter();
-        await device.Server.Give(user.Id, "_User", new() { ["nickname"] = "Mimi" });
+        await device.Server.Give(user.Id, (Person person) => person.nickname = "Mimi");
         device.Show(new MainMenu());
         var page = Panel.Of<FriendsView>(device.Screen.App.Scenes.All[^1]);
         page.Open();

@@ -17,7 +17,7 @@ public sealed class MailTests
     }
 
     static Task Write(Device device, int type, string content) =>
-        device.Server.Give(Player.ObjectId, "MailForm", new() { ["title"] = "奖励", ["content"] = "", ["rewardType"] = type, ["rewardContent"] = content, ["type"] = 0, ["isReceive"] = false });
+        device.Server.Give(Player.ObjectId, (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) = ("奖励", "", type, content));
 
     [Fact]
     public void Gifts_are_taken_once_however_often_and_wherever_one_presses() => Device.Run(async device =>
@@ -27,7 +27,7 @@ public sealed class MailTests
         await device.Server.Sql<int>("update record set data = '{\"userId\":\"\",\"type\":-2}' where class = 'MailForm' returning 1");       // the welcome
         var (old, fresh) = (GameData.Heroes.First(hero => hero.Skins.Length > 0), GameData.Heroes.Last(hero => hero.Price != null));
         string skin = old.HeroName + "_1";
-        await device.Have("UserForm", new() { ["unlockSkins"] = new Fields { [skin] = true } });
+        await device.Have((Account account) => account.unlockSkins = new() { [skin] = true });
         foreach (var (type, content) in ((int, string)[])[(1, "200"), (1, "lots"), (2, "nobody"), (3, skin), (3, old.HeroName + "_99"), (2, fresh.HeroName)])
             await Write(device, type, content);
 
@@ -107,7 +107,7 @@ public sealed class MailTests
     public void A_long_letter_is_read_to_its_end_and_what_came_out_of_all_has_one_answer() => Device.Play(async device =>
     {
         await device.Server.Sql<int>("delete from record where class = 'MailForm' returning 1");
-        await device.Server.Give(Player.ObjectId, "MailForm", new() { ["title"] = "奖励", ["content"] = string.Join(' ', Enumerable.Repeat("meow", 500)), ["rewardType"] = 1, ["rewardContent"] = "200", ["type"] = 0, ["isReceive"] = false });
+        await device.Server.Give(Player.ObjectId, (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) = ("奖励", string.Join(' ', Enumerable.Repeat("meow", 500)), 1, "200"));
         var mail = Panel.Of<MailView>(device.Screen.Scene);
         mail.Open();
         var letters = mail.Widgets.Find<Rows>("itemParent");

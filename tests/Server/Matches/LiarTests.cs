@@ -17,7 +17,7 @@ public sealed class LiarTests
         await using var server = await TestServer.Start();
         var (liar, user) = await server.Enter();
         var piece = content.Assets.All<InheritInfoAsset>().First();
-        await server.Give(user.Id, "UserForm", new() { ["userName"] = "mimi", ["unlockHero"] = new Fields { [Sold.HeroName] = true } });
+        await server.Give(user.Id, Account.Class, new() { ["userName"] = "mimi", ["unlockHero"] = new Fields { [Sold.HeroName] = true } });
         await server.Give<Gear>(user.Id, gear => (gear.infos, gear.inheritPageInfos) = ([new() { id = piece.PieceId, level = 2 }], [new(), new() { ids = [piece.PieceId] }]));
         var seat = (await Meeting.Of([liar], MatchModeType.AIMatching))[0];
         using var link = await NetworkLink.Enter(liar, seat, new MatchRules());

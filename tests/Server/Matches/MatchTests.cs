@@ -136,7 +136,7 @@ public sealed class MatchTests
     {
         await using var server = await TestServer.Start();
         var all = await Meet(server, 2, MatchModeType.Qualifying);
-        await server.Give(all[0].Account.SignedIn!.User.Id, "QualifyingForm", new() { ["level"] = 11 });       // gold: so bots play
+        await server.Give(all[0].Account.SignedIn!.User.Id, (PlayerRank rank) => rank.level = 11);       // gold: so bots play
         var (stranger, seat) = ((await server.Enter()).Item1, all[0].Seat);
         async Task Refuses(int code, Connection who, EnterMatch enter) => Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Ask(enter))).Code);
         await Refuses(Refused.Forbidden, stranger, seat);
@@ -237,7 +237,7 @@ public sealed class MatchTests
     {
         await using var server = await TestServer.Start();
         var all = await Meet(server, 2);
-        await server.Give(all[0].Account.SignedIn!.User.Id, "UserForm", new() { ["userAvatar"] = new string('x', 20_000) });
+        await server.Give(all[0].Account.SignedIn!.User.Id, (Account account) => account.userAvatar = new string('x', 20_000));
         using var large = await Enter(all[0].Account, all[0].Seat);
         using var other = await Enter(all[1].Account, all[1].Seat);
         await Play([large, other], () => other.Link.Log.Count > 30);

@@ -62,7 +62,7 @@ public sealed class RefereeTests
         for (int i = 0; i < count; i++)
         {
             accounts.Add((await server.Enter()).Item1);
-            await server.Give(accounts[i].SignedIn!.User.Id, "UserForm", new() { ["cash"] = 1000 });
+            await server.Give(accounts[i].SignedIn!.User.Id, (Account account) => account.cash = 1000);
         }
         var heroes = Sim.Content.Load().Heroes.Where(hero => hero.Price == null).ToArray();
         var seats = await Meeting.Of(accounts, mode);
@@ -93,7 +93,7 @@ public sealed class RefereeTests
     {
         var (server, players) = await Begin(MatchModeType.Qualifying, 2);
         await using var _ = server;
-        foreach (var player in players) await server.Give(player.Id, "QualifyingForm", new() { ["level"] = 1, ["stars"] = 2 });
+        foreach (var player in players) await server.Give(player.Id, (PlayerRank rank) => (rank.level, rank.stars) = (1, 2));
         await Play(players, () => players.All(p => p.Link.Log.Count > Begun));
         using var data = new DataCopy(DataFolder.Find());
         data.Replace("heroes/dianmao/hero.json", "3460", "3470");            // an update; this match has begun before it
@@ -169,7 +169,7 @@ public sealed class RefereeTests
         var content = Sim.Content.Load();
         var (hero, piece) = (content.Heroes[0], content.Assets.All<InheritInfoAsset>().First());
         InheritInfo[] owned = [new() { id = piece.PieceId, level = 2 }];
-        await server.Give(user.Id, "InheritForm", new() { ["infos"] = owned, ["inheritPageInfos"] = new InheritPage[] { new(), new() { ids = [piece.PieceId] } } });
+        await server.Give(user.Id, Gear.Class, new() { ["infos"] = owned, ["inheritPageInfos"] = new InheritPage[] { new(), new() { ids = [piece.PieceId] } } });
         Heirlooms.Sum([piece.PieceId], owned, new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
         var chosen = Heirlooms.Wear(new() { HeroIndex = hero.Index, HeroPrototype = hero.Prototype, HeroName = hero.HeroName, Lock = true }, worn);
         var seat = (await Meeting.Of([account], MatchModeType.AIMatching))[0];
@@ -270,7 +270,7 @@ public sealed class RefereeTests
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        await server.Give(user.Id, Account.Class, new() { ["cash"] = 1000 });
+        await server.Give(user.Id, (Account account) => account.cash = 1000);
         await server.Grant("_Seat", user.Id, new { match = "m" }, "m:" + user.Id);
         await mimi.Ask(new Raise("m", 500));
         await server.End(new("m", MatchModeType.LadderMatching, 600, 0, [1, 0],

@@ -17,7 +17,7 @@ public sealed class DeedTests
         await Once(new GivePocketMoney(0, 100, Had: 130));
         await Once(new OpenCatLetter(0, Left: 5));
         await Once(new RollDice(From: 0, Multiple: 20));
-        await server.Give(who, PetInfo.Class, new() { ["draw"] = 1 });
+        await server.Give(who, (PetInfo home) => home.draw = 1);
         await Once(new DrawCard(new bool[5]));
         await Once(new TakeDailyGift());
 

@@ -9,7 +9,7 @@ public sealed class LiarTests
     const int Doors = 8, Variants = 14;
 
     /// <summary>What players write themselves; then what an account is called, and what chance has chosen for it.</summary>
-    static readonly HashSet<string> taste = ["CustomForm", "MatchingForm", "ShareForm", "UserCustomPermissions"],
+    static readonly HashSet<string> taste = [Custom.Class, LastSearch.Class, Community.Class, Permissions.Class],
         own = ["userId", "userName", "userAvatar", "skinsIndex", "nickname", "shortId", "username", "avatar", "tasks", "type"];
 
     /// <summary>One account, over several connections.</summary>
@@ -55,7 +55,7 @@ public sealed class LiarTests
         Says(new ClaimDay(0)), Says(new TakeDailyGift()), Says(new FinishLesson()), Says(new SignInWeek(Now)), Says(new TakeTasks(Beijing.Day(Beijing.Time(DateTime.UtcNow)), "start_match")), Says(new OpenChests(0, 0)),
         Says(new Buy(GiftKind.Hero, "电猫", false, 2888)), Says(new BuyElite(Now, SeasonPass.ElitePrice)), Says(new BuyLevels(Now, 41, 43, 40)), Says(new ClaimLevels(Now, [1, 2], [1])), Says(new ChooseHero(Now, "悟空")),
         Says(new RaiseGear([new(101, 1, 2)], false, 40)), Says(new BuyPage(3)), Says(new GivePocketMoney(0, 50, 0)), Says(new RollDice(0, 1)),
-        async static (server, who) => new TakeLetter(await server.Give(who.Id, "MailForm", new() { ["rewardType"] = 1, ["rewardContent"] = "70" })),
+        async static (server, who) => new TakeLetter(await server.Give(who.Id, PlayerMail.Class, new() { ["rewardType"] = 1, ["rewardContent"] = "70" })),
         async static (server, who) => new Rename("cat" + who.Id[^8..], 0),
         async static (server, who) =>
         {
@@ -70,7 +70,7 @@ public sealed class LiarTests
 
     static async Task MakeRich(Player player)
     {
-        await player.Have("UserForm", new() { ["coin"] = 10_000, ["cash"] = 10_000, ["voucher"] = 10_000 });
+        await player.Have(Account.Class, new() { ["coin"] = 10_000, ["cash"] = 10_000, ["voucher"] = 10_000 });
         await player.Have<Gear>(static gear => (gear.keyCount, gear.infos) = (300, [new() { id = 101, level = 1, debris = 100 }]));
         await player.Have<SeasonPass>(static season => season.level = 40);
         await player.Have(TodaysTasks.Class, new() { ["day"] = Beijing.Day(Beijing.Time(DateTime.UtcNow)), ["challenges"] = new DailyChallenge[] { new() { challengeId = "start_match", completed = true, rewardId = "coin", rewardAmount = 50 } } });
@@ -116,8 +116,8 @@ public sealed class LiarTests
         await using var server = await TestServer.Start();
         var (poor, other) = (await Player.Enter(server, Doors), await Player.Enter(server, 1));
         foreach (object free in (object[])[new ClaimDay(0), new ClaimDay(1), new TakeDailyGift(), new FinishLesson(), new SignInWeek(Now), new Rename("cat" + poor.Id[^8..], 0)]) await Ask(poor.Doors[0], free);
-        await poor.Have("UserForm", new() { ["coin"] = 0 });
-        string letter = await server.Give(other.Id, "MailForm", new() { ["rewardType"] = 1, ["rewardContent"] = "70" }), before = await poor.Books(), others = await other.Books();
+        await poor.Have(Account.Class, new() { ["coin"] = 0 });
+        string letter = await server.Give(other.Id, PlayerMail.Class, new() { ["rewardType"] = 1, ["rewardContent"] = "70" }), before = await poor.Books(), others = await other.Books();
         object?[] texts = [null, "", "圣女", "圣女_1", letter, other.Id, "a\0", new string('9', 2000)], numbers = [int.MinValue, -1, 0, 1, 2, 99, 488, int.MaxValue];
 
         var changes = typeof(Deed<>).Assembly.GetTypes().Concat(typeof(Connection).Assembly.GetTypes()).Where(static type => !type.IsAbstract && !type.Name.EndsWith("OnTrial")
@@ -163,8 +163,8 @@ public sealed class LiarTests
         foreach (var player in (Player[])[liar, other])
         {
             await MakeRich(player);
-            await player.Have("QualifyingForm", new() { ["level"] = 3, ["stars"] = 1, ["integral"] = 5 });
-            await player.Have("_User", new() { ["score"] = 5 });
+            await player.Have(PlayerRank.Class, new() { ["level"] = 3, ["stars"] = 1, ["integral"] = 5 });
+            await player.Have(Person.Class, new() { ["score"] = 5 });
             await player.Have(MonthlyCard.Class, new() { ["endTime"] = DateTime.UtcNow });
             await player.Have(Suspension.Class, new() { ["endSuspensionTime"] = "5", ["suspensionCount"] = 3 });
         }

@@ -37,11 +37,11 @@ public sealed class RecordTests : IAsyncLifetime
     public async Task A_row_comes_back_as_it_was_written()
     {
         var time = new DateTime(2026, 5, 1, 23, 59, 58).AddTicks(1234567);
-        var made = await Save(mimi, new("CustomForm")
+        var made = await Save(mimi, new(Custom.Class)
         {
             First = Fields(new { large = 9007199254740993, small = 0.1f, flag = true, text = "a\"+'\\ 猫🐈", time, map = new Dictionary<string, int> { ["圣女"] = 3 }, list = new int[0] })
         });
-        var read = new Row((await mimi.Ask(new FindRows(new Search("CustomForm").Where("userId", user.Id)))).Single());
+        var read = new Row((await mimi.Ask(new FindRows(new Search(Custom.Class).Where("userId", user.Id)))).Single());
         var all = read.As<Everything>();
         Assert.Equal((9007199254740993, 0.1f, true, "a\"+'\\ 猫🐈", time, 3, 0), (all.large, all.small, all.flag, all.text, all.time, all.map["圣女"], all.list!.Count));
         Assert.Matches("^[0-9a-f]{24}$", read.Id);
@@ -51,13 +51,13 @@ public sealed class RecordTests : IAsyncLifetime
     [Fact]
     public async Task A_player_has_one_row_however_many_first_writes_there_are()
     {
-        var writes = Enumerable.Range(0, 8).Select(i => Save(mimi, new("CustomForm")
+        var writes = Enumerable.Range(0, 8).Select(i => Save(mimi, new(Custom.Class)
         {
             Set = Fields(new Dictionary<string, int> { ["field" + i] = i }), First = Fields(new { first = true })
         }));
         await Task.WhenAll(writes);
-        var row = await Save(mimi, new("CustomForm") { First = Fields(new { first = false }) });
-        Assert.Equal((1, true), (await mimi.Ask(new CountRows(new Search("CustomForm").Where("userId", user.Id))), row.Find("first")?.GetBoolean()));
+        var row = await Save(mimi, new(Custom.Class) { First = Fields(new { first = false }) });
+        Assert.Equal((1, true), (await mimi.Ask(new CountRows(new Search(Custom.Class).Where("userId", user.Id))), row.Find("first")?.GetBoolean()));
         Assert.Equal(Enumerable.Range(0, 8).Cast<int?>(), Enumerable.Range(0, 8).Select(i => row.Find("field" + i)?.GetInt32()));
     }
 
@@ -65,38 +65,38 @@ public sealed class RecordTests : IAsyncLifetime
     public async Task Nobody_writes_what_isnt_his()
     {
         var (other, guest) = await server.Enter();
-        string match = await server.Give("", "CompetitionInfoForm", new() { ["winTeam"] = 0 });
-        string mail = await server.Give(user.Id, "MailForm", new() { ["title"] = "secret" });
+        string match = await server.Give("", FinishedMatch.Class, new() { ["winTeam"] = 0 });
+        string mail = await server.Give(user.Id, PlayerMail.Class, new() { ["title"] = "secret" });
         Change[] refused =
         [
-            new("UserForm") { First = Fields(new { voucher = 1 }) },
-            new("UserForm") { First = Fields(new { userId = user.Id }) },
-            new("UserForm", Of: user.Id) { Set = Fields(new { coin = 1 }) },
-            new("MailForm", mail) { Set = Fields(new { type = 1 }) },
-            new("CompetitionInfoForm", match) { Set = Fields(new { winTeam = 1 }) },
+            new(Account.Class) { First = Fields(new { voucher = 1 }) },
+            new(Account.Class) { First = Fields(new { userId = user.Id }) },
+            new(Account.Class, Of: user.Id) { Set = Fields(new { coin = 1 }) },
+            new(PlayerMail.Class, mail) { Set = Fields(new { type = 1 }) },
+            new(FinishedMatch.Class, match) { Set = Fields(new { winTeam = 1 }) },
             new(PetInfo.Class) { First = Fields(new { diamond = 1 }) },
-            new("CompetitionInfoForm") { First = Fields(new { winTeam = 0 }) },
-            new("CompetitionRecordForm") { First = Fields(new { isFinish = true }) },
-            new("ChatBannedForm", Of: user.Id) { First = Fields(new { endTime = DateTime.MaxValue }) },
-            new("RankData", 0.ToString("x24")) { Set = Fields(new { maxStars = 0 }) },
-            new("RewardsPersonalForm") { First = Fields(new { rewardType = 1 }) },
-            new("_User", guest.Id) { Set = Fields(new { score = 9000 }) }
+            new(FinishedMatch.Class) { First = Fields(new { winTeam = 0 }) },
+            new(PlayedMatch.Class) { First = Fields(new { isFinish = true }) },
+            new(Mute.Class, Of: user.Id) { First = Fields(new { endTime = DateTime.MaxValue }) },
+            new(Tier.Class, 0.ToString("x24")) { Set = Fields(new { maxStars = 0 }) },
+            new(HandoutForPlayer.Class) { First = Fields(new { rewardType = 1 }) },
+            new(Person.Class, guest.Id) { Set = Fields(new { score = 9000 }) }
         ];
         foreach (var change in refused) await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(change)));
-        await server.Give(guest.Id, "UserForm", []);
+        await server.Give(guest.Id, Account.Class, []);
         foreach (string field in (string[])["voucher", "unlockHero/圣女"])
-            await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(new Change("UserForm") { Set = new Fields { [field] = 1 } })));
-        Assert.Equal(guest.Id, (await Save(other, new("CustomForm") { First = [], Set = Fields(new { userId = user.Id }) })).Owner);
-        Assert.Empty(await other.Ask(new FindRows(new Search("MailForm").Where("userId", user.Id))));
+            await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(new Change(Account.Class) { Set = new Fields { [field] = 1 } })));
+        Assert.Equal(guest.Id, (await Save(other, new(Custom.Class) { First = [], Set = Fields(new { userId = user.Id }) })).Owner);
+        Assert.Empty(await other.Ask(new FindRows(new Search(PlayerMail.Class).Where("userId", user.Id))));
     }
 
     [Fact]
     public async Task Searches_compare_order_and_page()
     {
         for (int i = 0; i < 12; i++)
-            await server.Give(user.Id, "CompetitionRecordForm", new() { ["number"] = i, ["isFinish"] = i % 2 == 0, ["score"] = i / 2f, ["kda"] = "1/2/" + i });
-        await server.Give(user.Id, "CompetitionRecordForm", new() { ["number"] = 12, ["isFinish"] = "yes", ["score"] = "five" });           // no number, and no error either
-        Search All() => new Search("CompetitionRecordForm").Where("userId", user.Id);
+            await server.Give(user.Id, PlayedMatch.Class, new() { ["number"] = i, ["isFinish"] = i % 2 == 0, ["score"] = i / 2f, ["kda"] = "1/2/" + i });
+        await server.Give(user.Id, PlayedMatch.Class, new() { ["number"] = 12, ["isFinish"] = "yes", ["score"] = "five" });           // no number, and no error either
+        Search All() => new Search(PlayedMatch.Class).Where("userId", user.Id);
         async Task<int[]> Find(Search search) => [.. (await mimi.Ask(new FindRows(search))).Select(static row => row.Fields["number"].GetInt32())];
 
         Assert.Equal((int[])[10, 8, 6], await Find((All() with { Limit = 3 }).Where("isFinish", true).By("number", descending: true)));
@@ -124,8 +124,8 @@ public sealed class RecordTests : IAsyncLifetime
     {
         await server.Operate("give", "everybody", "0", "News", new('a', 10_000));
         await mimi.Ask(new ComeIn());
-        var letter = (await mimi.Ask(new FindRows(new("MailForm")))).Single(static letter => new Row(letter).As<PlayerMail>().content.Length == 10_000);
-        Assert.Equal(1, (await Save(mimi, new("MailForm", letter.Id) { Set = Fields(new { type = 1 }) })).As<PlayerMail>().type);
+        var letter = (await mimi.Ask(new FindRows(new(PlayerMail.Class)))).Single(static letter => new Row(letter).As<PlayerMail>().content.Length == 10_000);
+        Assert.Equal(1, (await Save(mimi, new(PlayerMail.Class, letter.Id) { Set = Fields(new { type = 1 }) })).As<PlayerMail>().type);
     }
 
     /// <summary>A changed game asks for it all the same.</summary>

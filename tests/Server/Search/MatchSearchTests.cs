@@ -22,9 +22,9 @@ public sealed class MatchSearchTests
         foreach (var (i, (mode, seconds, credit, cash, heroes, isIn)) in tries.Index())
         {
             var search = new SeekRoom(new("eu", "", mimi.Id, 1), i + 1, Seeking.Match, Match: new((int)mode));
-            await server.Give(user.Id, Account.Class, new() { ["cash"] = cash, ["unlockHero"] = Enumerable.Range(0, heroes).ToDictionary(static hero => $"{hero}", static _ => true) });
+            await server.Give(user.Id, (Account account) => (account.cash, account.unlockHero) = (cash, Enumerable.Range(0, heroes).ToDictionary(static hero => $"{hero}", static _ => true)));
             await server.Give(user.Id, Suspension.Class, new() { ["endSuspensionTime"] = $"{Beijing.Seconds(Beijing.Time(DateTime.UtcNow)) + seconds}" });
-            await server.Give(user.Id, "CreditScoreForm", new() { ["creditScore"] = credit });
+            await server.Give(user.Id, (Credit own) => own.creditScore = credit);
             if (isIn) await mimi.Ask(search);
             else Assert.Equal((int)JoinFailure.InvalidOperation, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(search))).Code);
         }
@@ -103,7 +103,7 @@ public sealed class MatchSearchTests
         await using var server = await TestServer.Start();
         await using var cats = new RoomCats();
         var all = await cats.Gather(6, _ => [server.Address]);
-        foreach (var cat in all) await server.Give(cat.Id, Account.Class, new() { ["cash"] = 100, ["unlockHero"] = "abcdef".ToDictionary(static hero => $"{hero}", static _ => true) });
+        foreach (var cat in all) await server.Give(cat.Id, (Account account) => (account.cash, account.unlockHero) = (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
         async Task Search(RoomCat cat)
         {
             cat.Client.SearchMatch(new((int)MatchModeType.LadderMatching));

@@ -16,7 +16,7 @@ public sealed class AccountTests
         await device.SignIn.Anew();
         string first = Player.ObjectId;
         Assert.True(await Store.ComeIn());
-        await device.Have("UserForm", new() { ["coin"] = 112, ["unlockHero"] = new Fields { ["小胖"] = true } });
+        await device.Have((Account account) => (account.coin, account.unlockHero) = (112, new() { ["小胖"] = true }));
         _ = Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
         _ = Store.SetCustomData(customLayout: new() { ["stick"] = "1,2" });
         await device.SignIn.Out();
@@ -126,7 +126,7 @@ public sealed class AccountTests
         await Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
         Player.Gear.inheritPageInfos[0].name = "mine";
         await Store.UpdateInheritPage(0);
-        await device.Server.Give(Player.ObjectId, "UserForm", new() { ["skinsIndex"] = new Fields { ["小胖"] = 3, ["悟空"] = 3 } });
+        await device.Server.Give(Player.ObjectId, (Account account) => account.skinsIndex = new() { ["小胖"] = 3, ["悟空"] = 3 });
         await device.Server.Give<Gear>(Player.ObjectId, static gear => gear.inheritPageInfos[1].name = "theirs");
         if (hasEnded) Store.ClearMemoryData();
         device.IsCutOff = false;
@@ -151,7 +151,7 @@ public sealed class AccountTests
 
         foreach (var read in (Task<Row?>[])[Store.GetUserData(userId: ""), Store.GetUserData(objectId: ""), Store.GetUserData(objectId: "", userId: "")])
             Assert.Equal(Player.ObjectId, (await read)!.Owner);
-        await device.Server.Give(Player.ObjectId, "QualifyingForm", new() { ["level"] = 4 });
+        await device.Server.Give(Player.ObjectId, (PlayerRank rank) => rank.level = 4);
         Store.ClearMemoryData();
         Assert.Equal(4, (await Store.GetQualifyingData(""))!.level);
     });

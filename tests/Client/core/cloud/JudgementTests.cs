@@ -24,9 +24,9 @@ public sealed class JudgementTests
         for (int i = 0; i < 2; i++) await device.Server.End(match);
 
         Task<bool> Report(string whom) => Cloud.Connection.Ask(new Accuse(match.Match, whom, [3], "he sang"));
-        await device.Server.Give(Player.ObjectId, "BattleData", new() { ["totalField"] = 5 });
+        await device.Server.Give(Player.ObjectId, (Battles battles) => battles.totalField = 5);
         Assert.False(await Report(user.Id));                    // beginners judge nobody
-        await device.Server.Give(Player.ObjectId, "BattleData", new() { ["totalField"] = 6 });
+        await device.Server.Give(Player.ObjectId, (Battles battles) => battles.totalField = 6);
         foreach (string id in (string[])[user.Id, fair.Id]) Assert.True(await Report(id));
         foreach (string id in (string[])[user.Id, fair.Id]) Assert.Equal(Refused.Already, (await Assert.ThrowsAsync<CloudException>(() => Report(id))).Code);
         foreach (string id in (string[])[stranger.Id, Player.ObjectId, "4"]) Assert.False(await Report(id));
@@ -38,7 +38,7 @@ public sealed class JudgementTests
 
         async Task<(string, int)[]> Letters(Connection to)
         {
-            var letters = (await to.Ask(new FindRows(new("MailForm")))).Select(static mail => new Row(mail).As<PlayerMail>()).ToArray();
+            var letters = (await to.Ask(new FindRows(new(PlayerMail.Class)))).Select(static mail => new Row(mail).As<PlayerMail>()).ToArray();
             Assert.All(letters, mail => Assert.Contains(mail.title, device.Screen.App.Texts.Terms));
             return [.. letters.Select(static mail => (mail.key!, mail.deductScore ?? 0)).Order()];
         }
@@ -54,7 +54,7 @@ public sealed class JudgementTests
         device.IsCutOff = true;
         new MatchEnd(match.ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, match.Match).Accuse(mate.Id, [3], "he sang");
         await device.Server.End(match);
-        await device.Server.Give(Player.ObjectId, "BattleData", new() { ["totalField"] = 6 });
+        await device.Server.Give(Player.ObjectId, (Battles battles) => battles.totalField = 6);
         Assert.Single(Outbox.Instance.Waiting);
         device.IsCutOff = false;
         await device.Until(static () => Outbox.Instance.Waiting.Count == 0);
@@ -69,8 +69,8 @@ public sealed class JudgementTests
         await device.SignIn.Anew();
         var (_, user) = await device.Server.Enter();
         Assert.Empty((await ladder.GetOwnerLeaderboard(Player.ObjectId))!);
-        await device.Server.Give(user.Id, "_User", new() { ["score"] = 5, ["win"] = 1 });
-        await device.Server.Give(Player.ObjectId, "_User", new() { ["score"] = 3, ["win"] = 1, ["fail"] = 1 });
+        await device.Server.Give(user.Id, (Person person) => (person.score, person.win) = (5, 1));
+        await device.Server.Give(Player.ObjectId, (Person person) => (person.score, person.win, person.fail) = (3, 1, 1));
         Assert.Equal([(0, user.Id, 5), (1, Player.ObjectId, 3)], (await ladder.GetLeaderboard())!.Select(row => (row.Rank, row.User.Id, (int)row.Value)));
         var own = (await ladder.GetOwnerLeaderboard(Player.ObjectId))!.Single();
         Assert.Equal((1, 1, 1), (own.Rank, own.Statistics["win"], own.Statistics["fail"]));

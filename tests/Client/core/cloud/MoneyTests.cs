@@ -36,7 +36,7 @@ public sealed class MoneyTests
     {
         await device.SignIn.Anew();
         Assert.True(await Store.ComeIn());
-        foreach (var (name, field) in ((string, string)[])[("UserForm", "coin"), ("UserForm", "voucher"), ("UserForm", "cash"), ("UserForm", "unlockHero"), ("UserForm", "userName"), ("InheritForm", "keyCount"), ("BattlePassForm", "level"), ("PlayerXpForm", "xpLevel"), ("MonthlyCardForm", "endTime"), ("TaskForm", "day"), ("CreditScoreForm", "creditScore"), ("QualifyingForm", "level"), ("BattleData", "totalField"), ("SuspensionForm", "suspensionCount"), ("RechargeOrderForm", "state")])
+        foreach (var (name, field) in ((string, string)[])[(Account.Class, "coin"), (Account.Class, "voucher"), (Account.Class, "cash"), (Account.Class, "unlockHero"), (Account.Class, "userName"), (Gear.Class, "keyCount"), (SeasonPass.Class, "level"), (Experience.Class, "xpLevel"), ("MonthlyCardForm", "endTime"), ("TaskForm", "day"), (Credit.Class, "creditScore"), (PlayerRank.Class, "level"), (Battles.Class, "totalField"), ("SuspensionForm", "suspensionCount"), ("RechargeOrderForm", "state")])
         {
             await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Ask(new SaveRows(new Change(name) { First = new Fields { [field] = 9 }, Set = new Fields { [field] = 9 } })));
         }

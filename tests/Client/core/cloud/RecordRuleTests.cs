@@ -15,13 +15,13 @@ public sealed class RecordRuleTests
         for (int i = 0; i < 5; i++)
         {
             DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddMinutes(15 * i):O}");
-            await device.Server.Give(Player.ObjectId, "CompetitionRecordForm", new() { ["isFinish"] = i < 4, ["kda"] = $"{i}/0/0" });
+            await device.Server.Give(Player.ObjectId, (PlayedMatch line) => (line.isFinish, line.kda) = (i < 4, $"{i}/0/0"));
         }
         Assert.Equal(4, await Store.GetTotalField(Player.ObjectId));
         Assert.Equal(["1/0/0", "0/0/0"], (await Store.GetCompetitionRecord(Player.ObjectId, limit: 2, pages: 1))!.Select(static row => row.As<PlayedMatch>().kda));
 
         var team = new PlayerInfo[] { new() { userName = "a+b\"猫", heroGuid = 1L << 40, score = 9.5f }, new() { userName = "c", isMvp = true } };
-        string match = await device.Server.Give("", "CompetitionInfoForm", new() { ["TeamA"] = PlayerInfo.Join(team) });
+        string match = await device.Server.Give("", FinishedMatch.Class, new() { ["TeamA"] = PlayerInfo.Join(team) });
         var read = PlayerInfo.Split((await Store.GetCompetitionInfo(match))!.As<FinishedMatch>().TeamA);
         Assert.Equal(team.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)), read.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)));
         Assert.Empty(PlayerInfo.Split(""));

@@ -115,7 +115,7 @@ public sealed class SocialTests
         await device.SignIn.Anew();
         for (int i = 0; i < 100; i++)
         {
-            await device.Server.Grant("_User", "", new { nickname = "cat", avatar = "", shortId = "cat" + i, username = "cat", isAnonymous = true }, "cat" + i);
+            await device.Server.Grant(Person.Class, "", new { nickname = "cat", avatar = "", shortId = "cat" + i, username = "cat", isAnonymous = true }, "cat" + i);
             await device.Server.Grant("_Friend", Player.ObjectId, new { other = "cat" + i });
         }
         var (_, last) = await device.Befriend();

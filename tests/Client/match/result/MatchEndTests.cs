@@ -45,7 +45,7 @@ public sealed class MatchEndTests
     [Fact]
     public void A_ranked_match_that_was_left_moves_one_star_once_and_the_next_start_shows_it() => Device.Play(async device =>
     {
-        await device.Server.Give(Player.ObjectId, "QualifyingForm", new() { ["level"] = 5, ["stars"] = 2, ["integral"] = 30 });
+        await device.Server.Give(Player.ObjectId, (PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
         await device.SignIn.Out();
         string who = Player.ObjectId;
         Assert.True(await device.Enter());
