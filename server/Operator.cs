@@ -35,10 +35,10 @@ sealed class Operator
     Operator(Database database, Work work) => (this.work, records) = (work, new(database, ids, TimeProvider.System));
 
     /// <summary>Says what has been done.</summary>
-    public static async Task<string> Run(string[] words, string place)
+    public static async Task<string> Run(string[] words, string address)
     {
-        if (!place.Contains('=') && !File.Exists(place)) throw new FileNotFoundException("there is no database " + place);
-        await using var database = Database.At(place);
+        if (!address.Contains('=') && !File.Exists(address)) throw new FileNotFoundException("there is no database " + address);
+        await using var database = Database.At(address);
         return await database.Change(work => new Operator(database, work).Do(words));
     }
 

@@ -31,7 +31,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     static readonly TimeSpan farewell = TimeSpan.FromSeconds(1);
 
     /// <summary>Of so many rooms it remembers on which machine they live. The memory for all is taken at its start.</summary>
-    const int places = 10_000;
+    const int cached = 10_000;
 
     readonly SemaphoreSlim turn = new(1);
     readonly Lock beginning = new();
@@ -131,7 +131,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
                 (o.IAmAliveTablePublishTimeout, o.NumMissedTableIAmAliveLimit, o.TableRefreshTimeout) = (2 * silence, 2, 5 * silence);
             });
             silo.Configure<SiloMessagingOptions>(o => o.ResponseTimeout = patience);
-            silo.Configure<GrainDirectoryOptions>(static o => o.CacheSize = places);
+            silo.Configure<GrainDirectoryOptions>(static o => o.CacheSize = cached);
             silo.Services.Configure<TypeManifestOptions>(static o => o.AddAllowedAssembly(typeof(CloudJson).Assembly));
             silo.Services.AddSerializer(all => all.AddJsonSerializer(static type => type.Namespace == typeof(CloudJson).Namespace, CloudJson.Options));
             silo.Services.AddSingleton<IMembershipTable>(new SiloTable(database)).AddSingleton<IFatalErrorHandler>(this).AddSingleton(this);

@@ -10,7 +10,7 @@ namespace Velmora.Server;
 abstract class Database : IAsyncDisposable
 {
     /// <summary>A connection string names a PostgreSQL server, anything else is a file.</summary>
-    public static Database At(string place) => place.Contains('=') ? new PostgresDatabase(place) : new SqliteDatabase(place);
+    public static Database At(string address) => address.Contains('=') ? new PostgresDatabase(address) : new SqliteDatabase(address);
 
     /// <summary>This machine among those that share the database, from its start to its end.</summary>
     public string Machine { get; } = Convert.ToHexStringLower(RandomNumberGenerator.GetBytes(8));

@@ -21,10 +21,10 @@ sealed class PostgresDatabase : Database
 
     readonly NpgsqlDataSource source;
 
-    public PostgresDatabase(string place)
+    public PostgresDatabase(string address)
     {
         NpgsqlConnectionStringBuilder settings;
-        try { settings = new(place); }
+        try { settings = new(address); }
         catch (ArgumentException mistake) { throw new FormatException("this doesn't say how to reach PostgreSQL: " + mistake.Message); }
         if (settings.MaxPoolSize == UnlessSaid) settings.MaxPoolSize = Share;
         if (settings.MaxAutoPrepare == 0) settings.MaxAutoPrepare = Planned;

@@ -9,7 +9,7 @@ namespace Velmora.Server;
 public sealed record Damage(string Aside, DateTime? From);
 
 /// <summary>A file with all that players have, and a copy beside it for the day on which it can't be read any more.</summary>
-sealed class SavedFile(string file, string place)
+sealed class SavedFile(string file, string address)
 {
     const int Corrupt = 11, NoDatabase = 26;
 
@@ -20,7 +20,7 @@ sealed class SavedFile(string file, string place)
     /// <summary>Puts a damaged file aside and the copy in its place.</summary>
     public async Task<Damage?> Mend()
     {
-        if (!File.Exists(file) || await IsWhole(place)) return null;
+        if (!File.Exists(file) || await IsWhole(address)) return null;
         SqliteConnection.ClearAllPools();
         string aside = $"{file}.damaged-{DateTime.Now:yyyyMMdd-HHmmss}";
         File.Move(file, aside);
@@ -32,11 +32,11 @@ sealed class SavedFile(string file, string place)
         return new(aside, from);
     }
 
-    static async Task<bool> IsWhole(string place)
+    static async Task<bool> IsWhole(string address)
     {
         try
         {
-            await using var connection = new SqliteConnection(place);
+            await using var connection = new SqliteConnection(address);
             await connection.OpenAsync();
             return await connection.ExecuteScalarAsync<string>("pragma quick_check(1)") == "ok";
         }
@@ -54,7 +54,7 @@ sealed class SavedFile(string file, string place)
         File.Delete(next);
         long size = new[] { file, file + "-wal" }.Where(File.Exists).Sum(part => new FileInfo(part).Length), free = new DriveInfo(Path.GetDirectoryName(file)!).AvailableFreeSpace;
         if (free < size + Spare) throw new IOException($"it needs {size >> 20} MB, and of {free >> 20} MB that are free {Spare >> 20} MB stay so");
-        await using var connection = new SqliteConnection(place);
+        await using var connection = new SqliteConnection(address);
         await connection.OpenAsync();
         try { await connection.ExecuteAsync("vacuum into @next", new { next }); }
         catch (SqliteException)                     // others have filled the disk meanwhile

@@ -10,15 +10,15 @@ sealed class SqliteDatabase : Database
 {
     readonly SemaphoreSlim writer = new(1);
     readonly ConcurrentQueue<Waiting> waiting = [];
-    readonly string place;
+    readonly string address;
     readonly SavedFile saved;
     volatile bool isClosed;
 
     public SqliteDatabase(string file)
     {
         if (Path.GetDirectoryName(Path.GetFullPath(file)) is { } folder) Directory.CreateDirectory(folder);
-        place = new SqliteConnectionStringBuilder { DataSource = file, DefaultTimeout = 10 }.ToString();
-        saved = new(Path.GetFullPath(file), place);
+        address = new SqliteConnectionStringBuilder { DataSource = file, DefaultTimeout = 10 }.ToString();
+        saved = new(Path.GetFullPath(file), address);
     }
 
     public override string Json(string parameter) => parameter;
@@ -33,7 +33,7 @@ sealed class SqliteDatabase : Database
     public override async Task<DbConnection> Open()
     {
         ObjectDisposedException.ThrowIf(isClosed, this);
-        var connection = new SqliteConnection(place);
+        var connection = new SqliteConnection(address);
         await connection.OpenAsync();
         return connection;
     }
@@ -111,7 +111,7 @@ sealed class SqliteDatabase : Database
         await writer.WaitAsync();
         isClosed = true;
         writer.Release();
-        using var any = new SqliteConnection(place);
+        using var any = new SqliteConnection(address);
         SqliteConnection.ClearPool(any);
     }
 }

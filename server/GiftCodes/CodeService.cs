@@ -8,7 +8,7 @@ namespace Velmora.Server;
 /// <summary>The store platform's own gift codes: its service knows them, and hears which player wants one.</summary>
 sealed class CodeService(GiftCodeService terms, TimeProvider clock)
 {
-    const string Place = "api/v1.0/cdk/game/submit-simple", ContentType = "application/json";
+    const string Path = "api/v1.0/cdk/game/submit-simple", ContentType = "application/json";
 
     static readonly HttpClient http = new() { Timeout = TimeSpan.FromSeconds(5) };
 
@@ -24,7 +24,7 @@ sealed class CodeService(GiftCodeService terms, TimeProvider clock)
         });
         try
         {
-            using var answer = await http.PostAsync(terms.Address.TrimEnd('/') + "/" + Place,
+            using var answer = await http.PostAsync(terms.Address.TrimEnd('/') + "/" + Path,
                 new StringContent(body, Encoding.UTF8, new MediaTypeHeaderValue(ContentType)));
             var reply = JsonSerializer.Deserialize<Reply>(await answer.Content.ReadAsStringAsync(), CloudJson.Options) ?? new();
             return answer.IsSuccessStatusCode ? new(0, reply.content_obj ?? []) : new(reply.error == 0 ? (int)answer.StatusCode : reply.error, []);

@@ -10,11 +10,11 @@ sealed class QuickMatchConfig
 
     static readonly JsonSerializerOptions json = new() { IncludeFields = true, ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
 
-    public static QuickMatchConfig Read(string data) => JsonSerializer.Deserialize<QuickMatchConfig>(File.ReadAllText(Place(data)), json)!;
+    public static QuickMatchConfig Read(string data) => JsonSerializer.Deserialize<QuickMatchConfig>(File.ReadAllText(FileIn(data)), json)!;
 
-    public void Write(string data) => File.WriteAllText(Place(data), JsonSerializer.Serialize(this, json));
+    public void Write(string data) => File.WriteAllText(FileIn(data), JsonSerializer.Serialize(this, json));
 
-    static string Place(string data) => Path.Combine(data, "online", "searches.json");
+    static string FileIn(string data) => Path.Combine(data, "online", "searches.json");
 }
 
 sealed class QuickMatchTime

@@ -74,15 +74,15 @@ sealed class TeamDraw
             ByRanks(FirstTeam(one.Ranks, two.Ranks));
             return;
         }
-        foreach (string id in one.Ids) Place(id, 0);
-        foreach (string id in two.Ids) Place(id, 1);
+        foreach (string id in one.Ids) Put(id, 0);
+        foreach (string id in two.Ids) Put(id, 1);
         int last = one.Sum < 7 ? 0 : Enumerable.Range(1, 5).Except(one.Ranks).Max();
         foreach (var player in players.Where(p => !teams.ContainsKey(p.Id)))
         {
             bool coin = chance.Next(2) == 1;
             switch (count)
             {
-                case <= 3: Place(player.Id, 0); break;
+                case <= 3: Put(player.Id, 0); break;
                 case 4: Prefer(player.Id, coin ? 1 : 0, 2); break;
                 case 5 when two.Ids.Length == 0: Prefer(player.Id, RankOf(player.Id) == last ? 0 : 1, Full); break;
                 case 5: Prefer(player.Id, one.Sum <= two.Sum ? 1 : 0, Full); break;
@@ -109,8 +109,8 @@ sealed class TeamDraw
             int coin = chance.Next(2);
             switch (count)
             {
-                case 1 or 3: Place(player.Id, 0); break;
-                case 2 when areTogether: Place(player.Id, 0); break;
+                case 1 or 3: Put(player.Id, 0); break;
+                case 2 when areTogether: Put(player.Id, 0); break;
                 case 2: Prefer(player.Id, coin, 1); break;
                 case 4 or 5: Prefer(player.Id, first.Contains(RankOf(player.Id)) ? 0 : 1, count - 2); break;
                 default: Prefer(player.Id, coin, Full); break;
@@ -120,7 +120,7 @@ sealed class TeamDraw
 
     void ByRanks(int[] firstTeam)
     {
-        for (int rank = 1; rank <= Six; rank++) Place(sorted[rank - 1].Id, firstTeam.Contains(rank) ? 0 : 1);
+        for (int rank = 1; rank <= Six; rank++) Put(sorted[rank - 1].Id, firstTeam.Contains(rank) ? 0 : 1);
     }
 
     void ByChance(int most)
@@ -128,12 +128,12 @@ sealed class TeamDraw
         foreach (var player in players) Prefer(player.Id, chance.Next(2), most);
     }
 
-    void Place(string id, int team)
+    void Put(string id, int team)
     {
         teams[id] = team;
         counts[team]++;
     }
 
     /// <summary>The other team, if this one is full and that one isn't.</summary>
-    void Prefer(string id, int team, int most) => Place(id, counts[team] >= most && counts[1 - team] < most ? 1 - team : team);
+    void Prefer(string id, int team, int most) => Put(id, counts[team] >= most && counts[1 - team] < most ? 1 - team : team);
 }

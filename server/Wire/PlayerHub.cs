@@ -14,14 +14,14 @@ sealed class PlayerHub(Desk desk, Players players, Deliveries deliveries) : Hub
     public override Task OnConnectedAsync()
     {
         var http = Context.GetHttpContext()!;
-        var visitor = new Visitor(Context.ConnectionId, http.Request.Host.Value ?? "", Place(http.Connection.RemoteIpAddress), Context.Abort);
+        var visitor = new Visitor(Context.ConnectionId, http.Request.Host.Value ?? "", House(http.Connection.RemoteIpAddress), Context.Abort);
         Context.Items[Key] = visitor;
         players.Came(visitor);
         return Task.CompletedTask;
     }
 
     /// <summary>In the newer kind of addresses half of it names a house, and the rest is his to choose.</summary>
-    static string Place(IPAddress? address) => address is { AddressFamily: AddressFamily.InterNetworkV6, IsIPv4MappedToIPv6: false }
+    static string House(IPAddress? address) => address is { AddressFamily: AddressFamily.InterNetworkV6, IsIPv4MappedToIPv6: false }
         ? Convert.ToHexString(address.GetAddressBytes().AsSpan(0, 8)) : $"{address?.MapToIPv4()}";
 
     /// <summary>Is over when he has the answer: of those that nobody takes there are never many.</summary>

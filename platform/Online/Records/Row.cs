@@ -66,7 +66,7 @@ public sealed class Row
     public void Make<T>() where T : class, IRow, new()
     {
         object all = As<T>();
-        foreach (var field in FieldsOf(all)) Write(field.Name, field.Get!(all));
+        foreach (var field in Said(all)) Write(field.Name, field.Get!(all));
     }
 
     /// <summary>What a <see cref="Change"/> would write over, whatever the row is about; null: nothing.</summary>
@@ -141,12 +141,15 @@ public sealed class Row
         var others = FieldsOf(all).Where(field => !IsSame(field.Get!(all), field.Get(before))).ToArray();
         // Else a map with one odd entry would lose all others with the next one that is added.
         if (Array.Find(others, field => !IsPlain(field.PropertyType) && Has(field.Name) && Value(field) == null) is { } odd) throw new InvalidDataException($"{Class} {Id} has something else as {odd.Name}, and keeps it");
-        foreach (var field in others.Length > 0 && Id.Length == 0 ? FieldsOf(all) : others) Write(field.Name, field.Get!(all));
+        foreach (var field in others.Length > 0 && Id.Length == 0 ? Said(all) : others) Write(field.Name, field.Get!(all));
     }
 
     void Write<T>(string field, T value) => fields[field] = changed[field] = CloudJson.Write(value);
 
     static IEnumerable<JsonPropertyInfo> FieldsOf(object all) => CloudJson.Options.GetTypeInfo(all.GetType()).Properties.Where(static field => field.Get != null);
+
+    /// <summary>What a new row has: what is null there it hasn't.</summary>
+    static IEnumerable<JsonPropertyInfo> Said(object all) => FieldsOf(all).Where(field => field.Get!(all) != null);
 
     static bool IsSame(object? one, object? other) => Equals(one, other) || one != null && !IsPlain(one.GetType()) && Text(one).AsSpan().SequenceEqual(Text(other));
 
