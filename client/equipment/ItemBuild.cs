@@ -73,7 +73,8 @@ public sealed class ItemBuild
         return build;
     }
 
-    static string Write(IEnumerable<int> goods) => string.Concat(goods.Where(static commodity => commodity > 0).Select(static commodity => "/" + commodity.ToString(CultureInfo.InvariantCulture)));
+    static string Write(IEnumerable<int> goods) =>
+        string.Concat(goods.Where(static commodity => commodity > 0).Select(static commodity => "/" + commodity.ToString(CultureInfo.InvariantCulture)));
 
     static List<int> Read(string text) =>
         [.. text.Split('/').Select(static part => int.TryParse(part, CultureInfo.InvariantCulture, out int commodity) ? commodity : 0).Where(static commodity => commodity > 0).Take(Slots)];

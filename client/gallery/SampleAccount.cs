@@ -53,7 +53,8 @@ public sealed class SampleAccount : IAsyncDisposable
         this.kind = kind;
         bool isLong = kind == Sample.Veteran;
         own = isLong ? Long + 'W' : "喵小侠";
-        others = kind == Sample.Newcomer ? [] : !isLong ? usual : [.. usual.Select(static (who, i) => who with { Name = Long + (char)('A' + i), Stars = who.Stars * Wealth })];
+        others = kind == Sample.Newcomer ? [] : !isLong ? usual
+            : [.. usual.Select(static (who, i) => who with { Name = Long + (char)('A' + i), Stars = who.Stars * Wealth })];
     }
 
     int Times => kind == Sample.Veteran ? Wealth : 1;
@@ -95,7 +96,8 @@ public sealed class SampleAccount : IAsyncDisposable
             await TapFriendsAPI.Instance.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
         await TapFriendsAPI.Instance.InitFriendInfos();
         Player.isCompletedNoviceGuidance = true;
-        if (kind != Sample.Newcomer) await Task.WhenAll(account.Own(), SampleRewards.Give(account.server), account.Write(), account.Play(), Task.Run(account.Film));
+        if (kind != Sample.Newcomer)
+            await Task.WhenAll(account.Own(), SampleRewards.Give(account.server), account.Write(), account.Play(), Task.Run(account.Film));
         return account;
     }
 
@@ -118,7 +120,8 @@ public sealed class SampleAccount : IAsyncDisposable
     async Task Own()
     {
         // The last ones of those that are sold are still to be had, and those on sale.
-        var heroes = GameData.Heroes.ToDictionary(static hero => hero.HeroName, hero => hero.Index < GameData.Heroes.Length * 2 / 3 && !Player.discounts.Exists(offer => offer.name == hero.HeroName) || hero.Price == null);
+        var heroes = GameData.Heroes.ToDictionary(static hero => hero.HeroName,
+            hero => hero.Index < GameData.Heroes.Length * 2 / 3 && !Player.discounts.Exists(offer => offer.name == hero.HeroName) || hero.Price == null);
         await server.Give<Account>(Player.ObjectId, account =>
         {
             (account.coin, account.cash, account.voucher, account.unlockHero) = (12480 * Times, 900 * Times, 330, heroes);
@@ -142,7 +145,8 @@ public sealed class SampleAccount : IAsyncDisposable
     async Task Write()
     {
         foreach (var (title, text, coins) in letters)
-            await server.Give(Player.ObjectId, (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) = (title, text, coins > 0 ? 1 : 0, $"{coins}"));
+            await server.Give(Player.ObjectId,
+                (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) = (title, text, coins > 0 ? 1 : 0, $"{coins}"));
     }
 
     async Task Play()
@@ -151,8 +155,11 @@ public sealed class SampleAccount : IAsyncDisposable
         {
             var team = Enumerable.Range(0, 6).Select(seat => new PlayerInfo
             {
-                userName = seat == 0 ? Player.UserName : others[(seat + i) % others.Length].Name, userId = seat == 0 ? Player.ObjectId : IdOf(others[(seat + i) % others.Length].Name), heroGuid = Hero(i + seat), kda = $"{seat + i}/{seat}/{9 - seat}",
-                equipmentId = "1301/1304/2302/4201/", score = 12 - seat, isMvp = seat == 0, damage = 9000 - 900 * seat, sufferDamage = 7000, coin = 6100 - 300 * seat, level = 12 - seat % 3,
+                userName = seat == 0 ? Player.UserName : others[(seat + i) % others.Length].Name,
+                userId = seat == 0 ? Player.ObjectId : IdOf(others[(seat + i) % others.Length].Name), heroGuid = Hero(i + seat),
+                kda = $"{seat + i}/{seat}/{9 - seat}",
+                equipmentId = "1301/1304/2302/4201/", score = 12 - seat, isMvp = seat == 0, damage = 9000 - 900 * seat, sufferDamage = 7000,
+                coin = 6100 - 300 * seat, level = 12 - seat % 3,
                 damagePercentVal = .3f, sufferDamagePercentVal = .3f, coinPercentVal = .3f
             }).ToArray();
             string match = await server.Give("", (FinishedMatch all) =>

@@ -114,7 +114,8 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         }
     }
 
-    static string NameOf(HeroInfo hero, int look) => look == 0 ? MenuManager.Localization("经典") : UserManager.Instance.GetLocalizationSkinName(hero.Skins[look - 1].Name);
+    static string NameOf(HeroInfo hero, int look) =>
+        look == 0 ? MenuManager.Localization("经典") : UserManager.Instance.GetLocalizationSkinName(hero.Skins[look - 1].Name);
 
     static string CardOf(HeroInfo hero, int look) => "cat/" + Wardrobe.Picture(hero, look);
 

@@ -11,7 +11,8 @@ public static class Wardrobe
     public static bool Has(HeroInfo hero) => Has(hero, Player.unlockHero);
 
     /// <param name="unlocked">what stands in the account of this or another player</param>
-    public static bool Has(HeroInfo hero, Dictionary<string, bool> unlocked) => unlocked.GetValueOrDefault(hero.HeroName, !Player.herosPrice.ContainsKey(hero.HeroName));
+    public static bool Has(HeroInfo hero, Dictionary<string, bool> unlocked) =>
+        unlocked.GetValueOrDefault(hero.HeroName, !Player.herosPrice.ContainsKey(hero.HeroName));
 
     public static bool Has(HeroInfo hero, int look) => look == 0 ? Has(hero) : Player.unlockSkin.GetValueOrDefault($"{hero.HeroName}_{look}");
 

@@ -6,7 +6,8 @@ namespace Velmora.Client.PetHome;
 /// The dice board: a tap rolls, a long press goes on by itself. The die tumbles until the server has thrown it; the card, the
 /// marker and the labels show in their time what it has paid.
 /// </summary>
-public sealed class CardDiceManager() : Panel("petboard", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+public sealed class CardDiceManager()
+    : Panel("petboard", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
     /// <summary>Seconds from a roll: the card lies open, the strip comes if that was what it showed, the next roll may begin.</summary>
     const float Shown = .4f, Drawn = .5f, Ended = 1.2f;

@@ -67,7 +67,8 @@ public sealed class CardStrip(bool[] unlocked, Random chance)
         braked += seconds;
         float share = Math.Min(braked / decelerationDuration, 1), brakingWay = CalculateTotalDecelerationDistance();
         way = DecelerationX + brakingWay * (2 - share) * share;
-        if (targetCardIndex < 0 && (share == 1 || DecelerationX + brakingWay - way < Pitch * Before)) targetCardIndex = (Before - (int)Math.Round((DecelerationX + brakingWay) / Pitch % cardCount) + 2 * cardCount) % cardCount;
+        if (targetCardIndex < 0 && (share == 1 || DecelerationX + brakingWay - way < Pitch * Before))
+            targetCardIndex = (Before - (int)Math.Round((DecelerationX + brakingWay) / Pitch % cardCount) + 2 * cardCount) % cardCount;
         if (share == 1) (IsDecelerating, IsAtRest) = (false, true);
     }
 

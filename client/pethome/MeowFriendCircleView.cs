@@ -1,7 +1,8 @@
 namespace Velmora.Client.PetHome;
 
 /// <summary>What the cats have been up to, one's own and those of friends.</summary>
-public sealed class MeowFriendCircleView() : Panel("petfeed", "MeowFriendCircleView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+public sealed class MeowFriendCircleView()
+    : Panel("petfeed", "MeowFriendCircleView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
     [Id] readonly Rows content = null!;
     [Id] readonly Node item = null!, emptyFeed = null!;
@@ -35,7 +36,8 @@ public sealed class MeowFriendCircleView() : Panel("petfeed", "MeowFriendCircleV
         if (IsOpen) return;
         Show(own: false);
         var player = UserManager.Instance;
-        var rows = await Waiting.Until(Node, () => TapDataStorage.Instance.GetMeowFriendCircles([player.ObjectId, .. player.friendInfos.Select(static friend => friend.User.Id)]));
+        var rows = await Waiting.Until(Node,
+            () => TapDataStorage.Instance.GetMeowFriendCircles([player.ObjectId, .. player.friendInfos.Select(static friend => friend.User.Id)]));
         if (rows == null || IsDestroyed || item.Visible) return;
         stories = PetStory.Read(rows);
         (content.Count, emptyFeed.Visible) = (stories.Count, stories.Count == 0);

@@ -58,7 +58,8 @@ sealed class PetCare
     }
 
     void ShowInfo() =>
-        view.ShowInfo(Tables.FindCatConfig(known.id)!, Cat.level + 1, CatState.Of(Cat, Tables.FindFoodConfig(Cat.foodInfo.id), catMoneyStateRefreshTime.Value, DateTimeUtil.GetSecondsTimestamp(), Random.Shared));
+        view.ShowInfo(Tables.FindCatConfig(known.id)!, Cat.level + 1,
+            CatState.Of(Cat, Tables.FindFoodConfig(Cat.foodInfo.id), catMoneyStateRefreshTime.Value, DateTimeUtil.GetSecondsTimestamp(), Random.Shared));
 
     /// <summary>A letter is there until it is opened, whatever the player looks at before.</summary>
     public void HideWishes()

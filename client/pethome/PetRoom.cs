@@ -35,7 +35,8 @@ public sealed class PetRoom : Component
     }
 
     /// <summary>How far it is to the next piece; nothing when all are there.</summary>
-    static string TipOf(int growth) => PetConfigInfo.OfGame.GetHomeUnlock(growth) is { } next ? PetTexts.Filled(next.tips, Numbers.Of(next.value - growth)) : "";
+    static string TipOf(int growth) =>
+        PetConfigInfo.OfGame.GetHomeUnlock(growth) is { } next ? PetTexts.Filled(next.tips, Numbers.Of(next.value - growth)) : "";
 
     void Paper(string paper, bool isNew)
     {

@@ -29,7 +29,8 @@ public sealed record PetStory(string Player, string Avatar, PetCat Cat, PetEvent
     static (string Name, string Avatar) Known(string player)
     {
         var own = UserManager.Instance;
-        return player == own.ObjectId ? (own.UserName, own.Avatar) : own.friendInfos.Find(friend => friend.User.Id == player) is { } friend ? (friend.User.Nickname, friend.User.Avatar) : ("", "");
+        return player == own.ObjectId ? (own.UserName, own.Avatar)
+            : own.friendInfos.Find(friend => friend.User.Id == player) is { } friend ? (friend.User.Nickname, friend.User.Avatar) : ("", "");
     }
 
     public static string GetTimeDifference(long timeStamp, long now) => (now - timeStamp) switch

@@ -4,7 +4,8 @@ namespace Velmora.Client.PetHome;
 /// A room and its cats. What happens here are deeds, see <see cref="Household"/>: this asks for them, and shows what has come of
 /// them. While the player is in, it looks once a minute how time has passed.
 /// </summary>
-public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+public sealed class PetView()
+    : Panel("pethome", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
     const float Minute = 60, Rising = 2, Celebrating = 2.6f;
 
@@ -36,7 +37,8 @@ public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.
         (studyView, pocketMoneyView) = (Inside("studyView", new PetStudyView()), Inside("pocketMoneyView", new PetPocketMoneyView()));
         petInfoView = info.Attach(new PetInfoView());
         studyView.onBuyClick = OnBuyBook;
-        balances = [new(goldFishText, static () => Player.petInfo.goldfish), new(silverFishText, static () => Player.petInfo.silverfish), new(diamondText, static () => Player.petInfo.diamond)];
+        balances = [new(goldFishText, static () => Player.petInfo.goldfish), new(silverFishText, static () => Player.petInfo.silverfish),
+            new(diamondText, static () => Player.petInfo.diamond)];
         catAvatars.Bind = FillAvatar;
         catAvatars.OnTap(i => studyView.Show(NameOf(Player.petInfo.Cats[i]), Player.petInfo.Cats[i]));
         catMask.Clicked += OnHideAllCatGrowthBar;
@@ -168,7 +170,8 @@ public sealed class PetView() : Panel("pethome", opens: static sounds => sounds.
         moment.Find<Widget>("newLevel").Text = PetTexts.Filled("等级：{0}级", cat.level + 1);
         moment.Find<Widget>("amount").Text = "+" + Numbers.Of(diamonds);
         moment.Clicked += moment.Destroy;
-        App.Tweens.Run(moment, Celebrating, t => (moment.Scale, moment.Alpha) = (Math.Min(1, .8f + 2 * t), Math.Min(1, 8 * Math.Min(t, 1 - t))), Screen.Motion.Ease.Linear, then: moment.Destroy);
+        App.Tweens.Run(moment, Celebrating, t => (moment.Scale, moment.Alpha) = (Math.Min(1, .8f + 2 * t), Math.Min(1, 8 * Math.Min(t, 1 - t))),
+            Screen.Motion.Ease.Linear, then: moment.Destroy);
     }
 
     void ShowBoard()

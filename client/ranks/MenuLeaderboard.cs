@@ -120,6 +120,7 @@ public sealed class MenuLeaderboard(Node home) : Component
     {
         var (user, friend) = Cells[entry];
         int level = Own.friendRankData.GetValueOrDefault(user.Id)?.level ?? 0;
-        Panel.Of<PlayerDetails>(Scene).ShowCard(user.Id, user.Avatar, user.Nickname, list.MiddleOf(entry), !IsRanked && friend is { Online: true }, level, isUpdateState: true);
+        Panel.Of<PlayerDetails>(Scene).ShowCard(user.Id, user.Avatar, user.Nickname, list.MiddleOf(entry), !IsRanked && friend is { Online: true }, level,
+            isUpdateState: true);
     }
 }

@@ -1,7 +1,8 @@
 namespace Velmora.Client.Ranks;
 
 /// <summary>Ranked play: how far the player has come, and from there into a match; on the second page the ladder, for those who have come far enough.</summary>
-public sealed class QualifyingView() : Panel("ranked", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+public sealed class QualifyingView()
+    : Panel("ranked", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
     const int LadderFrom = 11;
     const float Entrance = .6f, StarsCome = .1f, LessonComes = .2f;
@@ -66,7 +67,8 @@ public sealed class QualifyingView() : Panel("ranked", opens: static sounds => s
     }
 
     /// <summary>A ladder search goes on whatever the player looks at, so he stays where it can be seen.</summary>
-    protected override void OnUpdate(float time) => qualifyingBtn.Enabled = ladderBtn.Enabled = ladderMatchingBtn.Enabled = MenuManager.Instance is not { isLadderMatching: true };
+    protected override void OnUpdate(float time) =>
+        qualifyingBtn.Enabled = ladderBtn.Enabled = ladderMatchingBtn.Enabled = MenuManager.Instance is not { isLadderMatching: true };
 
     protected override void OnHide() => GUISoundManager.Instance?.StopBadgeEntranceSound();
 }

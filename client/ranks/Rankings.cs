@@ -97,7 +97,8 @@ public sealed class Rankings : Component
     static Standing Nobody => new(Own.ObjectId, 0, Own.UserName, Own.Avatar);
 
     static Standing Of(PlayerRank row, int rank) => Named(new(row.userId, rank, row.userName, row.userAvatar, row.level, row.stars));
-    static Standing Of(RankingRow row) => Named(new(row.User.Id, row.Rank + 1, row.User.Nickname, row.User.Avatar, Score: (int)row.Value + TapLeaderboard.FirstScore));
+    static Standing Of(RankingRow row) =>
+        Named(new(row.User.Id, row.Rank + 1, row.User.Nickname, row.User.Avatar, Score: (int)row.Value + TapLeaderboard.FirstScore));
 
     /// <summary>He may have taken another name since.</summary>
     static Standing Named(Standing who) => who.IsOwn ? who with { Name = Own.UserName, Avatar = Own.Avatar } : who;

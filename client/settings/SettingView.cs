@@ -4,7 +4,8 @@ namespace Velmora.Client.Settings;
 /// The player's settings, in the menu and in a match. A choice works at once and is remembered by this device;
 /// <see cref="Init"/> tells all of them again to those who listen in a new match.
 /// </summary>
-public class SettingView(string table) : Panel(table, "SettingView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
+public class SettingView(string table)
+    : Panel(table, "SettingView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     public const string SoundValue = "LAST-SOUND-VALUE", MusicValue = "LAST-MUSIC-VALUE";
     const string SoundSwitch = "last-soundToggleEnable", MusicSwitch = "last-musicToggleEnable";

@@ -13,7 +13,8 @@ namespace Velmora.Online;
 /// <param name="PictureHosts">Only from there players' pictures are fetched.</param>
 /// <param name="SupportReplay">Matches are kept on the device to be seen again.</param>
 public sealed record Edition(string Channel, string Payment, string Region, string TestUsers, string ChatManagers, string[] CommunityPages, string LeastVersion, string TooOld, bool HasStandIns, GiftCodeService GiftCodes, RoomSettings Rooms,
-    string UpdatePage = "", bool UsePlatformSdk = false, bool IsTestUser = false, string PrivacyPage = "", Dictionary<string, StoreTerms>? Stores = null, OruChannel? Oru = null, bool SupportReplay = false, GatewaySettings? Gateway = null, string TaskAddress = "", string[]? PictureHosts = null)
+    string UpdatePage = "", bool UsePlatformSdk = false, bool IsTestUser = false, string PrivacyPage = "", Dictionary<string, StoreTerms>? Stores = null,
+        OruChannel? Oru = null, bool SupportReplay = false, GatewaySettings? Gateway = null, string TaskAddress = "", string[]? PictureHosts = null)
 {
     public bool IsRegionCN => Region == "cn";
 

@@ -7,7 +7,8 @@ namespace Velmora.Server;
 /// Who somebody is: accounts, the keys of their devices, their sessions. A device signs a number of ours together with the
 /// address that it called, so what one server hears is worth nothing at another.
 /// </summary>
-sealed class Accounts(Database database, Records records, Ids ids, Players players, Names names, OwnNames ownNames, Ledger ledger, TimeProvider clock, Func<string, IPlatform?> platforms)
+sealed class Accounts(Database database, Records records, Ids ids, Players players, Names names, OwnNames ownNames, Ledger ledger, TimeProvider clock,
+    Func<string, IPlatform?> platforms)
 {
     const string Keys = "_Key", Sessions = "_Session", Links = "_Link";
 
@@ -24,7 +25,8 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         desk.Opens<SignInWithPlatform, SignedIn>(async (visitor, request) =>
         {
             string key = Verify(visitor, request.Key, request.Signature);
-            var platform = platforms(request.Platform) ?? throw new CloudException(Refused.NotAvailable, $"signing in with {request.Platform} is not available here");
+            var platform = platforms(request.Platform)
+                ?? throw new CloudException(Refused.NotAvailable, $"signing in with {request.Platform} is not available here");
             string link = request.Platform + ":" + await platform.Verify(request.Proof);
             return await Enter(visitor, async work =>
             {
@@ -37,7 +39,8 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         {
             string session = Hash(Encoding.UTF8.GetBytes(request.Session));
             var user = await database.Change(async work =>
-                await work.First<string>("update record set updated = @now where class = '_Session' and id = @session returning owner", new { session, now = clock.GetUtcNow().ToUnixTimeMilliseconds() })
+                await work.First<string>("update record set updated = @now where class = '_Session' and id = @session returning owner",
+                    new { session, now = clock.GetUtcNow().ToUnixTimeMilliseconds() })
                     is { } account ? await Read(work, account) : null)
                 ?? throw new CloudException(Refused.NotSignedIn, "this session has ended");
             players.Entered(visitor, user, session);

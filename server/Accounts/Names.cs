@@ -46,7 +46,8 @@ sealed class Names(string data)
             bool isSeen = all[i].Value == Joiner ? i > 0 && i + 1 < all.Length && Rune.GetUnicodeCategory(all[i + 1]) == UnicodeCategory.OtherSymbol         // a black cat is a cat joined to black
                 : isMark ? i > 0 && marks <= MostMarks
                 : kind is UnicodeCategory.SpaceSeparator ? all[i].Value == ' '
-                : kind is not (UnicodeCategory.Format or UnicodeCategory.PrivateUse or UnicodeCategory.OtherNotAssigned or UnicodeCategory.Surrogate) && !empty.Contains(all[i].Value);
+                : kind is not (UnicodeCategory.Format or UnicodeCategory.PrivateUse or UnicodeCategory.OtherNotAssigned or UnicodeCategory.Surrogate)
+                    && !empty.Contains(all[i].Value);
             if (!isSeen) throw new CloudException(Refused.BadRequest, "a name has only letters that are seen");
         }
         return name;

@@ -27,7 +27,8 @@ static class Platforms
 sealed class LocalPlatform : IPlatform
 {
     public Task<string> Verify(Dictionary<string, string> proof) =>
-        proof.GetValueOrDefault("openid") is { Length: > 0 and <= Limits.Nickname } name ? Task.FromResult(name) : throw new CloudException(Refused.BadRequest, "a name is missing");
+        proof.GetValueOrDefault("openid") is { Length: > 0 and <= Limits.Nickname } name ? Task.FromResult(name)
+            : throw new CloudException(Refused.BadRequest, "a name is missing");
 
     public Task<string> FindAvatar(string accessToken, string macKey) => Task.FromResult("avatar/jieling");
 }

@@ -88,7 +88,8 @@ sealed class Conversations(Database database, Records records, Players players, 
 
     async Task<Conversation> Between(Work work, string who, string other)
     {
-        if (await work.First<int>("select count(*) from record where class = '_User' and id = @other", new { other }) == 0) throw new CloudException(Refused.NotFound, "there is no such player");
+        if (await work.First<int>("select count(*) from record where class = '_User' and id = @other", new { other }) == 0)
+            throw new CloudException(Refused.NotFound, "there is no such player");
         var pair = (string[])[who, other];
         Array.Sort(pair, string.CompareOrdinal);
         var talk = await Make(work, string.Join('&', pair), who + "&" + other, isTransient: false);
@@ -130,14 +131,16 @@ sealed class Conversations(Database database, Records records, Players players, 
         if (isTransient) ledger.Wait(Limits.Lines, who, players.PlaceOf(who));
         if (isTransient && !spoken.IsOn(talk.Id)) throw new CloudException(Refused.TooOften, "too many speak at once");
         foreach (string other in members)
-            if (other != who && await Friendships.HasBlocked(work, other, who)) throw new CloudException(Refused.Forbidden, "this player doesn't want to hear that");
+            if (other != who && await Friendships.HasBlocked(work, other, who))
+                throw new CloudException(Refused.Forbidden, "this player doesn't want to hear that");
         long number = talk.Revision - 1;
         var conversation = new Conversation(talk.Id, known["name"].GetString()!, isTransient);
         var row = (await records.Insert(work, Message, Name(talk.Id, number), talk.Id, new Fields { ["from"] = who, ["text"] = send.Text }, isOnly: false))!;
         var message = new ChatMessage(conversation, number, who, row.Created, send.Text);
         if (!isTransient) await SetRead(work, conversation, who, number, after: number - 1);
         else if (number % 100 == 0)
-            await work.Execute("delete from record where class = '_Message' and id > @from and id < @to", new { from = talk.Id + "-", to = Name(talk.Id, number - KeptInRooms) });
+            await work.Execute("delete from record where class = '_Message' and id > @from and id < @to",
+                new { from = talk.Id + "-", to = Name(talk.Id, number - KeptInRooms) });
         await players.News.Say(work, new Said(message, members));
         return message;
     }

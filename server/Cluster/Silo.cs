@@ -87,7 +87,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 
     /// <summary>Tells players who are connected to the machine with that address.</summary>
     public async Task Tell<T>(string machine, string[] players, T notice) =>
-        _ = (await Running).Services.GetRequiredService<IGrainFactory>().Get<IPost>(machine).Tell(players, typeof(T).Name, CloudJson.Write(notice).GetRawText());
+        _ = (await Running).Services.GetRequiredService<IGrainFactory>().Get<IPost>(machine).Tell(players, typeof(T).Name,
+            CloudJson.Write(notice).GetRawText());
 
     /// <summary>To all machines but this one.</summary>
     public async Task Pass(string news)
@@ -152,7 +153,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
                 });
                 return host;
             }
-            catch (Exception fault) when (!isOver && fault is OrleansException or TimeoutException or OperationCanceledException) { }        // a busy machine needs longer
+            // A busy machine needs longer.
+            catch (Exception fault) when (!isOver && fault is OrleansException or TimeoutException or OperationCanceledException) { }
     }
 
     static int FreePort(IPAddress address)

@@ -10,7 +10,8 @@ sealed class SiloTable(Database database) : IMembershipTable
 
     sealed record Entry(string Address, SiloStatus Status, string Name, string Host, DateTime Started, DateTime Alive, Suspicion[] Suspected)
     {
-        public static Entry Of(MembershipEntry entry) => new(entry.SiloAddress.ToParsableString(), entry.Status, entry.SiloName, entry.HostName, entry.StartTime, entry.IAmAliveTime,
+        public static Entry Of(MembershipEntry entry) =>
+            new(entry.SiloAddress.ToParsableString(), entry.Status, entry.SiloName, entry.HostName, entry.StartTime, entry.IAmAliveTime,
             [.. (entry.SuspectTimes ?? []).Select(s => new Suspicion(s.Item1.ToParsableString(), s.Item2))]);
 
         public MembershipEntry Read() => new()
@@ -45,7 +46,8 @@ sealed class SiloTable(Database database) : IMembershipTable
             var all = CloudJson.Read<Dictionary<string, Entry>>(System.Text.Json.JsonSerializer.Deserialize<System.Text.Json.JsonElement>(row.Data));
             if (change == null) return Show((int)row.Revision, all);
             if (change((int)row.Revision, all) is not { } next) return null;
-            await work.Execute("update record set revision = @next, data = @data::jsonb where class = '_Silos'", new { next, data = CloudJson.Write(all).GetRawText() });
+            await work.Execute("update record set revision = @next, data = @data::jsonb where class = '_Silos'",
+                new { next, data = CloudJson.Write(all).GetRawText() });
             return Show(next, all);
         });
     }

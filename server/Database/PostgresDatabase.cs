@@ -37,7 +37,8 @@ sealed class PostgresDatabase : Database
     public override bool IsShared => true;
 
     /// <summary>A socket file has no address: the database runs on the same machine.</summary>
-    public override async Task<IPAddress> Address() => await Read(c => c.ExecuteScalarAsync<string>("select host(inet_client_addr())")) is { } address ? IPAddress.Parse(address) : IPAddress.Loopback;
+    public override async Task<IPAddress> Address() =>
+        await Read(c => c.ExecuteScalarAsync<string>("select host(inet_client_addr())")) is { } address ? IPAddress.Parse(address) : IPAddress.Loopback;
 
     public override string Number(string field) => $"case jsonb_typeof(data->'{field}') when 'number' then cast(data->>'{field}' as numeric) end";
 

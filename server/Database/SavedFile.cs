@@ -26,7 +26,8 @@ sealed class SavedFile(string file, string address)
         File.Move(file, aside);
         foreach (string rest in (string[])["-wal", "-shm"])
             if (File.Exists(file + rest)) File.Move(file + rest, aside + rest);
-        if (!File.Exists(Copied) || !await IsWhole(new SqliteConnectionStringBuilder { DataSource = Copied, Pooling = false }.ToString())) return new(aside, null);
+        if (!File.Exists(Copied) || !await IsWhole(new SqliteConnectionStringBuilder { DataSource = Copied, Pooling = false }.ToString()))
+            return new(aside, null);
         var from = File.GetLastWriteTime(Copied);
         File.Copy(Copied, file);
         return new(aside, from);
@@ -52,7 +53,8 @@ sealed class SavedFile(string file, string address)
         if (File.Exists(Copied) && DateTime.UtcNow - File.GetLastWriteTimeUtc(Copied) < copyAfter) return;
         string next = Copied + ".next";
         File.Delete(next);
-        long size = new[] { file, file + "-wal" }.Where(File.Exists).Sum(part => new FileInfo(part).Length), free = new DriveInfo(Path.GetDirectoryName(file)!).AvailableFreeSpace;
+        long size = new[] { file, file + "-wal" }.Where(File.Exists).Sum(part => new FileInfo(part).Length),
+            free = new DriveInfo(Path.GetDirectoryName(file)!).AvailableFreeSpace;
         if (free < size + Spare) throw new IOException($"it needs {size >> 20} MB, and of {free >> 20} MB that are free {Spare >> 20} MB stay so");
         await using var connection = new SqliteConnection(address);
         await connection.OpenAsync();

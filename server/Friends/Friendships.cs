@@ -35,11 +35,13 @@ sealed class Friendships(Database database, Records records, Players players, Pr
 
         desk.Changes<AskFriendship, bool>(async (who, ask, work) =>
         {
-            string other = ask.Id ?? await work.First<string>("select id from record where class = '_User' and data->>'shortId' = @ShortId", new { ask.ShortId })
+            string other = ask.Id ?? await work.First<string>("select id from record where class = '_User' and data->>'shortId' = @ShortId",
+                new { ask.ShortId })
                 ?? throw new CloudException(Refused.NotFound, "there is no such player");
             if (other == who || await Has(work, Friend, who, other)) return false;
             if (!await Exists(work, other)) throw new CloudException(Refused.NotFound, "there is no such player");
-            if (await Unlink(work, Block, who, other)) work.AfterCommit(() => Blocked?.Invoke(who, other, false));       // whom he wants for a friend he wants to hear
+            // Whom he wants for a friend he wants to hear.
+            if (await Unlink(work, Block, who, other)) work.AfterCommit(() => Blocked?.Invoke(who, other, false));
             if (await Has(work, Block, other, who)) return false;
             if (!await Link(work, Wish, other, who)) return false;                   // he has asked before
             await players.Tell(work, other, new FriendNotice(FriendEvent.RequestCame, who));

@@ -48,7 +48,7 @@ sealed partial class Query
         if (rights.Readers == Readers.Nobody || !isSeen) return "";
         if (rights.Readers == Readers.Friends) return " or exists (select 1 from record link where link.class = '_Friend' and link.id = record.owner || ':' || @who)";
         // How many matches somebody has played everybody may know.
-        if (rights.HiddenBy is not { } hides || counts && fields.All(static field => field is Owner or "isFinish")) return null;
+        if (rights.HiddenBy is not { } hides || counts && fields.All(static field => field is Owner or nameof(PlayedMatch.isFinish))) return null;
         Values.Add("yes", "true");
         return $"""
              or not exists (select 1 from record wish where wish.class = '{Permissions.Class}' and wish.owner = record.owner and wish.slot = ''

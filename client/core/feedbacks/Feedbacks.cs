@@ -59,7 +59,8 @@ public class MotionFeedback(float seconds, Action<float> step, Ease ease = Ease.
 }
 
 /// <summary>Makes a node swell and come back.</summary>
-public sealed class ScaleFeedback(Node node, float seconds = .2f, float most = 1.15f) : MotionFeedback(seconds, t => node.Scale = 1 + (most - 1) * 4 * t * (1 - t), Ease.Linear)
+public sealed class ScaleFeedback(Node node, float seconds = .2f, float most = 1.15f)
+    : MotionFeedback(seconds, t => node.Scale = 1 + (most - 1) * 4 * t * (1 - t), Ease.Linear)
 {
     public float AnimateScaleDuration => Duration;
 }

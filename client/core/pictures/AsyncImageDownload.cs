@@ -58,7 +58,8 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
         else
             try
             {
-                if (!coming.TryGetValue(name, out var loading)) coming[name] = loading = Task.Run(async () => File.Exists(file) ? Open(file) : await Download(url, file));
+                if (!coming.TryGetValue(name, out var loading))
+                    coming[name] = loading = Task.Run(async () => File.Exists(file) ? Open(file) : await Download(url, file));
                 var photo = await loading;
                 if (photo == null) return;
                 photos.Add(name, photo);

@@ -7,7 +7,8 @@ public static class GearDots
 {
     static bool IsExistTypeInherit(InheritType type) => UserManager.Instance.Gear.infos.Exists(own => GearPage.Piece(own.id)?.Type == type);
 
-    static int GetCanUpgradeCount(InheritType type) => GearPage.PiecesOf(type).Count(static piece => GearPage.Owned(piece.PieceId) is { } own && GearLevel.CanRise(own));
+    static int GetCanUpgradeCount(InheritType type) =>
+        GearPage.PiecesOf(type).Count(static piece => GearPage.Owned(piece.PieceId) is { } own && GearLevel.CanRise(own));
 
     /// <param name="place">of the set, from 0: each has a type of its own</param>
     /// <param name="id">what stands there</param>

@@ -75,7 +75,8 @@ sealed class OneClickUpgradeView(Action upgraded) : Panel("")
     void ShowPieces(InheritInfo own)
     {
         ShowPiece(currentInherit, own, isShort: plan is { IsNothing: true, IsHighest: false });
-        ShowPiece(upgradedInherit, new() { id = own.id, level = own.level + 1, debris = Math.Max(0, own.debris - GearLevel.GetUpgradeDebris(own.level)) }, isShort: false);
+        ShowPiece(upgradedInherit, new() { id = own.id, level = own.level + 1, debris = Math.Max(0, own.debris - GearLevel.GetUpgradeDebris(own.level)) },
+            isShort: false);
     }
 
     static void ShowPiece(Node panel, InheritInfo own, bool isShort)

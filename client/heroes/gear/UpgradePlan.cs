@@ -2,7 +2,10 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>What pieces rise to with the parts that are there, what that costs, and what it brings. It is made once: what was priced is what one gets.</summary>
+/// <summary>
+/// What pieces rise to with the parts that are there, what that costs, and what it brings. It is made once: what was priced is what
+/// one gets.
+/// </summary>
 public sealed class UpgradePlan
 {
     /// <summary>By piece: the level that it has, and the one that it gets.</summary>
@@ -41,7 +44,8 @@ public sealed class UpgradePlan
         if (!plan.IsNothing) return plan;
         plan.Cash = Price(own);
         // What it would bring is worth knowing before all parts are there.
-        if (!plan.IsHighest) foreach (var (adds, growth) in plan.Attributes.Zip(GearPage.Piece(own.id)!.AttributeInfos)) adds.UpgradeableValue = growth.GrowthValue;
+        if (!plan.IsHighest)
+            foreach (var (adds, growth) in plan.Attributes.Zip(GearPage.Piece(own.id)!.AttributeInfos)) adds.UpgradeableValue = growth.GrowthValue;
         return plan;
     }
 
@@ -68,5 +72,6 @@ public sealed class UpgradePlan
     }
 
     public RaiseGear Paid(bool withVouchers) =>
-        new([.. steps.Where(static step => step.Value.To > step.Value.From).Select(static step => new GearStep(step.Key, step.Value.From, step.Value.To))], withVouchers, withVouchers ? Vouchers : Cash);
+        new([.. steps.Where(static step => step.Value.To > step.Value.From).Select(static step => new GearStep(step.Key, step.Value.From, step.Value.To))],
+            withVouchers, withVouchers ? Vouchers : Cash);
 }

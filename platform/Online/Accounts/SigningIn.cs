@@ -26,7 +26,8 @@ public static class SigningIn
                     connection.Key = DeviceKey.Read(key.Secret);            // the caller's may not last
                     return signed;
                 }
-                catch (CloudException refusal) when (refusal.Code == Refused.StaleChallenge && attempt < Attempts) { }     // the connection has broken in between
+                // The connection has broken in between.
+                catch (CloudException refusal) when (refusal.Code == Refused.StaleChallenge && attempt < Attempts) { }
         }
 
         /// <summary>

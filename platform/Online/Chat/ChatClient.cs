@@ -127,7 +127,8 @@ public sealed class ChatClient
     }
 
     /// <summary>What is still on its way to him stays unread.</summary>
-    public Task MarkRead(Conversation conversation) => connection.Ask(new MarkRead(conversation.Id, inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Taken : null));
+    public Task MarkRead(Conversation conversation) =>
+        connection.Ask(new MarkRead(conversation.Id, inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Taken : null));
 
     /// <summary>What had been heard before the first message that this client knows: of a crowd everything, of a friend nothing.</summary>
     static long Before(ChatMessage message) => message.Conversation.IsTransient ? message.Number - 1 : 0;

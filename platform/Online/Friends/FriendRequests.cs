@@ -17,7 +17,8 @@ public sealed record ListBlocked([Most(1_000_000)] int From, [Most(1_000_000)] i
 public sealed record ListFriendRequests([Most(1_000_000)] int From, [Most(1_000_000)] int Limit) : IRequest<FriendRequest[]>;
 
 /// <summary>Any players, friends or not: by nickname, short code or id.</summary>
-public sealed record FindPlayers([Most(100)] string? Name = null, [Most(Most.Id)] string? ShortId = null, [Most(Most.Id)] string? Id = null) : IRequest<FriendRecord[]>;
+public sealed record FindPlayers([Most(100)] string? Name = null, [Most(Most.Id)] string? ShortId = null, [Most(Most.Id)] string? Id = null)
+    : IRequest<FriendRecord[]>;
 
 /// <summary>People whom the player knows at the platform.</summary>
 public sealed record ListPlatformFriends([Most(1000)] string Cursor, [Most(1_000_000)] int Size) : IRequest<PlatformFriend[]>;

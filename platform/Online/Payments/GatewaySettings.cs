@@ -16,12 +16,15 @@ public sealed record GatewaySettings(string Submit, string Merchant, string Noti
     const string Notice = "/notify_url.php", Callback = "/1.1/functions/KestranePaymentCallback";
 
     /// <summary>Our own server plays the gateway where no money is taken.</summary>
-    public static GatewaySettings OnTrial(Uri server) => new(new Uri(server, Page).ToString(), "1", new Uri(server, Notice).ToString(), new Uri(server, Callback).ToString(), "trialtrialtrialtrialtrialtrialtr");
+    public static GatewaySettings OnTrial(Uri server) =>
+        new(new Uri(server, Page).ToString(), "1", new Uri(server, Notice).ToString(), new Uri(server, Callback).ToString(),
+            "trialtrialtrialtrialtrialtrialtr");
 
     /// <summary>Proves that an order is ours: values that are empty, and the signature itself, don't count. The gateway wants it so.</summary>
     public static string GetSign(IEnumerable<KeyValuePair<string, string>> parameters, string key)
     {
-        var signed = parameters.Where(static pair => pair.Key is not ("sign" or "sign_type") && pair.Value != "").OrderBy(static pair => pair.Key, StringComparer.Ordinal);
+        var signed = parameters.Where(static pair => pair.Key is not ("sign" or "sign_type") && pair.Value != "").OrderBy(static pair => pair.Key,
+            StringComparer.Ordinal);
         return Convert.ToHexStringLower(MD5.HashData(Encoding.UTF8.GetBytes(string.Join('&', signed.Select(static pair => $"{pair.Key}={pair.Value}")) + key)));
     }
 

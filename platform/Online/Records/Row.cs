@@ -111,7 +111,8 @@ public sealed class Row
     /// <summary>Of who has none yet.</summary>
     public static Row Empty(string className) => new(new(className, "", 0, 0, []));
 
-    public override string ToString() => $"{Class} {string.Join(", ", fields.OrderBy(static field => field.Key, StringComparer.Ordinal).Select(static field => $"{field.Key}: {field.Value}"))}";
+    public override string ToString() =>
+        $"{Class} {string.Join(", ", fields.OrderBy(static field => field.Key, StringComparer.Ordinal).Select(static field => $"{field.Key}: {field.Value}"))}";
 
     object Read(Type type)
     {
@@ -127,7 +128,8 @@ public sealed class Row
     {
         var value = fields[field.Name];
         // Old rows have counts with a point in them.
-        if (field.PropertyType == typeof(int) && value.ValueKind == JsonValueKind.Number) return value.TryGetInt64(out long whole) ? (int)whole : (int)value.GetDouble();
+        if (field.PropertyType == typeof(int) && value.ValueKind == JsonValueKind.Number)
+            return value.TryGetInt64(out long whole) ? (int)whole : (int)value.GetDouble();
         try { return value.Deserialize(field.PropertyType, CloudJson.Options); }
         catch (JsonException) { return null; }
     }
@@ -140,18 +142,21 @@ public sealed class Row
         object before = Read(all.GetType());
         var others = FieldsOf(all).Where(field => !IsSame(field.Get!(all), field.Get(before))).ToArray();
         // Else a map with one odd entry would lose all others with the next one that is added.
-        if (Array.Find(others, field => !IsPlain(field.PropertyType) && Has(field.Name) && Value(field) == null) is { } odd) throw new InvalidDataException($"{Class} {Id} has something else as {odd.Name}, and keeps it");
+        if (Array.Find(others, field => !IsPlain(field.PropertyType) && Has(field.Name) && Value(field) == null) is { } odd)
+            throw new InvalidDataException($"{Class} {Id} has something else as {odd.Name}, and keeps it");
         foreach (var field in others.Length > 0 && Id.Length == 0 ? Said(all) : others) Write(field.Name, field.Get!(all));
     }
 
     void Write<T>(string field, T value) => fields[field] = changed[field] = CloudJson.Write(value);
 
-    static IEnumerable<JsonPropertyInfo> FieldsOf(object all) => CloudJson.Options.GetTypeInfo(all.GetType()).Properties.Where(static field => field.Get != null);
+    static IEnumerable<JsonPropertyInfo> FieldsOf(object all) =>
+        CloudJson.Options.GetTypeInfo(all.GetType()).Properties.Where(static field => field.Get != null);
 
     /// <summary>What a new row has: what is null there it hasn't.</summary>
     static IEnumerable<JsonPropertyInfo> Said(object all) => FieldsOf(all).Where(field => field.Get!(all) != null);
 
-    static bool IsSame(object? one, object? other) => Equals(one, other) || one != null && !IsPlain(one.GetType()) && Text(one).AsSpan().SequenceEqual(Text(other));
+    static bool IsSame(object? one, object? other) =>
+        Equals(one, other) || one != null && !IsPlain(one.GetType()) && Text(one).AsSpan().SequenceEqual(Text(other));
 
     static bool IsPlain(Type type) => type.IsValueType || type == typeof(string);
 

@@ -31,7 +31,8 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 
     public bool Has(string key) => values.ContainsKey(key);
 
-    public int Int(string key, int missing = 0) => values.GetValueOrDefault(key) switch { int n => n, long n => (int)Math.Clamp(n, int.MinValue, int.MaxValue), _ => missing };
+    public int Int(string key, int missing = 0) =>
+        values.GetValueOrDefault(key) switch { int n => n, long n => (int)Math.Clamp(n, int.MinValue, int.MaxValue), _ => missing };
 
     public string Text(string key, string missing = "") => values.GetValueOrDefault(key) as string ?? missing;
 

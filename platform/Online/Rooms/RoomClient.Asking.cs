@@ -16,7 +16,8 @@ public sealed partial class RoomClient
     public bool FindFriends(params string[] userIds)
     {
         if (!IsConnected) return false;
-        talk!.Ask(new FindInRooms(talk.Guest, userIds), players => listener.OnFriendListUpdate(players), refusal => End(Cause(refusal, DisconnectCause.ClientTimeout)));
+        talk!.Ask(new FindInRooms(talk.Guest, userIds), players => listener.OnFriendListUpdate(players),
+            refusal => End(Cause(refusal, DisconnectCause.ClientTimeout)));
         return true;
     }
 

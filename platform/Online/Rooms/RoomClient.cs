@@ -74,7 +74,8 @@ public sealed partial class RoomClient
     public bool ReconnectToMaster() => Begin(isRejoin: false);
 
     /// <summary>Back into the room that was lost, in one step.</summary>
-    public bool ReconnectAndRejoin() => lastRoom.Length > 0 && (State is RoomClientState.Master or RoomClientState.InLobby ? RejoinRoom(lastRoom) : Begin(isRejoin: true));
+    public bool ReconnectAndRejoin() =>
+        lastRoom.Length > 0 && (State is RoomClientState.Master or RoomClientState.InLobby ? RejoinRoom(lastRoom) : Begin(isRejoin: true));
 
     bool Begin(bool isRejoin)
     {

@@ -14,7 +14,8 @@ public sealed record AskRegions : IRequest<string[]>;
 /// <summary>What is new? Whoever doesn't ask for long counts as gone.</summary>
 /// <param name="Room">That the player is in, with the number of the last change that he has heard of.</param>
 /// <param name="List">Of open rooms: the number of the last one that he has; null: he doesn't look at it.</param>
-public sealed record HearRooms(RoomGuest Guest, [Most(Most.Id)] string? Room = null, [Most(Most.Any)] long After = 0, [Most(Most.Any)] long? List = null) : IRequest<RoomNews>;
+public sealed record HearRooms(RoomGuest Guest, [Most(Most.Id)] string? Room = null, [Most(Most.Any)] long After = 0, [Most(Most.Any)] long? List = null)
+    : IRequest<RoomNews>;
 
 /// <param name="Rooms">null: as before.</param>
 public sealed record RoomNews(LobbyStatistics[] Lobbies, RoomChange[] Changes, long List = 0, RoomEntry[]? Rooms = null);

@@ -54,7 +54,8 @@ sealed class RoomTalk(Connection connection, RoomGuest guest, Action<Action> del
         }
         Next(async () =>
         {
-            while (Take() is { Length: > 0 } all) await Answer(new WriteRoom(guest, room, all), _ => { }, refusal => refused(all, refusal)).ConfigureAwait(false);
+            while (Take() is { Length: > 0 } all)
+                await Answer(new WriteRoom(guest, room, all), _ => { }, refusal => refused(all, refusal)).ConfigureAwait(false);
         });
     }
 

@@ -80,7 +80,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// <summary>The answer never comes inside this call, not even a refusal.</summary>
     public Task<T> Ask<T>(IRequest<T> request)
     {
-        var envelope = new Envelope(request.GetType().Name, Guid.NewGuid(), SignedIn?.User.Id, JsonSerializer.SerializeToElement(request, request.GetType(), CloudJson.Options));
+        var envelope = new Envelope(request.GetType().Name, Guid.NewGuid(), SignedIn?.User.Id,
+            JsonSerializer.SerializeToElement(request, request.GetType(), CloudJson.Options));
         return Ask<T>(new Errand(envelope, request is IChange<T>));
     }
 
@@ -134,7 +135,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             catch (Exception fault) when (!end.IsCancellationRequested && fault is not CloudException)
             {
                 if (fault is TimeoutException) await LeaveSilent().ConfigureAwait(false);
-                if (WakingTime.Now >= last && errand.GiveUp()) throw new CloudException(Refused.NoAnswer, $"no answer to {errand.Envelope.Name}: {fault.Message}");
+                if (WakingTime.Now >= last && errand.GiveUp())
+                    throw new CloudException(Refused.NoAnswer, $"no answer to {errand.Envelope.Name}: {fault.Message}");
             }
             if (sent is { IsCompleted: false }) continue;
             sent = null;

@@ -16,7 +16,8 @@ public static class ServerAddress
         string full = text.Contains("://") ? text : "http://" + text;
         if (!Uri.TryCreate(full, UriKind.Absolute, out var server) || server.Host.Length == 0 || (!isSecure && server.Scheme != Uri.UriSchemeHttp))
             throw new FormatException($"\"{text}\" is no server's address: write it as 192.168.1.5 or https://cats.example");
-        if (!isSecure && !IsNear(server)) throw new FormatException($"{server.Host} is beyond the local network, where only https:// keeps others from listening");
+        if (!isSecure && !IsNear(server))
+            throw new FormatException($"{server.Host} is beyond the local network, where only https:// keeps others from listening");
         bool namesPort = !server.IsDefaultPort || full.TrimEnd('/').EndsWith($":{server.Port}");
         return isSecure || namesPort ? server : new UriBuilder(server) { Port = Port }.Uri;
     }
@@ -24,7 +25,8 @@ public static class ServerAddress
     /// <summary>On this machine or in the same building.</summary>
     static bool IsNear(Uri server)
     {
-        if (!IPAddress.TryParse(server.Host.Trim('[', ']'), out var ip)) return server.IsLoopback || !server.Host.Contains('.') || server.Host.EndsWith(".local", StringComparison.OrdinalIgnoreCase);
+        if (!IPAddress.TryParse(server.Host.Trim('[', ']'), out var ip))
+            return server.IsLoopback || !server.Host.Contains('.') || server.Host.EndsWith(".local", StringComparison.OrdinalIgnoreCase);
         if (IPAddress.IsLoopback(ip)) return true;
         if (ip.AddressFamily == AddressFamily.InterNetworkV6) return ip.IsIPv6LinkLocal || ip.IsIPv6UniqueLocal;
         return ip.GetAddressBytes() is [10, ..] or [192, 168, ..] or [169, 254, ..] or [172, >= 16 and < 32, ..];

@@ -53,6 +53,7 @@ public sealed partial class Painter
     {
         if (groups[1 - turn] is not { } sheet) return;
         float x = MathF.Round(at.X * K), y = MathF.Round(at.Y * K), column = number % Across, row = number / Across, rows = MostGroups / Across;
-        Quad(sheet, x, y, x + cell, y + cell, new(column / Across, row / rows, (column + 1) / Across, (row + 1) / rows), Color.White * alpha, Color.White * alpha);
+        Quad(sheet, x, y, x + cell, y + cell, new(column / Across, row / rows, (column + 1) / Across, (row + 1) / rows), Color.White * alpha,
+            Color.White * alpha);
     }
 }

@@ -162,7 +162,8 @@ public sealed partial class Painter : IDisposable
             float left = Math.Max(x, clip.X), upper = Math.Max(y, clip.Y), end = Math.Min(right, clip.Right), lower = Math.Min(bottom, clip.Bottom);
             if (left >= end || upper >= lower) return;
             float wide = right - x, high = bottom - y;
-            uv = new(float.Lerp(uv.X, uv.Z, (left - x) / wide), float.Lerp(uv.Y, uv.W, (upper - y) / high), float.Lerp(uv.X, uv.Z, (end - x) / wide), float.Lerp(uv.Y, uv.W, (lower - y) / high));
+            uv = new(float.Lerp(uv.X, uv.Z, (left - x) / wide), float.Lerp(uv.Y, uv.W, (upper - y) / high), float.Lerp(uv.X, uv.Z, (end - x) / wide),
+                float.Lerp(uv.Y, uv.W, (lower - y) / high));
             if (top != low) (top, low) = (Color.Lerp(top, low, (upper - y) / high), Color.Lerp(top, low, (lower - y) / high));
             x = left;
             y = upper;

@@ -78,7 +78,8 @@ public sealed class Preparations
         atlas.Land(Budget);
         if (waiting.Count == 0) return;
         atlas.IsAhead = true;
-        for (long start = Stopwatch.GetTimestamp(); waiting.Count > 0 && atlas.Coming < Most && Stopwatch.GetElapsedTime(start).TotalSeconds < Budget;) waiting.Dequeue()(painter);
+        for (long start = Stopwatch.GetTimestamp(); waiting.Count > 0 && atlas.Coming < Most && Stopwatch.GetElapsedTime(start).TotalSeconds < Budget;)
+            waiting.Dequeue()(painter);
         atlas.IsAhead = false;
     }
 }

@@ -63,7 +63,10 @@ public sealed partial class Painter
             new(float.Lerp(uv.X, uv.Z, from), uv.Y, float.Lerp(uv.X, uv.Z, to), uv.W), colour, colour);
     }
 
-    /// <summary>Shades a box but for a round hole with a rim, if that is thick. Its edge is drawn for the size <paramref name="sharp"/> and stretched to any other.</summary>
+    /// <summary>
+    /// Shades a box but for a round hole with a rim, if that is thick. Its edge is drawn for the size <paramref name="sharp"/> and
+    /// stretched to any other.
+    /// </summary>
     public void Hole(Box box, Box hole, float sharp, Color colour, Color rim, float thick)
     {
         if (hole.Width * K < 1 || hole.Height * K < 1) { Fill(box, colour); return; }

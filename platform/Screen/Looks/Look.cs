@@ -38,7 +38,8 @@ public sealed class Look
         if (Kind == LookKind.Clock && Colors.Length == 0) Colors = [shade];
         if (Kind != LookKind.Piece) return;
         bool button = Rest.StartsWith("btn_", StringComparison.Ordinal), play = Rest.StartsWith("btn_play", StringComparison.Ordinal);
-        TextSide = play ? 40 : button ? 20 : Rest == "title" ? 66 : Rest.StartsWith("tab_", StringComparison.Ordinal) ? 16 : Rest == "field" ? 26 : Rest is "chip" or "tag" ? 14 : 0;
+        TextSide = play ? 40 : button ? 20 : Rest == "title" ? 66 : Rest.StartsWith("tab_", StringComparison.Ordinal) ? 16 : Rest == "field" ? 26
+            : Rest is "chip" or "tag" ? 14 : 0;
         TextLift = play ? -8 : Rest.EndsWith("_pressed", StringComparison.Ordinal) ? 3 : button ? 5 : Rest == "title" ? 8 : 0;
         if (!button || Rest.EndsWith("_pressed", StringComparison.Ordinal)) return;
         Pressed = Rest + "_pressed";

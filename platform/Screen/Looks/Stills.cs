@@ -31,7 +31,8 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
     static (string Name, string Sequence, float Frame) Moment(Look look, LookDetail detail)
     {
         var words = look.Rest.Split(':');
-        return (look.Family == "cat" ? "puppets/" + words[0] : $"fx/{words[0]}{(detail.Foe ? "!" : "")}", words.Length > 1 ? words[1] : "idle", words.Length > 2 ? Number(words[2]) : 0);
+        return (look.Family == "cat" ? "puppets/" + words[0] : $"fx/{words[0]}{(detail.Foe ? "!" : "")}", words.Length > 1 ? words[1] : "idle",
+            words.Length > 2 ? Number(words[2]) : 0);
     }
 
     /// <param name="box">in canvas units</param>
@@ -84,7 +85,8 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
         canvas.Save();
         Round(canvas, box, box.Width / 2);
         float side = Math.Min(photo.Width, photo.Height);
-        canvas.DrawImage(photo, SKRect.Create((photo.Width - side) / 2, (photo.Height - side) / 2, side, side), box, new SKSamplingOptions(SKCubicResampler.Mitchell));
+        canvas.DrawImage(photo, SKRect.Create((photo.Width - side) / 2, (photo.Height - side) / 2, side, side), box,
+            new SKSamplingOptions(SKCubicResampler.Mitchell));
         canvas.Restore();
     }
 

@@ -74,7 +74,8 @@ public sealed class TextField : IFocus
     {
         foreach (var rune in text.EnumerateRunes())
         {
-            if (Rune.IsControl(rune) || Text.Length + rune.Utf16SequenceLength > Most || Text.Insert(at, rune.ToString()) is var longer && !Fits(longer)) continue;
+            if (Rune.IsControl(rune) || Text.Length + rune.Utf16SequenceLength > Most || Text.Insert(at, rune.ToString()) is var longer && !Fits(longer))
+                continue;
             Text = longer;
             at += rune.Utf16SequenceLength;
         }
@@ -82,7 +83,8 @@ public sealed class TextField : IFocus
 
     public void KeyDown(Key key)
     {
-        int before = at > 1 && char.IsLowSurrogate(Text[at - 1]) ? 2 : Math.Min(at, 1), after = at + 1 < Text.Length && char.IsHighSurrogate(Text[at]) ? 2 : Math.Min(Text.Length - at, 1);
+        int before = at > 1 && char.IsLowSurrogate(Text[at - 1]) ? 2 : Math.Min(at, 1),
+            after = at + 1 < Text.Length && char.IsHighSurrogate(Text[at]) ? 2 : Math.Min(Text.Length - at, 1);
         bool wasChosen = isChosen;
         isChosen = false;
         switch (key)

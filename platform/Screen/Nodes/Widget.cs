@@ -37,7 +37,10 @@ public class Widget : Node
     /// <summary>Colour over the picture.</summary>
     public Color Tint = Color.White;
 
-    /// <summary>The share of the picture that shows: from the left, below zero from the right, with <see cref="Pie"/> round from the top. Of a clock's face: what is left.</summary>
+    /// <summary>
+    /// The share of the picture that shows: from the left, below zero from the right, with <see cref="Pie"/> round from the top. Of
+    /// a clock's face: what is left.
+    /// </summary>
     public float Fill = 1;
     public bool Pie;
     public bool Flip;
@@ -152,7 +155,8 @@ public class Widget : Node
         {
             var room = TextRoom(Inner);
             Vector2 size = block.Size * TotalScale, free = room.Size * TotalScale - size;
-            return new(Place.X + room.X * TotalScale + free.X * (Align == 'l' ? 0 : Align == 'r' ? 1 : .5f), Place.Y + room.Y * TotalScale + (Top ? 0 : free.Y / 2), size.X, size.Y);
+            return new(Place.X + room.X * TotalScale + free.X * (Align == 'l' ? 0 : Align == 'r' ? 1 : .5f),
+                Place.Y + room.Y * TotalScale + (Top ? 0 : free.Y / 2), size.X, size.Y);
         }
     }
 
@@ -200,7 +204,8 @@ public class Widget : Node
                 return;
             case LookKind.Pips:
                 for (int i = 0; i < Detail.Of; i++)
-                    DrawPiece(painter, Looks.Look.Of(i < Detail.Filled ? "pip_on" : "pip_off"), new(Place.X + i * Place.Height * 1.1f, Place.Y, Place.Height, Place.Height), tint);
+                    DrawPiece(painter, Looks.Look.Of(i < Detail.Filled ? "pip_on" : "pip_off"),
+                        new(Place.X + i * Place.Height * 1.1f, Place.Y, Place.Height, Place.Height), tint);
                 return;
             case LookKind.Hole when look.Numbers is [var x, var y, var radius]:
                 var hole = new Box(Place.X + x - radius, Place.Y + y - radius, radius * 2, radius * 2);
@@ -238,7 +243,8 @@ public class Widget : Node
         float pixels = painter.K * TotalZoom;
         if (piece != null) { painter.Nine(picture, Place, piece.Slice!.Value * TotalScale, pixels / TotalScale, tint); return; }
         var reach = picture.Reach;
-        var place = new Box(Place.X + Place.Width * (Flip ? 1 - reach.Right : reach.X), Place.Y + Place.Height * reach.Y, Place.Width * reach.Width, Place.Height * reach.Height);
+        var place = new Box(Place.X + Place.Width * (Flip ? 1 - reach.Right : reach.X), Place.Y + Place.Height * reach.Y, Place.Width * reach.Width,
+            Place.Height * reach.Height);
         if (Mask != null) painter.Cells(picture, place, Mask, TotalScale, tint);
         else if (Turn != 0)
             painter.Picture(picture, Matrix3x2.CreateTranslation(-.5f, -.5f) * Matrix3x2.CreateScale(place.Width * (Flip ? -1 : 1), place.Height)

@@ -158,7 +158,8 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
     }
 
     static float Number(string text) => float.Parse(text, CultureInfo.InvariantCulture);
-    static float[]? Numbers(XElement e, string name) => ((string?)e.Attribute(name))?.Split(' ', StringSplitOptions.RemoveEmptyEntries).Select(Number).ToArray();
+    static float[]? Numbers(XElement e, string name) =>
+        ((string?)e.Attribute(name))?.Split(' ', StringSplitOptions.RemoveEmptyEntries).Select(Number).ToArray();
     static Vector2? Point(XElement e, string name) => Numbers(e, name) is [var x, var y] ? new(x, y) : null;
 
     [GeneratedRegex("#[0-9A-F]{6}")] private static partial Regex Colours();

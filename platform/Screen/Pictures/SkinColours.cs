@@ -29,7 +29,8 @@ sealed class SkinColours(string? heroes)
             using var skin = JsonDocument.Parse(File.ReadAllText(file));
             var colours = skin.RootElement.GetProperty("colours").EnumerateObject().ToDictionary(c => c.Name, c => c.Value.GetString()!);
             string number = Path.GetFileNameWithoutExtension(file)["skin".Length..];
-            foreach (string effect in skin.RootElement.GetProperty("effects").EnumerateArray().Select(e => e.GetString()!)) found[$"fx/{effect}{number}"] = ("fx/" + effect, colours);
+            foreach (string effect in skin.RootElement.GetProperty("effects").EnumerateArray().Select(e => e.GetString()!))
+                found[$"fx/{effect}{number}"] = ("fx/" + effect, colours);
         }
         return found;
     }

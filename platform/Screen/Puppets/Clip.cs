@@ -66,7 +66,8 @@ public sealed class Clip
             var clip = clips[c.Name] = new()
             {
                 Name = c.Name, Fps = fps, Frames = Math.Max(1, c.Value.GetProperty("frames").GetInt32()),
-                Loops = c.Value.TryGetProperty("loop", out var loop) && loop.GetBoolean(), Hit = c.Value.TryGetProperty("hit", out var hit) ? hit.GetInt32() : -1
+                Loops = c.Value.TryGetProperty("loop", out var loop) && loop.GetBoolean(),
+                Hit = c.Value.TryGetProperty("hit", out var hit) ? hit.GetInt32() : -1
             };
             foreach (var track in c.Value.GetProperty("tracks").EnumerateObject())
             {

@@ -5,7 +5,10 @@ namespace Velmora.Screen.Puppets;
 /// <summary>The parts of puppets as pictures on the atlas, drawn when first seen, larger than they are shown so that turning does not blur them.</summary>
 public sealed class PartPictures(Atlas atlas)
 {
-    /// <summary>Pixels of a unit in a cat that fills the screen. Its parts have textures of their own: a new page of the atlas would take longer than a picture may.</summary>
+    /// <summary>
+    /// Pixels of a unit in a cat that fills the screen. Its parts have textures of their own: a new page of the atlas would take
+    /// longer than a picture may.
+    /// </summary>
     const float Large = .6f;
 
     readonly Dictionary<(Puppet, int), Picture?[]> drawn = [];

@@ -103,7 +103,8 @@ public sealed class PuppetFiles(ArtFiles files)
         if (motions.TryGetValue(name, out var motion)) return motion;
         if (!File.Exists(FileOf(name))) return motions[name] = new([], []);
         using var file = JsonDocument.Parse(File.ReadAllText(FileOf(name)));
-        var components = file.RootElement.TryGetProperty("components", out var named) ? named.EnumerateObject().ToDictionary(c => c.Name, c => c.Value.Clone()) : [];
+        var components = file.RootElement.TryGetProperty("components", out var named) ? named.EnumerateObject().ToDictionary(c => c.Name, c => c.Value.Clone())
+            : [];
         return motions[name] = new(Clip.Read(file.RootElement), components);
     }
 

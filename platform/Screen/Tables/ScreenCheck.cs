@@ -88,7 +88,9 @@ public sealed partial class ScreenCheck
     }
 
     /// <summary>The art has what a widget shows.</summary>
-    public bool Knows(string text) => Look.Of(text) is var look && look.Kind switch { LookKind.Piece => pieces.Contains(look.Rest), LookKind.Still => look.Family == Garden || stills.Knows(look), _ => true };
+    public bool Knows(string text) =>
+        Look.Of(text) is var look
+            && look.Kind switch { LookKind.Piece => pieces.Contains(look.Rest), LookKind.Still => look.Family == Garden || stills.Knows(look), _ => true };
 
     [GeneratedRegex("<[^>]*>")] private static partial Regex Colour();
 }

@@ -75,7 +75,8 @@ public sealed class ScreenTable
     {
         string written = JsonSerializer.Serialize(named, plain);
         foreach (string file in read.Prepend(name))
-            if (Array.FindIndex(File.ReadAllLines(PathOf(file)), line => line.Contains(written)) is >= 0 and var line) return $"data/screens/{file}.json:{line + 1}";
+            if (Array.FindIndex(File.ReadAllLines(PathOf(file)), line => line.Contains(written)) is >= 0 and var line)
+                return $"data/screens/{file}.json:{line + 1}";
         return $"data/screens/{name}.json:1";
     }
 
@@ -122,7 +123,8 @@ public sealed class ScreenTable
             {
                 var row = Expand(new() { ["use"] = (string)n["row"]! }, samples, below);
                 var at = row["at"]!.AsArray();
-                row["at"] = new JsonArray((float)at[0]! + i % across * (float)step[0]!, (float)at[1]! + i / across * (float)step[1]!, (float)at[2]!, (float)at[3]!);
+                row["at"] = new JsonArray((float)at[0]! + i % across * (float)step[0]!, (float)at[1]! + i / across * (float)step[1]!, (float)at[2]!,
+                    (float)at[3]!);
                 row["to"] = "lt";
                 Apply(row, rows[i], (string)n["row"]!);
                 made.Add(row);

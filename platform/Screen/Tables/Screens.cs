@@ -54,7 +54,8 @@ public sealed class Screens(string folder, TextTable texts)
 
     Node Make(ScreenTable table, JsonObject t, Vector2 parent)
     {
-        Node node = t["rows"] != null && t["kids"] == null ? Rows(table, t) : t["look"] != null || t["text"] != null || t["tap"] != null || t["id"] != null ? Widget(table, t) : new Node();
+        Node node = t["rows"] != null && t["kids"] == null ? Rows(table, t)
+            : t["look"] != null || t["text"] != null || t["tap"] != null || t["id"] != null ? Widget(table, t) : new Node();
         node.Ids = ((string?)t["id"] ?? "").Split(' ', StringSplitOptions.RemoveEmptyEntries);
         if (t["when"] is { } when && (string)when! == "keyboard") node.Ids = [.. node.Ids, "keyboard"];
         var to = (string?)t["to"] ?? "";
@@ -88,8 +89,10 @@ public sealed class Screens(string folder, TextTable texts)
         if (cells) look = look[6..];
         var widget = new Widget
         {
-            Look = look, Fill = Number(t["fill"], Looks.Look.Of(look) is { Kind: LookKind.Clock } clock ? clock.Numbers[0] : 1), Pie = Flag(t, "pie"), Flip = Flag(t, "flip"), Turn = Number(t["turn"]),
-            IsRound = (string?)t["touch"] == "round", Detail = Detail(t), Top = Flag(t, "top"), Align = ((string?)t["align"] ?? (look is "" or "field" ? "l" : "c"))[0]
+            Look = look, Fill = Number(t["fill"], Looks.Look.Of(look) is { Kind: LookKind.Clock } clock ? clock.Numbers[0] : 1), Pie = Flag(t, "pie"),
+            Flip = Flag(t, "flip"), Turn = Number(t["turn"]),
+            IsRound = (string?)t["touch"] == "round", Detail = Detail(t), Top = Flag(t, "top"),
+            Align = ((string?)t["align"] ?? (look is "" or "field" ? "l" : "c"))[0]
         };
         if (cells) widget.Mask = Cells(t["seen"] as JsonArray);
         if (t["tint"] is { } tint) widget.Tint = Colours.Parse((string)tint!);
@@ -116,7 +119,8 @@ public sealed class Screens(string folder, TextTable texts)
         var name = (string?)t["style"] ?? (look.StartsWith("btn_") ? look.Replace("_pressed", "").Replace("_selected", "") : look == "title" ? "title" : look.StartsWith("tab_") ? look : "body");
         var s = table.Styles[name] ?? table.Styles["body"]!;
         var size = texts.IsLatin && t["latin"] != null ? t["latin"] : t["size"];
-        return new(Number(size, Number(s[0])), Colours.Parse((string?)t["colour"] ?? (string)s[1]!), (string?)s[2] is { } line ? Colours.Parse(line) : null, Number(s[3]), (bool)s[4]!);
+        return new(Number(size, Number(s[0])), Colours.Parse((string?)t["colour"] ?? (string)s[1]!), (string?)s[2] is { } line ? Colours.Parse(line) : null,
+            Number(s[3]), (bool)s[4]!);
     }
 
     static LookDetail Detail(JsonObject t)
@@ -124,8 +128,10 @@ public sealed class Screens(string folder, TextTable texts)
         var none = LookDetail.None;
         var detail = new LookDetail
         {
-            Round = t["round"] is { } round ? Number(round) : null, Back = (string?)t["back"], Grey = Flag(t, "grey"), NoShadow = Flag(t, "noShadow"), Ring = Number(t["ring"]),
-            Of = Number(t["of"], none.Of), Filled = Number(t["filled"]), Wide = Number(t["wide"], none.Wide), Eyes = Number(t["eyes"], none.Eyes), Shift = Number(t["dx"]),
+            Round = t["round"] is { } round ? Number(round) : null, Back = (string?)t["back"], Grey = Flag(t, "grey"), NoShadow = Flag(t, "noShadow"),
+            Ring = Number(t["ring"]),
+            Of = Number(t["of"], none.Of), Filled = Number(t["filled"]), Wide = Number(t["wide"], none.Wide), Eyes = Number(t["eyes"], none.Eyes),
+            Shift = Number(t["dx"]),
             Blur = Number(t["blur"]), Without = (string?)t["without"], Focus = Number(t["focus"], none.Focus), Zoom = Number(t["zoom"]), Foe = Flag(t, "foe")
         };
         return detail == none ? none : detail;

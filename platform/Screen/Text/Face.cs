@@ -46,7 +46,8 @@ public sealed class Face
 
     internal SKTypeface TypefaceOf(int rune) => Has(rune) ? face : others.GetOrAdd(rune, static rune => SKFontManager.Default.MatchCharacter(rune) ?? wide.Value.FirstOrDefault(font => font.GetGlyph(rune) != 0)?.Typeface) ?? face;
 
-    internal static SKFont Font(SKTypeface face, float size) => new(face, size) { Edging = SKFontEdging.Antialias, Subpixel = true, LinearMetrics = true, Hinting = SKFontHinting.None };
+    internal static SKFont Font(SKTypeface face, float size) =>
+        new(face, size) { Edging = SKFontEdging.Antialias, Subpixel = true, LinearMetrics = true, Hinting = SKFontHinting.None };
 
     public bool Has(int rune) => ruler.GetGlyph(rune) != 0;
 

@@ -22,7 +22,10 @@ static class Joining
     // These have no picture, and say whether their neighbours join.
     static bool GoesOn(int rune) => IsJoined(rune) || rune is 0x200C or 0x200D;
 
-    /// <summary>Puts shapes in place of the letters of all joined words, in the order in which they are read. They know their width, for letters of size 1.</summary>
+    /// <summary>
+    /// Puts shapes in place of the letters of all joined words, in the order in which they are read. They know their width, for
+    /// letters of size 1.
+    /// </summary>
     public static void Join(List<Letter> letters, Face face)
     {
         for (int from = 0; from < letters.Count; from++)
@@ -59,7 +62,8 @@ static class Joining
         for (int i = 0; i < shapes.Length; i++)
             shapes[i] = word[(int)glyphs[i].Cluster] with
             {
-                Shape = ~(number << 16 | (int)glyphs[i].Codepoint), Width = places[i].XAdvance / (float)Parts, Shift = new Vector2(places[i].XOffset, -places[i].YOffset) / Parts
+                Shape = ~(number << 16 | (int)glyphs[i].Codepoint), Width = places[i].XAdvance / (float)Parts,
+                Shift = new Vector2(places[i].XOffset, -places[i].YOffset) / Parts
             };
         if (buffer.Direction == Direction.RightToLeft) Array.Reverse(shapes);
         return shapes;

@@ -26,7 +26,8 @@ public static class RichText
 
     static readonly Dictionary<string, Color> names = new(StringComparer.OrdinalIgnoreCase)
     {
-        ["white"] = Color.White, ["black"] = Color.Black, ["red"] = Colours.Parse("#FF5D3C"), ["green"] = Colours.Parse("#50DD4E"), ["blue"] = Colours.Parse("#92CDFF"),
+        ["white"] = Color.White, ["black"] = Color.Black, ["red"] = Colours.Parse("#FF5D3C"), ["green"] = Colours.Parse("#50DD4E"),
+        ["blue"] = Colours.Parse("#92CDFF"),
         ["yellow"] = Colours.Parse("#FFD800"), ["orange"] = Colours.Parse("#FF9C1E"), ["purple"] = Colours.Parse("#C9A0FF"), ["grey"] = Colours.Parse("#808080"), ["gray"] = Colours.Parse("#808080")
     };
 

@@ -55,7 +55,8 @@ public sealed class TextBlock
         bool isJoined = false;
         foreach (var l in letters) isJoined |= Joining.IsJoined(l.Rune);
         if (isJoined) Joining.Join(letters, style.Face);
-        foreach (ref var l in CollectionsMarshal.AsSpan(letters)) l.Width = l.Rune == '\n' ? 0 : (l.Shape != 0 ? l.Width : style.Face.Width(l.Rune)) * l.Size * style.Size;
+        foreach (ref var l in CollectionsMarshal.AsSpan(letters))
+            l.Width = l.Rune == '\n' ? 0 : (l.Shape != 0 ? l.Width : style.Face.Width(l.Rune)) * l.Size * style.Size;
         Fits = true;
         for (int step = 0; step <= (shrinks ? Steps : 0); step++)
         {
@@ -123,7 +124,8 @@ public sealed class TextBlock
         }
     }
 
-    static bool IsFromRight(int rune) => rune is >= 0x590 and < 0x660 or >= 0x66A and < 0x6F0 or >= 0x6FA and < 0x900 or >= 0xFB1D and < 0xFE00 or >= 0xFE70 and < 0xFEFF;
+    static bool IsFromRight(int rune) =>
+        rune is >= 0x590 and < 0x660 or >= 0x66A and < 0x6F0 or >= 0x6FA and < 0x900 or >= 0xFB1D and < 0xFE00 or >= 0xFE70 and < 0xFEFF;
 
     /// <param name="place">the box in the window, in canvas units</param>
     /// <param name="align">l, c or r</param>
@@ -152,7 +154,8 @@ public sealed class TextBlock
                     bool isStrong = pass == 1 && outline != null && l.Shape == 0 && Painter.IsThin(l.Rune);
                     float thick = pass == 1 ? 0 : (outline == null ? 5 : style.Width) * scale * l.Size * zoom;
                     var at = new Vector2(x + l.X * unit, y + step / 2 + style.Size * l.Size * unit * .36f) + l.Shift * (style.Size * l.Size * unit);
-                    painter.Letter(glyphs, style.Face, l.Shape != 0 ? l.Shape : l.Rune, at, style.Size * l.Size * scale * zoom, isStrong ? Glyphs.Strong : thick, motion, colour.Times(tint) * (pass == 0 ? alpha * alpha : alpha));
+                    painter.Letter(glyphs, style.Face, l.Shape != 0 ? l.Shape : l.Rune, at, style.Size * l.Size * scale * zoom,
+                        isStrong ? Glyphs.Strong : thick, motion, colour.Times(tint) * (pass == 0 ? alpha * alpha : alpha));
                 }
                 y += step;
             }

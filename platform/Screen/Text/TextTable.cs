@@ -46,7 +46,10 @@ public sealed class TextTable
         foreach (var (term, text) in texts.ToArray()) texts.TryAdd(key(term), text);
     }
 
-    /// <summary>A text as the tables write it: terms joined by "|"; 'quoted' what is no term, and [in brackets] a sample; {0} takes the first of the values.</summary>
+    /// <summary>
+    /// A text as the tables write it: terms joined by "|"; 'quoted' what is no term, and [in brackets] a sample; {0} takes the
+    /// first of the values.
+    /// </summary>
     public string Say(string text, params ReadOnlySpan<string> values)
     {
         var said = string.Concat(text.Split('|').Select(t => t is ['[', .., ']'] or ['\'', .., '\''] ? t[1..^1] : Find(t) is { Length: > 0 } found ? found : t));

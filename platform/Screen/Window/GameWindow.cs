@@ -46,7 +46,8 @@ public sealed class GameWindow : Game
         asked = size is { } s ? new(s.Width, s.Height) : null;
         graphics = new(this) { GraphicsProfile = GraphicsProfile.HiDef, PreferredDepthStencilFormat = DepthFormat.None, PreferredBackBufferWidth = asked?.X ?? 1280, PreferredBackBufferHeight = asked?.Y ?? 720, SynchronizeWithVerticalRetrace = script == null };
         // A part of the picture may be drawn apart and put into it.
-        graphics.PreparingDeviceSettings += static (_, e) => e.GraphicsDeviceInformation.PresentationParameters.RenderTargetUsage = RenderTargetUsage.PreserveContents;
+        graphics.PreparingDeviceSettings += static (_, e) =>
+            e.GraphicsDeviceInformation.PresentationParameters.RenderTargetUsage = RenderTargetUsage.PreserveContents;
         IsFixedTimeStep = false;
         IsMouseVisible = true;
         Window.Title = title;
@@ -145,7 +146,8 @@ public sealed class GameWindow : Game
                 for (id = 1; fingers.ContainsValue(id);) id++;
                 fingers[p.Id] = id;
             }
-            app.Stage.Pointer(id, p.Kind switch { Pointing.Down => Phase.Down, Pointing.Up => Phase.Up, _ => Phase.Move }, mouse ? new(p.X, p.Y) : new(p.X * size.X, p.Y * size.Y));
+            app.Stage.Pointer(id, p.Kind switch { Pointing.Down => Phase.Down, Pointing.Up => Phase.Up, _ => Phase.Move },
+                mouse ? new(p.X, p.Y) : new(p.X * size.X, p.Y * size.Y));
             if (!mouse && p.Kind == Pointing.Up) fingers.Remove(p.Id);
         }
     }

@@ -174,7 +174,8 @@ public sealed class ScriptPlayer
     static int Id(string text) => int.Parse(text, CultureInfo.InvariantCulture);
     static float Number(string text) => float.Parse(text, CultureInfo.InvariantCulture);
 
-    static Vector2 Point(string text) => text.Split(',') is [var x, var y] ? new(Number(x), Number(y)) : throw new FormatException($"\"{text}\" is no place: write x,y");
+    static Vector2 Point(string text) =>
+        text.Split(',') is [var x, var y] ? new(Number(x), Number(y)) : throw new FormatException($"\"{text}\" is no place: write x,y");
 
     static Vector2 Place(Stage stage, string text)
     {

@@ -20,7 +20,8 @@ public static class AssetFill
             else if (target.GetType().GetField(name, Public) is { } field && IsSetting(field)) Set(value, field.FieldType, made => field.SetValue(target, made));
             else if (target.GetType().GetProperty(name, Public) is { SetMethod.IsPublic: true } property)
                 Set(value, property.PropertyType, made => property.SetValue(target, made));
-            else reader.Complain(value, $"{target.GetType().Name} has no \"{name}\"; it has {string.Join(", ", NamesOf(target.GetType()).Union([.. others]).Order())}");
+            else reader.Complain(value,
+                $"{target.GetType().Name} has no \"{name}\"; it has {string.Join(", ", NamesOf(target.GetType()).Union([.. others]).Order())}");
         return target;
 
         void Set(DataNode value, Type type, Action<object> set)
@@ -39,13 +40,15 @@ public static class AssetFill
     static object? Make(IDataReader reader, Type type, DataNode data)
     {
         if (type == typeof(string) && data.IsText) return data.Text;
-        if (type == typeof(int) && data.IsNumber && int.TryParse(data.Text, NumberStyles.AllowLeadingSign, CultureInfo.InvariantCulture, out int whole)) return whole;
+        if (type == typeof(int) && data.IsNumber && int.TryParse(data.Text, NumberStyles.AllowLeadingSign, CultureInfo.InvariantCulture, out int whole))
+            return whole;
         if (type == typeof(Fp) && data.IsNumber) return Fp.Parse(data.Text);
         if (type == typeof(float) && data.IsNumber) return float.Parse(data.Text, CultureInfo.InvariantCulture);
         if (type == typeof(Vector2) && data.IsList && data.Items is [{ IsNumber: true } across, { IsNumber: true } up])
             return new Vector2(float.Parse(across.Text, CultureInfo.InvariantCulture), float.Parse(up.Text, CultureInfo.InvariantCulture));
         if (type == typeof(bool) && data.Kind is JsonTokenType.True or JsonTokenType.False) return data.Kind == JsonTokenType.True;
-        if (type == typeof(FpVec2) && data.IsList && data.Items is [{ IsNumber: true } x, { IsNumber: true } y]) return new FpVec2(Fp.Parse(x.Text), Fp.Parse(y.Text));
+        if (type == typeof(FpVec2) && data.IsList && data.Items is [{ IsNumber: true } x, { IsNumber: true } y])
+            return new FpVec2(Fp.Parse(x.Text), Fp.Parse(y.Text));
         if (type.IsEnum && data.IsText)
         {
             if (Enum.IsDefined(type, data.Text)) return Enum.Parse(type, data.Text);

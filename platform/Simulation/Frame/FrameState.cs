@@ -88,7 +88,8 @@ public sealed unsafe partial class Frame
         for (int i = 0; i < Math.Max(Top, other.Top); i++)
         {
             var (mine, its) = (new EntityRef(i, VersionOf(i)), new EntityRef(i, other.VersionOf(i)));
-            if (mine != its || Exists(mine) != other.Exists(its)) return $"entity {i}: {(Exists(mine) ? mine : default)} / {(other.Exists(its) ? its : default)}";
+            if (mine != its || Exists(mine) != other.Exists(its))
+                return $"entity {i}: {(Exists(mine) ? mine : default)} / {(other.Exists(its) ? its : default)}";
             if (!Exists(mine)) continue;
             foreach (var kind in layout.Kinds)
             {
