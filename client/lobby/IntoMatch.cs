@@ -60,7 +60,7 @@ public sealed class IntoMatch(GameLobby lobby)
             }
             // He may be in another corner of the menu, or see an old match.
             if (MenuManager.Instance == null) app.Scenes.Load(GameScene.Next());
-            Records = new(session, app.Preferences);
+            Records = new(session, app.Preferences, isKnown: session is not LocalSession);
             if (session.LocalSlots.Count == 0) lobby.Watch();          // perhaps both sides were full
             if (session is LocalSession) Records.SendFirst();
             Open(app, session);

@@ -9,7 +9,8 @@ namespace Velmora.Client.Lobby;
 /// What the player tells the match of himself: that he is ready, his hero with look and heirlooms. Whoever sends it sees it here
 /// at once; the match's own copy follows with the next closed tick.
 /// </summary>
-public sealed class PlayerRecords(Session session, Preferences preferences)
+/// <param name="isKnown">a server knows who he is, and only has to hear what he chooses</param>
+public sealed class PlayerRecords(Session session, Preferences preferences, bool isKnown = false)
 {
     readonly Dictionary<int, RuntimePlayer> sent = [];
 
@@ -100,6 +101,16 @@ public sealed class PlayerRecords(Session session, Preferences preferences)
     void Send(int slot, RuntimePlayer player)
     {
         sent[slot] = player;
-        session.SendRecord(slot, player);
+        session.SendRecord(slot, isKnown ? ChoiceOf(player) : player);
+    }
+
+    PlayerChoice ChoiceOf(RuntimePlayer player)
+    {
+        var hero = GameData.Heroes.ElementAtOrDefault(player.HeroIndex);
+        return new()
+        {
+            HeroIndex = player.HeroIndex, Lock = player.Lock, IsConfirmStartGame = player.IsConfirmStartGame,
+            Skin = hero == null ? 0 : 1 + Array.FindIndex(hero.Skins, skin => skin.Prototype.Equals(player.HeroPrototype)), Page = hero == null ? 0 : PageOf(hero.HeroName)
+        };
     }
 }

@@ -18,11 +18,14 @@ public sealed partial class GameManager : Component
 
         /// <summary>How many heroes had been made by then; one who is exchanged in practice counts again.</summary>
         public int Made;
+
+        /// <summary>Whose side is the own one: who watches may turn to a hero of the other.</summary>
+        public int Team;
     }
 
     static readonly Own<Seen> seen = new(static () => new());
 
-    /// <summary>All heroes in the frame's order, and those of the other side; filled once a match, and again when somebody comes late.</summary>
+    /// <summary>All heroes in the frame's order, and those of the other side; filled once a match, and again when somebody comes late or one looks from the other side.</summary>
     public static List<EntityRef> Heroes => seen.Value.Heroes;
     public static List<EntityRef> EnemyHeroes => seen.Value.EnemyHeroes;
 
@@ -87,11 +90,12 @@ public sealed partial class GameManager : Component
 
     public static void InitHeroes()
     {
-        if (MatchSimulation.Verified is not { } frame || seen.Value.Made == frame.Global.ActivePlayerCount) return;
-        seen.Value.Made = frame.Global.ActivePlayerCount;
+        if (MatchSimulation.Verified is not { } frame) return;
+        int team = ForOfWar.Instance?.teamID ?? 0;
+        if ((seen.Value.Made, seen.Value.Team) == (frame.Global.ActivePlayerCount, team)) return;
+        (seen.Value.Made, seen.Value.Team) = (frame.Global.ActivePlayerCount, team);
         Heroes.Clear();
         EnemyHeroes.Clear();
-        int team = GetLocalEntityTeamID();
         foreach (var hero in frame.With<Score, PlayerData, CharacterData>())
         {
             Heroes.Add(hero);

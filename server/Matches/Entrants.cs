@@ -22,27 +22,25 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogge
     sealed record Found(string Class, string Data);
 
     /// <summary>Whoever has a seat, before he has said anything: in his first set, and still without a hero.</summary>
-    public Task<RuntimePlayer> Expect(Place seat, MatchModeType mode) => Admit(seat, mode, null, null);
+    public Task<RuntimePlayer> Expect(Place seat, MatchModeType mode) => Admit(seat, mode, new(), null);
 
-    /// <param name="choice">null: he hasn't made any yet</param>
     /// <param name="held">what the match knows of him: a hero that it gave him itself stays his</param>
-    public async Task<RuntimePlayer> Admit(Place seat, MatchModeType mode, RuntimePlayer? choice, RuntimePlayer? held)
+    public async Task<RuntimePlayer> Admit(Place seat, MatchModeType mode, PlayerChoice choice, RuntimePlayer? held)
     {
-        var said = choice ?? new();
         var heroes = (await content.Value).Heroes;
-        if (await Read(seat.Player) is not { } rows) return held != null ? Choose(said, held, heroes) : throw new CloudException(Refused.Later, "the accounts are away");
+        if (await Read(seat.Player) is not { } rows) return held != null ? Choose(choice, held, heroes) : throw new CloudException(Refused.Later, "the accounts are away");
         var (account, gear, prices) = (Of<Account>(), Of<Gear>(), Of<Prices>());
         var free = mode == MatchModeType.LadderMatching ? [] : prices.limitedHeroExemption;
         bool areAllFree = mode == MatchModeType.CreateRoom && prices.roomHeroExemption;
-        var right = said with
+        var hero = heroes.ElementAtOrDefault(choice.HeroIndex);
+        if (hero != null && hero.Index != held?.HeroIndex && !MayPlay(hero)) hero = null;
+        return Heirlooms.Wear(new RuntimePlayer
         {
             UserId = seat.Player, Nickname = account.userName, AvatrUrl = account.userAvatar is { Length: <= LongestAddress } picture ? picture : "",
-            TeamID = seat.Side, AI = false, UnLockHero = [.. heroes.Where(MayPlay).Select(hero => hero.Index)]
-        };
-        if (held is { HeroIndex: >= 0 } && said.HeroIndex == held.HeroIndex) right = right with { HeroName = held.HeroName, HeroPrototype = LookOf(heroes.ElementAtOrDefault(said.HeroIndex)) ?? held.HeroPrototype };
-        else if (heroes.ElementAtOrDefault(said.HeroIndex) is { } hero && MayPlay(hero)) right = right with { HeroName = hero.HeroName, HeroPrototype = LookOf(hero) ?? hero.Prototype };
-        else right = right with { HeroIndex = -1, HeroName = null, HeroPrototype = default, Lock = false };
-        return Wears(right);
+            TeamID = seat.Side, UnLockHero = [.. heroes.Where(MayPlay).Select(static hero => hero.Index)],
+            HeroIndex = hero?.Index ?? -1, HeroName = hero?.HeroName, HeroPrototype = hero == null ? default : LookOf(hero),
+            Lock = choice.Lock && hero != null, IsConfirmStartGame = choice.IsConfirmStartGame
+        }, Worn());
 
         T Of<T>() where T : class, IRow, new() =>
             new Row(new(T.Class, "", 0, 0, rows.Find(static row => row.Class == T.Class) is { } found ? JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(found.Data, CloudJson.Options)! : [])).As<T>();
@@ -50,32 +48,23 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogge
         bool MayPlay(HeroInfo hero) => account.unlockHero.GetValueOrDefault(hero.HeroName, !prices.heroPrice.ContainsKey(hero.HeroName)) || free.ContainsKey(hero.HeroName) || areAllFree
             || held?.UnLockHero?.Contains(hero.Index) == true;                // as the match began
 
-        // The skin that he names, if it is his.
-        AssetRef<EntityPrototype>? LookOf(HeroInfo? hero)
-        {
-            int skin = hero == null ? -1 : Array.FindIndex(hero.Skins, skin => skin.Prototype.Equals(said.HeroPrototype));
-            return skin >= 0 && account.unlockSkins.GetValueOrDefault($"{hero!.HeroName}_{skin + 1}") ? hero.Skins[skin].Prototype : null;
-        }
+        AssetRef<EntityPrototype> LookOf(HeroInfo hero) =>
+            hero.Skins.ElementAtOrDefault(choice.Skin - 1) is { } skin && account.unlockSkins.GetValueOrDefault($"{hero.HeroName}_{choice.Skin}") ? skin.Prototype : hero.Prototype;
 
-        // One of his sets, if it is that: the device knows which.
-        RuntimePlayer Wears(RuntimePlayer player)
+        List<AttributeInfo> Worn()
         {
             pieces ??= content.Value.Result.Assets.All<InheritInfoAsset>().ToDictionary(piece => piece.PieceId);
-            foreach (var page in gear.inheritPageInfos)
-            {
-                Heirlooms.Sum(page.ids, gear.infos, pieces, out var totals);
-                if (choice == null || Heirlooms.Wear(said, totals) == said) return Heirlooms.Wear(player, totals);
-            }
-            return Heirlooms.Wear(player, []);
+            Heirlooms.Sum(gear.inheritPageInfos.ElementAtOrDefault(choice.Page)?.ids ?? [], gear.infos, pieces, out var totals);
+            return totals;
         }
     }
 
     /// <summary>His account is away, and the others don't wait for it: he takes one of the heroes that were his as the match began.</summary>
-    static RuntimePlayer Choose(RuntimePlayer said, RuntimePlayer held, HeroInfo[] heroes)
+    static RuntimePlayer Choose(PlayerChoice choice, RuntimePlayer held, HeroInfo[] heroes)
     {
-        if (said.HeroIndex != held.HeroIndex && held.UnLockHero!.Contains(said.HeroIndex) && heroes[said.HeroIndex] is var hero)
+        if (choice.HeroIndex != held.HeroIndex && held.UnLockHero!.Contains(choice.HeroIndex) && heroes[choice.HeroIndex] is var hero)
             held = held with { HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype };
-        return held with { IsConfirmStartGame = said.IsConfirmStartGame, Lock = said.Lock && said.HeroIndex == held.HeroIndex && held.HeroIndex >= 0 };
+        return held with { IsConfirmStartGame = choice.IsConfirmStartGame, Lock = choice.Lock && choice.HeroIndex == held.HeroIndex && held.HeroIndex >= 0 };
     }
 
     /// <returns>null: the accounts are away</returns>

@@ -22,7 +22,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     const int Piece = 2000;     // ticks, for those who come late
     const int MostSaying = 100, PauseOfSaying = 15;             // records of a guest: at once, and the ticks for each in the long run, as the relay takes them
     const int Messages = 4, MostMessages = 120 * Messages;      // of a guest: in a tick, and at once of who has been quiet. A game sends up to two
-    const int LargestCommand = 160, LargestRecord = 2048;       // bytes: a message of 31 characters; a player with all heroes and his picture's address
+    const int LargestCommand = 160, LargestChoice = 16;       // bytes: a message of 31 characters; a hero and what he wears
     const int LargestHistory = 4 << 20;         // the ticks of some hours
 
     static readonly MatchRules rules = new();
@@ -62,8 +62,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// <summary>Who has a seat, as the match knows him before he has said anything.</summary>
     public IReadOnlyList<RuntimePlayer> People { get; init; } = [];
 
-    /// <summary>Makes of what the player of a slot says of himself what is true.</summary>
-    public Func<int, RuntimePlayer, Task<RuntimePlayer>> Admit { get; init; } = static (_, said) => Task.FromResult(said);
+    /// <summary>Makes of what the player of a slot chooses the record of him that all see.</summary>
+    public required Func<int, PlayerChoice, Task<RuntimePlayer>> Admit { get; init; }
 
     /// <summary>All have left, or nobody has been here for long. Before it begins the others may still be on their way.</summary>
     public bool IsOver => guests.Count == 0 && (ticks.Log.Count > 0 && expected.Count == 0 || lonely > LongestLonely);
@@ -298,12 +298,12 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         {
             int type = Next(packet), tick = packet.AvailableBytes >= 4 ? packet.GetInt() : throw new InvalidDataException("it names no tick");
             if (kind == ToRelay.Command) relay.Command(guest.Slot, Read(packet, rules.Commands[type](), LargestCommand), tick);
-            else if (type == 0) TakeRecord(guest, (RuntimePlayer)Read(packet, rules.NewRecord(), LargestRecord));
+            else if (type == 0) TakeChoice(guest, (PlayerChoice)Read(packet, new PlayerChoice(), LargestChoice));
         }
     }
 
     /// <summary>One after the other, so that the last one holds. Who says more than anybody has to say isn't heard.</summary>
-    void TakeRecord(Guest guest, RuntimePlayer said)
+    void TakeChoice(Guest guest, PlayerChoice said)
     {
         if (guest.Saying == MostSaying) return;
         guest.Saying++;

@@ -104,6 +104,19 @@ public sealed partial class LobbySystem
         return hero;
     }
 
+    /// <summary>One whom he has, if one of those is left.</summary>
+    static int DrawOwn(Frame frame, RuntimePlayer player, Span<int> pool, ref int count)
+    {
+        Span<int> own = stackalloc int[MostHeroes];
+        int owned = 0;
+        foreach (int hero in pool[..count])
+            if (player.UnLockHero?.Contains(hero) == true) own[owned++] = hero;
+        if (owned == 0) return Draw(frame, pool, ref count);
+        int drawn = Draw(frame, own, ref owned);
+        Take(pool, ref count, drawn);
+        return drawn;
+    }
+
     // ---- bots
 
     static void SetAiPlayer(Frame frame)
@@ -210,7 +223,7 @@ public sealed partial class LobbySystem
         }
         for (int slot = 0; slot < frame.PlayerCount; slot++)
             if (frame.GetPlayerData(slot) is { HeroIndex: -1 } player)
-                frame.SetPlayerData(slot, WithHero(frame, player, Draw(frame, pool, ref count)));
+                frame.SetPlayerData(slot, WithHero(frame, player, DrawOwn(frame, player, pool, ref count)));
 
         bool areBeginners = config.MatchModeType == MatchModeType.Matching && config.TotalField == 0;
         foreach (ref var bot in frame.Open(global.Bots(0)))

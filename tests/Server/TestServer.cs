@@ -53,12 +53,15 @@ sealed class TestServer : IAsyncDisposable
 
     public Uri Address => server.Address;
 
+    /// <summary>The checksum of the match that it has judged last.</summary>
+    public ulong Judged { get; private set; }
+
     /// <param name="edition">another than the data's</param>
     /// <param name="data">others than the game's</param>
     public async Task Restart(Edition? edition = null, string? data = null)
     {
         if (server != null) await server.DisposeAsync();
-        server = await VelmoraServer.Start(new() { Database = Database, HasStandIns = true, Port = port, Edition = edition, Data = data, Clock = clock, MatchSpeed = haste, Matches = Path.Combine(folder.FullName, "matches") });
+        server = await VelmoraServer.Start(new() { Database = Database, HasStandIns = true, Port = port, Edition = edition, Data = data, Clock = clock, MatchSpeed = haste, Matches = Path.Combine(folder.FullName, "matches"), Judged = (_, sum) => Judged = sum });
     }
 
     /// <summary>Leaves only the database.</summary>

@@ -77,7 +77,7 @@ static class Tricks
                     link.Flush();
                 }
             }
-            his.SendRecord(his.Ticket.Slot, new RuntimePlayer { AvatrUrl = new('x', Long / 4) });               // his own program could write no more
+            his.SendRecord(his.Ticket.Slot, new PlayerChoice { HeroIndex = i });
         }
         return null;
     }

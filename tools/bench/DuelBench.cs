@@ -36,7 +36,7 @@ static class DuelBench
 
     static RelaySession Join(RelaySession player, int slot, HeroInfo hero)
     {
-        var own = new RuntimePlayer { HeroIndex = hero.Index, HeroPrototype = hero.Prototype, HeroName = hero.HeroName, IsConfirmStartGame = true };
+        var own = new PlayerChoice { HeroIndex = hero.Index, IsConfirmStartGame = true };
         player.SendRecord(slot, own);
         player.SendRecord(slot, own with { Lock = true });
         player.Events.Subscribe<EventGameStarted>(player, _ => player.SendCommand(slot, new SurrenderCommand { IsSurrender = true, IsAgree = true }));

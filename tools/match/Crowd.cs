@@ -16,6 +16,9 @@ sealed class Crowd(int size, int ticks, GamePlayStatus end, TextWriter to) : IDi
     readonly TickInput closed = new();
     StraightRun? straight;
 
+    /// <summary>How a player tells his relay who he is.</summary>
+    public Func<RuntimePlayer, IWire> Say { get; init; } = static player => player;
+
     /// <summary>Where somebody has lived through another match than the others.</summary>
     public string? Difference { get; private set; }
 
@@ -42,7 +45,7 @@ sealed class Crowd(int size, int ticks, GamePlayStatus end, TextWriter to) : IDi
             if (frame.Tick <= sums.Count && frame.Checksum() != sums[frame.Tick - 1])
                 Difference ??= $"tick {frame.Tick}: client {client} went astray: {WhatDiffers(frame, link.Log)}";
         };
-        if (player != null) session.SendRecord(slot, player.Record);
+        if (player != null) session.SendRecord(slot, Say(player.Record));
     }
 
     void Restart()
@@ -84,7 +87,7 @@ sealed class Crowd(int size, int ticks, GamePlayStatus end, TextWriter to) : IDi
             if (players[i] is { } player && session.LocalSlots is [var slot])
             {
                 if (player.NextCommand() is { } command) session.SendCommand(slot, command);
-                if (player.NextRecord(session.Verified) is { } changed) session.SendRecord(slot, changed);
+                if (player.NextRecord(session.Verified) is { } changed) session.SendRecord(slot, Say(changed));
             }
             session.Update(seconds);
         }

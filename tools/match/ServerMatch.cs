@@ -10,7 +10,10 @@ sealed class ServerMatch(Content content, MatchPlan plan, IPlayer[] players, Uri
 
     public int Run(int ticks, TextWriter to, string? record, string? dump) => MainLoop.Run(async () =>
     {
-        using var crowd = new Crowd(players.Length + 1, ticks, GamePlayStatus.Finished, to);
+        using var crowd = new Crowd(players.Length + 1, ticks, GamePlayStatus.Finished, to)
+        {
+            Say = static player => new PlayerChoice { HeroIndex = player.HeroIndex, Lock = player.Lock, IsConfirmStartGame = player.IsConfirmStartGame }
+        };
         var connections = new List<Connection>();
         for (int i = 0; i <= players.Length; i++)
         {

@@ -29,12 +29,6 @@ public sealed class MobileControllerSpecialEffects : Component
 
     public SkillButtonEffects this[int skill] => skills[skill];
 
-    /// <summary>The button of an ability; the first one's for any that has none.</summary>
-    public SkillButtonEffects Of(AbilityType type) => skills[type switch
-    {
-        AbilityType.Skill_2 or AbilityType.Skill_2_Strengthen => 1, AbilityType.Skill_3 or AbilityType.Skill_3_Strengthen => 2, _ => 0,
-    }];
-
     public void SetHero(EntityRef hero)
     {
         for (int i = 0; i < skills.Length; i++) skills[i].SetImage($"skill/{HeroLooks.WithoutSkin(HeroLooks.FolderOf(hero))}_{i + 1}");
@@ -67,7 +61,6 @@ public sealed class MobileControllerSpecialEffects : Component
 
     protected override void OnUpdate(float time)
     {
-        foreach (var skill in skills) skill.Update(time);
         beat += time * Beckoning;
         foreach (var button in skillLevelUpButtonEffects) button.Scale = 1 + .06f * MathF.Sin(beat);
     }

@@ -12,7 +12,6 @@ public sealed class SkillButtonEffects(Node node)
     readonly Widget image = node.Find<Widget>("image"), cdMask = node.Find<Widget>("cdMask"), ring = node.Find<Widget>("ring"), durationImage = node.Find<Widget>("durationImage");
     readonly Node activate = node.Find("activate"), ready = node.Find("ready"), lvlup = node.Find("lvlup");
     readonly Node[] skillLevels = [.. node.FindAll<Node>("skillLevels")];
-    float duration, left;
     int shownLevel = -1;
 
     public void SetImage(string look) => image.Look = look;
@@ -40,19 +39,15 @@ public sealed class SkillButtonEffects(Node node)
     }
 
     /// <summary>A ring round the button runs out with the skill.</summary>
-    public void SetDuration(float seconds) => duration = left = seconds;
+    public void ShowDuration(Fp left, Fp whole)
+    {
+        durationImage.Visible = left > 0;
+        if (left > 0) durationImage.Fill = Math.Min(1, Fp.SafeDiv(left, whole).ToFloat());
+    }
 
     public void ShowActivateEffect() => Play(activate);
     public void ShowReadyEffect() => Play(ready);
     public void ShowLvlupEffect() => Play(lvlup);
-
-    public void Update(float time)
-    {
-        durationImage.Visible = left > 0;
-        if (left <= 0) return;
-        durationImage.Fill = left / duration;
-        left -= time;
-    }
 
     internal static void Play(Node flash)
     {

@@ -129,11 +129,23 @@ public sealed partial class InputManager
             Fp left = ability != null ? ability->TimeControl.Time : 0;
             specialEffects[i].SetLevel(level);
             specialEffects[i].UpdateCooldown(left, left > 0 ? WholeCooldown(*ability, unit) : 0, unit.IsDead);
+            Fp whole = 0, lasts = ability != null ? Lasts(*ability, out whole) : 0;
+            specialEffects[i].ShowDuration(lasts, whole);
             if (UpdateButton(skillButtons[i], left, ability != null && !isControlled)) specialEffects[i].ShowReadyEffect();
         }
         Fp heal = abilities.Recovery.TimeControl.Time;
         UpdateButton(recoveryButton, heal, true);
         (recoveryButtonMask.Visible, recoveryButtonMask.Fill) = (heal > 0, Math.Min(1, heal.ToFloat() / 60));
+    }
+
+    /// <summary>How long a skill goes on that changes the hero for a while.</summary>
+    static Fp Lasts(in Ability ability, out Fp whole)
+    {
+        var parts = ability.CompositeAnimation;
+        whole = parts.StartAnimationTime + parts.LoopAnimationTime;
+        return !parts.IsEnabled || ability.StrengthenAbilityType == AbilityType.None ? 0
+            : parts.State == CompositeAnimationState.Start ? ability.AnimationPlayTime + parts.LoopAnimationTime
+            : parts.State == CompositeAnimationState.Loop ? ability.AnimationPlayTime : 0;
     }
 
     /// <summary>What the skill would take now, had it just been cast.</summary>

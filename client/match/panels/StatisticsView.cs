@@ -117,7 +117,7 @@ public sealed unsafe class StatisticsView() : Panel("scoreboard", "statisticsVie
     protected override void OnUpdate(float time)
     {
         if (localTeamID < 0 || MatchSimulation.Verified is not { } frame) return;
-        if (recordItems.Count != GameManager.Heroes.Count) Init();                      // somebody has come late
+        if (recordItems.Count != GameManager.Heroes.Count || localTeamID != GameManager.GetLocalEntityTeamID()) Init();         // somebody has come late, or one looks from the other side
         if (IsOpen) UpdateStatisticsInfo(frame);
     }
 

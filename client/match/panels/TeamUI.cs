@@ -45,7 +45,7 @@ public sealed unsafe class TeamUI : Component
 
     void UpdateRuntimeScores(Frame frame)
     {
-        int team = MatchSimulation.Mode == RunMode.Spectating ? 0 : 1;
+        int team = GameManager.GetLocalEntityTeamID();
         foreach (var hero in frame.With<Score, PlayerData, CharacterData>())
         {
             if (!GameManager.IsLocalPlayer(hero, true)) continue;
@@ -53,7 +53,6 @@ public sealed unsafe class TeamUI : Component
             PlayerKillScore.Show(score.HeroKills);
             PlayerDeathScore.Show(score.Deaths);
             PlayerAssistScore.Show(score.HeroAssists);
-            if (team == 1) team = frame.Get<CharacterData>(hero).TeamID;
             break;
         }
         ref var scores = ref frame.Global.TeamScores;

@@ -20,12 +20,13 @@ public sealed unsafe partial class AnimationSystem
         events.To<AnimationSystem, EventStrike>(e => e.Target, (me, e) => me.OnStrike(e.Type));
         events.To<AnimationSystem, EventStunned>(e => e.Target, (me, e) => me.OnStunned(e.StunnedTime));
         events.To<AnimationSystem, EventHideHeroImage>(e => e.Owner, (me, e) => me.OnHideHeroImage(e.IsHide));
-        events.To<AnimationSystem, EventCharacterState>(e => e.Owner, (me, e) => me.OnCharacterState(e.IsDead, e.Type));
+        events.To<AnimationSystem, EventCharacterState>(e => e.Owner, (me, e) =>
+        {
+            if (me.isMortal) me.SetDead(e.IsDead, e.Type);               // with the next tick it is taken away
+        });
         events.To<AnimationSystem, EventAbilityTriggered>(e => e.Owner, (me, e) => me.OnAbilityTriggered(e));
         events.To<AnimationSystem, EventAbilityTriggeredPre>(e => e.Owner, (me, e) => me.OnAbilityTriggeredPre(e.Type, e.AnimationTime));
         events.To<AnimationSystem, EventPlayCompositeAnimation>(e => e.Owner, (me, e) => me.OnPlayCompositeAnimation(e));
-        events.To<AnimationSystem, EventCompositeAnimationDuration>(e => e.Owner, (me, e) => me.ShowDuration(e.Type, e.Duration.ToFloat()));
-        events.To<AnimationSystem, EventOnRevive>(e => e.Owner, (me, _) => me.isDead = false);
         events.To<AnimationSystem, EventShowSkillShotTarget>(e => e.Owner, (me, e) =>
         {
             if (me.IsLocal) me.View.World.Target = e.Target;
@@ -170,7 +171,6 @@ public sealed unsafe partial class AnimationSystem
                 if (!IsContains(skill + "_loop_move")) PlayAnim(skill + "_loop", e.AnimationTime, true);
                 break;
             case CompositeAnimationState.End:
-                ShowDuration(e.Type, 0);
                 if (e.AnimationTime != 0) PlayAnim(skill + "_end", e.AnimationTime, false);
                 App.Calls.After(View, IsInSecondForm ? e.AnimationTime.ToFloat() : 0, () => View.BarLift = height);
                 break;
@@ -182,15 +182,23 @@ public sealed unsafe partial class AnimationSystem
         isPlayPreAnim = false;
     }
 
-    /// <summary>The button of the local hero's skill tells how long it still lasts.</summary>
-    void ShowDuration(AbilityType type, float seconds)
-    {
-        if (IsLocal) InputManager.Instance?.specialEffects.Of(type).SetDuration(seconds);
-    }
-
     // ---- death
 
-    void OnCharacterState(bool dead, UnitType type)
+    /// <summary>Also after the end of the match, when nothing more is heard of anybody, and for who hasn't seen it happen.</summary>
+    void ReadDeath()
+    {
+        if (!View.Has<CharacterData>()) return;
+        ref readonly var unit = ref View.Get<CharacterData>();
+        if (unit.IsDead != isDead)
+        {
+            SetDead(unit.IsDead, unit.Type);
+            // A palace falls for everybody who sees the end: it is no old story.
+            if (isDead && EntityViews.Instance!.HasJumped && unit.Type != UnitType.Base) Clip.Frame = Clip.FrameCount;
+        }
+        if (IsLocal && !hasEnded) ShowWaiting(isDead);
+    }
+
+    void SetDead(bool dead, UnitType type)
     {
         if (dead && !isDead)
         {
@@ -202,7 +210,7 @@ public sealed unsafe partial class AnimationSystem
             else if (type == UnitType.Tower)
             {
                 PlayAnim("explosion", 0, false);
-                App.Calls.After(View, Collapse, () => PooledEntityViewUpdater.Instance?.ShowEffect("pulse_dust", View.Ground, 0).SetRadius(TowerFoot));
+                if (!EntityViews.Instance!.HasJumped) App.Calls.After(View, Collapse, () => PooledEntityViewUpdater.Instance?.ShowEffect("pulse_dust", View.Ground, 0).SetRadius(TowerFoot));
             }
             else
             {
@@ -211,7 +219,6 @@ public sealed unsafe partial class AnimationSystem
             }
         }
         isDead = dead;
-        if (IsLocal && !hasEnded) ShowWaiting(dead);
     }
 
     /// <summary>While the local hero is dead, his player looks around and sees the seconds until he is back.</summary>
@@ -231,12 +238,10 @@ public sealed unsafe partial class AnimationSystem
         baseExplodeTime = BurstTime(winner);
         hasEnded = true;
         CountdownUI.Instance?.Show(false);
-        // Nothing more is heard of the units: the palace that has just fallen says so here.
         if (!View.Has<CharacterData>()) return;
-        ref readonly var unit = ref View.Get<CharacterData>();
-        if (unit is { Type: UnitType.Base, IsDead: true }) OnCharacterState(true, UnitType.Base);
         // Nobody moves any more, but everybody sees what is happening.
-        else if (unit is { Type: UnitType.Hero, IsDead: false }) Clip.Play(unit.TeamID == winner ? "cheers" : "cry", loops: true);
+        ref readonly var unit = ref View.Get<CharacterData>();
+        if (unit is { Type: UnitType.Hero, IsDead: false }) Clip.Play(unit.TeamID == winner ? "cheers" : "cry", loops: true);
     }
 
     void OnScreenView(UEvent e) => isScreenView = e.eventParams is BoolData { value: true };

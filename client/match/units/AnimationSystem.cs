@@ -70,6 +70,7 @@ public sealed unsafe partial class AnimationSystem : Component
     protected override void OnUpdate(float time)
     {
         frameTime = (Fp)(double)time;
+        ReadDeath();
         OnAirborne();
         if (animationTime > -frameTime) animationTime -= frameTime;
         else

@@ -228,15 +228,17 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void A_ring_shows_how_long_a_skill_still_lasts()
+    public unsafe void A_ring_shows_how_long_a_skill_still_lasts()
     {
         var ring = match.Scene.Root.Find("UiSkill1").Find<Widget>("durationImage");
-        match.Tell(new EventCompositeAnimationDuration { Owner = match.Me, Type = AbilityType.Skill_2, Duration = 2 });
-        match.Run(1);
+        ref var skill = ref match.Frame.Get<Abilities>(match.Me).GetAbility(match.Frame, AbilityType.Skill_2)[0];
+        skill.StrengthenAbilityType = AbilityType.Skill_2_Strengthen;
+        skill.CompositeAnimation = new() { IsEnabled = true, State = CompositeAnimationState.Start, StartAnimationTime = 1, LoopAnimationTime = 1 };
+        skill.AnimationPlayTime = 1;
+        match.Run(1.02f);
         Assert.True(ring.Visible);
         Assert.Equal(.5f, ring.Fill, .05f);
-        match.Tell(new EventPlayCompositeAnimation { Owner = match.Me, Type = AbilityType.Skill_2, State = CompositeAnimationState.End });
-        match.Run(.1f);
+        match.Run(1.1f);
         Assert.False(ring.Visible);
     }
 

@@ -28,10 +28,13 @@ public sealed class SameSightTests
     }
 
     /// <summary>Steered by bots.</summary>
-    static (RuntimeConfig Config, TickLog Log) Play(int first, int seconds)
+    /// <param name="after">so many seconds more are seen when the first team has given up</param>
+    static (RuntimeConfig Config, TickLog Log) Play(int first, int seconds, int after = 0)
     {
         var relay = NewRelay(first);
         for (int tick = 0; tick < seconds * 60; tick++) relay.Close();
+        for (int slot = 0; after > 0 && slot < 3; slot++) relay.Command(slot, new SurrenderCommand { IsSurrender = true, IsAgree = true });
+        for (int tick = 0; tick < after * 60; tick++) relay.Close();
         return (Settings(), relay.Log);
     }
 
@@ -114,6 +117,33 @@ public sealed class SameSightTests
             foreach (string fault in Compare(always, jumping)) faults.Add($"{second} s: {fault}");
         }
         Assert.True(faults.Count == 0, string.Join('\n', faults));
+    }
+
+    /// <summary>Towers have come down on the way, and the palace falls for both.</summary>
+    [Theory]
+    [InlineData(0)]
+    [InlineData(12)]
+    public void Who_jumps_past_the_end_sees_how_it_has_ended(int first)
+    {
+        const int End = 300, After = 20;
+        var (config, log) = Play(first, End, After);
+        using var always = new Onlooker(new ReplaySession(GameData.Content.NewMatch(config), log));
+        using var jumping = new Onlooker(new ReplaySession(GameData.Content.NewMatch(config), log));
+        JumpTo(always, End - 10);
+        always.Run((End + 2) * 60 - always.Tick);
+        JumpTo(jumping, End + 2);
+        always.Run(jumping.Tick - always.Tick);
+        Assert.Equal(GamePlayStatus.Finished, always.Session.Verified.Global.Status);
+        always.Run(10 * 60);
+        jumping.Run(10 * 60);
+        string[] faults = [.. Compare(always, jumping)];
+        Assert.True(faults.Length == 0, string.Join('\n', faults));
+
+        void JumpTo(Onlooker who, int second)
+        {
+            ((ReplaySession)who.Session).JumpTo(second / (double)(End + After));
+            while (who.Tick < second * 60) who.Run();
+        }
     }
 
     [Theory]

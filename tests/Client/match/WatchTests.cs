@@ -46,8 +46,17 @@ public sealed class WatchTests
         var root = scene.Root;
         test.Run(8, 1 / 60f);
         var followed = new List<int>();
+        ref var scores = ref MatchSimulation.Verified!.Global.TeamScores;
+        (scores[0].HeroKills, scores[1].HeroKills) = (3, 5);
+        test.Run(.1f, 1 / 60f);
         for (int i = 0; i < 8; i++)
         {
+            // Whose eyes he borrows, that one's side is on the left: in the score, among the portraits, on the board.
+            int team = GameManager.GetLocalEntityTeamID();
+            Assert.Equal(team == 0 ? "3:5" : "5:3", root.Find<Widget>("ScoreUITeamA").Text + ":" + root.Find<Widget>("ScoreUITeamB").Text);
+            Assert.All(GameManager.EnemyHeroes, hero => Assert.NotEqual(team, MatchSimulation.Verified!.Get<CharacterData>(hero).TeamID));
+            Assert.True(root.Find("miniHero0").Find("SameTeamFrame").Visible && root.Find("miniHero3").Find("EmenyTeamFrame").Visible);
+            Assert.Contains(HeroLooks.FolderOf(GameManager.GetLocalPlayer()), Enumerable.Range(0, 3).Select(place => root.Find("miniHero" + place).Find<Widget>("heroIcon").Look!.Split('/')[1]));
             followed.Add(GameManager.Heroes.IndexOf(GameManager.GetLocalPlayer()));
             Assert.Equal(GameManager.NameOf(MatchSimulation.Verified!, GameManager.GetLocalPlayer()), root.Find<Widget>("followedTxt").Text);
             test.App.Stage.Tap("changePlayer");

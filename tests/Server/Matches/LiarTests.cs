@@ -25,15 +25,17 @@ public sealed class LiarTests
 
         var honest = new RuntimePlayer { UserId = user.Id, Nickname = "mimi", HeroIndex = Sold.Index, HeroName = Sold.HeroName, HeroPrototype = Sold.Prototype, Lock = true };
         Heirlooms.Sum([piece.PieceId], [new() { id = piece.PieceId, level = 2 }], new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
-        var dressed = Heirlooms.Wear(honest, worn);
-        (RuntimePlayer Said, RuntimePlayer Right)[] records =
+        var nobody = honest with { HeroIndex = -1, HeroName = null, HeroPrototype = default, Lock = false };
+        var choice = new PlayerChoice { HeroIndex = Sold.Index, Lock = true };
+        (PlayerChoice Said, RuntimePlayer Right)[] records =
         [
-            (dressed, dressed),
-            (dressed with { MaxHealth = 100_000 }, honest),                                                         // stronger than all that he has
-            (honest with { UserId = "another", Nickname = "Tom", TeamID = 1, AI = true, AvatrUrl = "x" }, honest),
-            (honest with { HeroPrototype = Sold.Skins[0].Prototype }, honest),                                      // never bought
-            (honest with { HeroPrototype = content.Heroes[^1].Prototype, HeroName = "x" }, honest),                 // another hero's body
-            (honest with { HeroIndex = 5000 }, honest with { HeroIndex = -1, HeroName = null, HeroPrototype = default, Lock = false }),
+            (choice with { Page = 1 }, Heirlooms.Wear(honest, worn)),
+            (choice with { Page = 7 }, honest),                     // he has two
+            (choice with { Page = -1 }, honest),
+            (choice with { Skin = 1 }, honest),                     // never bought
+            (choice with { Skin = int.MinValue }, honest),
+            (choice with { HeroIndex = 5000 }, nobody),
+            (choice with { HeroIndex = content.Heroes.Last(hero => hero.Price != null && hero != Sold).Index }, nobody),
         ];
         foreach (var (said, right) in records)
         {
@@ -42,9 +44,6 @@ public sealed class LiarTests
             Assert.Contains(Sold.Index, heard.UnLockHero!);
             Assert.Equal(right with { UnLockHero = null, AvatrUrl = "" }, heard with { UnLockHero = null });
         }
-        var rare = content.Heroes.Last(hero => hero.Price != null && hero != Sold);
-        link.SendRecord(0, honest with { HeroIndex = rare.Index, HeroPrototype = rare.Prototype });
-        Assert.Equal(-1, (await Next()).HeroIndex);
 
         async Task<RuntimePlayer> Next()
         {

@@ -241,7 +241,7 @@ public sealed class MatchTests
         using var large = await Enter(all[0].Account, all[0].Seat);
         using var other = await Enter(all[1].Account, all[1].Seat);
         await Play([large, other], () => other.Link.Log.Count > 30);
-        large.Link.SendRecord(0, new RuntimePlayer());
+        large.Link.SendRecord(0, new PlayerChoice());
         int known = other.Link.Log.Count;
         await Play([large, other], () => Math.Min(large.Link.Log.Count, other.Link.Log.Count) > known + 120);       // without his picture
     }));
@@ -288,7 +288,7 @@ public sealed class MatchTests
         Assert.Empty(faults);
         foreach (var guest in guests) guest.Dispose();
 
-        void Host(RelayPort relay, string id) => relay.Host(new(id, key, Players, wait: 0, isMoved: false, relay.Do, LogTests.Into(faults)) { Moves = 1 });
+        void Host(RelayPort relay, string id) => relay.Host(new(id, key, Players, wait: 0, isMoved: false, relay.Do, LogTests.Into(faults)) { Moves = 1, Admit = static (_, _) => Task.FromResult(new RuntimePlayer()) });
     }
 
     /// <summary>A program that speaks to a relay as it likes.</summary>

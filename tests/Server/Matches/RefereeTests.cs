@@ -13,12 +13,16 @@ public sealed class RefereeTests
     const int Haste = 20, Begun = 60 * 60;
 
     /// <summary>He chooses a hero, and says whatever else he likes.</summary>
-    sealed class Player(Connection account, NetworkLink link, HeroInfo hero) : IDisposable
+    internal sealed class Player(Connection account, NetworkLink link, HeroInfo hero) : IDisposable
     {
+        /// <summary>Ticks: as far as the relay listens, so that he is there also when the test stands still for a moment.</summary>
+        const int Ahead = 120, Step = 20;
+
         /// <summary>He holds the button, so he isn't idle.</summary>
         static readonly UInt128 attack = Unsafe.BitCast<Input, UInt128>(new() { curPressedSkillId = 4 });
 
         readonly TickInput closed = new();
+        int tick;
 
         public Connection Account => account;
         public NetworkLink Link => link;
@@ -29,14 +33,14 @@ public sealed class RefereeTests
 
         public static async Task<Player> Enter(Connection account, EnterMatch seat, HeroInfo hero) => new(account, await NetworkLink.Enter(account, seat, new MatchRules()), hero);
 
-        public void Say(bool isReady) => link.SendRecord(link.Ticket.Slot, new RuntimePlayer { HeroIndex = hero.Index, HeroPrototype = hero.Prototype, HeroName = hero.HeroName, IsConfirmStartGame = isReady, Lock = !isReady });
+        public void Say(bool isReady) => link.SendRecord(link.Ticket.Slot, new PlayerChoice { HeroIndex = hero.Index, IsConfirmStartGame = isReady, Lock = !isReady });
 
         public void Update()
         {
             link.Update(.004);
             while (link.Receive(closed))
                 if (link.Next > 2 && closed.Slots[link.Ticket.Slot].Record is RuntimePlayer record) Heard = record;
-            foreach (int ahead in (int[])[20, 110]) link.SendInput(link.Ticket.Slot, link.Next + ahead, attack);         // the second helps when the test stands still for a moment
+            for (tick = Math.Max(tick, link.Next); tick < link.Next + Ahead; tick += Step) link.SendInput(link.Ticket.Slot, tick, attack);
             link.Flush();
         }
 
@@ -77,10 +81,12 @@ public sealed class RefereeTests
         return (server, players);
     }
 
-    static async Task<Done<MatchGains>> End(Player player)
+    static Task<Done<MatchGains>> End(Player player) => End(player.Account, player.Link.Ticket.Match);
+
+    internal static async Task<Done<MatchGains>> End(Connection account, string match)
     {
         for (long start = Environment.TickCount64; ;)
-            try { return await player.Account.Ask(new EndMatch(player.Link.Ticket.Match)); }
+            try { return await account.Ask(new EndMatch(match)); }
             catch (CloudException later) when (later.Code == Refused.Later && Environment.TickCount64 - start < 120_000) { }
     }
 
@@ -171,16 +177,15 @@ public sealed class RefereeTests
         InheritInfo[] owned = [new() { id = piece.PieceId, level = 2 }];
         await server.Give(user.Id, Gear.Class, new() { ["infos"] = owned, ["inheritPageInfos"] = new InheritPage[] { new(), new() { ids = [piece.PieceId] } } });
         Heirlooms.Sum([piece.PieceId], owned, new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
-        var chosen = Heirlooms.Wear(new() { HeroIndex = hero.Index, HeroPrototype = hero.Prototype, HeroName = hero.HeroName, Lock = true }, worn);
         var seat = (await Meeting.Of([account], MatchModeType.AIMatching))[0];
         using (var before = await Player.Enter(account, seat, hero))
         {
-            before.Link.SendRecord(0, chosen);
+            before.Link.SendRecord(0, new PlayerChoice { HeroIndex = hero.Index, Page = 1, Lock = true });
             await Play([before], () => before.Link.Log.Count > Begun);
             before.Link.Expect();
         }
         using var after = await Player.Enter(account, seat, hero);
-        after.Link.SendRecord(0, new RuntimePlayer());
+        after.Link.SendRecord(0, new PlayerChoice());
         await Play([after], () => after.Heard != null && after.Link.Log.Count > Begun * 5 / 4);
 
         using var frame = content.NewMatch(after.Link.Config).FirstFrame();

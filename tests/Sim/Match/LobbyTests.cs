@@ -198,6 +198,7 @@ public class LobbyTests
         Assert.Equal([5, 5, 4], [HeroOf(0), HeroOf(1), HeroOf(2)]);
         lobby.Send(3, Player(0)).Run(3);
         int drawn = HeroOf(3);
+        Assert.Contains(drawn, Player(0).UnLockHero!);             // chance gives him one of his own
         lobby.Send(3, Player(0, drawn == 7 ? 8 : 7, isLocked: true)).Send(2, Player(0, drawn, isLocked: true)).Run(0.1);
         Assert.Equal((GamePlayStatus.Prepare, drawn, 4), (lobby.Global.Status, HeroOf(3), HeroOf(2)));
     }

@@ -1,0 +1,137 @@
+using System.Text.Json;
+using Velmora.Sim;
+using Velmora.Simulation;
+using Velmora.Tools;
+using Player = Velmora.Server.Tests.Matches.RefereeTests.Player;
+
+namespace Velmora.Server.Tests.Matches;
+
+/// <summary>Lines are away and programs die at any moment of a match. Everybody stays who he is in it, and it counts for him.</summary>
+public sealed class AwayTests
+{
+    const int Haste = 10, PlayTime = 60, Pause = 60;
+    const long Patience = 120_000;
+
+    static readonly Sim.Content content = Sim.Content.Load();
+
+    /// <summary>Each at another moment, from before it begins to its end.</summary>
+    static bool IsAway(int seat, Frame frame) => (seat, frame.Global.Status, (int)frame.Global.GameTime) switch
+    {
+        (0, GamePlayStatus.Lobby, _) or (1, GamePlayStatus.Prepare, _) or (2, GamePlayStatus.Game, < 15) => true,
+        (3, GamePlayStatus.Game, >= 15 and < 30) or (4, GamePlayStatus.Game, >= 30 and < 45) or (5, GamePlayStatus.Game, >= 50) => true,
+        _ => false
+    };
+
+    [Theory]
+    [InlineData(MatchModeType.Matching, 6)]
+    [InlineData(MatchModeType.Qualifying, 6)]
+    [InlineData(MatchModeType.LadderMatching, 6)]
+    [InlineData(MatchModeType.CreateRoom, 4)]
+    [InlineData(MatchModeType.AIMatching, 3)]
+    [InlineData(MatchModeType.Solo, 2)]
+    public Task Whoever_was_away_has_his_side_his_name_his_heirlooms_and_his_reward(MatchModeType mode, int people) => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start(haste: Haste);
+        var heroes = content.Heroes.Where(static hero => hero.IsDrawn).ToArray();
+        var piece = content.Assets.All<InheritInfoAsset>().First();
+        var accounts = new Connection[people];
+        for (int i = 0; i < people; i++)
+        {
+            (accounts[i], var user) = await server.Enter();
+            await accounts[i].Ask(new ComeIn());
+            await server.Give(user.Id, "UserForm", new() { ["userName"] = "cat " + i, ["cash"] = 1000, ["unlockHero"] = new Fields { [heroes[i].HeroName] = true } });
+            await server.Give<Gear>(user.Id, gear => (gear.infos, gear.inheritPageInfos) = ([new() { id = piece.PieceId, level = i + 1 }], [new() { ids = [piece.PieceId] }]));
+        }
+        using var match = new Played(accounts, await Meeting.Of(accounts, mode), heroes);
+        await match.Play(isReadyAsked: MatchMode.Of(mode).Foes == Foes.Strangers);
+
+        for (int i = 0; i < people; i++)
+            if ((await match.Reward(i)).Got is var got && !(got.Coin > 0)) Assert.Fail($"player {i} has got {got}: {(await server.Sql<string>("select data from record where class = '_Result'")).Single()}");
+        Assert.Equal(match.Frame.Checksum(), server.Judged);
+        var result = JsonSerializer.Deserialize<MatchResult>((await server.Sql<string>("select data from record where class = '_Result'")).Single(), CloudJson.Options)!;
+        for (int i = 0; i < people; i++)
+        {
+            var hero = result.Heroes.Single(hero => hero.UserId == accounts[i].SignedIn!.User.Id);
+            Assert.Equal(("cat " + i, mode == MatchModeType.AIMatching ? 0 : i % 2), (hero.Nickname, hero.Team));
+            Heirlooms.Sum([piece.PieceId], [new() { id = piece.PieceId, level = i + 1 }], new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
+            var record = match.Frame.GetPlayerData(i)!;
+            Assert.Equal(Heirlooms.Wear(record, worn), record);
+            Assert.Contains(record.HeroIndex, record.UnLockHero!);
+            if (i > 0) Assert.Equal(heroes[i].Index, record.HeroIndex);             // the first one was away while they were chosen
+        }
+    }));
+
+    /// <summary>A match as its players play it, and as its ticks tell it.</summary>
+    sealed class Played(Connection[] accounts, EnterMatch[] seats, HeroInfo[] heroes) : IDisposable
+    {
+        readonly Player?[] players = new Player?[accounts.Length];
+        readonly Task<Player>?[] entering = new Task<Player>?[accounts.Length];
+        readonly RuntimePlayer?[] began = new RuntimePlayer?[accounts.Length];
+        readonly int[] spoken = new int[accounts.Length];
+        readonly TickInput tick = new();
+        string match = "";
+
+        public Frame Frame { get; private set; } = null!;
+
+        Task<Player> Enter(int seat) => Player.Enter(accounts[seat], seats[seat], heroes[seat]);
+
+        /// <param name="isReadyAsked">otherwise the first one isn't there as it begins</param>
+        public async Task Play(bool isReadyAsked)
+        {
+            int first = isReadyAsked ? 0 : 1;
+            (await Task.WhenAll(Enumerable.Range(first, accounts.Length - first).Select(Enter))).CopyTo(players, first);
+            foreach (var player in players) player?.Say(isReady: true);
+            match = players[1]!.Link.Ticket.Match;
+            Frame = content.NewMatch(players[1]!.Link.Config).FirstFrame();
+            for (long start = Environment.TickCount64; Frame.Global.Status != GamePlayStatus.Finished; await Task.Delay(4))
+            {
+                Assert.True(Environment.TickCount64 - start < Patience, $"it doesn't end: {Frame.Global.Status}, {Frame.Global.GameTime} s");
+                for (int seat = 0; seat < players.Length; seat++) Live(seat);
+                Follow();
+            }
+        }
+
+        /// <summary>Of some the line is silent for a while, of the others the program dies.</summary>
+        void Live(int seat)
+        {
+            bool isAway = IsAway(seat, Frame);
+            if (isAway && seat % 2 == 1 && players[seat] is { } gone)
+            {
+                gone.Link.Expect();
+                gone.Dispose();
+                (players[seat], entering[seat]) = (null, null);
+            }
+            if (isAway) return;
+            if (players[seat] == null && (entering[seat] ??= Enter(seat)).IsCompleted) players[seat] = entering[seat]!.GetAwaiter().GetResult();
+            if (players[seat] is not { } player) return;
+            player.Update();
+            if (Frame.Tick < spoken[seat] + Pause) return;
+            spoken[seat] = Frame.Tick;
+            var (status, time) = (Frame.Global.Status, Frame.Global.GameTime);
+            if (status == GamePlayStatus.Lobby && Frame.GetPlayerData(seat) is { Lock: false } own && (own.IsBanPick || !Frame.Global.isBanPick)) player.Say(isReady: false);
+            if (status == GamePlayStatus.Game && time > PlayTime && Frame.GetPlayerData(seat)!.TeamID == 0)
+                player.Link.SendCommand(seat, tick: 0, new SurrenderCommand { IsSurrender = true, IsAgree = true });
+        }
+
+        void Follow()
+        {
+            if (players.OfType<Player>().MaxBy(static player => player.Link.Log.Count) is not { Link.Log: var log }) return;        // nobody is there
+            while (Frame.Tick < log.Count && Frame.Global.Status != GamePlayStatus.Finished)
+            {
+                log.Read(log[Frame.Tick], tick);
+                Frame.Step(tick, verified: true);
+                for (int seat = 0; seat < began.Length && Frame.Global.Status == GamePlayStatus.Game; seat++)
+                    Assert.Equal(began[seat] ??= Frame.GetPlayerData(seat), Frame.GetPlayerData(seat));          // while they play nobody becomes another
+            }
+        }
+
+        /// <summary>As his game asks for it, once he is back.</summary>
+        public Task<Done<MatchGains>> Reward(int seat) => RefereeTests.End(accounts[seat], match);
+
+        public void Dispose()
+        {
+            foreach (var player in players) player?.Dispose();
+            Frame?.Dispose();
+        }
+    }
+}
