@@ -80,7 +80,8 @@ public sealed class OutageTests
         var accounts = new List<Connection>();
         for (int i = 0; i < Players; i++) accounts.Add(await Player.SignIn(running.From(i)));
         var players = new List<Player>();
-        foreach (var (account, seat) in accounts.Zip(await Meeting.Of(accounts, MatchModeType.Matching))) players.Add(await Player.Enter(account, seat));
+        // Among guests: a match of strangers is called off after half a minute in which nobody is ready.
+        foreach (var (account, seat) in accounts.Zip(await Meeting.Of(accounts, MatchModeType.CreateRoom))) players.Add(await Player.Enter(account, seat));
         bool goesOn = true;
         Player Friend(int i) => players[i ^ 1];
         var work = players.SelectMany((p, i) => (Task[])[p.Talk(Friend(i), () => goesOn), p.Spend(() => goesOn)]).ToArray();
