@@ -19,7 +19,7 @@ sealed class Conversations(Database database, Records records, Players players, 
     readonly ConcurrentDictionary<string, HashSet<string>> listening = [];
 
     /// <summary>Thousands say more than anybody reads. What they don't hear stands in the list.</summary>
-    readonly Pace spoken = new(Limits.Spoken, clock), heard = new(Limits.Heard, clock);
+    readonly RateLimit spoken = new(Limits.Spoken, clock), heard = new(Limits.Heard, clock);
 
     /// <param name="Members">Of a conversation that isn't open to all.</param>
     sealed record Said(ChatMessage Message, string[] Members);
@@ -128,7 +128,7 @@ sealed class Conversations(Database database, Records records, Players players, 
         string[] members = isTransient ? [] : await work.All<string>("select owner from record where class = '_Member' and id > @from and id < @to",
             new { from = talk.Id + ":", to = talk.Id + ";" });
         if (!isTransient && !members.Contains(who)) throw NotHere();
-        if (isTransient) ledger.Wait(Limits.Lines, who, players.PlaceOf(who));
+        if (isTransient) ledger.Wait(Limits.Lines, who, players.AddressOf(who));
         if (isTransient && !spoken.IsOn(talk.Id)) throw new CloudException(Refused.TooOften, "too many speak at once");
         foreach (string other in members)
             if (other != who && await Friendships.HasBlocked(work, other, who))

@@ -57,7 +57,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
             if (!room.Knows(who)) throw new CloudException(Refused.Forbidden, "this player isn't in the room");
             if (room.Mode.Seats == 1) throw new CloudException(Refused.Forbidden, "this is played at home");        // its commands give whoever sends them what he likes
             if (room.Mode.Foes != Foes.Guests && !room.IsSearched && !options.HasStandIns) throw new CloudException(Refused.Forbidden, "for such a match players are searched");        // or they choose whom they win against
-            ledger.Wait(Limits.NewMatches, who, rooms.PlaceOf(who));
+            ledger.Wait(Limits.NewMatches, who, rooms.AddressOf(who));
             await content.Value;                            // the first time takes a moment, and the database doesn't wait for it
             var seats = room.Seats();
             var people = await Task.WhenAll(seats.Select(seat => entrants.Expect(seat, room.Has.Get(InRoom.Mode))));

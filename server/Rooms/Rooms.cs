@@ -21,7 +21,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
     /// <summary>In which rooms the players here are.</summary>
     readonly ConcurrentDictionary<string, (string Room, Visit Visit)> inside = [];
 
-    public string PlaceOf(string player) => players.PlaceOf(player);
+    public string AddressOf(string player) => players.AddressOf(player);
 
     public void Open(Desk desk)
     {
@@ -118,7 +118,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
 
     static CloudException Wrong(string why) => new((int)JoinFailure.InvalidOperation, why);
 
-    async ValueTask<Visit> Visit(string who, RoomGuest guest) => new(who, players.NameOf(who), players.PlaceOf(who), guest, await silo.Address());
+    async ValueTask<Visit> Visit(string who, RoomGuest guest) => new(who, players.NameOf(who), players.AddressOf(who), guest, await silo.Address());
 
     string Stay(string place, string room, Visit visit)
     {

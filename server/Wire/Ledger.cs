@@ -13,7 +13,7 @@ sealed record Share(string What, long Account, long House = 0);
 /// <summary>What each account and each address has used up of its allowances, on this machine.</summary>
 sealed class Ledger(TimeProvider clock)
 {
-    sealed record Page(Pace? Account, Pace? House);
+    sealed record Page(RateLimit? Account, RateLimit? House);
 
     readonly Dictionary<Allowance, Page> pages = [];
 
@@ -22,7 +22,7 @@ sealed class Ledger(TimeProvider clock)
         lock (pages)
             return pages.TryGetValue(what, out var page) ? page : pages[what] = new(Open(what.Account), Open(what.House));
 
-        Pace? Open(Rate? rate) => rate is { } known ? new(known, clock) : null;
+        RateLimit? Open(Rate? rate) => rate is { } known ? new(known, clock) : null;
     }
 
     /// <summary>How long he has to wait for his turn, because he or his neighbours came so often before.</summary>

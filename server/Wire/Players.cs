@@ -41,7 +41,7 @@ sealed class Players
     public event Action<string>? Gone;
 
     /// <summary>The address from which a player comes.</summary>
-    public string PlaceOf(string account) => connections.GetValueOrDefault(account)?.Values.FirstOrDefault()?.From ?? account;
+    public string AddressOf(string account) => connections.GetValueOrDefault(account)?.Values.FirstOrDefault()?.From ?? account;
 
     /// <summary>Accounts that are connected to this machine.</summary>
     public int Count => connections.Count;

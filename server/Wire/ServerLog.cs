@@ -18,7 +18,7 @@ sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock) 
     static readonly (string Part, LogLevel Least)[] quiet =
         [("Microsoft.Extensions.Hosting", LogLevel.None), ("Orleans.Runtime.Silo", LogLevel.Error), ("Orleans.Runtime.Watchdog", LogLevel.Error)];
 
-    readonly Pace entries = new(Limits.LogEntries, clock), stacks = new(Limits.LogStacks, clock);
+    readonly RateLimit entries = new(Limits.LogEntries, clock), stacks = new(Limits.LogStacks, clock);
 
     public static ILoggerFactory Open(Action<string> write, Gauges gauges, TimeProvider clock)
     {

@@ -185,12 +185,12 @@ public sealed class LimitTests
     public void Whoever_comes_too_often_waits_and_then_is_refused()
     {
         var clock = new Clock();
-        var pace = new Pace(new(PerSecond: 2, AtOnce: 4, LongestWait: 1), clock);
-        double[] waits = [.. Enumerable.Range(0, 6).Select(_ => pace.Wait("mimi").TotalSeconds)];
+        var limit = new RateLimit(new(PerSecond: 2, AtOnce: 4, LongestWait: 1), clock);
+        double[] waits = [.. Enumerable.Range(0, 6).Select(_ => limit.Wait("mimi").TotalSeconds)];
         Assert.Equal([0, 0, 0, 0, 0.5, 1], waits);
-        for (int i = 0; i < 2; i++) Assert.Equal(Refused.TooOften, Assert.Throws<CloudException>(() => pace.Wait("mimi")).Code);
-        Assert.Equal(0, pace.Wait("tom").TotalSeconds);
+        for (int i = 0; i < 2; i++) Assert.Equal(Refused.TooOften, Assert.Throws<CloudException>(() => limit.Wait("mimi")).Code);
+        Assert.Equal(0, limit.Wait("tom").TotalSeconds);
         clock.Passed += TimeSpan.FromSeconds(1.5);
-        Assert.Equal(0, pace.Wait("mimi").TotalSeconds);
+        Assert.Equal(0, limit.Wait("mimi").TotalSeconds);
     }
 }

@@ -4,7 +4,7 @@ namespace Velmora.Server;
 /// How often each may do something. Whoever has been quiet for a while is forgotten. It goes by time that passes, whatever the
 /// machine's clock is set to.
 /// </summary>
-sealed class Pace(Rate rate, TimeProvider clock)
+sealed class RateLimit(Rate rate, TimeProvider clock)
 {
     readonly long each = (long)(TimeSpan.TicksPerSecond / rate.PerSecond), longest = (long)(TimeSpan.TicksPerSecond * rate.LongestWait);
     readonly Dictionary<string, long> turns = [];
