@@ -8,8 +8,9 @@ using Velmora.Simulation;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Lets players live for a month on a real server whose clock it turns. Answers get lost, and each day the server dies once. At
-/// the end the books are closed: what the store has of each player is what he was told.
+/// Lets players live for a month on a real server whose clock it turns. Answers get lost, players' own clocks are wrong, and each day
+/// the server dies once. In the middle it comes back with other prices, and a season ends. At the end the books are closed: what the
+/// store has of each player is what he was told.
 /// </summary>
 static class MonthCommand
 {
@@ -54,9 +55,12 @@ static class MonthCommand
             server.Kill();
             Environment.Exit(1);
         };
+        // A season ends in the middle.
+        var now = DateTime.UtcNow;
+        int first = Math.Max((Season.At(now).End - now).Days + 1 - days / 2, 0);
         for (int day = 0; day < days; day++)
         {
-            string word = $"{MonthPlayer.DayWord} {day}";
+            string word = $"{MonthPlayer.DayWord} {first + day}";
             server.StandardInput.WriteLine(word);
             Lodger[] present = [.. players.Where(player => day < player.LeavesOn || day >= player.LeavesOn + Week)];
             Pair(present, day);
@@ -64,6 +68,7 @@ static class MonthCommand
             await Task.WhenAny(lived, Task.Delay(chance.Next(LongestLife)));
             server.Kill();
             await server.WaitForExitAsync();
+            if (day == days / 2) post.Update();                     // matches are running
             if (day % Week == Week - 1) post.Write($"{day / Week + 1}");
             await Task.Delay(restart);
             server = StartServer();

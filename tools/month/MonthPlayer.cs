@@ -21,6 +21,9 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
 
     const int Pictures = 15, Glance = 50, LosesOneIn = 40;
 
+    /// <summary>How wrong the clock of his own machine is, day after day.</summary>
+    static readonly TimeSpan[] wrong = [default, default, TimeSpan.FromHours(1), default, TimeSpan.FromDays(365), default, TimeSpan.FromHours(-1)];
+
     readonly Random chance = new(seed);
     readonly App app = new(new Preferences(HomePath.Of("preferences.json")), silent: true);
     readonly TurnedClock clock = new();
@@ -42,6 +45,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         while ((await Hear()).Split(' ') is [DayWord, var day, var role, ..] word)
         {
             clock.Days = int.Parse(day);
+            clock.Wrong = wrong[(number + clock.Days) % wrong.Length];
             await SignIn();
             await Day(role, word.ElementAtOrDefault(3));
             await Read();
@@ -129,6 +133,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         await MakeFriends();
         await Talk();
         await Store.Settled();
+        report.Season = Math.Max(report.Season, BattlePassManager.Instance.Season.level);
         if (report.Days == 7) report.HeroesAfterWeek = HeroesOwned;
     }
 
@@ -137,7 +142,6 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
     void Tell()
     {
         report.Heroes = HeroesOwned;
-        report.Season = BattlePassManager.Instance.Season.level;
         report.Level = Player.PlayerLevel;
         report.Astray = astray;
         report.Doubts = books.Doubts;

@@ -5,7 +5,7 @@ using Velmora.Server;
 
 namespace Velmora.Tools;
 
-/// <summary>Letters to all players. Operators write them into the server's data, which takes them up at its next start.</summary>
+/// <summary>What operators change in the server's data, which takes it up at its next start: letters to all players, and an update.</summary>
 sealed class MonthPost
 {
     const string Online = "online", Rows = "rows.json";
@@ -43,6 +43,19 @@ sealed class MonthPost
     public void Write(string title)
     {
         All.Add(new JsonObject { ["title"] = title, ["describe"] = title, ["rewardType"] = 1, ["rewardContent"] = $"{Gift}" });
-        File.WriteAllText(Path.Combine(Data, Online, Rows), rows.ToJsonString());
+        Save();
     }
+
+    /// <summary>Other heroes are free, offers have other prices, and tasks pay more.</summary>
+    public void Update()
+    {
+        var prices = rows["HeroPriceList"]![0]!;
+        prices["limitedHeroExemption"] = new JsonObject { ["月铃"] = 1 };
+        foreach (var offer in prices["discounts"]!.AsArray()) offer!["currentPrice"] = offer["currentPrice"]!.GetValue<int>() + 10;
+        Save();
+        string tasks = Path.Combine(Data, Online, "tasks.json");
+        File.WriteAllText(tasks, File.ReadAllText(tasks).Replace("\"rewardAmount\": \"50\"", "\"rewardAmount\": \"60\""));
+    }
+
+    void Save() => File.WriteAllText(Path.Combine(Data, Online, Rows), rows.ToJsonString());
 }

@@ -1,13 +1,16 @@
 namespace Velmora.Tools;
 
-/// <summary>The machine's clock, so many days ahead. It never goes back.</summary>
+/// <summary>The machine's clock, so many days ahead. Time never goes back, whatever somebody sets the clock to.</summary>
 sealed class TurnedClock : TimeProvider
 {
     public int Days { get; set; }
 
+    /// <summary>Somebody has set it so wrong.</summary>
+    public TimeSpan Wrong { get; set; }
+
     TimeSpan Ahead => TimeSpan.FromDays(Days);
 
-    public override DateTimeOffset GetUtcNow() => base.GetUtcNow() + Ahead;
+    public override DateTimeOffset GetUtcNow() => base.GetUtcNow() + Ahead + Wrong;
 
     /// <summary>Whoever has to rest for a minute has rested enough the next day.</summary>
     public override long GetTimestamp() => base.GetTimestamp() + (long)(Ahead.TotalSeconds * TimestampFrequency);
