@@ -1,5 +1,4 @@
 using System.Collections.Concurrent;
-using Velmora.Running;
 using Velmora.Sim;
 
 namespace Velmora.Tools;

@@ -1,4 +1,3 @@
-using Velmora.Running;
 using Velmora.Sim;
 using Velmora.Simulation;
 

@@ -1,4 +1,3 @@
-using Velmora.Sim;
 using Velmora.Simulation;
 
 namespace Velmora.Client.Match;

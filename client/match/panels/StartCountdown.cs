@@ -1,5 +1,4 @@
 using Velmora.Screen.Motion;
-using Velmora.Screen.Puppets;
 using Velmora.Sim;
 using Velmora.Simulation;
 

@@ -76,10 +76,10 @@ public sealed class SpeakerTests : IDisposable
     }
 
     [Fact]
-    public void Everything_else_is_quiet_while_somebody_speaks()
+    public async Task Everything_else_is_quiet_while_somebody_speaks()
     {
         File.WriteAllBytes(Path.Combine(Directory.CreateDirectory(Path.Combine(folder.FullName, "announcer")).FullName, "a.wav"), Silence(seconds: 1));
-        speaker.Read("announcer/a").Wait();
+        await speaker.Read("announcer/a");
         speaker.Play("announcer/a");
         speaker.Update(.1f);
         Assert.InRange(speaker.Hush, .3f, .5f);
