@@ -25,7 +25,7 @@ public sealed class GameLobby : IRoomListener
     {
         Guide = new(() => State, this, Seek, why => Take(new IsOff(why)));
         (Team, Rooms) = (new(this), new(this));
-        (Talk, Into, Gates) = (new(this), new(this), new(this));
+        (Talk, Into, Gates, Doing) = (new(this), new(this), new(this), new(this));
         step = () => Step(App!.FrameTime);
         Outbox.Instance.Ended += (letter, answer) =>
         {
@@ -46,6 +46,7 @@ public sealed class GameLobby : IRoomListener
     public RoomMessages Talk { get; }
     public IntoMatch Into { get; }
     public Gates Gates { get; }
+    public Doing Doing { get; }
 
     /// <summary>What he plays, or did last.</summary>
     public MatchModeType Mode { get; private set; }
@@ -76,6 +77,7 @@ public sealed class GameLobby : IRoomListener
         if (App != app) App?.Calls.Cancel(this);
         App = app;
         if (!app.Calls.IsWaiting(this, step)) app.Calls.Every(this, 0, step);
+        Cloud.Line.Watch(app);
         if (State is not LobbyState.Match || RunningMatches.Current != null) return;
         Into.Again();
         isNews = true;
@@ -94,9 +96,11 @@ public sealed class GameLobby : IRoomListener
     /// <summary>What he has pressed in an earlier game goes on its way, and he reads here if it can't arrive.</summary>
     public Task Deliver() => Outbox.Instance.Deliver();
 
-    /// <summary>Nobody is signed in any more. What the device remembers waits for him.</summary>
+    /// <summary>He signs out: his friends hear it, and don't wait for him. What the device remembers of a match does.</summary>
     public void Close()
     {
+        if (State is not LobbyState.Match) UIMain.Client?.LeaveRoom(goesHome: true);
+        Doing.Forget();
         UIMain.Client?.Close();
         UIMain.Client = null;
         (State, Search, Guide.Here, hasRecalled) = (new LobbyState.Home(), null, null, false);
@@ -111,6 +115,7 @@ public sealed class GameLobby : IRoomListener
         Search?.Pass(time);
         if (wasCutOff != Guide.IsCutOff) Tell();
         Almanac.Instance.Step(time);
+        Doing.Tell();
         if ((kept -= time) < 0 || sawEnd != SeesEnd) Keep();
     }
 
@@ -153,27 +158,16 @@ public sealed class GameLobby : IRoomListener
         if (next is LobbyState.Search search) Search = new(this, search, waited: before is LobbyState.Search ? Search!.Waited : 0);
         else if (next is not LobbyState.Match) Search = null;
         if (next is not LobbyState.Match) Into.Left();
-        if (next is LobbyState.Team && before is not LobbyState.Team) Team.Open();
+        bool isElsewhere = next.Place != before.Place;
+        if (next is LobbyState.Team && isElsewhere) Team.Open();
+        if (next is not LobbyState.Team) Team.Wanted = null;
+        if (next is not LobbyState.Team || isElsewhere) Team.Uncall();
         if (next is LobbyState.Search { Party: { } friends } && before is LobbyState.Team)
             _ = Cloud.Alone(() => TapDataStorage.Instance.SetMatchingForm(friends.Room, friends.IsTeam, string.Join('&', friends.All), (int)Mode));
         if (next is LobbyState.Search && before is not LobbyState.Search) GUISoundManager.Instance?.PlayEnterMatchingStageSound();
-        if (next is LobbyState.Home or LobbyState.List || next is LobbyState.Own && before is not LobbyState.Own) Talk.Lines.Clear();
-        ShowStatus(next);
+        if (next is LobbyState.Home or LobbyState.List || isElsewhere && (next is LobbyState.Own || next is LobbyState.Team && before is not (LobbyState.Search or LobbyState.Match))) Talk.Lines.Clear();
         Keep();
         Tell();
-    }
-
-    /// <summary>What friends read of him.</summary>
-    static void ShowStatus(LobbyState state)
-    {
-        string? status = state switch
-        {
-            LobbyState.Team => "房间中",
-            LobbyState.Search => "匹配中",
-            LobbyState.Match match => (match.Mode == MatchModeType.Qualifying ? "匹配&" : "排位&") + DateTimeUtil.GetSecondsTimestamp(),
-            _ => null
-        };
-        _ = status == null ? TapFriendsAPI.Instance.ClearRichPresence("status") : TapFriendsAPI.Instance.SetRichPresence("status", status);
     }
 
     /// <summary>How his match has ended: whoever closes his game then has nothing to come back for.</summary>
@@ -200,6 +194,9 @@ public sealed class GameLobby : IRoomListener
         unread.Enqueue(text);
         ReadTo(MenuManager.Instance?.MessagesUI);
     }
+
+    /// <param name="term">with a place for his name</param>
+    public void SayOf(string term, string name) => SayRaw(string.Format(MenuManager.Localization(term), $"[{RichText.Plain(name)}]"));
 
     public void ReadTo(MessagesUI? messages)
     {
@@ -236,8 +233,7 @@ public sealed class GameLobby : IRoomListener
     public void Leave(WayBack? back)
     {
         if (State is not LobbyState.Match match) return;
-        foreach (string late in back?.Late ?? [])
-            if (TapFriendsAPI.Instance.GetFriendInfo(late) is { } friend) SayRaw(string.Format(MenuManager.Localization("{0}没有及时准备"), RichText.Plain(friend.User.Nickname)));
+        foreach (string late in back?.Late ?? []) SayOf("{0}没有及时准备", Team.NameOf(late));
         string room = Guide.Here?.Room ?? "";
         if (back == null) Take(new IsOver(new LobbyState.Home()));
         else if (back.SearchesAgain) Take(new IsOver(new LobbyState.Search(match.Mode, match.Party, match.Number + 1)));

@@ -31,6 +31,9 @@ public sealed class Gates(GameLobby lobby)
         return false;
     }
 
+    /// <summary>Why he may not look for such a match now; null: nothing that this device knows of.</summary>
+    public static string? Hindrance(MatchModeType mode) => Player.SuspensionTime > 0 ? "你还不能匹配，稍后再试" : MatchMode.Of(mode) is { } row && !row.Admits(Player.CreditScore) ? row.Gate!.Refusal : null;
+
     bool HasCredit(MatchMode mode)
     {
         if (mode.Admits(Player.CreditScore)) return true;

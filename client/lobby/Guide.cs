@@ -40,7 +40,7 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
     public Online.Room? Room => Client is { InRoom: true } client && Here?.For == Place ? client.CurrentRoom : null;
 
     /// <summary>For so long that he should know it.</summary>
-    public bool IsCutOff => away > ToldAfter;
+    public bool IsCutOff => Cloud.Line.IsAway || away > ToldAfter;
 
     /// <summary>Once for each picture.</summary>
     public void Step(float time)
@@ -48,7 +48,7 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
         Client?.Service();
         wait -= time;
         bool isAtHome = Place == "" && Here == null;
-        away = (isAtHome || Room != null || IsListing) && Cloud.Silence < ToldAfter ? 0 : away + time;
+        away = isAtHome || Room != null || IsListing ? 0 : away + time;
         switch (Client?.State ?? RoomClientState.Disconnected)
         {
             case RoomClientState.InRoom when Here?.For != Place: Client!.LeaveRoom(goesHome: state() is not LobbyState.Search); break;
@@ -121,6 +121,7 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
         JoinFailure.GameIdAlreadyExists => "该密钥已存在，请重试",
         JoinFailure.GameClosed => "该房间已关闭",
         JoinFailure.GameFull => "该房间已满",
+        JoinFailure.InvalidOperation when where is LobbyState.Search search && Gates.Hindrance(search.Mode) is { } why => why,
         JoinFailure.InvalidOperation => "服务器繁忙，请稍后再试",
         _ => "加入房间失败:" + (int)code
     };

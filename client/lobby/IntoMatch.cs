@@ -39,8 +39,7 @@ public sealed class IntoMatch(GameLobby lobby)
         // The server may have gone down before anybody was in the match: then it begins now.
         bool wasIn = ComesBack &= room.Properties.Get(InRoom.Begun) > 0;
         if (!wasIn) room.SetProperties(new() { { InRoom.Begun, DateTimeUtil.GetTimestamp() } });
-        // Who goes his own way without the first lesson doesn't wait for the teacher at home, either.
-        if (MatchMode.Of(match.Mode).HasTeamRoom || !Player.isCompletedNoviceGuidanceGame) Player.isCompletedNoviceGuidance = true;
+        Player.isCompletedNoviceGuidance = true;                       // he knows where matches begin, whichever it is
         lobby.Search?.Report(room, "开始游戏");
         _ = Cloud.Alone(() => Enter(room, match, wasIn));
     }

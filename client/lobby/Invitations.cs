@@ -8,12 +8,8 @@ namespace Velmora.Client.Lobby;
 /// <param name="requestDots">light up when somebody asks for friendship</param>
 public sealed class Invitations(params Node[] requestDots) : Component
 {
-    readonly record struct Invitation(string Room, string Player, int Mode)
-    {
-        /// <summary>Others have written it: null for what makes no sense.</summary>
-        public static Invitation? Read(string text) => text.Split('/') is [{ Length: > 0 } room, var player, var number, ..]
-            && int.TryParse(number, out int mode) && Enum.IsDefined((MatchModeType)mode) ? new(room, player, mode) : null;
-    }
+    /// <summary>He has read them, or couldn't come.</summary>
+    static readonly Own<HashSet<(string From, Invitation)>> heard = new(static () => []);
 
     /// <summary>The presence key by which he hears it whose invitation was refused.</summary>
     const string Declined = "declined";
@@ -41,6 +37,14 @@ public sealed class Invitations(params Node[] requestDots) : Component
     async Task AskAgain()
     {
         if (await Friends.QueryFriendRequestList() is { Length: > 0 }) ShowRequests(true);
+        await Friends.RefreshFriendInfos();
+        HearAll();
+    }
+
+    /// <summary>Whoever has called him while his line was silent, or he elsewhere, and still waits for him.</summary>
+    void HearAll()
+    {
+        foreach (var friend in Own.friendInfos.ToArray()) HearOf(friend, friend.RichPresence);
     }
 
     async Task InitFriendsInfo()
@@ -53,6 +57,7 @@ public sealed class Invitations(params Node[] requestDots) : Component
             ShowRequests(true);
         }, OnRichPresenceChanged);
         Panel.Of<ChatView>(Scene).Init();
+        HearAll();
         if (await Friends.QueryFriendRequestList() is { } requests && !hasHeard) ShowRequests(requests.Length > 0);
     }
 
@@ -86,16 +91,30 @@ public sealed class Invitations(params Node[] requestDots) : Component
         if (friend == null) Simulation.Log.Error("userInfo Equal to null");
         else if (presence.GetValueOrDefault("opType") == "delete" && presence.GetValueOrDefault("delete") == Own.ObjectId) _ = Cloud.Alone(() => Friends.DeleteFriend(friend.User.Id));
         else if (presence.GetValueOrDefault("opType") == Declined && presence.GetValueOrDefault(Declined) == Own.ObjectId) HearNo(friend);
-        else if (presence.GetValueOrDefault("opType") == "inviteable" && MenuManager.Instance is { gameHasStarted: false, isMatching: false } && Scene.Root.Component<FirstLesson>() is not { IsComing: true }
-            && Invitation.Read(presence.GetValueOrDefault("inviteable", "")) is { } invitation && invitation.Player == Own.ObjectId)
-            Ask("好友邀请", string.Format(MenuManager.Localization("{0}邀请你组队"), $"[{friend.User.Nickname}]"), "同意", "拒绝", () => Accept(invitation),
-                () => _ = TapFriendsAPI.Instance.SetRichPresence(Declined, friend.User.Id));
+        else HearOf(friend, presence);
+    }
+
+    void HearOf(FriendRecord friend, Dictionary<string, string>? presence)
+    {
+        foreach (var invitation in Invitation.Read(presence))
+            if (friend.Online && !IsDestroyed && invitation.Player == Own.ObjectId && heard.Value.Add((friend.User.Id, invitation))) Hear(friend, invitation);
+    }
+
+    void Hear(FriendRecord friend, Invitation invitation)
+    {
+        var lobby = GameLobby.Instance;
+        void Decline() => _ = Friends.SetRichPresence(Declined, friend.User.Id);
+        if (!lobby.Doing.IsFree) Decline();
+        // They call each other at once: both go to the same room.
+        else if (lobby.Team.HasCalled(friend.User.Id) && string.CompareOrdinal(Own.ObjectId, friend.User.Id) < 0) lobby.SayOf("{0}也邀请了你，你的房间等着", friend.User.Nickname);
+        else Ask("好友邀请", string.Format(MenuManager.Localization("{0}邀请你组队"), $"[{friend.User.Nickname}]"), "同意", "拒绝", () => Accept(invitation), Decline);
     }
 
     /// <summary>Whoever invites is told, and doesn't wait in vain.</summary>
     void HearNo(FriendRecord friend)
     {
         if (MenuManager.Instance is not { gameHasStarted: false } lobby) return;
+        lobby.Team.Uncall(friend.User.Id);
         Scene.Root.ComponentBelow<InviteFriends>()?.Forget(friend.User.Id);
         lobby.MessagesUI?.AddMessageRaw(string.Format(MenuManager.Localization("{0}现在来不了"), RichText.Plain(friend.User.Nickname)), "", MessageLevel.None);
     }

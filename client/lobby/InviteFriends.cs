@@ -5,13 +5,14 @@ namespace Velmora.Client.Lobby;
 /// <summary>The list beside the team room: friends whom the player can call in, and those whom he met lately.</summary>
 sealed class InviteFriends : Component
 {
-    const float LookAgain = 1, AskAgain = 5;
+    const float LookAgain = 1, AskAgain = 5, Patience = 30;
 
     [Id] readonly Rows friendsParent = null!, recentlyParent = null!;
     [Id] readonly Node emptyFriends = null!;
 
-    /// <summary>Who was invited, and when he may be again.</summary>
+    /// <summary>Who was invited into this room, and when he may be again.</summary>
     readonly Dictionary<string, double> invited = [];
+    string room = "";
     readonly HashSet<string> asked = [];
 
     /// <summary>As the rows show them: the lists themselves may have another order by the time somebody taps.</summary>
@@ -67,8 +68,24 @@ sealed class InviteFriends : Component
         Refresh();
     }
 
+    /// <summary>Whoever says nothing for long shows again what he does.</summary>
+    void ForgetSilent()
+    {
+        if (MenuManager.Room is { Name: var here } && here != room)
+        {
+            invited.Clear();
+            room = here;
+        }
+        foreach (string id in invited.Keys.Where(id => App.Time > invited[id] - AskAgain + Patience).ToArray())
+        {
+            invited.Remove(id);
+            GameLobby.Instance.SayOf("{0}没有回应邀请", Lobby.Team.NameOf(id));
+        }
+    }
+
     public void Refresh()
     {
+        ForgetSilent();
         friends.Clear();
         friends.AddRange(Player.friendInfos);
         met.Clear();

@@ -135,8 +135,9 @@ public partial class MenuManager
     /// <summary>Whether a player may search stands in his account, which comes a moment after the menu. In a gallery no way leads on.</summary>
     void Go(MatchModeType mode) => _ = Press.Run(Node, async () =>
     {
-        if (!await Waiting.For(Node, IsKnown()) || IsDestroyed || lobby.App == null || !IsAtHome) return;
-        if (lobby.Gates.Admits(mode)) lobby.Take(new Goes(Gates.Of(mode)));
+        bool isKnown = await Waiting.For(Node, IsKnown());
+        if (isKnown && !IsDestroyed && lobby.App != null && !IsAtHome) return;
+        if (isKnown && !IsDestroyed && lobby.App != null && lobby.Gates.Admits(mode)) lobby.Take(new Goes(Gates.Of(mode)));
         else Team.Wanted = null;
     });
 

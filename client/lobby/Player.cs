@@ -84,7 +84,7 @@ public sealed class Player(Node home) : Component
         if (IsDestroyed || Store.HasFailed<Credit>()) return;
         creditScoreTxt.Text = string.Format(MenuManager.Localization("信誉分：{0}"), Own.CreditScore);
         creditScoreTxt.Visible = true;
-        if (!MatchMode.Of(MatchModeType.Matching).Admits(Own.CreditScore) && GameLobby.Instance.State is LobbyState.Team) GameLobby.Instance.Take(new Leaves());
+        if (GameLobby.Instance.State is LobbyState.Team team && MatchMode.Of(team.Mode) is var mode && !mode.Admits(Own.CreditScore)) GameLobby.Instance.Take(new IsOff(mode.Gate!.Refusal));
     }
 
     // ---- what is there today

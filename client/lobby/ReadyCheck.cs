@@ -29,8 +29,12 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     public int Players => (int)Frame.Config.PlayersCount;
 
     /// <summary>The match has heard of this player: now he can confirm.</summary>
-    public bool CanConfirm => !HasConfirmed && Own != null;
+    public bool CanConfirm => !IsSaying && !HasConfirmed && Own != null;
+
+    /// <summary>He has said it, and the match hasn't heard it: without a line he has to know.</summary>
+    public bool IsSaying => hasSaid && !HasConfirmed;
     public bool HasConfirmed { get; private set; }
+    bool hasSaid;
 
     /// <summary>Time ran out, and the player has left the match.</summary>
     public bool IsOver { get; private set; }
@@ -43,7 +47,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     public void Confirm()
     {
         if (!CanConfirm) return;
-        HasConfirmed = true;
+        hasSaid = true;
         lobby.Records?.Confirm();
     }
 

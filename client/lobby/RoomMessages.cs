@@ -7,7 +7,7 @@ namespace Velmora.Client.Lobby;
 /// <summary>Players of a room talk through what they write of themselves: each change that names a message is one.</summary>
 public sealed class RoomMessages(GameLobby lobby)
 {
-    public const string None = "-1";
+    public const string None = "-1", Hinders = "Hinders";
     const int MostLines = 30;
 
     /// <summary>What was said in the room, the newest last. Friends who search talk on.</summary>
@@ -28,6 +28,7 @@ public sealed class RoomMessages(GameLobby lobby)
                 ChoseHero?.Invoke(hero, player.Properties.Get(InPlayer.IsSure));
                 break;
             case "SelectionChat": Read(player, InPlayer.SaysChoosing, text => SaidChoosing?.Invoke(player, text)); break;
+            case Hinders: lobby.Team.TellHindrance(player.Properties.Get(InPlayer.Hinders)); break;
             case "RoomChat": Read(player, InPlayer.Says, text => Chat(player, text)); break;
         }
     }

@@ -101,6 +101,7 @@ public sealed class RoomPanel() : Panel("room")
     {
         (place.Seat.Visible, place.Free.Visible) = (player != null, player == null && exists);
         if (player == null) return;
+        place.Seat.Alpha = player.IsInactive ? .5f : 1;                     // his line is away
         place.Seat.Look = player.IsLocal ? "row_dark_selected" : "row_dark";
         var name = place.Seat.Find<Widget>("name");
         name.Text = RichText.Plain(player.NickName);

@@ -42,8 +42,7 @@ public sealed class SearchRoom(GameLobby lobby, LobbyState.Search search, float 
 
     void CallOff(string friend)
     {
-        string name = TapFriendsAPI.Instance.GetFriendInfo(friend)?.User.Nickname ?? "";
-        lobby.SayRaw((name == "" ? "" : $"[{Screen.Text.RichText.Plain(name)}] ") + MenuManager.Localization("取消匹配"));
+        lobby.SayOf("{0}不再匹配，搜索结束了", lobby.Team.NameOf(friend));
         lobby.Take(new IsOff(""));
     }
 

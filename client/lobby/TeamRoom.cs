@@ -67,6 +67,7 @@ public sealed class TeamRoom(GameLobby lobby)
 
     public static void Greet() => UIMain.Client!.LocalPlayer.SetProperties(new()
     {
+        { InPlayer.WaitsUntil, Player.SuspensionTime > 0 ? DateTimeUtil.GetSecondsTimestamp() + (long)Player.SuspensionTime : 0L }, { InPlayer.Credit, Player.CreditScore },
         { InPlayer.Face, Player.Avatar }, { InPlayer.Played, Player.totalField }, { InPlayer.Rank, Player.qualifyingLevel }, { InPlayer.Message, RoomMessages.None }
     });
 
@@ -82,7 +83,7 @@ public sealed class TeamRoom(GameLobby lobby)
             lobby.Take(new IsOff("由于您游戏未准备，已被踢出该房间"));
         }
         else if (has.Get(InRoom.HasBegun)) lobby.Take(new IsOff("该房间已开始游戏"));
-        else if (state.IsGuest && room.PlayerCount == 1 && Array.TrueForAll(Seats, static seat => seat == null)) lobby.Take(new IsOff("好友已解散该房间"));
+        else if (state.IsGuest && !has.Get(InRoom.IsSearching) && room.PlayerCount == 1 && Array.TrueForAll(Seats, static seat => seat == null)) lobby.Take(new IsOff("好友已解散该房间"));
         else if (has.Get(InRoom.IsSearching) && (state.Ended == 0 || has.Get(InRoom.SearchNumber) > state.Ended))
             lobby.Take(new FriendsSearch(new(room.Name, has.Get(InRoom.LineUp), has.Get(InRoom.Leader)), has.Get(InRoom.SearchNumber)));
         else
@@ -121,6 +122,10 @@ public sealed class TeamRoom(GameLobby lobby)
             if (Array.IndexOf(Seats, null) is >= 0 and var free) Seats[free] = new(late, "", false, false);
     }
 
+    /// <summary>Also of a friend's friend.</summary>
+    public string NameOf(string player) => TapFriendsAPI.Instance.GetFriendInfo(player)?.User.Nickname is { Length: > 0 } name ? name
+        : Array.Find(Seats, seat => seat?.UserId == player) is { Name.Length: > 0 } seat ? seat.Name : Player.recentlyInfos.Find(met => met.User.Id == player)?.User.Nickname ?? MenuManager.Localization("好友1");
+
     /// <summary>He comes back into a search: what he saw before is gone.</summary>
     public void SeatParty(Party party)
     {
@@ -156,7 +161,37 @@ public sealed class TeamRoom(GameLobby lobby)
     {
         if (lobby.Guide.IsCutOff) lobby.Say(GameLobby.NoLine);
         if (lobby.Guide.Room is not { } room || !CanStart) return;
-        room.SetProperties(new() { { InRoom.IsSearching, true } });
+        if (!HasHindered(room)) room.SetProperties(new() { { InRoom.IsSearching, true } });
+    }
+
+    /// <summary>Whoever may not search ends nobody else's: it doesn't begin, and all in the room read why.</summary>
+    bool HasHindered(Online.Room room)
+    {
+        long now = DateTimeUtil.GetSecondsTimestamp();
+        bool isAny = false;
+        foreach (var member in room.Players)
+        {
+            long left = member.Properties.Get(InPlayer.WaitsUntil) - now;
+            string? why = left > 0 ? "wait/" + left : MatchMode.Of(lobby.Mode).Admits(member.Properties.Get(InPlayer.Credit)) ? null : "credit";
+            if (why == null) continue;
+            isAny = true;
+            RoomMessages.Send(RoomMessages.Hinders, InPlayer.Hinders, $"{member.UserId}/{why}");
+        }
+        return isAny;
+    }
+
+    /// <param name="said">who it is, and why</param>
+    public void TellHindrance(string said)
+    {
+        string[] parts = said.Split('/');
+        if (parts is [var who, "wait", var left] && int.TryParse(left, out int seconds)) Say("{0}还要等{1}才能匹配", who, $"{seconds / 60:D2}:{seconds % 60:D2}");
+        else if (parts is [var other, "credit"]) Say("{0}的信誉分不足，不能参加{1}", other, MenuManager.Localization(MatchMode.Of(lobby.Mode).Name));
+
+        void Say(string term, string player, string what)
+        {
+            string name = Screen.Text.RichText.Plain(player == Player.ObjectId ? Player.UserName : NameOf(player));
+            lobby.SayRaw(string.Format(MenuManager.Localization(term), $"[{name}]", what));
+        }
     }
 
     /// <summary>Somebody else may still join.</summary>
@@ -170,7 +205,27 @@ public sealed class TeamRoom(GameLobby lobby)
         if (lobby.Guide.Room is not { } room) return true;
         string id = friend.User.Id;
         room.SetProperties(new() { { InRoom.Invited, [id] } });
-        _ = TapFriendsAPI.Instance.SetRichPresence("inviteable", $"{room.Name}/{id}/{(int)lobby.Mode}");
+        called.Remove(id);
+        called[id] = new Invitation(room.Name, id, (int)lobby.Mode, ++calls).ToString();
+        while (Invitation.Join(called.Values).Length > Invitation.Longest) called.RemoveAt(0);
+        _ = TapFriendsAPI.Instance.SetRichPresence(Invitation.Key, Invitation.Join(called.Values));
         return true;
+    }
+
+    /// <summary>Whom he has called into this room, and what they read. All of it is said at once: of what is said quickly friends hear the last.</summary>
+    readonly OrderedDictionary<string, string> called = [];
+    int calls = Random.Shared.Next(1000);
+
+    public bool HasCalled(string friend) => called.ContainsKey(friend);
+
+    /// <summary>He has answered.</summary>
+    public void Uncall(string friend) => called.Remove(friend);
+
+    /// <summary>Nobody is called here any more.</summary>
+    public void Uncall()
+    {
+        if (called.Count == 0) return;
+        called.Clear();
+        _ = TapFriendsAPI.Instance.ClearRichPresence(Invitation.Key);
     }
 }

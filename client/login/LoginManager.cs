@@ -124,5 +124,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         await friends.InitFriendInfos();
         await friends.ClearAllRichPresence();
         await friends.SetRichPresence("appVersion", MenuManager.matchVersion);
+        GameLobby.Instance.Doing.Forget();
+        GameLobby.Instance.Doing.Tell();
     }
 }

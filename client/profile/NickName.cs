@@ -13,17 +13,16 @@ static class NickName
     }
 
     /// <summary>What stays of a name while it is typed.</summary>
-    static string Filter(string typed) => PlayerName.Cut(Clean(typed).Replace("+", ""));
-
-    static string Clean(string text) => SensitiveWordsManager.Instance?.StringCheckAndReplace(text) ?? text;
+    static string Filter(string typed) => PlayerName.Cut(typed.Replace("+", ""));
 
     /// <returns>whether the player is through with it</returns>
     static async Task<bool> Change(Scene scene, string typed, Action changed)
     {
-        string name = Clean(typed).Trim();
+        string name = typed.Trim();
         if (string.IsNullOrWhiteSpace(typed)) return Say("昵称不可为空，请重新输入");
         if (!PlayerName.IsReadable(typed)) return Say("请输入汉字，字母或数字");
-        if (name.Length == 0) return false;                       // it was banned, and he has been told
+        if (PlayerName.Fault(name) is { } fault) return Say(fault);
+        if (SensitiveWordsManager.Instance?.StringCheckAndReplace(name) == "") return false;                // he has been told
         if (name == Own.UserName) return true;
         try
         {

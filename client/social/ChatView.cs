@@ -47,10 +47,6 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         newMessagePromptBtn.Clicked += ShowNewest;
         newMessagePromptBtn.Visible = redDots1.Visible = false;
         field = new(inputField) { Fits = static text => ChatItem.Fitting(text) == text.Length };
-        field.Changed += text =>
-        {
-            if (SensitiveWordsManager.Instance?.StringCheckAndReplace(text) is { } clean && clean != text) field.Set(clean);
-        };
         field.Ended += async _ => await Cloud.Alone(ReadMute);
         field.Sent += _ =>
         {
@@ -277,7 +273,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         field.Set(text);
         if (text == "") Say("发送内容为空");
         else if (talk == "") Say("请选择聊天对象");
-        else
+        else if (SensitiveWordsManager.Instance?.StringCheckAndReplace(text) != "")                 // otherwise he can put it differently
         {
             field.Set("");
             log.Say(talk, text);

@@ -1,3 +1,4 @@
+using System.Globalization;
 using System.Text;
 using System.Text.RegularExpressions;
 
@@ -6,7 +7,10 @@ namespace Velmora.Rules;
 /// <summary>What a player can be called.</summary>
 public static partial class PlayerName
 {
-    const int Widest = 18;
+    const int Widest = 18, MostMarks = 2, Joiner = 0x200D;
+
+    /// <summary>Letters that show nothing, though they count as some.</summary>
+    static readonly int[] empty = [0x115F, 0x1160, 0x17B4, 0x17B5, 0x2800, 0x3164, 0xFFA0];
 
     /// <summary>As much of a name as there is room for. Characters are two wide, capitals one and a half, all others one.</summary>
     public static string Cut(string? name)
@@ -24,6 +28,26 @@ public static partial class PlayerName
 
     /// <summary>One letter that all can read is enough.</summary>
     public static bool IsReadable(string name) => Letter().IsMatch(name);
+
+    /// <summary>Names are seen as they are written: no letter in them is invisible, turns others around or buries them.</summary>
+    /// <returns>what the player reads; null: nothing is wrong with it</returns>
+    public static string? Fault(string name)
+    {
+        Rune[] all = [.. name.EnumerateRunes()];
+        int marks = 0;
+        for (int i = 0; i < all.Length; i++)
+        {
+            var kind = Rune.GetUnicodeCategory(all[i]);
+            bool isMark = kind is UnicodeCategory.NonSpacingMark or UnicodeCategory.EnclosingMark;
+            marks = isMark ? marks + 1 : 0;
+            if (kind is UnicodeCategory.SpaceSeparator && all[i].Value != ' ') return "昵称里的空格太宽或看不见，请换成普通空格";
+            bool isSeen = all[i].Value == Joiner ? i > 0 && i + 1 < all.Length && Rune.GetUnicodeCategory(all[i + 1]) == UnicodeCategory.OtherSymbol         // a black cat is a cat joined to black
+                : isMark ? i > 0 && marks <= MostMarks
+                : kind is not (UnicodeCategory.Control or UnicodeCategory.Format or UnicodeCategory.PrivateUse or UnicodeCategory.OtherNotAssigned or UnicodeCategory.Surrogate) && !empty.Contains(all[i].Value);
+            if (!isSeen) return "昵称里有看不见的字符，请去掉";
+        }
+        return null;
+    }
 
     [GeneratedRegex("[\u4E00-\u9FA5\u3400-\u4DffA-Za-z0-9]")] private static partial Regex Letter();
 }

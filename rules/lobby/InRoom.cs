@@ -72,6 +72,13 @@ public static class InPlayer
     public static readonly Key<TeamSelectEntrance> Entrance = Key.One("select_entrance", missing: TeamSelectEntrance.SetTeam);
 
     public static readonly Key<int> Played = Key.Number("total_field"), Rank = Key.Number("qualifying_level"), LadderScore = Key.Number("ladder_score");
+    /// <summary>He is suspended until then, in Unix seconds; and how reliable he is.</summary>
+    public static readonly Key<long> WaitsUntil = Key.Time("waits_until");
+    public static readonly Key<int> Credit = Key.Number("credit_score", missing: 100);
+
+    /// <summary>Why the friends of this room can't search now, to all of them: an account, a slash, and what hinders him.</summary>
+    public static readonly Key<string> Hinders = Key.Text("hinders");
+
     public static readonly Key<string> Face = Key.Text("avatr_url");
 
     /// <summary>The hero that he would like, and the one that he may have.</summary>

@@ -36,6 +36,6 @@ public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, 
 /// <param name="Player">his account</param>
 /// <param name="WasReady">he confirmed in time; if anybody didn't, there was no match</param>
 /// <param name="SawEnd">he was there to the last tick; else he has left</param>
-/// <param name="Curses">messages in which words had to be masked</param>
+/// <param name="Curses">messages that were meant to hurt</param>
 /// <param name="Raised">tickets that he paid into the pot of a ladder match</param>
 public sealed record Seat(string Player, bool WasReady, bool SawEnd, bool CameWithFriends, int Curses, int Raised);

@@ -15,13 +15,14 @@ sealed class CreditScores(Records records, Edition edition)
 
     public async Task Judge(Work work, MatchResult result)
     {
+        if (edition.IsTestUser) return;
         foreach (var seen in Watch(result).Where(seen => result.SeatOf(seen.Hero.UserId) != null).OrderBy(static seen => seen.Hero.UserId, StringComparer.Ordinal))
         {
             var reasons = new List<(string Text, int Cut)>();
             if (seen.WasIdle) reasons.Add((FairPlay.Reasons[0], Idle));
             if (seen is { Fed: true, PlayedBadly: true }) reasons.Add((FairPlay.Reasons[1], Feeding));
             if (seen.Swore) reasons.Add((FairPlay.Reasons[2], Swearing));
-            if (reasons.Count == 0) continue;
+            if (reasons.Count == 0 || await IsBeginner(work, seen.Hero.UserId)) continue;
             var (cut, _) = await Take(work, seen.Hero, reasons.Sum(static r => r.Cut));
             await Write(work, seen.Hero.UserId, "举报反馈4", result.Mode, reasons.Select(static r => r.Text), null, cut, null);
         }
@@ -39,7 +40,7 @@ sealed class CreditScores(Records records, Edition edition)
             throw await Seats.HasLeft(work, report.Match, who) == null ? new CloudException(Refused.NotFound, "this player was in no such match")
                 : new(Refused.Later, "this match isn't judged yet");
         if (result.SeatOf(who) == null) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
-        if (report.Player == who || result.SeatOf(report.Player) == null || edition.IsTestUser || await Played(work, who) < MatchesBeforeJudging) return false;
+        if (report.Player == who || result.SeatOf(report.Player) == null || edition.IsTestUser || await IsBeginner(work, who)) return false;
         string about = $"{report.Match}:{report.Player}:";
         await records.Lock(work, Account.Class, null, report.Player);             // or two who report him at once don't know of each other
         var before = await work.All<Stored>($"{Stored.Where} class = '_Report' and id > @from and id < @to", new { from = about, to = about[..^1] + ";" });
@@ -49,7 +50,7 @@ sealed class CreditScores(Records records, Edition edition)
         var seen = Watch(result).First(seen => seen.Hero.UserId == report.Player);
         var proven = FairPlay.Proven(result.ScoresOf(report.Player), seen, isSingle: before.Length == 0);
         int cut = proven.Select(static r => r.Cut).DefaultIfEmpty(0).Max();
-        if (cut <= 0)
+        if (cut <= 0 || await IsBeginner(work, report.Player))
         {
             await Write(work, who, "举报反馈2", result.Mode, [], seen.Hero.Nickname, null, null);
             return true;
@@ -63,7 +64,8 @@ sealed class CreditScores(Records records, Edition edition)
         return true;
     }
 
-    static async Task<int> Played(Work work, string who) => (await Records.Read<Battles>(work, who))?.totalField ?? 0;
+    /// <summary>He learns: he judges nobody, and nothing that he does costs him credit.</summary>
+    static async Task<bool> IsBeginner(Work work, string who) => ((await Records.Read<Battles>(work, who))?.totalField ?? 0) < MatchesBeforeJudging;
 
     /// <returns>what was taken, and all that was ever taken</returns>
     async Task<(int, int)> Take(Work work, HeroResult who, int cut)

@@ -14,8 +14,9 @@ readonly record struct Place(string Player, int Side, bool HasFriends);
 /// <param name="Key">no other room is called so, wherever its players come from</param>
 /// <param name="People">who has a place there; who leads the room is the first</param>
 /// <param name="IsSearched">the server has brought them together, not they themselves</param>
+/// <param name="Born">the room, in Unix milliseconds</param>
 [GenerateSerializer, Immutable]
-sealed record Gathering(string Key, Properties Has, Gathered[] People, bool IsSearched)
+sealed record Gathering(string Key, Properties Has, Gathered[] People, bool IsSearched, long Born)
 {
     public MatchMode Mode => MatchMode.Of(Has.Get(InRoom.Mode));
 

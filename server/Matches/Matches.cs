@@ -16,6 +16,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     readonly Entrants entrants = new(database, content, log);
     readonly Judges judges = new(options.Judges);
     readonly RuleBooks rules = new(records, content);
+    readonly Lazy<BadWords> words = new(() => BadWords.Read(options.Data ?? DataFolder.Find()));
 
     const int KeyBytes = 32;
 
@@ -51,7 +52,10 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         desk.Answers<EnterMatch, MatchTicket>(async (who, enter) =>
         {
             string key = await rooms.KeyOf(enter.Guest, enter.Room);
-            if (!enter.Watches && await database.Change(async work => await records.Lock(work, Match, null, key) is { } row ? await Enter(work, row, who, enter, mayWatch: false) : null) is { } ticket) return ticket;
+            long born = InRoom.IsNamedByKey(enter.Room) && await rooms.Find(enter.Guest, enter.Room) is { } named ? named.Born : 0;
+            var begun = enter.Watches ? null : await database.Change(async work =>
+                await Find(work, key, born) is { } row ? await Enter(work, row, who, enter, mayWatch: false) : null);
+            if (begun != null) return begun;
             var room = await rooms.Find(enter.Guest, enter.Room)
                 ?? throw (await rooms.Admits(enter.Guest) ? new CloudException(Refused.NotFound, "there is no such match") : new(Refused.Outdated, "here other rules hold"));
             if (!room.Knows(who)) throw new CloudException(Refused.Forbidden, "this player isn't in the room");
@@ -61,9 +65,18 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
             await content.Value;                            // the first time takes a moment, and the database doesn't wait for it
             var seats = room.Seats();
             var people = await Task.WhenAll(seats.Select(seat => entrants.Expect(seat, room.Has.Get(InRoom.Mode))));
-            return await database.Change(async work => await Enter(work, await records.Lock(work, Match, null, key) ?? await Begin(work, room, seats, people, enter.Language), who, enter, mayWatch: enter.Watches || room.Mode.Foes == Foes.Guests))
+            return await database.Change(async work => await Enter(work, await Find(work, key, born) ?? await Begin(work, room, seats, people, enter.Language), who, enter, mayWatch: enter.Watches || room.Mode.Foes == Foes.Guests))
                 ?? throw new CloudException(Refused.Forbidden, "this player has no seat in the match");
         });
+    }
+
+    /// <summary>The match of a room. What was played before in others of the same name isn't meant, and gives up its place.</summary>
+    async Task<Stored?> Find(Work work, string key, long born)
+    {
+        var row = await records.Lock(work, Match, null, key);
+        if (row == null || row.Created >= born) return row;
+        await work.Execute("update record set slot = id where class = '_Match' and id = @Id", new { row.Id });
+        return null;
     }
 
     /// <returns>null: he has no seat there</returns>
@@ -181,7 +194,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
             log.LogError(fault, "match {Match} can't be judged", row.Id);
             ticks.Delete();
             _ = Change(row.Id, static match => match with { IsLost = true });
-        });
+        }) { Words = words.Value };
         var (mode, relay) = (RuntimeConfig.FromByteArray(match.Config).MatchModeType, relays.At(match.Port));
         RuntimePlayer[] people = [.. (match.People ?? []).Select(static player => RuntimePlayer.FromByteArray(player))];
         here = new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? WaitAfterMove : Wait) * RelayPackets.TicksPerSecond), isMoved, relay.Do, log)

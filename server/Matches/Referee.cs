@@ -24,7 +24,10 @@ sealed class Referee(Judges judges, Func<MatchSetup> setup, Action<Frame, int> e
 
     readonly RuntimePlayer?[] players = new RuntimePlayer?[Frame.MaxPlayers];
 
-    /// <summary>How many messages of each player had to be masked.</summary>
+    /// <summary>What players write is judged here, whatever their games have done with it.</summary>
+    public required BadWords Words { get; init; }
+
+    /// <summary>How many messages of each player were meant to hurt.</summary>
     public int[] Curses { get; } = new int[Frame.MaxPlayers];
 
     /// <summary>What the match knew of a player a moment ago.</summary>
@@ -90,7 +93,7 @@ sealed class Referee(Judges judges, Func<MatchSetup> setup, Action<Frame, int> e
         frame ??= setup().FirstFrame();
         frame.Step(input, verified: true);
         for (int slot = 0; slot < Curses.Length; slot++)
-            if (input.Slots[slot].Command is InputMessageCommand { IsEnabled: true, Content: { } text } && text.Contains('*')) Curses[slot]++;
+            if (input.Slots[slot].Command is InputMessageCommand { IsEnabled: true, Content: { } text } && Words.IsInsult(text.ToString())) Curses[slot]++;
         if (frame.Global.Status == GamePlayStatus.ConfirmStartGame && frame.Global.GameTime >= frame.Config.ConfirmTime)
         {
             calledOff(frame);

@@ -28,6 +28,9 @@ sealed class HeldRoom
     /// <summary>Other rooms that are to hear who has stopped a search.</summary>
     [JsonIgnore] public List<(string Room, string Who)> Stops { get; } = [];
 
+    /// <summary>There may have been another one of this name before.</summary>
+    public long Born { get; init; }
+
     public required RoomOptions Options { get; init; }
     public Properties Properties { get; init; } = [];
     public List<Member> Members { get; init; } = [];

@@ -161,7 +161,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     HeldRoom Make(NewRoom made) => new()
     {
         Invited = [.. made.Options.Properties.Get(InRoom.Invited)],
-        Name = Key[(Place.Length + 1)..], Place = Place, Number = store.Now, Search = made.First == null ? null : Matchmaker.For(made.First, Random.Shared), IsVisible = made.Options.IsVisible, Properties = Places.Open(made.Options.Properties),
+        Name = Key[(Place.Length + 1)..], Place = Place, Number = store.Now, Born = store.Now, Search = made.First == null ? null : Matchmaker.For(made.First, Random.Shared), IsVisible = made.Options.IsVisible, Properties = Places.Open(made.Options.Properties),
         Options = made.Options with
         {
             Properties = [], PlayerTtl = Math.Clamp(made.Options.PlayerTtl, 0, Limits.Wait), EmptyRoomTtl = Math.Clamp(made.Options.EmptyRoomTtl, 0, Limits.Wait)
@@ -235,7 +235,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     {
         if (room?.Properties.Get(InRoom.HasBegun) != true) return null;
         var people = room.Members.Where(m => room.Search == null || room.Properties.Get(InRoom.SideOf(m.User)) >= 0).OrderBy(m => m.Number != room.Master);
-        return new Gathering(Key, room.Properties.Copy(), [.. people.Select(static m => new Gathered(m.User, m.Properties.Copy(), m.Searcher is { HasFriends: true }))], IsSearched: room.Search != null);
+        return new Gathering(Key, room.Properties.Copy(), [.. people.Select(static m => new Gathered(m.User, m.Properties.Copy(), m.Searcher is { HasFriends: true }))], IsSearched: room.Search != null, room.Born);
     });
 
     public Task<string[]?> LineUp(string who, MatchModeType mode) => Ask(() =>

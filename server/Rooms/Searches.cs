@@ -239,6 +239,7 @@ sealed class Searches(RoomStore store) : Grain, ISearches
             if (walks.TryGetValue(friend, out var walk) && walk.All.Contains(who) && !refused.Contains(walk.To.Sight.Name)) return walk.To;
             if (seats.GetValueOrDefault(friend)?.Find(r => r.Sight.Kept.Contains(new(who, friend)) && !refused.Contains(r.Sight.Name)) is { } kept) return kept;
         }
+        if (searcher is { IsNew: true }) return null;                   // whoever was there first
         var free = open.Where(r => r.HasSeats(who, friends) && r.Sight.Of(who) == null && !refused.Contains(r.Sight.Name));
         if (searcher == null) return free.FirstOrDefault(r => r.Sight.Search == null && (seek.Search!.MaxPlayers == 0 || r.Sight.MaxPlayers == seek.Search.MaxPlayers) && seek.Search.Fits(r.Sight.Listed));
         (Room? Room, int? Suits) best = default;

@@ -40,7 +40,7 @@ sealed class RefereeTrials(Sim.Content content, string folder)
         var relay = new Relay(new MatchRules());
         var links = new UnsteadyLink[clients];
         var judged = new TaskCompletionSource<ulong>();
-        var referee = new Referee(judges, () => content.NewMatch(plan.Config), (last, _) => judged.SetResult(last.Checksum()), _ => judged.SetException(new InvalidOperationException("it was called off")), judged.SetException);
+        var referee = new Referee(judges, () => content.NewMatch(plan.Config), (last, _) => judged.SetResult(last.Checksum()), _ => judged.SetException(new InvalidOperationException("it was called off")), judged.SetException) { Words = new("") };
         using var crowd = new Crowd(clients, LongestMatch, GamePlayStatus.Finished, TextWriter.Null);
         for (int i = 0; i < clients; i++) Join(i);
 

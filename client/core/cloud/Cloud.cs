@@ -17,6 +17,9 @@ public static class Cloud
         set => connection.Value = value;
     }
 
+    /// <summary>Null before it is open.</summary>
+    internal static Connection? Road => connection.Value;
+
     static readonly Own<ServerLine> line = new(static () => new());
 
     /// <summary>Whether there is one.</summary>

@@ -11,16 +11,25 @@ public sealed class ServerLine
     /// <summary>Seconds.</summary>
     const float Quiet = 1, ToldAfter = 2;
 
+    App? watched;
     Task<bool>? question;
     float waited, asked, lost;
 
     /// <summary>He should know it, and nothing that needs a line looks well.</summary>
     public bool IsAway => waited > ToldAfter || lost > ToldAfter;
 
-    /// <summary>Once for each picture.</summary>
-    public void Step(float time)
+    /// <summary>From now on it is looked after.</summary>
+    public void Watch(App app)
     {
-        var road = Cloud.Connection;
+        if (watched == app) return;
+        watched?.Calls.Cancel(this);
+        (watched = app).Calls.Every(this, 0, () => Step(app.FrameTime));
+    }
+
+    /// <summary>Once for each picture.</summary>
+    void Step(float time)
+    {
+        if (Cloud.Road is not { } road) return;
         lost = RunningMatches.Current is RelaySession { Link: NetworkLink { IsAway: true } } ? lost + time : 0;
         if (road.SignedIn == null || road.SinceHeard.TotalSeconds < Quiet || question is { IsCompleted: true, Result: true })
             (question, waited, asked) = (null, 0, 0);

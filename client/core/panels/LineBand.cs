@@ -12,7 +12,7 @@ public sealed class LineBand : Component
     /// <summary>From now on every scene has it.</summary>
     public static void ShowIn(App app)
     {
-        app.Calls.Every(Cloud.Line, 0, () => Cloud.Line.Step(app.FrameTime));
+        Cloud.Line.Watch(app);
         app.Scenes.Changed += Show;
         Show();
 

@@ -59,7 +59,7 @@ public sealed class MatchSucceededView() : Panel("ready", opens: static sounds =
     void ShowButton()
     {
         confirmBtn.Enabled = check!.CanConfirm;
-        confirmBtn.Text = MenuManager.Localization(check.HasConfirmed ? "已确定" : "确定");
+        confirmBtn.Text = MenuManager.Localization(check.HasConfirmed ? "已确定" : check.IsSaying ? "正在发送" : "确定");
     }
 
     protected override void OnUpdate(float time)

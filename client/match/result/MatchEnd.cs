@@ -37,7 +37,6 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
 
     public void Settle()
     {
-        _ = TapFriendsAPI.Instance.SetRichPresence("status", "结算中");
         if (isWatching || scores.Own == null) return;
         if (Rules.Gains.HasFlag(Sim.Gains.Lesson)) CompleteLesson();
         else if (match != "")

@@ -49,7 +49,7 @@ public sealed partial class CharacterSelectionManager
         LockInButton.Visible = false;
         LockInButton.Clicked += OnLockIn;
         var field = new TextField(InputField, ChatLength);
-        field.Ended += text => Say(field, text);
+        field.Sent += text => Say(field, text);
     }
 
     void Filter(int chosen)
@@ -154,7 +154,7 @@ public sealed partial class CharacterSelectionManager
 
     void Say(TextField field, string text)
     {
-        text = SensitiveWordsManager.Instance?.StringCheckAndReplace(text) ?? text;
+        if (text != "" && SensitiveWordsManager.Instance?.StringCheckAndReplace(text) == "") return;                // he can put it differently
         if (!string.IsNullOrWhiteSpace(text)) Lobby?.Send("SelectionChat", InPlayer.SaysChoosing, text);
         if (field.Text != "") field.Set("");
     }

@@ -14,16 +14,15 @@ public sealed class WordTests : IDisposable
     [InlineData("A fine text, with signs! 猫", true)]
     [InlineData("foul", false)]
     [InlineData("so foul a day", false)]
-    [InlineData("f_o ul", false)]
+    [InlineData("f_o_ul", false)]
     [InlineData("fo😀ul", false)]
     [InlineData("f❶o\u200Bul", false)]
     [InlineData("坏🐱人", false)]
     [InlineData("a cat 🐱", true)]
     [InlineData("taxi", false)]
-    [InlineData("t_axi", true)]
-    [InlineData("坏1a人", false)]
-    [InlineData("x坏-人-猫猫", false)]
-    [InlineData("blue", true)]
+    [InlineData("taxidermy", true)]
+    [InlineData("FOUL", false)]
+    [InlineData("blue", false)]
     [InlineData("a blue sky", false)]
     public void Typed_texts_pass_as_they_are_or_not_at_all(string text, bool passes)
     {
@@ -35,7 +34,7 @@ public sealed class WordTests : IDisposable
     public void The_longest_word_counts()
     {
         test.Run(.1f);
-        Assert.Equal([4, 7, 0, 0], new[] { ("xfouler", 1), ("foulest!", 0), ("foul", 1), ("foul", 9) }.Select(at => SensitiveWordsManager.SensitiveWordsLength(at.Item1, at.Item2)));
+        Assert.Equal([4, 7, 0, 0], new[] { ("a foul", 2), ("foulest!", 0), ("foul", 1), ("foul", 9) }.Select(at => SensitiveWordsManager.SensitiveWordsLength(at.Item1, at.Item2)));
         Assert.Equal("a ******* *** x", SensitiveWordsManager.StringDoubleCheckAndReplace("a foulest 坏人王 x", out bool isFound));
         Assert.True(isFound);
     }

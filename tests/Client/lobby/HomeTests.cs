@@ -152,8 +152,7 @@ public sealed class HomeTests
         string before = Own.UserName;
         var (_, other) = await device.Server.Enter();
         await device.Server.Grant(Account.Class, other.Id, new { userName = "Taken", userId = other.Id });
-        string banned = File.ReadAllText(Velmora.Screen.Storage.DataPath.Of("texts", "banned.txt")).Split(',').First(word => word.Trim().Length > 4).Trim();
-        foreach (string refused in (string[])["", "😺😺😺😺😺😺😺😺😺😺😺😺", banned, "Taken"])
+        foreach (string refused in (string[])["", "😺😺😺😺😺😺😺😺😺😺😺😺", "Bitch", "毛\u3000线", "毛\u200B线", "Taken"])
         {
             await Rename(refused);
             Assert.Equal((before, refused != "Taken", refused != "Taken"), (Own.UserName, NewNameView.Of(home).IsShown, device.Screen.App.Keys.IsTyping));

@@ -41,9 +41,10 @@ public sealed class RoomRoadTests
         public string Id => user.Id;
         public int Place { get; private set; }
 
-        public static async Task<Mate> Come(Device device)
+        public static async Task<Mate> Come(Device device, int played = Countless)
         {
             var (road, user) = await device.Server.Enter();
+            await device.Server.Give(user.Id, "BattleData", Experience(MatchLevel.Highest, played));
             return new(road, user);
         }
 
@@ -76,9 +77,9 @@ public sealed class RoomRoadTests
     }
 
     /// <summary>Somebody whom the player has called into his team's room, and who has come.</summary>
-    static async Task<Mate> Call(Device device)
+    static async Task<Mate> Call(Device device, int played = Countless)
     {
-        var friend = await Mate.Come(device);
+        var friend = await Mate.Come(device, played);
         var home = Game.Guide.Room!;
         Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() => friend.Enter(Seeking.Join, home.Name))).Code);
         home.SetProperties(new() { { InRoom.Invited, [friend.Id] } });
@@ -158,6 +159,32 @@ public sealed class RoomRoadTests
             await device.Until(static () => Game.State is LobbyState.Match);
             Assert.NotEqual(home, Room);
         },
+        ["a newcomer is led to no strangers, whoever was there first, nor are his friends"] = async device =>
+        {
+            var stranger = await Mate.Come(device);
+            string first = (await stranger.Search()).Name;
+            var newcomer = await Mate.Come(device, played: 2);
+            Assert.NotEqual(first, (await newcomer.Search()).Name);
+            await Gather(device);
+            var friend = await Call(device, played: 2);
+            await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
+            string home = Room!;
+            Menu.Team.OnStartMatching();
+            await device.Until(() => Menu.isMatching && Room != null && Room != home);
+            Assert.NotEqual(first, Room);
+            Assert.Equal(Room, (await friend.Search(home)).Name);
+        },
+        ["friends read who can't search, and for how long, before a search begins"] = async device =>
+        {
+            await Gather(device);
+            var friend = await Call(device);
+            await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
+            await friend.Write(Room!, new() { { InPlayer.WaitsUntil, DateTimeUtil.GetSecondsTimestamp() + 200 } }, ofHimself: true);
+            await device.Until(() => Game.Guide.Room!.Player(friend.Id)!.Properties.Get(InPlayer.WaitsUntil) > 0);
+            Menu.Team.OnStartMatching();
+            await device.Until(static () => Reads("03:"));
+            Assert.False(Menu.isMatching);
+        },
         ["a server that starts anew ends no search"] = async device =>
         {
             string home = await Gather(device);
@@ -172,7 +199,7 @@ public sealed class RoomRoadTests
         {
             var (home, room, friend) = await Search(device);
             await friend.Leave(room);
-            await device.Until(() => Room == home && !Menu.isMatching && Reads("取消匹配"));
+            await device.Until(() => Room == home && !Menu.isMatching && Reads("不再匹配，搜索结束了"));
             Assert.False(Menu.Team.CanStart);                                           // the friend may still come
             await device.Until(static () => Menu.Team.CanStart);
         },

@@ -97,8 +97,8 @@ public sealed class MessageTests : IDisposable
         Assert.Single(sent);
         Write("!");
         Assert.Equal(("gl hf!", 1), (sent[1].Content.ToString(), sent[1].TeamType));
-        Write(File.ReadAllText(DataPath.Of("texts", "banned.txt")).Split(',')[0]);
-        Assert.Equal((false, 2), (Panel.IsShown, sent.Count));
+        Write("Shit");
+        Assert.Equal((true, 2), (Panel.IsShown, sent.Count));                       // he can put it differently
     }
 
     [Fact]

@@ -121,7 +121,7 @@ public sealed partial class SignalView
     /// <summary>Only Enter sends: who takes his hand off the keys to walk on hasn't finished his sentence.</summary>
     void Write(TextField field, string text, Action<string> send)
     {
-        text = SensitiveWordsManager.Instance!.StringCheckAndReplace(text);
+        if (text != "" && SensitiveWordsManager.Instance!.StringCheckAndReplace(text) == "") return;                // he can put it differently
         if (text != "") send(text);
         field.Set("");
         Close();

@@ -21,6 +21,9 @@ public sealed class JudgementTests
         string[] players = [Player.ObjectId, user.Id, fair.Id, "4", "5", "6"];
         var heroes = players.Select((id, i) => ScoreTests.Hero(i / 3, id, new() { HeroKills = 3, HangUpTime = id == user.Id ? 100 : 0 }) with { Hero = new(i, 1) }).ToArray();
         var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes, [.. players[..3].Select(id => new Seat(id, true, true, false, 0, 0))]);
+        await device.Server.End(match with { Match = "the first match" });
+        Assert.Empty(await Letters(mate));                      // beginners learn
+        foreach (string id in (string[])[user.Id, fair.Id]) await device.Server.Give(id, "BattleData", new() { ["totalField"] = 6 });
         for (int i = 0; i < 2; i++) await device.Server.End(match);
 
         Task<bool> Report(string whom) => Cloud.Connection.Ask(new Accuse(match.Match, whom, [3], "he sang"));

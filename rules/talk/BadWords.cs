@@ -1,0 +1,109 @@
+using System.Globalization;
+using System.Text;
+
+namespace Velmora.Rules;
+
+/// <summary>
+/// Words that nobody has to read. They count as whole words, in any case and with or without accents, spelled out letter by letter,
+/// or with signs and pictures strewn into them. Chinese has no gaps between words: there phrases are listed that are meant well.
+/// </summary>
+public sealed class BadWords
+{
+    /// <summary>Nobody writes them inside a word, but to hide it.</summary>
+    const string Strewn = "_*~|";
+
+    /// <summary>Programs without tables of languages can't take accents off by themselves.</summary>
+    const string Accented = "áàâãäåéèêëíìîïóòôõöúùûüñç", Plain = "aaaaaaeeeeiiiiooooouuuunc";
+
+    const char FirstWide = '\uFF01', LastWide = '\uFF5E', Wider = (char)0xFEE0;
+
+    /// <param name="At">where it stands in the text</param>
+    readonly record struct Letter(char Char, int At);
+
+    readonly Dictionary<string, bool> words = [];
+    readonly List<(string Word, bool IsInsult)> phrases = [];
+    readonly List<string> fine = [];
+    int longest;
+
+    /// <summary>Words with commas between them, in lines that begin with "insults:", "others:" or "fine:". Without such a beginning they are others.</summary>
+    public BadWords(string list)
+    {
+        foreach (string line in list.Split('\n'))
+        {
+            string kind = line.Contains(':') ? line[..line.IndexOf(':')] : "";
+            foreach (string entry in (kind == "" ? line : line[(kind.Length + 1)..]).Split(',', StringSplitOptions.TrimEntries | StringSplitOptions.RemoveEmptyEntries))
+            {
+                string word = new([.. Fold(entry).Select(static letter => letter.Char)]);
+                if (kind == "fine") fine.Add(word);
+                else if (IsIdeograph(word[0])) phrases.Add((word, kind == "insults"));
+                else words[word] = kind == "insults";
+                longest = Math.Max(longest, word.Count(static letter => letter == ' ') + 1);
+            }
+        }
+    }
+
+    public static BadWords Read(string data) => new(File.ReadAllText(Path.Combine(data, "texts", "banned.txt")));
+
+    public bool AreIn(string text) => Find(text).Count > 0;
+
+    /// <summary>He means to hurt.</summary>
+    public bool IsInsult(string text) => Find(text).Exists(static found => found.IsInsult);
+
+    /// <summary>Where they stand, the first first.</summary>
+    public List<(int Start, int Length, bool IsInsult)> Find(string text)
+    {
+        var (letters, found) = (Fold(text), new List<(int, int, bool)>());
+        string folded = new([.. letters.Select(static letter => letter.Char)]);
+        foreach (var (phrase, isInsult) in phrases)
+            for (int at = folded.IndexOf(phrase, StringComparison.Ordinal); at >= 0; at = folded.IndexOf(phrase, at + 1, StringComparison.Ordinal))
+                if (!IsMeantWell(folded, at, phrase.Length)) Add(at, at + phrase.Length, isInsult);
+        var tokens = Tokens(folded);
+        for (int first = 0; first < tokens.Count; first++)
+        {
+            for (int last = Math.Min(first + longest, tokens.Count) - 1; last >= first; last--)
+                if (words.TryGetValue(string.Join(' ', tokens[first..(last + 1)].Select(token => folded[token])), out bool isInsult)) Add(tokens[first].Start.Value, tokens[last].End.Value, isInsult);
+            var spelled = new StringBuilder();
+            for (int last = first; last < tokens.Count && tokens[last].End.Value - tokens[last].Start.Value == 1; last++)
+                if (spelled.Append(folded[tokens[last].Start.Value]).Length > 1 && words.TryGetValue(spelled.ToString(), out bool isInsult)) Add(tokens[first].Start.Value, tokens[last].End.Value, isInsult);
+        }
+        found.Sort();
+        return found;
+
+        void Add(int start, int end, bool isInsult) => found.Add((letters[start].At, letters[end - 1].At + 1 - letters[start].At, isInsult));
+    }
+
+    /// <summary>A harmless phrase lies over its edge, or around it.</summary>
+    bool IsMeantWell(string text, int start, int length) => fine.Exists(phrase =>
+    {
+        for (int at = text.IndexOf(phrase, StringComparison.Ordinal); at >= 0 && at < start + length; at = text.IndexOf(phrase, at + 1, StringComparison.Ordinal))
+            if (at + phrase.Length > start) return true;
+        return false;
+    });
+
+    static List<Range> Tokens(string text)
+    {
+        var tokens = new List<Range>();
+        for (int at = 0, start; at < text.Length; at++)
+        {
+            for (start = at; at < text.Length && char.IsLetterOrDigit(text[at]) && !IsIdeograph(text[at]);) at++;
+            if (at > start) tokens.Add(start..at);
+        }
+        return tokens;
+    }
+
+    static bool IsIdeograph(char letter) => letter is >= '\u4e00' and <= '\u9fa5';
+
+    /// <summary>Small letters without accents; what shows nothing, or is strewn in, is left out.</summary>
+    static List<Letter> Fold(string text)
+    {
+        var letters = new List<Letter>(text.Length);
+        for (int at = 0; at < text.Length; at++)
+        {
+            if (char.IsSurrogate(text[at]) || Strewn.Contains(text[at])) continue;
+            if (char.GetUnicodeCategory(text[at]) is UnicodeCategory.NonSpacingMark or UnicodeCategory.EnclosingMark or UnicodeCategory.Format or UnicodeCategory.PrivateUse or UnicodeCategory.OtherNotAssigned or UnicodeCategory.OtherSymbol or UnicodeCategory.OtherNumber) continue;
+            char letter = char.ToLowerInvariant(text[at] is >= FirstWide and <= LastWide ? (char)(text[at] - Wider) : text[at]);
+            letters.Add(new(Accented.IndexOf(letter) is >= 0 and var accent ? Plain[accent] : letter, at));
+        }
+        return letters;
+    }
+}
