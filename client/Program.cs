@@ -72,7 +72,7 @@ static class Program
         if (isOnline) SignIn(app, options.Server, isDirect || !Cloud.Edition.UsePlatformSdk);
         GameScene.Next = static () => new MainMenu();
         ReplayDataManager.supportReplay = Cloud.Edition.SupportReplay;
-        FirstLesson.IsOffered = script == null && !isDirect;
+        FirstLesson.IsOffered = Profile.FirstName.IsOffered = script == null && !isDirect;
         var sample = options.Gallery is { } shown && (shown is Home or "ranks" || Live(shown, options.State) != null) ? SampleAccount.Open(app) : null;
         using var window = new GameWindow(app, "Velmora", Start, script, size);
         window.Run();

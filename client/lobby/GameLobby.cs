@@ -168,6 +168,7 @@ public sealed class GameLobby : IRoomListener
         if (next is LobbyState.Home or LobbyState.List || isElsewhere && (next is LobbyState.Own || next is LobbyState.Team && before is not (LobbyState.Search or LobbyState.Match))) Talk.Lines.Clear();
         Keep();
         Tell();
+        if (next is LobbyState.Match { Where: "" } alone) Into.Practise(alone);
     }
 
     /// <summary>How his match has ended: whoever closes his game then has nothing to come back for.</summary>

@@ -44,26 +44,38 @@ public sealed class IntoMatch(GameLobby lobby)
         _ = Cloud.Alone(() => Enter(room, match, wasIn));
     }
 
+    public void Practise(LobbyState.Match match)
+    {
+        Player.isCompletedNoviceGuidance = true;
+        Publisher.ShowFloatingWindow(false);
+        Show(LocalMatch.Practise(match.Mode, Player.totalField, lobby.App!.Texts.Language));
+    }
+
+    void Show(Session session)
+    {
+        var app = lobby.App!;
+        // He may be in another corner of the menu, or see an old match.
+        if (MenuManager.Instance == null) app.Scenes.Load(GameScene.Next());
+        Records = new(session, app.Preferences, isKnown: session is not LocalSession);
+        if (session.LocalSlots.Count == 0) lobby.Watch();          // perhaps both sides were full
+        if (session is LocalSession) Records.SendFirst();
+        Open(app, session);
+        MenuManager.Instance?.Cover();
+    }
+
     async Task Enter(Online.Room room, LobbyState.Match match, bool wasIn)
     {
         bool watches = match.Side == MenuManager.ObserverTeamId;
         var (app, guest) = (lobby.App!, UIMain.Client!.Guest!);
         try
         {
-            var session = MatchMode.Of(match.Mode).Seats == 1 ? LocalMatch.Practise(match.Mode, Player.totalField, app.Texts.Language)
-                : await Knock(match, () => ServerMatch.Open(UIMain.Client?.Guest ?? guest, room.Name, app.Texts.Language, watches));
+            var session = await Knock(match, () => ServerMatch.Open(UIMain.Client?.Guest ?? guest, room.Name, app.Texts.Language, watches));
             if (lobby.State != match)
             {
                 session.Dispose();
                 return;
             }
-            // He may be in another corner of the menu, or see an old match.
-            if (MenuManager.Instance == null) app.Scenes.Load(GameScene.Next());
-            Records = new(session, app.Preferences, isKnown: session is not LocalSession);
-            if (session.LocalSlots.Count == 0) lobby.Watch();          // perhaps both sides were full
-            if (session is LocalSession) Records.SendFirst();
-            Open(app, session);
-            MenuManager.Instance?.Cover();
+            Show(session);
             _ = Cloud.Alone(() => RememberPlayers(room));
         }
         catch (Exception refusal) when (refusal is CloudException or InvalidDataException)

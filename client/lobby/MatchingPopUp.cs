@@ -35,6 +35,7 @@ public sealed class MatchingPopUp(GameLobby lobby)
     {
         GUISoundManager.Instance?.PlayBackReturnSound();
         lobby.Team.IsShown = false;
+        if (MenuManager.Instance is { } menu) Panel.CloseAll(menu.Scene);               // he wants to see home, not the page from which he came
     }
 
     public void ToRoom() => lobby.Team.IsShown = true;

@@ -47,6 +47,7 @@ public sealed class Player(Node home) : Component
         };
         ShowName();
         ShowPack();
+        home.Attach(new FirstName(ShowName));
         _ = Cloud.Alone(InitUserInfo);
     }
 

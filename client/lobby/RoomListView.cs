@@ -32,6 +32,8 @@ public sealed class RoomListView() : Panel("rooms")
         UpdateRoomList();
     }
 
+    protected override void OnShow() => privateRoomView.Widgets.Visible = joinPrivateRoomView.Widgets.Visible = false;
+
     protected override void OnDestroy() => lobby.Changed -= UpdateRoomList;
 
     /// <summary>By the player's wish: home, away from the room service.</summary>
@@ -107,7 +109,7 @@ public sealed class KeyDialog(string input) : Panel("")
     /// <param name="use">what a button does with the key; a text says why it can't</param>
     public void On(string button, Func<string, string?> use) => Widgets.Find<Widget>(button).Clicked += () =>
     {
+        // It stays open until the room is there: the next key may be right.
         if ((Door.IsKey(field.Text) ? use(field.Text) : "请输入六位数字密钥") is { } refusal) Say(refusal);
-        else Close();
     };
 }

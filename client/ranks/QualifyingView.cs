@@ -68,7 +68,7 @@ public sealed class QualifyingView()
 
     /// <summary>A ladder search goes on whatever the player looks at, so he stays where it can be seen.</summary>
     protected override void OnUpdate(float time) =>
-        qualifyingBtn.Enabled = ladderBtn.Enabled = ladderMatchingBtn.Enabled = MenuManager.Instance is not { isLadderMatching: true };
+        qualifyingBtn.Enabled = ladderBtn.Enabled = ladderMatchingBtn.Enabled = MenuManager.Instance is not { isMatching: true };
 
     protected override void OnHide() => GUISoundManager.Instance?.StopBadgeEntranceSound();
 }

@@ -31,7 +31,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     protected override void OnCreate()
     {
         if (Scene.Root.ComponentBelow<SensitiveWordsManager>() == null) Scene.Root.Attach(new SensitiveWordsManager { messagesUI = MessagesUI.AddTo(Scene) });
-        pages = new(Widgets, ["toggle0", "toggle1", "toggle2"], ["comprehensiveChatView", "friendChatView", "organizeTeamChatView"]);
+        pages = new(Widgets, ["toggle0", "toggle1"], ["comprehensiveChatView", "friendChatView"]);
         pages.Changed += Turn;
         comprehensiveContent.Bind = (row, i) => ChatItem.Show(row, log.Of(ChatLog.World)[i]);
         comprehensiveContent.OnTap(i => ShowDetails(log.Of(ChatLog.World)[i].Sender), "avatarImg");

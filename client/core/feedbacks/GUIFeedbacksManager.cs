@@ -22,7 +22,7 @@ public sealed class GUIFeedbacksManager : Component
 
     public void PlayShowMainButtonFeedbacks()
     {
-        if (IsExistShowView()) return;
+        if (IsExistShowView() || RunningMatches.Current != null) return;
         HideMainButtonFeedbacks?.Stop();
         if (Play(ShowMainButtonFeedbacks)) isMainButtonShown = true;
     }

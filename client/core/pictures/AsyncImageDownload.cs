@@ -59,7 +59,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
             try
             {
                 if (!coming.TryGetValue(name, out var loading))
-                    coming[name] = loading = Task.Run(async () => File.Exists(file) ? Open(file) : await Download(url, file));
+                    coming[name] = loading = Task.Run<SKImage?>(async () => Open(file) ?? await Download(url, file));
                 var photo = await loading;
                 if (photo == null) return;
                 photos.Add(name, photo);
@@ -87,9 +87,10 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
     sealed class OnceThere(Action then) : Component { protected override void OnCreate() => then(); }
 
     /// <summary>Null: the file is broken.</summary>
+    /// <summary>Null: it isn't there, or damaged, and is fetched anew.</summary>
     static SKImage? Open(string file)
     {
-        try { return Photos.Read(File.ReadAllBytes(file)); }
+        try { return !File.Exists(file) ? null : Photos.Read(File.ReadAllBytes(file)); }
         catch (IOException) { return null; }
     }
 

@@ -29,6 +29,7 @@ public sealed partial class FinishView
         isForeign = userId != UserManager.Instance.ObjectId;
         dataviewBtn.Visible = overviewBtn.Visible = teamA is not [.., { userId: "" }];       // old rows have no more than the first page
         Turn(isData: false);
+        Turn(FinishAction.None);
         Show(isTeamB ? sheet with { KillsLeft = sheet.KillsRight, KillsRight = sheet.KillsLeft, Left = b, Right = a } : sheet);
         return true;
 

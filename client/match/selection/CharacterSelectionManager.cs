@@ -80,6 +80,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
                 GetHeroSelectionIndexs(frame);
                 if (global is { Status: GamePlayStatus.Lobby, isBanPick: false } && !frame.Config.IsClone && global.GameTime >= frame.Config.LobbyTime - 1) HelpSelectionHero();
                 UpdateTime(frame, time);
+                ShowLine();
                 break;
             case GamePlayStatus.Game when global.GameTime > (Fp)MomentOfPlay: SelfDisable(); break;
             case GamePlayStatus.Finished when !isLeaving:

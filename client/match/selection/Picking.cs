@@ -141,6 +141,14 @@ public sealed partial class CharacterSelectionManager
         Hint("等待其他玩家选择英雄");
     }
 
+    /// <summary>Without a line his choice hasn't arrived.</summary>
+    void ShowLine()
+    {
+        if (!isLock) return;
+        string state = MenuManager.Localization(Cloud.Line.IsAway && records.Of(Slot) is not { Lock: true } ? "正在发送" : "已锁定");
+        if (LockInButton.Text != state) LockInButton.Text = state;
+    }
+
     /// <summary>Any hero of the player's that nobody of his team has, once.</summary>
     void HelpSelectionHero()
     {

@@ -217,6 +217,46 @@ public sealed class RoomRoadTests
             await device.Until(static () => Reads("有好友离开了，匹配已取消"));
             await device.Until(() => Room == home && Menu.Team.CanStart);
         },
+        ["who signs out says farewell: his friends don't search for him"] = async device =>
+        {
+            var (_, room, friend) = await Search(device);
+            string me = Own.ObjectId;
+            await LoginManager.Instance!.Leave();
+            await device.Until(() => friend.HasHeard(room, has => has.Get(InRoom.Stopped).Contains(me)));
+        },
+        ["practice begins without a server"] = async device =>
+        {
+            await Open(device);
+            device.IsCutOff = true;
+            Menu.PlayGame((int)MatchModeType.Practice);
+            await device.Until(static () => RunningMatches.Current != null);
+            Assert.False(Game.Doing.IsFree);
+            Game.Leave(null);
+            Assert.IsType<LobbyState.Home>(Game.State);
+        },
+        ["a private room is played again with the same digits"] = async device =>
+        {
+            await Open(device);
+            string? first = null;
+            for (int evening = 0; evening < 2; evening++)
+            {
+                Menu.PlayGame((int)MatchModeType.CreateRoom);
+                await device.Until(static () => Menu.IsInLobby);
+                Menu.CreateRoom("123456");
+                await device.Until(static () => MenuManager.Room != null && Menu.CountTeam(0) + Menu.CountTeam(1) == 1);
+                Menu.ChangeFillAiState();
+                await device.Until(static () => MenuManager.Room!.Properties.Get(InRoom.HasBots));
+                Menu.StartGame();
+                await device.Press("confirmLabel");
+                await device.Until(static () => RunningMatches.Current != null);
+                string match = Client.Match.ServerMatch.IdOf(RunningMatches.Current!)!;
+                Assert.NotEqual(first, match);
+                first = match;
+                Game.Leave(null);
+                device.Show(new MainMenu());
+                await device.Until(static () => Game.Guide.Here == null);
+            }
+        },
         ["who stops without a line is out at once, and his friends hear of it when it is back"] = async device =>
         {
             var (home, room, friend) = await Search(device);

@@ -50,6 +50,7 @@ public sealed partial class SignalView
     {
         var item = friendChatItems.Find(known => known.UserId == userId);
         if (!IsOpen) redDot.Visible = true;
+        else if (open?.UserId == userId) _ = TapChatAPI.Instance.OnRead(userId);            // he reads it here
         if (!isReply && open?.UserId != userId && toggles.Chosen != FriendsPage) toggleRedDot.Visible = true;
         if (item == null)
         {
